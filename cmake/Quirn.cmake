@@ -1,0 +1,27 @@
+# How the rooms of the house are built. Sources are found by folder, so a new file needs no line here.
+
+# quirn_platform_library(core USES threads tree LINK OpenSSL::Crypto)
+# One static library for each folder of platform/. USES names the platform libraries it may call.
+function(quirn_platform_library name)
+  cmake_parse_arguments(P "" "" "USES;LINK" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
+  list(TRANSFORM P_USES PREPEND quirn_)
+  if(sources)
+    add_library(quirn_${name} STATIC ${sources})
+    target_link_libraries(quirn_${name} PUBLIC ${P_USES} PRIVATE ${P_LINK})
+    set_property(GLOBAL APPEND PROPERTY QUIRN_PLATFORM quirn_${name})
+  else()
+    add_library(quirn_${name} INTERFACE)
+    target_link_libraries(quirn_${name} INTERFACE ${P_USES})
+  endif()
+endfunction()
+
+# quirn_tests(core quirn_core): the tests in tests/core, as one program that uses the given libraries.
+function(quirn_tests name)
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
+  if(sources)
+    add_executable(test_${name} ${sources})
+    target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
+    gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}. PROPERTIES TIMEOUT 120 LABELS ${name})
+  endif()
+endfunction()
