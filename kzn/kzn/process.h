@@ -1,0 +1,37 @@
+#pragma once
+#include "kzn/kzn/setting.h"
+#include "platform/core/containers.h"
+#include "platform/core/refcount.h"
+#include "platform/core/text.h"
+#include "platform/core/types.h"
+#include <ctime>
+
+class ClientCertificate;
+class IPerfMonHook;
+class IPropertyTree;
+class ISyncedPropertyTree;
+class IZorvProtocolListener;
+class SocketEndpoint;
+
+// What start-up owns for the whole process. Everything here is written before the first listener starts, unless it is
+// a Setting.
+
+extern Owned<IPropertyTree> topology; // the configuration; control commands write changed attributes into it
+extern StringBuffer topologyFile;     // the legacy configuration file
+extern bool useOldTopology;           // that file exists and is the source
+extern StringBuffer codeDirectory;    // working directory at start; ends in a separator
+extern hash64_t originalTopologyHash;
+extern Setting<hash64_t> currentTopologyHash; // differs from the original once a control command changed a setting
+
+extern bool oneShotQuirn; // a query library or workunit was named: the node runs that one query
+extern bool runOnce;      // ... once, and ends
+
+extern IArrayOf<IZorvProtocolListener> socketListeners; // one for each farm, in farm order
+extern Setting<time_t> startupTime;                     // when the latest listener was started
+extern unsigned quirnPort;                              // port of the first farm; 0 until there is one
+extern Owned<IPropertyTree> quirnPortTlsClientConfig;   // null: the first farm does not use TLS
+extern SocketEndpoint debugEndpoint;                    // this node with `quirnPort`
+extern Setting<bool> shuttingDown;
+
+extern Owned<ClientCertificate> clientCert; // for outgoing calls; never null after the options have been read
+extern Owned<IPerfMonHook> perfMonHook;

@@ -1,0 +1,14 @@
+// What a node's listeners are made of. The listeners themselves are `socketListeners`.
+#pragma once
+
+#include "kzn/kznprotocol/protocol.h"
+#include <cstdint>
+
+/// The plug-in of that library, or the built-in one for null. Borrowed.
+IZorvProtocolPlugin *ensureProtocolPlugin(IZorvProtocolPluginContext &ctx, const char *libraryName);
+IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &ip, uint16_t port, unsigned poolSize, bool suspended);
+/// Takes workunits from the queues of the cluster store in place of clients' requests.
+IZorvProtocolListener *createQuirnWorkUnitListener(unsigned poolSize, bool suspended);
+
+/// Binds the process to the cores whose bits are set (0 leaves it as it is) and notes which ones it may use.
+void updateAffinity(uint64_t affinity);

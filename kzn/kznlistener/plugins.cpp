@@ -1,0 +1,34 @@
+// Protocol plug-ins by name. Libraries stay loaded: their code may be on the stack of a thread until the very end.
+
+#include "kzn/kznlistener/listener.h"
+#include "platform/core/containers.h"
+#include "platform/core/process.h"
+
+static MapStringToMyClass<IZorvProtocolPlugin> protocolPlugins; // those from libraries
+
+static Owned<IZorvProtocolPlugin> loadPluginLibrary(IZorvProtocolPluginContext &ctx, const char *libraryName)
+{
+    Owned<SharedObject> library(new SharedObject);
+    library->keepLoaded();
+    if (!library->load(libraryName))
+        throwErrorf(MSGAUD_operator, -1, "Failed to load protocol library %s", libraryName);
+    auto *load = reinterpret_cast<decltype(&loadZorvProtocolPlugin)>(library->find("loadZorvProtocolPlugin"));
+    if (!load)
+        throwErrorf(MSGAUD_operator, -1, "Failed to load protocol library %s loadZorvProtocolPlugin function",
+                    libraryName);
+    Owned<IZorvProtocolPlugin> plugin(load(&ctx, nullptr));
+    if (!plugin)
+        throwErrorf(MSGAUD_operator, -1, "Protocol library %s loadZorvProtocolPlugin function failed", libraryName);
+    return plugin;
+}
+
+IZorvProtocolPlugin *ensureProtocolPlugin(IZorvProtocolPluginContext &ctx, const char *libraryName)
+{
+    if (!libraryName) {
+        Owned<IZorvProtocolPlugin> builtIn(loadZorvProtocolPlugin(&ctx, nullptr));
+        return builtIn.get(); // the process keeps it until it is unloaded
+    }
+    if (!protocolPlugins.getValue(libraryName))
+        protocolPlugins.takeValue(libraryName, loadPluginLibrary(ctx, libraryName).detach());
+    return protocolPlugins.getValue(libraryName);
+}

@@ -1,0 +1,534 @@
+#include "kzn/kznmain/options.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kzn/traceoptions.h"
+#include "kzn/kznmain/optiontable.h"
+#include "platform/core/error.h"
+#include "platform/helper/pipeprograms.h"
+#include "platform/helper/websettings.h"
+#include "platform/index/keycache.h"
+#include "platform/io/socket.h"
+#include "platform/loader/pluginpath.h"
+#include "platform/observe/log.h"
+#include "platform/observe/monitor.h"
+#include "platform/observe/statistics.h"
+#include "platform/rowmem/blocks.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/tree/config.h"
+#include "platform/tree/tree.h"
+#include "platform/udp/topology.h"
+#include <charconv>
+#include <string_view>
+
+const TraceOptions quirnTraceOptions = {
+    {"traceNone", traceNone},
+    {"traceStandard", traceStandard},
+    {"traceDetailed", traceDetailed},
+    {"traceMax", traceMax},
+    {"traceHttp", traceHttp},
+    {"traceSockets", traceSockets},
+    {"traceCassandra", 0x10},
+    {"traceMongoDB", 0x20},
+    {"traceCouchbase", 0x40},
+    {"traceFilters", traceFilters},
+    {"traceKafka", 0x100},
+    {"traceJava", 0x200},
+    {"traceQuirnLock", traceQuirnLock},
+    {"traceQueryHashes", traceQueryHashes},
+    {"traceSubscriptions", traceSubscriptions},
+    {"traceQuirnFiles", traceQuirnFiles},
+    {"traceQuirnActiveQueries", traceQuirnActiveQueries},
+    {"traceQuirnPackets", traceQuirnPackets},
+    {"traceIBYTI", traceIBYTI},
+    {"traceQuirnPings", traceQuirnPings},
+    {"traceLimitExceeded", traceLimitExceeded},
+    {"traceQuirnPrewarm", traceQuirnPrewarm},
+    {"traceMissingOptFiles", traceMissingOptFiles},
+    {"traceAffinity", traceAffinity},
+    {"traceSmartStepping", traceSmartStepping},
+    {"traceAborts", traceAborts},
+    {"traceAcknowledge", traceAcknowledge},
+    {"traceRufsClient", 0x800},
+};
+
+// ---- Reading the table ------------------------------------------------------------------------------------------
+
+namespace {
+
+std::string_view trimmed(const char *text)
+{
+    std::string_view value = text;
+    constexpr const char *blanks = " \t\r\n";
+    size_t begin = value.find_first_not_of(blanks);
+    return begin == value.npos ? std::string_view() : value.substr(begin, value.find_last_not_of(blanks) - begin + 1);
+}
+
+template <class T> bool isWhole(std::string_view text, T &value)
+{
+    if (text.starts_with('+'))
+        text.remove_prefix(1);
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    return error == std::errc() && end == text.data() + text.size();
+}
+
+bool readNumber(std::string_view text, int64_t least, uint64_t most, int64_t &value)
+{
+    if (isWhole(text, value))
+        return value >= least && (value < 0 || uint64_t(value) <= most);
+    uint64_t large; // a bit mask
+    if (!isWhole(text, large) || large > most)
+        return false;
+    value = int64_t(large);
+    return true;
+}
+
+bool readFlag(const char *text, int64_t &value)
+{
+    for (const char *yes : {"true", "yes", "on"}) {
+        if (equalNoCase(text, yes)) {
+            value = 1;
+            return true;
+        }
+    }
+    for (const char *no : {"false", "no", "off"}) {
+        if (equalNoCase(text, no)) {
+            value = 0;
+            return true;
+        }
+    }
+    if (!isWhole(std::string_view(text), value))
+        return false;
+    value = value != 0;
+    return true;
+}
+
+// Null, or what the text should have been.
+const char *parseValue(OptionType type, const char *text, OptionValue &value)
+{
+    value.text = text;
+    if (type == OptionType::Text)
+        return nullptr;
+    std::string word(trimmed(text));
+    switch (type) {
+    case OptionType::Bool:
+        return readFlag(word.c_str(), value.number) ? nullptr : "true or false";
+    case OptionType::Int: // unsigned settings keep the upper half
+        return readNumber(word, INT32_MIN, UINT32_MAX, value.number) ? nullptr : "a whole number";
+    case OptionType::Int64:
+        return readNumber(word, INT64_MIN, UINT64_MAX, value.number) ? nullptr : "a whole number";
+    case OptionType::Real: {
+        auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value.real);
+        return error == std::errc() && end == word.data() + word.size() ? nullptr : "a number";
+    }
+    default:
+        try {
+            value.number = int64_t(parseSize(word.c_str()));
+            return nullptr;
+        } catch (IException *e) {
+            e->Release();
+            return "a size such as 500M or 4G";
+        }
+    }
+}
+
+const char *plainName(const char *path)
+{
+    const char *at = strchr(path, '@');
+    return at ? at + 1 : path;
+}
+
+// False when the configuration does not say anything: a number or a bool without text is as good as absent.
+bool readPresent(const char *path, OptionType type, const IPropertyTree &from, OptionValue &value)
+{
+    const char *text = from.queryText(path);
+    if (!text || (type != OptionType::Text && trimmed(text).empty()))
+        return false;
+    if (const char *wanted = parseValue(type, text, value))
+        throwErrorf(MSGAUD_operator, 1401, "Invalid settings - %s should be %s, not '%s'", plainName(path), wanted,
+                    text);
+    return true;
+}
+
+OptionValue getDefault(const Option &option)
+{
+    OptionValue value = option.missing.fixed;
+    if (option.missing.rule)
+        value.number = option.missing.rule();
+    else if (option.missing.fromSetting)
+        value.number = option.target.initial;
+    return value;
+}
+
+void storeValue(const Option &option, OptionValue value)
+{
+    if (option.check)
+        option.check(value);
+    if (option.target.store)
+        option.target.store(option.target.variable, value);
+    if (option.target.also)
+        option.target.also(value);
+}
+
+void readOption(const Option &option, const IPropertyTree &from)
+{
+    OptionValue value;
+    bool present = readPresent(option.name, option.type, from, value) ||
+                   (option.legacy && readPresent(option.legacy, option.type, from, value));
+    storeValue(option, present ? value : getDefault(option));
+}
+
+} // namespace
+
+void readOptionStep(OptionStep step, const IPropertyTree &from)
+{
+    for (const OptionGroup &group : optionTable) {
+        if (group.step != step)
+            continue;
+        for (const Option &option : group.options)
+            readOption(option, from);
+    }
+}
+
+void applyOptionDefaults()
+{
+    for (const OptionGroup &group : optionTable) {
+        for (const Option &option : group.options) {
+            if (!option.target.numeric)
+                continue;
+            OptionValue value = getDefault(option);
+            if (option.check)
+                option.check(value);
+            option.target.store(option.target.variable, value);
+        }
+    }
+}
+
+// ---- The steps of start-up --------------------------------------------------------------------------------------
+
+void readStoreOptions()
+{
+    readOptionStep(OptionStep::Store, *topology);
+    allowedPipePrograms.clear();
+    getAllowedPipePrograms(allowedPipePrograms, true);
+}
+
+static void readPreferredClusters()
+{
+    preferredClusters.clear();
+    for (IPropertyTree &cluster : eachMatch(*topology, "PreferredCluster")) {
+        const char *name = cluster.queryText("@name");
+        if (name && *name)
+            preferredClusters[name] = cluster.readInt("@priority", 100);
+    }
+}
+
+void readModeOptions()
+{
+    readOptionStep(OptionStep::Mode, *topology);
+    readPreferredClusters();
+    setStatisticsComponentName(SCTquirn, quirnName.isEmpty() ? "quirn" : quirnName.text());
+}
+
+static bool readChannel(std::string_view item, std::pair<unsigned, unsigned> &channel)
+{
+    size_t colon = item.find(':');
+    channel.second = 0;
+    return isWhole(item.substr(0, colon), channel.first) &&
+           (colon == item.npos || isWhole(item.substr(colon + 1), channel.second));
+}
+
+static void readAgentChannels(const char *text)
+{
+    agentChannels.clear();
+    StringArray items;
+    splitList(text, ',', items);
+    for (unsigned i = 0; i < items.length(); i++) {
+        std::pair<unsigned, unsigned> channel;
+        if (!readChannel(items.item(i), channel))
+            throwErrorf(1413, "Invalid channel specification %s", text);
+        agentChannels.push_back(channel);
+    }
+}
+
+static void readTraceFlags()
+{
+    TraceFlags start = (traceLevel ? traceStandard : traceNone) | traceQuirnActiveQueries;
+    updateTraceFlags(loadTraceFlags(topology.get(), quirnTraceOptions, start));
+}
+
+static void openLog()
+{
+    const PendingOptions &log = pendingOptions;
+    if (log.stdlog || log.forceStdLog)
+        setStdErrLogFields(log.minlog ? MSGFIELD_prefix
+                                      : MSGFIELD_prefix | MSGFIELD_time | MSGFIELD_milliTime | MSGFIELD_thread);
+    else
+        removeLog();
+    logDirectory.clear();
+    if (!log.logfile.get())
+        return;
+    openComponentLog("quirn", log.logfile.get(), logDirectory);
+    if (log.useLogQueue)
+        setLogQueue(log.logQueueLen, log.logQueueDrop);
+    if (log.enableSysLog)
+        UseSysLogForOperatorMessages(true);
+}
+
+static void readUserMetrics()
+{
+    startupOptions.userMetrics.clear();
+    for (IPropertyTree &metric : eachMatch(*topology, "UserMetric")) {
+        const char *name = metric.queryText("@name");
+        const char *regex = metric.queryText("@regex");
+        if (!name || !regex)
+            throwError(1413, "Invalid UserMetric element in topology file - name or regex missing");
+        startupOptions.userMetrics.emplace_back(name, regex);
+    }
+}
+
+void readLoggingOptions()
+{
+    if (!topology->exists("@resolveLocally"))
+        topology->writeBool("@resolveLocally", !topology->exists("@pilkServers"));
+    readOptionStep(OptionStep::Logging, *topology);
+    readAgentChannels(pendingOptions.channels.get());
+    if (traceLevel && topology->exists("logging/@disabled"))
+        topology->writeBool("logging/@disabled", false);
+    readTraceFlags();
+    openLog();
+    readUserMetrics();
+}
+
+static void choosePreferredSubnet()
+{
+    const char *subnet = pendingOptions.preferredSubnet.get();
+    const char *mask = pendingOptions.preferredSubnetMask.get();
+    if (subnet && !setPreferredSubnet(subnet, mask))
+        throwErrorf(1413, "Error setting preferred subnet %s mask %s", subnet, mask);
+}
+
+// 75% of what the node may use in all; 0 when nothing tells.
+static uint64_t getMemoryCap()
+{
+    const PendingOptions &options = pendingOptions;
+    uint64_t resources = options.memory          ? options.memory
+                         : startupOptions.server ? options.serverMemory
+                                                 : options.channelMemory;
+    return uint64_t(double(resources) / 100.0 * 75);
+}
+
+static void sizeRowMemory()
+{
+    const PendingOptions &options = pendingOptions;
+    size_t limit = options.totalMemoryLimit ? options.totalMemoryLimit : 1073741824;
+    size_t cap = getMemoryCap();
+    if (cap && cap < limit) {
+        logOperatorWarning("quirn.totalMemoryLimit(%zu) is greater than %.1f%% of resources/@memory, limiting to %zu",
+                           limit, 75.0, cap);
+        limit = cap;
+    }
+    quirnmem::setTotalMemoryLimit(options.hugePages, options.transparentHugePages, options.retainMemory,
+                                  options.lockMemory, limit, 0, nullptr);
+    quirnmem::setMemoryOptions(topology.get());
+}
+
+// Data blocks are sized so that one holds a whole datagram.
+static void sizeDatagrams()
+{
+    unsigned payload = pendingOptions.mtuPayload;
+    mtu_size = payload ? payload : pendingOptions.jumboFrames ? 9000 : 1400;
+    size32_t alignment = 1024;
+    while (alignment * 2 < mtu_size)
+        alignment *= 2;
+    quirnmem::configureDataBlocks(alignment);
+}
+
+static void startMonitor()
+{
+    perfMonHook.take(quirnmem::createQuirnMemStatsPerfMonHook());
+    if (pendingOptions.systemMonitorInterval)
+        startPerformanceMonitor(pendingOptions.systemMonitorInterval, PerfMonStandard, perfMonHook.get());
+}
+
+static const IPropertyTree *findDirectories()
+{
+    const IPropertyTree *own = topology->queryChild("Directories");
+    return own ? own : topology->queryChild("Environment/Software/Directories");
+}
+
+static void readConfiguredDirectories()
+{
+    const IPropertyTree *directories = findDirectories();
+    if (!directories)
+        return;
+    getConfigurationDirectory(directories, "query", "quirn", quirnName.text(), queryDirectory);
+    static constexpr const char *dataCategories[] = {"data", "data2", "data3", "data4"};
+    for (unsigned level = 0; level < std::size(dataCategories); level++) {
+        StringBuffer directory;
+        if (getConfigurationDirectory(directories, dataCategories[level], "quirn", quirnName.text(), directory))
+            setBaseDirectory(directory.text(), level);
+    }
+}
+
+static void findPlugins()
+{
+    pluginDirectory.clear();
+    pluginDirectory.append(pendingOptions.pluginDirectory.get());
+    StringBuffer packageFolder;
+    if (!getPackageFolder(packageFolder))
+        return;
+    addPathSeparator(packageFolder);
+    if (pluginDirectory.isEmpty())
+        pluginDirectory.append(packageFolder).append("plugins");
+    getAdditionalPluginsPath(pluginDirectory, packageFolder.text());
+}
+
+static void findQueries()
+{
+    if (queryDirectory.isEmpty())
+        queryDirectory.append(pendingOptions.queryDir.get());
+    if (queryDirectory.isEmpty())
+        queryDirectory.append(codeDirectory).append("queries");
+    addPathSeparator(queryDirectory);
+}
+
+static void noteHardware()
+{
+    readHardwareInfo(hdwInfo, queryBaseDirectory(0), queryBaseDirectory(1));
+    if (traceLevel)
+        DBGLOG("Current Hardware Info: CPUs=%i, speed=%i MHz, Mem=%i MB , primDisk=%i GB, primFree=%i GB, "
+               "secDisk=%i GB, secFree=%i GB, NIC=%i",
+               hdwInfo.cpus, hdwInfo.speedMHz, hdwInfo.memoryMB, hdwInfo.primaryDiskGB, hdwInfo.primaryFreeGB,
+               hdwInfo.secondaryDiskGB, hdwInfo.secondaryFreeGB, hdwInfo.nic);
+}
+
+static void chooseDirectories()
+{
+    queryDirectory.clear();
+    readConfiguredDirectories();
+    findPlugins();
+    findQueries();
+    spillDirectory.clear();
+    getSpillFilePath(spillDirectory, "quirn");
+    tempDirectory.clear();
+    getTempFilePath(tempDirectory, "quirn");
+    noteHardware();
+}
+
+static void takeClientCertificate()
+{
+    clientCert.take(new ClientCertificate);
+    clientCert->certificate = pendingOptions.certificate;
+    clientCert->privateKey = pendingOptions.privateKey;
+    clientCert->passphrase = pendingOptions.passphrase;
+}
+
+static const char *chooseFormat()
+{
+    for (const char *flag : {"@xml", "@csv", "@raw"}) {
+        if (topology->readBool(flag))
+            return flag + 1;
+    }
+    return "ascii";
+}
+
+void readOptions()
+{
+    readOptionStep(OptionStep::Main, *topology);
+    choosePreferredSubnet();
+    setIndexWarningThresholds(topology.get());
+    setKeyIndexCacheSize(~0u);
+    sizeRowMemory();
+    sizeDatagrams();
+    sanityCheckUdpSettings(pendingOptions.udpQueueSize, pendingOptions.udpSendQueueSize, numChannels,
+                           pendingOptions.udpNetworkSpeed);
+    startMonitor();
+    chooseDirectories();
+    takeClientCertificate();
+    if (startupOptions.format.isEmpty())
+        startupOptions.format.set(chooseFormat());
+    topology->writeBool("@linuxOS", true);
+}
+
+// ---- Elements ---------------------------------------------------------------------------------------------------
+
+FarmOptions readFarmOptions(const IPropertyTree &farm)
+{
+    readOptionStep(OptionStep::Farm, farm);
+    if (!farmOptions.numThreads)
+        farmOptions.numThreads = numServerThreads;
+    if (farmOptions.issuer.isEmpty())
+        farmOptions.issuer.set(farmIsPublic ? "public" : "local");
+    if (strcmp(farmOptions.protocol.get(), "ssl") == 0)
+        farmOptions.tls = true;
+    if (farmOptions.tls)
+        farmOptions.protocol.set("ssl");
+    return farmOptions;
+}
+
+AccessOptions readAccessOptions(const IPropertyTree &access)
+{
+    readOptionStep(OptionStep::Access, access);
+    return accessOptions;
+}
+
+// ---- The reference ----------------------------------------------------------------------------------------------
+
+static const char *describeType(OptionType type)
+{
+    switch (type) {
+    case OptionType::Bool:
+        return "bool";
+    case OptionType::Int:
+    case OptionType::Int64:
+        return "int";
+    case OptionType::Real:
+        return "real";
+    case OptionType::Size:
+        return "size";
+    default:
+        return "text";
+    }
+}
+
+static void describeDefault(const Option &option, StringBuffer &out)
+{
+    if (!option.missing.fromSetting)
+        out.append(option.missing.says.get());
+    else if (option.type == OptionType::Bool)
+        out.append(option.target.initial != 0);
+    else
+        out.append(option.target.initial);
+}
+
+static void describeOption(const Option &option, StringBuffer &out)
+{
+    out.append("| `").append(option.name).append("`");
+    if (option.legacy)
+        out.append(" (or `").append(option.legacy).append("`)");
+    out.append(" | ").append(describeType(option.type)).append(" | ");
+    describeDefault(option, out);
+    out.append(" | ").append(option.help).append(" |\n");
+}
+
+StringBuffer &describeOptions(StringBuffer &out)
+{
+    out.append(
+        "# Options\n\n"
+        "Made from the table in `kzn/kznmain/optiontable.cpp`; a test tells when it is out of date.\n\n"
+        "An option `@name` stands below `quirn:` in the configuration file as `name: value`, on the command line "
+        "as `--name=value` and in the environment as `QUIRN_name=value`. Those written `element/@name` are "
+        "`--element.name=value` and `QUIRN_element__name=value`. The command line wins, then the environment. "
+        "Times are in milliseconds unless something else is said.\n");
+    for (const OptionGroup &group : optionTable) {
+        out.append("\n## ")
+            .append(group.title)
+            .append("\n\n| Option | Type | Default | Meaning |\n|---|---|---|---|\n");
+        for (const Option &option : group.options)
+            describeOption(option, out);
+    }
+    out.append("\n## Trace flags\n\nEach is a bool; the first four set the level of detail.\n\n");
+    for (const TraceOption &option : quirnTraceOptions)
+        out.append("- `@").append(option.name).append("`\n");
+    return out;
+}

@@ -1,0 +1,327 @@
+// An aggregator keeps each query's raw record for a while and one summary for each clock hour. A range that the raw
+// records still cover is summed up exactly; an older one from the hours that it touches, with an estimated percentile.
+
+#include "kzn/kznmain/querystats.h"
+#include "platform/core/clock.h"
+#include "platform/threads/lock.h"
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <vector>
+
+namespace {
+
+struct QueryStatsRecord
+{
+    time_t startTime;
+    unsigned elapsedTimeMs, memUsed, agentsReplyLen, bytesOut;
+    bool failed;
+};
+
+constexpr unsigned numBuckets = 16;
+/// Longest elapsed time (ms) of each bucket; the last one takes everything, and its bound serves estimates alone.
+constexpr std::array<unsigned, numBuckets> bucketBounds{32,   64,    125,   250,   500,    1000,   2000,   4000,
+                                                        8000, 16000, 32000, 64000, 128000, 256000, 512000, 1024000};
+
+struct QueryStatsAggregateRecord
+{
+    QueryStatsAggregateRecord(time_t start, time_t end) : startTime(start), endTime(end) {}
+
+    void note(const QueryStatsRecord &query);
+    void merge(const QueryStatsAggregateRecord &other);
+    void writeTo(IPropertyTree &tree) const; ///< all but the percentile
+    unsigned estimatePercentile(double percent) const;
+
+    time_t startTime, endTime; ///< from the start up to, not including, the end
+    uint64_t countTotal = 0, countFailed = 0;
+    uint64_t totalTimeMs = 0, totalMemUsed = 0, totalAgentsReplyLen = 0, totalBytesOut = 0;
+    unsigned maxTimeMs = 0, minTimeMs = 0;
+    std::array<uint64_t, numBuckets> buckets{};
+};
+
+void QueryStatsAggregateRecord::note(const QueryStatsRecord &query)
+{
+    unsigned elapsed = query.elapsedTimeMs;
+    minTimeMs = countTotal ? std::min(minTimeMs, elapsed) : elapsed;
+    maxTimeMs = std::max(maxTimeMs, elapsed);
+    countTotal++;
+    countFailed += query.failed;
+    totalTimeMs += elapsed;
+    totalMemUsed += query.memUsed;
+    totalAgentsReplyLen += query.agentsReplyLen;
+    totalBytesOut += query.bytesOut;
+    auto bound = std::lower_bound(bucketBounds.begin(), bucketBounds.end() - 1, elapsed);
+    buckets[bound - bucketBounds.begin()]++;
+}
+
+void QueryStatsAggregateRecord::merge(const QueryStatsAggregateRecord &other)
+{
+    startTime = std::min(startTime, other.startTime);
+    endTime = std::max(endTime, other.endTime);
+    if (!other.countTotal)
+        return;
+    minTimeMs = countTotal ? std::min(minTimeMs, other.minTimeMs) : other.minTimeMs;
+    maxTimeMs = std::max(maxTimeMs, other.maxTimeMs);
+    countTotal += other.countTotal;
+    countFailed += other.countFailed;
+    totalTimeMs += other.totalTimeMs;
+    totalMemUsed += other.totalMemUsed;
+    totalAgentsReplyLen += other.totalAgentsReplyLen;
+    totalBytesOut += other.totalBytesOut;
+    for (unsigned i = 0; i < numBuckets; i++)
+        buckets[i] += other.buckets[i];
+}
+
+void writeTime(IPropertyTree &tree, const char *name, time_t seconds)
+{
+    CDateTime moment;
+    moment.set(seconds);
+    StringBuffer text;
+    tree.writeText(name, moment.getText(text, true).text());
+}
+
+void QueryStatsAggregateRecord::writeTo(IPropertyTree &tree) const
+{
+    auto average = [this](uint64_t total) { return countTotal ? total / countTotal : 0; };
+    writeTime(tree, "startTime", startTime);
+    writeTime(tree, "endTime", endTime);
+    tree.writeInt64("countTotal", countTotal);
+    tree.writeInt64("countFailed", countFailed);
+    tree.writeInt64("averageTimeMs", average(totalTimeMs));
+    tree.writeInt64("averageMemUsed", average(totalMemUsed));
+    tree.writeInt64("averageAgentsReplyLen", average(totalAgentsReplyLen));
+    tree.writeInt64("averageBytesOut", average(totalBytesOut));
+    tree.writeInt64("maxTimeMs", maxTimeMs);
+    tree.writeInt64("minTimeMs", minTimeMs);
+}
+
+unsigned QueryStatsAggregateRecord::estimatePercentile(double percent) const
+{
+    uint64_t target = uint64_t(countTotal * percent / 100.0 + 0.5), reached = 0;
+    for (unsigned i = 0; i < numBuckets; i++) {
+        reached += buckets[i];
+        if (reached >= target)
+            return std::min(bucketBounds[i], maxTimeMs);
+    }
+    return maxTimeMs;
+}
+
+void writeEstimated(IPropertyTree &tree, const QueryStatsAggregateRecord &summary)
+{
+    summary.writeTo(tree);
+    tree.writeInt64("percentile97", summary.estimatePercentile(97));
+    tree.writeBool("percentile97/@estimate", true);
+}
+
+void writeExact(IPropertyTree &tree, const std::vector<QueryStatsRecord> &records, time_t from, time_t to)
+{
+    QueryStatsAggregateRecord summary(from, to);
+    std::vector<unsigned> times;
+    times.reserve(records.size());
+    for (auto &record : records) {
+        summary.note(record);
+        times.push_back(record.elapsedTimeMs);
+    }
+    summary.writeTo(tree);
+    unsigned percentile = 0;
+    if (!times.empty()) {
+        auto position = times.begin() + times.size() * 97 / 100;
+        std::nth_element(times.begin(), position, times.end());
+        percentile = *position;
+    }
+    tree.writeInt64("percentile97", percentile);
+}
+
+/// The clock hour of local time that holds `moment`.
+QueryStatsAggregateRecord hourOf(time_t moment)
+{
+    tm local;
+    localtime_r(&moment, &local);
+    time_t start = moment - local.tm_min * 60 - local.tm_sec;
+    return {start, start + 3600};
+}
+
+class CQueryStatsAggregator final : public CInterfaceOf<IQueryStatsAggregator>
+{
+public:
+    CQueryStatsAggregator(const char *queryName, unsigned expirySeconds)
+        : queryName(queryName), expirySeconds(expirySeconds)
+    {
+    }
+    void beforeDispose() override;
+
+    void noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed, unsigned agentsReplyLen,
+                   unsigned bytesOut) override;
+    IPropertyTree *getStats(time_t from, time_t to) override;
+    IPropertyTree *getRawStats(time_t from, time_t to);
+    const char *queryId() const { return queryName.get(); }
+
+private:
+    static constexpr unsigned keepForever = 0xffffffff;
+    static constexpr time_t longestGap = 31 * 24 * 3600;
+
+    QueryStatsAggregateRecord &slotOf(time_t startTime);
+    std::vector<QueryStatsRecord> copyRecords(time_t from, time_t to);
+    std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
+
+    const StringAttr queryName; ///< null: all queries
+    const unsigned expirySeconds;
+    CriticalSection statsLock;
+    std::deque<QueryStatsRecord> recent;              ///< oldest first
+    std::deque<QueryStatsAggregateRecord> aggregated; ///< newest first, hour after hour without a gap
+};
+
+void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
+                                      unsigned agentsReplyLen, unsigned bytesOut)
+{
+    QueryStatsRecord query{startTime, elapsedTimeMs, memUsed, agentsReplyLen, bytesOut, failed};
+    time_t now = time(nullptr);
+    LockScope block(statsLock);
+    if (expirySeconds)
+        recent.push_back(query);
+    if (expirySeconds != keepForever)
+        while (!recent.empty() && recent.front().startTime < now - time_t(expirySeconds))
+            recent.pop_front();
+    slotOf(startTime).note(query);
+}
+
+QueryStatsAggregateRecord &CQueryStatsAggregator::slotOf(time_t startTime)
+{
+    // A clock that was stepped far would otherwise ask for every hour between, under the lock.
+    if (!aggregated.empty() &&
+        (startTime >= aggregated.front().endTime + longestGap || startTime < aggregated.back().startTime - longestGap))
+        aggregated.clear();
+    if (aggregated.empty())
+        aggregated.push_back(hourOf(startTime));
+    while (startTime >= aggregated.front().endTime)
+        aggregated.push_front(hourOf(aggregated.front().endTime));
+    while (startTime < aggregated.back().startTime)
+        aggregated.push_back(hourOf(aggregated.back().startTime - 1));
+    return *std::find_if(aggregated.begin(), aggregated.end(),
+                         [startTime](auto &slot) { return startTime >= slot.startTime; });
+}
+
+std::vector<QueryStatsRecord> CQueryStatsAggregator::copyRecords(time_t from, time_t to)
+{
+    std::vector<QueryStatsRecord> records;
+    LockScope block(statsLock);
+    std::copy_if(recent.begin(), recent.end(), std::back_inserter(records),
+                 [from, to](auto &record) { return record.startTime >= from && record.startTime < to; });
+    return records;
+}
+
+std::vector<QueryStatsAggregateRecord> CQueryStatsAggregator::copySlots(time_t from, time_t to)
+{
+    std::vector<QueryStatsAggregateRecord> slots;
+    LockScope block(statsLock);
+    for (auto &slot : aggregated) {
+        if (slot.endTime <= from)
+            break;
+        if (slot.startTime <= from || slot.startTime < to)
+            slots.push_back(slot);
+    }
+    return slots;
+}
+
+IPropertyTree *CQueryStatsAggregator::getStats(time_t from, time_t to)
+{
+    Owned<IPropertyTree> tree(createPTree("Query"));
+    tree->writeText("@id", queryId());
+    if (expirySeconds && from >= time(nullptr) - time_t(expirySeconds)) {
+        writeExact(*tree, copyRecords(from, to), from, to);
+    } else {
+        QueryStatsAggregateRecord summary(from, to);
+        for (auto &slot : copySlots(from, to))
+            summary.merge(slot);
+        writeEstimated(*tree, summary);
+    }
+    return tree.detach();
+}
+
+IPropertyTree *CQueryStatsAggregator::getRawStats(time_t from, time_t to)
+{
+    Owned<IPropertyTree> tree(createPTree("Query"));
+    tree->writeText("@id", queryId());
+    for (auto &record : copyRecords(from, to)) {
+        IPropertyTree *child = tree->addChild("QueryStatsRecord", createPTree("QueryStatsRecord"));
+        writeTime(*child, "@startTime", record.startTime);
+        child->writeInt64("elapsedTimeMs", record.elapsedTimeMs);
+        child->writeInt64("memUsed", record.memUsed);
+        child->writeInt64("agentsReplyLen", record.agentsReplyLen);
+        child->writeInt64("bytesOut", record.bytesOut);
+        child->writeBool("failed", record.failed);
+    }
+    for (auto &slot : copySlots(from, to))
+        writeEstimated(*tree->addChild("QueryStatsAggregateRecord", createPTree("QueryStatsAggregateRecord")), slot);
+    return tree.detach();
+}
+
+/// The aggregators alive, in order of creation. The list holds no references: an aggregator whose last user has gone
+/// takes itself out, and until then `isAliveAndLink` refuses it.
+class Registry
+{
+public:
+    void add(CQueryStatsAggregator *aggregator)
+    {
+        WriteLockScope block(lock);
+        aggregators.push_back(aggregator);
+    }
+    void remove(CQueryStatsAggregator *aggregator)
+    {
+        WriteLockScope block(lock);
+        std::erase(aggregators, aggregator);
+    }
+    /// Linked, so that reports are made, and last references released, without the lock.
+    std::vector<Owned<CQueryStatsAggregator>> snapshot()
+    {
+        std::vector<Owned<CQueryStatsAggregator>> alive;
+        ReadLockScope block(lock);
+        for (auto *aggregator : aggregators)
+            if (aggregator->isAliveAndLink())
+                alive.emplace_back(aggregator);
+        return alive;
+    }
+
+private:
+    ReadWriteLock lock;
+    std::vector<CQueryStatsAggregator *> aggregators;
+};
+Registry registry;
+CQueryStatsAggregator globalStatsAggregator(nullptr, 3600);
+
+void CQueryStatsAggregator::beforeDispose() { registry.remove(this); }
+
+} // namespace
+
+IQueryStatsAggregator *createQueryStatsAggregator(const char *queryName, unsigned expirySeconds)
+{
+    auto *aggregator = new CQueryStatsAggregator(queryName, expirySeconds);
+    registry.add(aggregator);
+    return aggregator;
+}
+
+IQueryStatsAggregator *queryGlobalQueryStatsAggregator() { return &globalStatsAggregator; }
+
+IPropertyTree *getQueryRawStats(const char *queryId, time_t from, time_t to)
+{
+    Owned<IPropertyTree> stats(createPTree("QueryStats"));
+    for (auto &aggregator : registry.snapshot())
+        if (equalNoCase(aggregator->queryId(), queryId)) {
+            stats->addChild("Query", aggregator->getRawStats(from, to));
+            break;
+        }
+    return stats.detach();
+}
+
+IPropertyTree *getAllQueryStats(bool includeQueries, bool rawStats, time_t from, time_t to)
+{
+    Owned<IPropertyTree> stats(createPTree("QueryStats"));
+    auto report = [&](const char *name, CQueryStatsAggregator &aggregator) {
+        stats->addChild(name, rawStats ? aggregator.getRawStats(from, to) : aggregator.getStats(from, to));
+    };
+    if (includeQueries)
+        for (auto &aggregator : registry.snapshot())
+            report("Query", *aggregator);
+    report("Global", globalStatsAggregator);
+    return stats.detach();
+}

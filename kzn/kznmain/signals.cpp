@@ -1,0 +1,87 @@
+#include "kzn/kznmain/signals.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kznprotocol/protocol.h"
+#include "kzn/kznstate/eventrecording.h"
+#include "platform/core/clock.h"
+#include "platform/core/hash.h"
+#include "platform/io/file.h"
+#include "platform/observe/log.h"
+#include "platform/tree/xml.h"
+#include <csignal>
+#include <unistd.h>
+
+Waiter waiter;
+MAbortHandler abortHandler;
+
+static void caughtSIGPIPE(int signalNumber) { DBGLOG("Caught sigpipe %d", signalNumber); }
+static void caughtSIGHUP(int signalNumber) { DBGLOG("Caught sighup %d", signalNumber); }
+static void caughtSIGALRM(int signalNumber) { DBGLOG("Caught sigalrm %d", signalNumber); }
+void caughtSIGTERM(int signalNumber) { DBGLOG("Caught sigterm %d", signalNumber); }
+
+void init_signals()
+{
+    handleSignal(SIGPIPE, caughtSIGPIPE);
+    handleSignal(SIGHUP, caughtSIGHUP);
+    handleSignal(SIGALRM, caughtSIGALRM);
+}
+
+bool quirnAbortHandler()
+{
+    stopQuirnEventRecording(nullptr);
+    return true;
+}
+
+bool Waiter::onAbort()
+{
+    aborted.signal();
+    return true;
+}
+
+bool MAbortHandler::fireException(IException *)
+{
+    for (auto *listener : socketListeners)
+        listener->stopListening();
+    return false;
+}
+
+void closedown() { waiter.onAbort(); }
+
+void FatalError(const char *format, ...)
+{
+    StringBuffer text;
+    va_list arguments;
+    va_start(arguments, format);
+    text.appendFormatV(format, arguments);
+    va_end(arguments);
+    Owned<IException> e(makeError(MSGAUD_operator, errorInternal, text.text()));
+    logException(e.get(), "Fatal error");
+    sleepMs(5000);
+    flushLog();
+    _exit(1);
+}
+
+void saveTopology(bool lockPilk)
+{
+    if (!useOldTopology)
+        return;
+    try {
+        Owned<IPropertyTree> saved(createPTreeFromXMLFile(topologyFile.text()));
+        saved->writeBool("@lockPilk", lockPilk);
+        savePTreeAsXML(topologyFile.text(), saved.get());
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "Error saving topology file");
+    }
+}
+
+hash64_t getTopologyHash()
+{
+    StringBuffer text;
+    toXML(topology.get(), text, 0, ptw_format);
+    return hashBytes64(text.length(), text.text(), 707018);
+}
+
+void doUNIMPLEMENTED(unsigned line, const char *file)
+{
+    throwErrorf(errorUnimplemented, "UNIMPLEMENTED at %s:%u", sanitizeSourceFile(file), line);
+}

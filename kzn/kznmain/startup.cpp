@@ -1,0 +1,458 @@
+// The life of a node: everything is started in one fixed order and stopped in another, whatever fails on the way.
+
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/filecache.h"
+#include "kzn/kznlistener/listener.h"
+#include "kzn/kznmain/entry.h"
+#include "kzn/kznmain/farms.h"
+#include "kzn/kznmain/metrics.h"
+#include "kzn/kznmain/options.h"
+#include "kzn/kznmain/requestids.h"
+#include "kzn/kznmain/signals.h"
+#include "kzn/kznmain/topology.h"
+#include "kzn/kznpilk/statecache.h"
+#include "kzn/kznpilk/workunitoptions.h"
+#include "kzn/kznquery/querydll.h"
+#include "kzn/kznqueue/queue.h"
+#include "kzn/kznstate/eventrecording.h"
+#include "kzn/kznstate/packageset.h"
+#include "kzn/kznstate/plugins.h"
+#include "kzn/kznstate/releaser.h"
+#include "platform/core/clock.h"
+#include "platform/core/process.h"
+#include "platform/index/keycache.h"
+#include "platform/io/file.h"
+#include "platform/io/secret.h"
+#include "platform/observe/log.h"
+#include "platform/observe/monitor.h"
+#include "platform/remotefile/remotefile.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/store/nodegroup.h"
+#include "platform/store/planes.h"
+#include "platform/threads/thread.h"
+#include "platform/tree/config.h"
+#include "platform/tree/tree.h"
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <exception>
+#include <unistd.h>
+
+namespace {
+
+std::atomic<int> exitStatus{0};
+
+/// One line that an operator finds: in the log, and on standard error wherever the log goes.
+void reportFailure(int code, const char *text)
+{
+    exitStatus = 1;
+    logInternalError("EXCEPTION: (%d): %s", code, text);
+    if (!isLoggingToStdErr())
+        fprintf(stderr, "EXCEPTION: (%d): %s\n", code, text);
+}
+
+/// Runs one stage of the node's life. What it throws is reported, and the next stage follows.
+template <class Stage> bool guarded(Stage stage)
+{
+    try {
+        stage();
+        return true;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer text;
+        reportFailure(e->errorCode(), e->errorMessage(text).text());
+    } catch (const std::exception &e) {
+        reportFailure(errorInternal, e.what());
+    } catch (...) {
+        reportFailure(errorInternal, "Unknown exception");
+    }
+    return false;
+}
+
+/// The configuration as protocol plug-ins see it.
+class CZorvProtocolPluginCtx final : public CInterfaceOf<IZorvProtocolPluginContext>
+{
+public:
+    int ctxGetPropInt(const char *name, int defaultValue) const override
+    {
+        return topology->readInt(name, defaultValue);
+    }
+    bool ctxGetPropBool(const char *name, bool defaultValue) const override
+    {
+        return topology->readBool(name, defaultValue);
+    }
+    const char *ctxQueryProp(const char *name) const override { return topology->queryText(name); }
+};
+
+/// A profile of one phase, written as a flame graph. A failure there is logged and changes nothing else.
+class PhaseProfile
+{
+public:
+    void start(double seconds)
+    {
+        tracer.setInterval(seconds);
+        tracer.start();
+        started = true;
+    }
+    void finish(const char *phase, const char *file)
+    {
+        if (!started)
+            return;
+        started = false;
+        tracer.stop();
+        try {
+            tracer.writeFlameGraph(file);
+            DBGLOG("Flame graph for %s written to %s", phase, file);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(e, "Failed to write flame graph for %s to %s", phase, file);
+        }
+    }
+
+private:
+    PerfTracer tracer;
+    bool started = false;
+};
+
+class Node
+{
+public:
+    Node(const char **argv, const char *defaultYaml) : argv(argv), defaultYaml(defaultYaml) {}
+    void live();
+
+private:
+    void loadTopology();
+    void chooseMode();
+    void applyOptions();
+    void startRecording();
+    void startServices();
+    void serve();
+    void waitForAbort();
+    void runSingleQuery();
+    void stopServices();
+    void releaseProcess();
+
+    const char **const argv;
+    const char *const defaultYaml;
+    Owned<IFile> sentinel; ///< the file that says "this node serves"
+    Owned<IQueryDll> oneShotQuery;
+    Owned<IPacketDiscarder> discarder;
+    Owned<IZorvProtocolPluginContext> protocolContext;
+    PhaseProfile startupProfile;
+};
+
+void Node::live()
+{
+    addAbortHandler(quirnAbortHandler);
+    bool started = guarded([this] {
+        loadTopology();
+        chooseMode();
+        applyOptions();
+        startServices();
+    });
+    if (started) {
+        guarded([this] { runOnce ? runSingleQuery() : serve(); });
+        DBGLOG("Quirn closing down");
+        logCacheState();
+    }
+    stopServices();
+    releaseProcess();
+    removeAbortHandler(quirnAbortHandler);
+    clearAbortRequest();
+}
+
+void Node::loadTopology()
+{
+    sentinel.take(createSentinelTarget());
+    removeSentinelFile(sentinel.get());
+    topologyFile.clear();
+    topologyFile.append(codeDirectory).append("QuirnTopology.xml");
+    useOldTopology = Owned<IFile>(createFileObject(topologyFile.text()))->exists();
+    topology.take(
+        loadConfiguration(useOldTopology ? nullptr : defaultYaml, argv, "quirn", "QUIRN", topologyFile.text()));
+    readStoreOptions();
+    saveTopology(startupOptions.lockPilk);
+    currentTopologyHash = originalTopologyHash = getTopologyHash();
+    if (const char *wuid = startupOptions.workunit.get())
+        applyWorkunitOptions(wuid, topology.get());
+}
+
+/// Decides whether this process serves, or runs one query and ends.
+void Node::chooseMode()
+{
+    readModeOptions();
+    if (startupOptions.profileStartup)
+        startupProfile.start(startupOptions.profileStartupInterval);
+    installDefaultFileHooks(topology.get());
+    const char *wuid = startupOptions.workunit.get();
+    if (wuid)
+        setDefaultJobName(wuid);
+    if (const char *library = startupOptions.loadWorkunit.get())
+        oneShotQuery.take(createQueryDll(library));
+    else
+        oneShotQuery.take(getEmbeddedQueryDll(argv[0]));
+
+    oneShotQuirn = oneShotQuery || wuid;
+    runOnce = oneShotQuirn && !startupOptions.server;
+    if (oneShotQuirn && wuid)
+        DBGLOG("Starting quirn - wuid=%s", wuid);
+    if (oneShotQuirn && !runOnce && !topology->exists("QuirnFarmProcess"))
+        topology->addChild("QuirnFarmProcess", createPTree("QuirnFarmProcess"))->writeInt("@port", startupOptions.port);
+}
+
+void Node::applyOptions()
+{
+    readLoggingOptions();
+    quirnMetrics.take(createQuirnMetricsManager());
+    if (startupOptions.updateSecretsInBackground)
+        startSecretUpdateThread(0);
+    for (auto &[name, regex] : startupOptions.userMetrics)
+        quirnMetrics->addUserMetric(name.c_str(), regex.c_str());
+    if (restarts)
+        setStartRuid(restarts);
+    if (traceLevel) {
+        if (restarts)
+            DBGLOG("Quirn restarting: restarts = %u build = %s", restarts.get(), queryBuildVersion());
+        else
+            DBGLOG("Quirn starting, build = %s", queryBuildVersion());
+    }
+    readOptions();
+    updateAffinity(startupOptions.affinity);
+    if (startupOptions.recordStartupEvents || startupOptions.recordAllEvents)
+        startRecording();
+}
+
+void Node::startRecording()
+{
+    try {
+        startQuirnEventRecording(startupOptions.recordEventOptions.get(), startupOptions.recordEventFilename.get());
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(MCoperatorError, e, "Failed to start event recording");
+    }
+}
+
+void Node::startServices()
+{
+    readStaticTopology();
+    if (!localAgent)
+        openMulticastSocket();
+    setRemoteSocketCaching(true);
+    enableForceRemoteReads();
+    if (!oneShotQuirn) {
+        queryFileCache()->start();
+        loadPlugins();
+    }
+    configurePreferredPlanes();
+    createDelayedReleaser();
+
+    globalPackageSetManager.take(createQuirnPackageSetManager(oneShotQuery.detach()));
+    ElapsedTimer loading;
+    globalPackageSetManager->load();
+    if (traceLevel)
+        DBGLOG("Loading all packages took %ums", loading.elapsedMs());
+
+    QOQ = createOutputQueueManager(numAgentThreads, encryptInTransit);
+    QOQ->start();
+    discarder.take(createPacketDiscarder());
+    initializeStoragePlanes(false, true);
+    enableSEHtoExceptionMapping();
+    setSEHtoExceptionHandler(&abortHandler);
+    protocolContext.take(new CZorvProtocolPluginCtx);
+}
+
+void Node::serve()
+{
+    startFarms(*protocolContext);
+    if (!startupOptions.disableCachePrewarming)
+        queryFileCache()->loadSavedOsCacheInfo();
+    queryFileCache()->startCacheReporter();
+    writeSentinelFile(sentinel.get());
+    unsigned localTrees, atomTrees;
+    countPTrees(localTrees, atomTrees);
+    DBGLOG("Startup completed - LPT=%u APT=%u", localTrees, atomTrees);
+    if (startupOptions.recordStartupEvents && !startupOptions.recordAllEvents)
+        stopQuirnEventRecording(nullptr);
+    const char *profileFile = topology->queryText("expert/@profileStartupFileName");
+    startupProfile.finish("startup", profileFile ? profileFile : "startuptrace.svg");
+    waitForAbort();
+}
+
+void Node::waitForAbort()
+{
+    struct Registered
+    {
+        Registered() { addAbortHandler(&waiter); }
+        ~Registered() { removeAbortHandler(&waiter); }
+    };
+    DBGLOG("Waiting for queries");
+    Registered whileWaiting;
+    waiter.wait();
+}
+
+void Node::runSingleQuery()
+{
+    PhaseProfile profile;
+    if (topology->readBool("expert/@perftrace"))
+        profile.start(0.2);
+    agentQueryReleaseDelaySeconds = 0;
+    if (const char *wuid = startupOptions.workunit.get()) {
+        Owned<IZorvProtocolListener> listener(createQuirnWorkUnitListener(1, false));
+        guarded([&] { listener->runOnce(wuid); });
+    } else {
+        Owned<IZorvProtocolPlugin> plugin(loadZorvProtocolPlugin(protocolContext.get(), nullptr));
+        Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(myNode.getIpAddress(), 0, 1, false));
+        Owned<IZorvProtocolListener> listener(plugin->createListener("runOnce", sink.get(), 0, 0, nullptr, nullptr));
+        const char *format = topology->queryText("@format");
+        if (!format)
+            format = topology->readBool("@xml")   ? "xml"
+                     : topology->readBool("@csv") ? "csv"
+                     : topology->readBool("@raw") ? "raw"
+                                                  : "ascii";
+        StringBuffer request("<quirn format='");
+        encodeXML(format, request).append("'/>");
+        guarded([&] { listener->runOnce(request.text()); });
+        fflush(stdout);
+    }
+    const char *profileFile = topology->queryText("expert/@perftraceFileName");
+    profile.finish("query", profileFile ? profileFile : "perftrace.svg");
+}
+
+/// Stops whatever has been started; what has not is passed over. Requests still running use the packages and the
+/// transport, so the listeners go first.
+void Node::stopServices()
+{
+    shuttingDown = true;
+    stopTopoThread();
+    setSEHtoExceptionHandler(nullptr);
+    for (auto *listener : socketListeners)
+        guarded([listener] { listener->stop(); });
+    socketListeners.clear();
+    globalPackageSetManager.clear();
+    if (discarder)
+        guarded([this] { discarder->stop(); });
+    discarder.clear();
+    if (QOQ) {
+        guarded([] {
+            QOQ->stop();
+            QOQ->join();
+        });
+        QOQ->Release();
+        QOQ = nullptr;
+    }
+    stopDelayedReleaser();
+    protocolContext.clear();
+    removeSentinelFile(sentinel.get());
+    sentinel.clear();
+}
+
+void Node::releaseProcess()
+{
+    stopSecretUpdateThread();
+    quirnMetrics.clear();
+    stopPerformanceMonitor();
+    stopQuirnEventRecording(nullptr);
+    cleanupPlugins();
+    unloadZorvProtocolPlugin();
+    closeMulticastSockets();
+    releaseAgentDynamicFileCache();
+    stopFileCache();
+    releaseQuirnStateCache();
+    setRemoteSocketCaching(false);
+    setNodeCaching(false);
+    perfMonHook.clear();
+    quirnmem::releaseQuirnHeap();
+    UseSysLogForOperatorMessages(false);
+    ExitModuleObjects();
+    releaseAtoms();
+}
+
+void printUsage(const char *program)
+{
+    const char *file = strrchr(program, '/');
+    printf("Usage: %s [options]\n"
+           "\nOptions:\n"
+           "  --[xml|csv|raw]           : Output format (default ascii)\n"
+           "  --pilkServers=[host1,...] : List of Pilk servers to use\n"
+           "  --tracelevel=[integer]    : Amount of information to dump on logs\n"
+           "  --stdlog=[boolean]        : Standard log format (based on tracelevel)\n"
+           "  --logfile=[filename]      : Outputs to logfile, rather than stdout\n"
+           "  --help|-h                 : This message\n",
+           file ? file + 1 : program);
+}
+
+bool asksForHelp(int argc, const char **argv)
+{
+    for (int i = 1; i < argc; i++)
+        if (equalNoCase(argv[i], "--help") || equalNoCase(argv[i], "-h"))
+            return true;
+    return false;
+}
+
+/// The output formats may be given with one dash; the configuration knows options with two.
+void rewriteFormats(int argc, const char **argv)
+{
+    static const char *const formats[] = {"--xml", "--csv", "--raw"};
+    for (int i = 1; i < argc; i++)
+        for (const char *format : formats)
+            if (!strcmp(argv[i], format + 1))
+                argv[i] = format;
+}
+
+void readCodeDirectory()
+{
+    char *path = getcwd(nullptr, 0);
+    if (!path)
+        throwErrorf(MSGAUD_operator, errorInternal, "getcwd failed (%d)", errno);
+    codeDirectory.clear();
+    codeDirectory.append(path);
+    free(path);
+    addPathSeparator(codeDirectory);
+}
+
+constexpr const char *startQueryYaml = R"(
+version: "1.0"
+quirn:
+  allFilesDynamic: true
+  localAgent: true
+  numChannels: 1
+  queueNames: quirn.quirn
+  traceLevel: 0
+  server: false
+  logging:
+    disabled: true
+)";
+
+} // namespace
+
+int quirn_main(int argc, const char **argv, const char *defaultYaml)
+{
+    exitStatus = 0;
+    bool ready = guarded([&] {
+        if (!checkCreateDaemon(argc, argv))
+            throwError(MSGAUD_operator, errorInternal, "Cannot run as a daemon");
+        enableSEHtoExceptionMapping();
+        setTerminateOnSEH(true);
+        init_signals();
+        InitModuleObjects();
+        atexit(ExitModuleObjects);
+    });
+    if (!ready)
+        return 1;
+    if (asksForHelp(argc, argv)) {
+        printUsage(argv[0]);
+        return 0;
+    }
+    rewriteFormats(argc, argv);
+    srand(unsigned(time(nullptr))); // generated code may draw from it
+    if (!guarded(readCodeDirectory))
+        return 1;
+    Node(argv, defaultYaml).live();
+    return 0;
+}
+
+int start_query(int argc, const char **argv) { return quirn_main(argc, argv, startQueryYaml); }
+
+int quirn_exit_status() { return exitStatus; }

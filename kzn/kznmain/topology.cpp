@@ -1,0 +1,188 @@
+#include "kzn/kznmain/topology.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznmain/options.h"
+#include "kzn/kznmain/optiontable.h"
+#include "platform/core/error.h"
+#include "platform/observe/log.h"
+#include "platform/tree/tree.h"
+#include "platform/udp/topology.h"
+#include <vector>
+
+namespace {
+
+using Endpoints = std::vector<QuirnEndpointInfo>;
+using Nodes = std::vector<IpAddress>; // in the order of the configuration
+
+[[noreturn]] void throwBadTopology(const char *what)
+{
+    throwErrorf(MSGAUD_operator, 1401, "Invalid topology file - %s", what);
+}
+
+void addServerElement(const char *address)
+{
+    topology->addChild("QuirnServerProcess", createPTree("QuirnServerProcess"))->writeText("@netAddress", address);
+}
+
+// A one-shot run needs no server list: it is its own cluster, if wanted with a second node that never answers.
+void inventServers()
+{
+    addServerElement(".");
+    if (!topologyOptions.addDummyNode)
+        return;
+    addServerElement("192.0.2.0"); // reserved for documentation, so never a real host
+    localAgent = false;
+    numChannels = 2;
+    topology->writeInt("@numChannels", 2);
+    topology->writeInt("@numDataCopies", 2);
+    topology->writeInt("@channelsPerNode", 2);
+    topology->writeText("@agentConfig", "cyclic");
+    readOptionStep(OptionStep::Topology, *topology);
+}
+
+void becomeNode(const IpAddress &address)
+{
+    myNode.setIp(address);
+    myAgentEP = SocketEndpoint(address, uint16_t(kznMulticastPort));
+}
+
+std::vector<uint16_t> readFarmPorts()
+{
+    std::vector<uint16_t> ports;
+    for (IPropertyTree &farm : eachMatch(*topology, "QuirnFarmProcess"))
+        ports.push_back(uint16_t(readFarmOptions(farm).port));
+    return ports;
+}
+
+// Lists every node as a server on each farm's port, and finds this one among them.
+Nodes readServers(Endpoints &endpoints)
+{
+    std::vector<uint16_t> ports = readFarmPorts();
+    Nodes nodes;
+    bool found = false;
+    for (IPropertyTree &server : eachMatch(*topology, "QuirnServerProcess")) {
+        const char *text = server.queryText("@netAddress");
+        IpAddress address;
+        if (!text || !address.set(text))
+            throwErrorf(1455, "Could not resolve address %s", text ? text : "");
+        if (!found && address.isLocal()) {
+            becomeNode(address);
+            found = true;
+        }
+        if (std::find(nodes.begin(), nodes.end(), address) != nodes.end())
+            throwErrorf(1455, "Duplicated node %s in QuirnServerProcess list", text);
+        nodes.push_back(address);
+        for (uint16_t port : ports)
+            endpoints.push_back({QuirnEndpointInfo::QuirnServer, 0, SocketEndpoint(address, port), 0});
+    }
+    if (!found)
+        throwBadTopology("current node is not in server list");
+    return nodes;
+}
+
+void addAgent(Endpoints &endpoints, const IpAddress &node, unsigned channel, unsigned replicationLevel)
+{
+    endpoints.push_back(
+        {QuirnEndpointInfo::QuirnAgent, channel, SocketEndpoint(node, uint16_t(kznMulticastPort)), replicationLevel});
+}
+
+// Each layout adds the agents and returns the number of channels.
+
+// Nodes take the channels in turn: 1, 2, 3, 1, 2, 3.
+unsigned layOutSimple(const Nodes &nodes, Endpoints &endpoints)
+{
+    unsigned copies = topologyOptions.numDataCopies;
+    unsigned channels = unsigned(nodes.size()) / copies;
+    if (nodes.size() % copies != 0)
+        throwBadTopology("numChannels not an integer");
+    for (unsigned i = 0; i < nodes.size(); i++)
+        addAgent(endpoints, nodes[i], i % channels + 1, 0);
+    return channels;
+}
+
+// As many channels as nodes; each further copy of the data lies `cyclicOffset` nodes on.
+unsigned layOutCyclic(const Nodes &nodes, Endpoints &endpoints)
+{
+    int64_t count = int64_t(nodes.size());
+    for (int64_t copy = 0; copy < topologyOptions.numDataCopies; copy++) {
+        for (int64_t i = 0; i < count; i++) {
+            int64_t position = (i - copy * topologyOptions.cyclicOffset) % count;
+            addAgent(endpoints, nodes[i], unsigned(position < 0 ? position + count : position) + 1, unsigned(copy));
+        }
+    }
+    return unsigned(count);
+}
+
+// Each node serves several channels alone: with 3 nodes the first one has 1, 4, 7, ...
+unsigned layOutOverloaded(const Nodes &nodes, Endpoints &endpoints)
+{
+    if (topologyOptions.channelsPerNode <= 0)
+        throwBadTopology("channelsPerNode should be > 0");
+    unsigned channel = 0;
+    for (int round = 0; round < topologyOptions.channelsPerNode; round++) {
+        for (const IpAddress &node : nodes)
+            addAgent(endpoints, node, ++channel, 0);
+    }
+    return channel;
+}
+
+unsigned layOutAgents(const Nodes &nodes, Endpoints &endpoints)
+{
+    if (topologyOptions.numDataCopies <= 0)
+        throwBadTopology("numDataCopies should be > 0");
+    const char *mode = topologyOptions.agentConfig.get();
+    if (beginsWithNoCase(mode, "cyclic"))
+        return layOutCyclic(nodes, endpoints);
+    if (beginsWithNoCase(mode, "overloaded"))
+        return layOutOverloaded(nodes, endpoints);
+    return layOutSimple(nodes, endpoints);
+}
+
+void checkChannels(unsigned channels)
+{
+    if (numChannels && numChannels != channels)
+        throwErrorf(MSGAUD_operator, 1401, "Invalid topology file - numChannels calculated at %u but specified as %u",
+                    channels, numChannels);
+    if (!channels)
+        throwBadTopology("numChannels calculated at 0");
+    if (channels != 1 && localAgent)
+        throwErrorf(MSGAUD_operator, 1401,
+                    "Invalid topology file - localAgent requires single channel (%d channels specified)",
+                    int(channels));
+}
+
+} // namespace
+
+void readStaticTopology()
+{
+    readOptionStep(OptionStep::Topology, *topology);
+    if (oneShotQuirn && !topology->queryChild("QuirnServerProcess"))
+        inventServers();
+    Endpoints endpoints;
+    Nodes nodes = readServers(endpoints);
+    unsigned channels = layOutAgents(nodes, endpoints);
+    checkChannels(channels);
+    numChannels = channels;
+    createStaticTopology(endpoints, traceLevel);
+}
+
+void getAccessList(const char *name, const IPropertyTree *topology, IPropertyTree *out)
+{
+    // An "ACL" element marks each list that is being expanded.
+    if (out->findChild("ACL", "@name", name))
+        throwErrorf(MSGAUD_operator, 1401, "Invalid topology file - recursive ACL definition of %s", name);
+    IPropertyTree *marker = out->addChild("ACL", createPTree("ACL"));
+    marker->setAttribute("@name", name);
+    const IPropertyTree *list = topology->findChild("ACL", "@name", name);
+    if (!list)
+        throwErrorf(MSGAUD_operator, 1401, "Invalid topology file - acl %s not found", name);
+    for (IPropertyTree &access : eachMatch(*list, "Access")) {
+        if (const char *base = access.queryText("@base"))
+            getAccessList(base, topology, out);
+        else
+            out->addChild("Access", linked(&access));
+    }
+    out->removeChild(marker);
+}
+
+bool ipMatch(const IpAddress &address) { return address.isLocal(); }

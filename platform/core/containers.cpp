@@ -1,0 +1,165 @@
+#include "platform/core/containers.h"
+
+static char toLower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
+
+size_t MapKey<const char *>::Hash::operator()(std::string_view key) const
+{
+    if (!ignoreCase)
+        return std::hash<std::string_view>()(key);
+    uint64_t hash = 14695981039346656037u;
+    for (char c : key)
+        hash = (hash ^ uint8_t(toLower(c))) * 1099511628211u;
+    return hash;
+}
+
+bool MapKey<const char *>::Equal::operator()(std::string_view left, std::string_view right) const
+{
+    if (!ignoreCase)
+        return left == right;
+    return std::equal(left.begin(), left.end(), right.begin(), right.end(),
+                      [](char a, char b) { return toLower(a) == toLower(b); });
+}
+
+unsigned StringArray::find(const char *text) const
+{
+    for (unsigned pos = 0; pos < items.size(); ++pos) {
+        const char *item = items[pos].get();
+        if (item && text ? strcmp(item, text) == 0 : item == text)
+            return pos;
+    }
+    return NotFound;
+}
+
+StringBuffer &StringArray::join(const char *separator, StringBuffer &out) const
+{
+    for (unsigned pos = 0; pos < items.size(); ++pos)
+        out.append(pos ? separator : nullptr).append(items[pos].get());
+    return out;
+}
+
+bool NameValueSet::sameName(const Entry &entry, const char *name) const
+{
+    return ignoreCase ? equalNoCase(entry.name.c_str(), name) : entry.name == (name ? name : "");
+}
+
+void NameValueSet::set(const char *name, const char *value)
+{
+    auto matches = [&](const Entry &entry) { return sameName(entry, name); };
+    auto first = std::find_if(entries.begin(), entries.end(), matches);
+    if (first == entries.end()) {
+        if (value)
+            add(name, value);
+        return;
+    }
+    std::string next(value ? value : ""); // a copy first: both texts may lie in the entries
+    entries.erase(std::remove_if(first + (value ? 1 : 0), entries.end(), matches), entries.end());
+    if (value)
+        first->value = std::move(next);
+}
+
+void NameValueSet::add(const char *name, const char *value)
+{
+    entries.push_back({name ? name : "", value ? value : ""});
+}
+
+const char *NameValueSet::get(const char *name) const
+{
+    for (const Entry &entry : entries)
+        if (sameName(entry, name))
+            return entry.value.c_str();
+    return nullptr;
+}
+
+void NameValueSet::copyFrom(const NameValueSet &other)
+{
+    if (this == &other)
+        return;
+    for (const Entry &entry : other.entries)
+        set(entry.name.c_str(), nullptr);
+    entries.insert(entries.end(), other.entries.begin(), other.entries.end());
+}
+
+/// Where an element of that hash belongs. The multiplication spreads hashes that differ in few bits.
+static size_t homeSlot(unsigned hash, size_t slots) { return uint64_t(hash * 0x9E3779B1u) * slots >> 32; }
+
+void *SuperHashTable::find(unsigned hash, const void *search) const
+{
+    if (used == 0)
+        return nullptr;
+    for (size_t at = homeSlot(hash, slots.size()); slots[at].element; at = (at + 1) & mask())
+        if (slots[at].hash == hash && matches(slots[at].element, search, hash))
+            return slots[at].element;
+    return nullptr;
+}
+
+void SuperHashTable::place(Slot slot)
+{
+    size_t at = homeSlot(slot.hash, slots.size());
+    while (slots[at].element)
+        at = (at + 1) & mask();
+    slots[at] = slot;
+}
+
+void SuperHashTable::add(void *element, unsigned hash)
+{
+    REQUIRE(element != nullptr);
+    if (uint64_t(used) * 4 >= uint64_t(slots.size()) * 3) {
+        std::vector<Slot> old(std::max<size_t>(slots.size() * 2, 16));
+        old.swap(slots);
+        for (const Slot &slot : old)
+            if (slot.element)
+                place(slot);
+    }
+    place({element, hash});
+    ++used;
+    elementAdded(element);
+}
+
+bool SuperHashTable::remove(void *element)
+{
+    if (used == 0)
+        return false;
+    size_t hole = homeSlot(hashOfElement(element), slots.size());
+    while (slots[hole].element != element) {
+        if (!slots[hole].element)
+            return false;
+        hole = (hole + 1) & mask();
+    }
+    // Elements behind the hole move up, so that a search never meets a free slot before its element.
+    for (size_t at = (hole + 1) & mask(); slots[at].element; at = (at + 1) & mask()) {
+        size_t home = homeSlot(slots[at].hash, slots.size());
+        if (((at - home) & mask()) >= ((at - hole) & mask())) {
+            slots[hole] = slots[at];
+            hole = at;
+        }
+    }
+    slots[hole] = {};
+    --used;
+    elementRemoved(element);
+    return true;
+}
+
+void SuperHashTable::releaseAll()
+{
+    std::vector<Slot> old;
+    old.swap(slots);
+    used = 0;
+    for (const Slot &slot : old)
+        if (slot.element)
+            elementRemoved(slot.element);
+}
+
+void SuperHashTable::forgetAll()
+{
+    slots.clear();
+    used = 0;
+}
+
+bool SuperHashIterator::moveTo(size_t start)
+{
+    const auto &slots = table->slots;
+    position = start;
+    while (position < slots.size() && !slots[position].element)
+        ++position;
+    return isValid();
+}

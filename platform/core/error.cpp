@@ -1,0 +1,117 @@
+#include "platform/core/error.h"
+
+#include "platform/core/text.h"
+
+namespace {
+
+template <class Kind> class Error final : public CInterfaceOf<Kind>
+{
+public:
+    Error(MessageAudience audience, int code, const char *text) : audience(audience), code(code), text(text) {}
+
+    int errorCode() const override { return code; }
+    StringBuffer &errorMessage(StringBuffer &out) const override { return out.append(text.length(), text.get()); }
+    MessageAudience errorAudience() const override { return audience; }
+
+private:
+    const MessageAudience audience;
+    const int code;
+    const StringAttr text;
+};
+
+} // namespace
+
+IException *makeError(int code, const char *text) { return makeError(MSGAUD_none, code, text); }
+
+IException *makeError(MessageAudience audience, int code, const char *text)
+{
+    return new Error<IException>(audience, code, text);
+}
+
+IException *makeErrorf(int code, const char *format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    IException *e = makeErrorV(MSGAUD_none, code, format, arguments);
+    va_end(arguments);
+    return e;
+}
+
+IException *makeErrorf(MessageAudience audience, int code, const char *format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    IException *e = makeErrorV(audience, code, format, arguments);
+    va_end(arguments);
+    return e;
+}
+
+IException *makeErrorV(MessageAudience audience, int code, const char *format, va_list arguments)
+{
+    StringBuffer text;
+    text.appendFormatV(format, arguments);
+    return makeError(audience, code, text.text());
+}
+
+IUserException *makeUserError(int code, const char *text) { return new Error<IUserException>(MSGAUD_none, code, text); }
+
+void throwError(int code, const char *text) { throw makeError(code, text); }
+
+void throwError(MessageAudience audience, int code, const char *text) { throw makeError(audience, code, text); }
+
+void throwErrorf(int code, const char *format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    IException *e = makeErrorV(MSGAUD_none, code, format, arguments);
+    va_end(arguments);
+    throw e;
+}
+
+void throwErrorf(MessageAudience audience, int code, const char *format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    IException *e = makeErrorV(audience, code, format, arguments);
+    va_end(arguments);
+    throw e;
+}
+
+void throwOutOfMemory(uint64_t bytes)
+{
+    StringBuffer text("Out of memory: ");
+    text.append(bytes).append(" bytes requested");
+    IOutOfMemoryException *e = new Error<IOutOfMemoryException>(MSGAUD_none, errorOutOfMemory, text.text());
+    throw e;
+}
+
+StringBuffer &describeError(const IException *e, StringBuffer &out)
+{
+    return e->errorMessage(out.append(e->errorCode()).append(": "));
+}
+
+void raiseAssertException(const char *condition, const char *file, unsigned line)
+{
+    throwErrorf(MSGAUD_programmer, errorInternal, "Assertion failed: %s at %s(%u)", condition, sanitizeSourceFile(file),
+                line);
+}
+
+void throwUnexpectedCall(const char *operation) { throwErrorf(errorInternal, "Unexpected call to %s", operation); }
+
+void throwUnexpected(const char *what, const char *function)
+{
+    if (function)
+        throwErrorf(errorInternal, "Unexpected condition: %s in %s", what, function);
+    throwErrorf(errorInternal, "Unexpected condition: %s", what);
+}
+
+void throwUnimplemented(const char *operation) { throwErrorf(errorUnimplemented, "Unimplemented: %s", operation); }
+
+const char *sanitizeSourceFile(const char *file)
+{
+    const char *name = file;
+    for (const char *at = file; *at; ++at)
+        if (*at == '/' || *at == '\\')
+            name = at + 1;
+    return name;
+}

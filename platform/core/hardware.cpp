@@ -1,0 +1,71 @@
+#include "platform/core/process.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <dirent.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+namespace {
+
+/// The first number that `format` finds in one of the file's lines, 0 when there is none.
+double numberInFile(const char *path, const char *format)
+{
+    double value = 0;
+    if (FILE *file = fopen(path, "re")) {
+        char line[256];
+        while (fgets(line, sizeof(line), file))
+            if (sscanf(line, format, &value) == 1)
+                break;
+        fclose(file);
+    }
+    return value;
+}
+
+int processorMHz()
+{
+    double kHz = numberInFile("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq", "%lf");
+    return int(kHz > 0 ? kHz / 1000 : numberInFile("/proc/cpuinfo", "cpu MHz : %lf"));
+}
+
+int fastestNetworkMbit()
+{
+    constexpr const char *cards = "/sys/class/net";
+    double fastest = 0;
+    if (DIR *directory = opendir(cards)) {
+        while (const dirent *entry = readdir(directory)) {
+            if (entry->d_name[0] == '.')
+                continue;
+            StringBuffer path(cards);
+            path.append('/').append(entry->d_name).append("/speed");
+            fastest = std::max(fastest, numberInFile(path.text(), "%lf")); // -1 while the card has no link
+        }
+        closedir(directory);
+    }
+    return int(fastest);
+}
+
+void readDisk(const char *directory, int &sizeGB, int &freeGB)
+{
+    struct statvfs disk;
+    if (!directory || !*directory || statvfs(directory, &disk) != 0)
+        return;
+    auto inGB = [&](uint64_t blocks) { return int(blocks * disk.f_frsize >> 30); };
+    sizeGB = inGB(disk.f_blocks);
+    freeGB = inGB(disk.f_bavail);
+}
+
+} // namespace
+
+void readHardwareInfo(HardwareInfo &info, const char *primaryDirectory, const char *secondaryDirectory)
+{
+    info = {};
+    info.cpus = int(std::max(sysconf(_SC_NPROCESSORS_ONLN), 0L));
+    info.speedMHz = processorMHz();
+    long pages = sysconf(_SC_PHYS_PAGES);
+    if (pages > 0)
+        info.memoryMB = int(uint64_t(pages) * uint64_t(sysconf(_SC_PAGESIZE)) >> 20);
+    readDisk(primaryDirectory, info.primaryDiskGB, info.primaryFreeGB);
+    readDisk(secondaryDirectory, info.secondaryDiskGB, info.secondaryFreeGB);
+    info.nic = fastestNetworkMbit();
+}

@@ -1,0 +1,129 @@
+#include "platform/core/hash.h"
+
+#include "platform/core/error.h"
+#include "platform/core/text.h"
+
+#define XXH_INLINE_ALL
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+#include <xxhash.h>
+
+#include <array>
+#include <bit>
+#include <climits>
+#include <cstring>
+#include <unistd.h>
+
+unsigned hashc(const uint8_t *bytes, unsigned length, unsigned seed)
+{
+    return unsigned(XXH3_64bits_withSeed(bytes, length, seed));
+}
+
+unsigned hashcz(const uint8_t *text, unsigned seed)
+{
+    return hashc(text, unsigned(strlen(reinterpret_cast<const char *>(text))), seed);
+}
+
+hash64_t hashBytes64(size_t length, const void *bytes, hash64_t seed) { return XXH64(bytes, length, seed); }
+
+static const EVP_MD *queryMD5()
+{
+    static const EVP_MD *const md5 = EVP_MD_fetch(nullptr, "MD5", nullptr); // looked up once: each look-up is slow
+    return md5;
+}
+
+static void startMD5(EVP_MD_CTX *context)
+{
+    if (!context || !queryMD5() || !EVP_DigestInit_ex2(context, queryMD5(), nullptr))
+        throwUnexpected("MD5 is not available");
+}
+
+MD5Digest::MD5Digest() : context(EVP_MD_CTX_new())
+{
+    try {
+        startMD5(context);
+    } catch (...) {
+        EVP_MD_CTX_free(context);
+        throw;
+    }
+}
+
+MD5Digest::~MD5Digest() { EVP_MD_CTX_free(context); }
+
+void MD5Digest::add(size_t length, const void *bytes)
+{
+    if (!EVP_DigestUpdate(context, bytes, length))
+        throwUnexpected("MD5 failed");
+}
+
+void MD5Digest::finish(uint8_t digest[16])
+{
+    if (!EVP_DigestFinal_ex(context, digest, nullptr))
+        throwUnexpected("MD5 failed");
+    startMD5(context);
+}
+
+StringBuffer &MD5Digest::finishHex(StringBuffer &out)
+{
+    uint8_t digest[16];
+    finish(digest);
+    return out.appendHex(sizeof(digest), digest);
+}
+
+/// crcTables[k][b]: what byte b adds to the sum when k more bytes follow it in the same step.
+static constexpr auto crcTables = [] {
+    std::array<std::array<uint32_t, 256>, 8> tables{};
+    for (uint32_t b = 0; b < 256; ++b) {
+        uint32_t crc = b;
+        for (int bit = 0; bit < 8; ++bit)
+            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320u : 0);
+        tables[0][b] = crc;
+    }
+    for (uint32_t b = 0; b < 256; ++b)
+        for (size_t k = 1; k < 8; ++k)
+            tables[k][b] = tables[k - 1][b] >> 8 ^ tables[0][tables[k - 1][b] & 0xFF];
+    return tables;
+}();
+
+void Crc32::add(size_t length, const void *bytes)
+{
+    static_assert(std::endian::native == std::endian::little);
+    const uint8_t *at = static_cast<const uint8_t *>(bytes);
+    uint32_t sum = ~crc;
+    for (; length >= 8; length -= 8, at += 8) {
+        uint64_t step;
+        memcpy(&step, at, 8);
+        step ^= sum;
+        sum = 0;
+        for (size_t i = 0; i < 8; ++i)
+            sum ^= crcTables[7 - i][step >> (8 * i) & 0xFF];
+    }
+    for (; length; --length)
+        sum = sum >> 8 ^ crcTables[0][(sum ^ *at++) & 0xFF];
+    crc = ~sum;
+}
+
+unsigned randomBelow(unsigned limit)
+{
+    thread_local uint64_t state = [] {
+        uint64_t seed = 0;
+        if (getentropy(&seed, sizeof(seed)) != 0)
+            seed = uint64_t(getpid()) ^ uintptr_t(&seed);
+        return seed;
+    }();
+    state += 0x9E3779B97F4A7C15;
+    uint64_t mixed = XXH64(&state, sizeof(state), 0);
+    return unsigned((mixed >> 32) * limit >> 32);
+}
+
+void secureRandom(size_t length, void *out)
+{
+    uint8_t *at = static_cast<uint8_t *>(out);
+    while (length) {
+        int step = int(length < INT_MAX ? length : INT_MAX);
+        if (RAND_bytes(at, step) != 1)
+            throwUnexpected("no secure random numbers are available");
+        at += step;
+        length -= size_t(step);
+    }
+}

@@ -1,0 +1,162 @@
+// Init hooks of the libraries, and the shared texts that live as long as they do.
+
+#include "platform/core/process.h"
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace {
+
+/// Never destroyed: hooks of other libraries deregister when their static objects go, in any order.
+struct ModuleRegistry
+{
+    std::mutex lock; // not held while a hook runs: it may load a library that registers more
+    std::vector<ModuleHooks *> registered;
+    std::vector<ModuleHooks *> started; // in the order in which they ran
+
+    ModuleHooks *startNext()
+    {
+        std::lock_guard guard(lock);
+        ModuleHooks *next = nullptr;
+        for (ModuleHooks *hooks : registered)
+            if (!hooks->running && (!next || hooks->order < next->order))
+                next = hooks;
+        if (next) {
+            next->running = true;
+            started.push_back(next);
+        }
+        return next;
+    }
+    /// The exit hook of the module started last, which counts as stopped from now on.
+    bool stopLast(void (*&exit)())
+    {
+        std::lock_guard guard(lock);
+        if (started.empty())
+            return false;
+        started.back()->running = false;
+        exit = started.back()->exit;
+        started.pop_back();
+        return true;
+    }
+    /// Its init failed: there is nothing to undo, and the next start tries it again.
+    void cancel(ModuleHooks *hooks)
+    {
+        std::lock_guard guard(lock);
+        hooks->running = false;
+        std::erase(started, hooks);
+    }
+    void forget(ModuleHooks *hooks)
+    {
+        std::lock_guard guard(lock);
+        std::erase(registered, hooks);
+        std::erase(started, hooks);
+    }
+};
+
+ModuleRegistry &modules()
+{
+    static ModuleRegistry *const registry = new ModuleRegistry;
+    return *registry;
+}
+
+} // namespace
+
+ModuleHooks::ModuleHooks(unsigned order, bool (*init)(), void (*exit)()) : order(order), init(init), exit(exit)
+{
+    ModuleRegistry &registry = modules();
+    std::lock_guard guard(registry.lock);
+    registry.registered.push_back(this);
+}
+
+ModuleHooks::~ModuleHooks() { modules().forget(this); }
+
+void InitModuleObjects()
+{
+    while (ModuleHooks *hooks = modules().startNext()) {
+        if (!hooks->init)
+            continue;
+        Owned<IException> failure;
+        try {
+            if (!hooks->init())
+                failure.take(makeErrorf(errorInternal, "Initialisation of module %u failed", hooks->order));
+        } catch (IException *e) {
+            failure.take(e);
+        } catch (const std::exception &e) {
+            failure.take(makeError(errorInternal, e.what()));
+        }
+        if (failure) {
+            modules().cancel(hooks);
+            ExitModuleObjects();
+            throw failure.detach();
+        }
+    }
+}
+
+void ExitModuleObjects()
+{
+    void (*exit)();
+    while (modules().stopLast(exit)) {
+        if (!exit)
+            continue;
+        try {
+            exit();
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            StringBuffer text;
+            baseMessage(baseError, "A module's exit failed: %s", describeError(e, text).text());
+        } catch (const std::exception &e) {
+            baseMessage(baseError, "A module's exit failed: %s", e.what());
+        }
+    }
+}
+
+namespace {
+
+struct AtomTable
+{
+    std::mutex lock;
+    std::unordered_map<std::string_view, std::unique_ptr<char[]>> texts; // each key views its value
+    std::atomic<int> holders{0};
+};
+
+AtomTable &atoms()
+{
+    static AtomTable *const table = new AtomTable; // for static objects of any library, so never destroyed
+    return *table;
+}
+
+} // namespace
+
+const char *internText(const char *text)
+{
+    if (!text)
+        return nullptr;
+    AtomTable &table = atoms();
+    std::lock_guard guard(table.lock);
+    std::string_view key(text);
+    auto found = table.texts.find(key);
+    if (found != table.texts.end())
+        return found->second.get();
+    std::unique_ptr<char[]> copy(new char[key.length() + 1]);
+    memcpy(copy.get(), text, key.length() + 1);
+    const char *interned = copy.get();
+    table.texts.emplace(std::string_view(interned, key.length()), std::move(copy));
+    return interned;
+}
+
+void holdAtoms() { atoms().holders.fetch_add(1, std::memory_order_relaxed); }
+
+void dropAtoms() { atoms().holders.fetch_sub(1, std::memory_order_release); }
+
+void releaseAtoms()
+{
+    AtomTable &table = atoms();
+    std::lock_guard guard(table.lock);
+    if (table.holders.load(std::memory_order_acquire) == 0)
+        table.texts.clear();
+}

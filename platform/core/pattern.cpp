@@ -1,0 +1,50 @@
+#include "platform/core/pattern.h"
+
+#include <re2/re2.h>
+
+#include <vector>
+
+static re2::StringPiece pieceOf(size_t length, const char *text)
+{
+    return re2::StringPiece(length ? text : "", length);
+}
+
+TextPattern::TextPattern(const char *expression, bool ignoreCase) : expression(expression ? expression : "")
+{
+    re2::RE2::Options options(re2::RE2::Quiet);
+    options.set_case_sensitive(!ignoreCase);
+    engine = std::make_unique<re2::RE2>(pieceOf(this->expression.length(), this->expression.get()), options);
+    if (!engine->ok())
+        throwErrorf(errorBadPattern, "Invalid pattern \"%s\": %s", source(), engine->error().c_str());
+}
+
+TextPattern::~TextPattern() = default;
+
+bool TextPattern::found(size_t length, const char *text) const
+{
+    return engine->Match(pieceOf(length, text), 0, length, re2::RE2::UNANCHORED, nullptr, 0);
+}
+
+bool TextPattern::find(size_t length, const char *text, unsigned from, TextSpan *groups, unsigned maxGroups) const
+{
+    if (from > length)
+        return false;
+    re2::StringPiece whole = pieceOf(length, text);
+    std::vector<re2::StringPiece> parts(maxGroups);
+    if (!engine->Match(whole, from, length, re2::RE2::UNANCHORED, parts.data(), int(maxGroups)))
+        return false;
+    for (unsigned i = 0; i < maxGroups; ++i) {
+        if (parts[i].data())
+            groups[i] = {unsigned(parts[i].data() - whole.data()), unsigned(parts[i].length())};
+        else
+            groups[i] = {NotFound, 0};
+    }
+    return true;
+}
+
+int TextPattern::groupNumber(const char *name) const
+{
+    const auto &groups = engine->NamedCapturingGroups();
+    auto found = groups.find(name ? name : "");
+    return found == groups.end() ? -1 : found->second;
+}

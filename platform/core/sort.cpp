@@ -1,0 +1,113 @@
+#include "platform/core/sort.h"
+
+#include "platform/core/error.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <numeric>
+
+// A merge sort: compares are calls into the query and cost more than anything else, and it needs the fewest of them.
+// No step trusts a compare to end a loop, and rows are moved only in a way that an exception can leave at any compare.
+
+namespace {
+
+constexpr size_t shortRun = 12;
+constexpr size_t ahead = 4; // rows on their way into the cache
+
+/// How many of the sorted rows are not above `row`.
+size_t upperBound(const void *row, const void *const *rows, size_t n, const ICompare &compare)
+{
+    size_t low = 0;
+    size_t high = n;
+    while (low < high) {
+        size_t middle = low + (high - low) / 2;
+        if (compare.docompare(row, rows[middle]) < 0)
+            high = middle;
+        else
+            low = middle + 1;
+    }
+    return low;
+}
+
+void insertionSort(void **rows, size_t n, const ICompare &compare)
+{
+    for (size_t i = 1; i < n; ++i) {
+        void *row = rows[i];
+        if (compare.docompare(rows[i - 1], row) <= 0)
+            continue;
+        size_t to = upperBound(row, rows, i - 1, compare);
+        memmove(rows + to + 1, rows + to, (i - to) * sizeof(void *));
+        rows[to] = row;
+    }
+}
+
+/// Merges the left part, moved to the scratch space, with the right part. Between them there is always a gap for just
+/// the rows left in the scratch space, and they go there when the merge ends, in whatever way.
+struct Merge
+{
+    void **out;
+    void **left;
+    void **leftEnd;
+
+    ~Merge() { memcpy(out, left, size_t(leftEnd - left) * sizeof(void *)); }
+
+    void run(void **right, void **rightEnd, const ICompare &compare)
+    {
+        while (left != leftEnd && right != rightEnd) {
+            __builtin_prefetch(*std::min(left + ahead, leftEnd - 1));
+            __builtin_prefetch(*std::min(right + ahead, rightEnd - 1));
+            // No branch on the answer: nothing could predict it. The price is that the processor does not run ahead to
+            // the next rows by itself, hence the prefetches.
+            size_t fromLeft = compare.docompare(*left, *right) <= 0;
+            *out++ = *(fromLeft ? left : right);
+            left += fromLeft;
+            right += 1 - fromLeft;
+        }
+    }
+};
+
+void mergeSort(void **rows, size_t n, void **scratch, const ICompare &compare)
+{
+    if (n <= shortRun) {
+        insertionSort(rows, n, compare);
+        return;
+    }
+    size_t half = n / 2;
+    mergeSort(rows, half, scratch, compare);
+    mergeSort(rows + half, n - half, scratch, compare);
+    if (compare.docompare(rows[half - 1], rows[half]) <= 0)
+        return;
+    memcpy(scratch, rows, half * sizeof(void *));
+    Merge{rows, scratch, scratch + half}.run(rows + half, rows + n, compare);
+}
+
+struct Freed
+{
+    void operator()(void **block) const { free(block); }
+};
+
+} // namespace
+
+void qsortvec(void **rows, size_t n, const ICompare &compare)
+{
+    constexpr size_t onStack = 256;
+    if (n / 2 <= onStack) {
+        void *scratch[onStack];
+        mergeSort(rows, n, scratch, compare);
+        return;
+    }
+    std::unique_ptr<void *[], Freed> scratch(static_cast<void **>(malloc(n / 2 * sizeof(void *))));
+    if (!scratch)
+        throwOutOfMemory(n / 2 * sizeof(void *));
+    mergeSort(rows, n, scratch.get(), compare);
+}
+
+void binary_vec_insert_stable(const void *row, const void **rows, size_t n, const ICompare &compare)
+{
+    size_t to = upperBound(row, rows, n, compare);
+    memmove(rows + to + 1, rows + to, (n - to) * sizeof(void *));
+    rows[to] = row;
+}
+
+uint64_t greatestCommonDivisor(uint64_t a, uint64_t b) { return std::gcd(a, b); }

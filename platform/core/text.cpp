@@ -1,0 +1,328 @@
+#include "platform/core/text.h"
+
+#include "platform/core/containers.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+void StringBuffer::grow(size_t more)
+{
+    constexpr uint64_t most = 0xFFFFFFFE; // leaves the zero byte inside 4 GiB
+    if (more > most || used + more > most)
+        throwOutOfMemory(more);
+    uint64_t wider = std::min(std::max<uint64_t>(used + more, uint64_t(room) * 2), most);
+    char *block = static_cast<char *>(realloc(chars == local ? nullptr : chars, wider + 1));
+    if (!block)
+        throwOutOfMemory(wider + 1);
+    if (chars == local)
+        memcpy(block, local, used + 1);
+    chars = block;
+    room = unsigned(wider);
+}
+
+StringBuffer &StringBuffer::appendGrowing(size_t length, const char *text)
+{
+    // The text may be a part of this buffer, which moves.
+    uintptr_t offset = uintptr_t(text) - uintptr_t(chars);
+    bool own = offset <= used;
+    grow(length);
+    return append(length, own ? chars + offset : text);
+}
+
+void StringBuffer::steal(StringBuffer &other) noexcept
+{
+    used = other.used;
+    if (other.chars == other.local) {
+        memcpy(local, other.local, used + 1);
+    } else {
+        chars = std::exchange(other.chars, other.local);
+        room = std::exchange(other.room, localRoom);
+    }
+    other.used = 0;
+    other.local[0] = 0;
+}
+
+void StringBuffer::freeBlock() noexcept { free(chars); }
+
+StringBuffer &StringBuffer::operator=(const StringBuffer &other)
+{
+    if (this != &other) {
+        clear();
+        append(other);
+    }
+    return *this;
+}
+
+StringBuffer &StringBuffer::operator=(StringBuffer &&other) noexcept
+{
+    if (this != &other) {
+        if (chars != local)
+            free(chars);
+        chars = local;
+        room = localRoom;
+        steal(other);
+    }
+    return *this;
+}
+
+StringBuffer &StringBuffer::append(long long value)
+{
+    char digits[24];
+    return append(size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits);
+}
+
+StringBuffer &StringBuffer::append(unsigned long long value)
+{
+    char digits[24];
+    return append(size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits);
+}
+
+StringBuffer &StringBuffer::append(double value)
+{
+    char digits[40];
+    return append(size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits);
+}
+
+StringBuffer &StringBuffer::appendFormat(const char *format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    appendFormatV(format, arguments);
+    va_end(arguments);
+    return *this;
+}
+
+StringBuffer &StringBuffer::appendFormatV(const char *format, va_list arguments)
+{
+    va_list again;
+    va_copy(again, arguments);
+    int length = vsnprintf(chars + used, size_t(room - used) + 1, format, arguments);
+    if (length > int64_t(room - used)) {
+        grow(size_t(length));
+        vsnprintf(chars + used, size_t(length) + 1, format, again);
+    }
+    va_end(again);
+    if (length < 0) {
+        chars[used] = 0;
+        throwUnexpected("text that cannot be formatted");
+    }
+    used += unsigned(length);
+    return *this;
+}
+
+StringBuffer &StringBuffer::appendHex(size_t length, const void *bytes)
+{
+    if (length * 2 > size_t(room - used))
+        grow(length * 2);
+    const uint8_t *from = static_cast<const uint8_t *>(bytes);
+    for (size_t i = 0; i < length; ++i) {
+        chars[used++] = "0123456789abcdef"[from[i] >> 4];
+        chars[used++] = "0123456789abcdef"[from[i] & 15];
+    }
+    chars[used] = 0;
+    return *this;
+}
+
+StringBuffer &StringBuffer::insert(unsigned position, const char *text)
+{
+    REQUIRE(position <= used);
+    unsigned before = used;
+    append(text);
+    std::rotate(chars + position, chars + before, chars + used);
+    return *this;
+}
+
+static char toLower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
+
+void StringBuffer::toLowerCase() { std::transform(chars, chars + used, chars, toLower); }
+
+char *StringBuffer::detach()
+{
+    if (chars == local)
+        grow(0);
+    char *block = std::exchange(chars, local);
+    room = localRoom;
+    used = 0;
+    local[0] = 0;
+    return block;
+}
+
+void StringAttr::set(size_t length, const char *text)
+{
+    char *next = nullptr;
+    if (text) {
+        if (length >= 0xFFFFFFFF)
+            throwOutOfMemory(length);
+        next = new char[length + 1];
+        memcpy(next, text, length);
+        next[length] = 0;
+    }
+    delete[] std::exchange(chars, next);
+    size = text ? unsigned(length) : 0;
+}
+
+static std::string_view view(const char *text) { return text ? std::string_view(text) : std::string_view(); }
+
+static bool equalLower(std::string_view left, std::string_view right)
+{
+    return std::equal(left.begin(), left.end(), right.begin(), right.end(),
+                      [](char a, char b) { return toLower(a) == toLower(b); });
+}
+
+bool equalNoCase(const char *left, const char *right) { return equalLower(view(left), view(right)); }
+
+bool beginsWithNoCase(const char *text, const char *prefix)
+{
+    return equalLower(view(text).substr(0, view(prefix).length()), view(prefix));
+}
+
+bool endsWith(const char *text, const char *tail) { return view(text).ends_with(view(tail)); }
+
+static std::string_view trimmed(std::string_view text)
+{
+    constexpr const char *blanks = " \t\r\n";
+    size_t start = text.find_first_not_of(blanks);
+    if (start == text.npos)
+        return {};
+    return text.substr(start, text.find_last_not_of(blanks) - start + 1);
+}
+
+[[noreturn]] static void raiseBadSize(const char *text) { throwErrorf(errorBadText, "Not a valid size: %s", text); }
+
+uint64_t parseSize(const char *text)
+{
+    std::string_view rest = trimmed(view(text));
+    if (rest.empty())
+        return 0;
+    auto isDigit = [&] { return !rest.empty() && rest[0] >= '0' && rest[0] <= '9'; };
+    auto next = [&] {
+        char c = rest[0];
+        rest.remove_prefix(1);
+        return c;
+    };
+
+    if (!isDigit())
+        raiseBadSize(text);
+    using Wide = unsigned __int128;
+    constexpr Wide limit = Wide(1) << 64;
+    Wide whole = 0;
+    while (isDigit()) {
+        whole = whole * 10 + unsigned(next() - '0');
+        if (whole >= limit)
+            raiseBadSize(text);
+    }
+    Wide fraction = 0;
+    Wide fractionUnit = 1;
+    if (!rest.empty() && rest[0] == '.') {
+        next();
+        if (!isDigit())
+            raiseBadSize(text);
+        while (isDigit()) {
+            unsigned digit = unsigned(next() - '0');
+            if (fractionUnit < 1'000'000'000'000'000'000) {
+                fraction = fraction * 10 + digit;
+                fractionUnit *= 10;
+            }
+        }
+    }
+    unsigned shift = 0;
+    if (!rest.empty()) {
+        size_t step = std::string_view("kmgtp").find(toLower(rest[0]));
+        if (step != std::string_view::npos) {
+            next();
+            shift = unsigned(step + 1) * 10;
+            if (!rest.empty() && toLower(rest[0]) == 'i')
+                next();
+        }
+        if (!rest.empty() && toLower(rest[0]) == 'b')
+            next();
+    }
+    Wide size = (whole << shift) + (fraction << shift) / fractionUnit;
+    if (!rest.empty() || size >= limit)
+        raiseBadSize(text);
+    return uint64_t(size);
+}
+
+void splitList(const char *text, char separator, StringArray &out, bool dropDuplicates)
+{
+    std::string_view rest = view(text);
+    while (!rest.empty()) {
+        size_t end = std::min(rest.find(separator), rest.length());
+        std::string_view item = trimmed(rest.substr(0, end));
+        rest.remove_prefix(std::min(end + 1, rest.length()));
+        if (item.empty())
+            continue;
+        StringBuffer copy(item.length(), item.data());
+        if (dropDuplicates)
+            out.appendUnique(copy.text());
+        else
+            out.append(copy.text());
+    }
+}
+
+void splitFilename(const char *path, StringBuffer *drive, StringBuffer *directory, StringBuffer *name,
+                   StringBuffer *extension)
+{
+    auto give = [](StringBuffer *out, std::string_view part) {
+        if (out)
+            out->append(part.length(), part.data());
+    };
+    std::string_view rest = view(path);
+    if (rest.starts_with("//") && rest.length() > 2 && rest[2] != '/') {
+        size_t hostEnd = std::min(rest.find('/', 2), rest.length());
+        give(drive, rest.substr(0, hostEnd));
+        rest.remove_prefix(hostEnd);
+    }
+    size_t nameStart = rest.rfind('/') + 1; // npos + 1 is 0
+    give(directory, rest.substr(0, nameStart));
+    rest.remove_prefix(nameStart);
+    size_t dot = rest.rfind('.');
+    if (!extension || dot == rest.npos || dot == 0)
+        dot = rest.length();
+    give(name, rest.substr(0, dot));
+    give(extension, rest.substr(dot));
+}
+
+void addPathSeparator(StringBuffer &path)
+{
+    std::string_view now(path.text(), path.length());
+    if (now.ends_with('/') || now.ends_with('\\'))
+        return;
+    size_t used = now.find_first_of("/\\");
+    if (used != now.npos)
+        path.append(now[used]);
+    else
+        path.append(now.length() > 1 && now[1] == ':' ? '\\' : '/');
+}
+
+bool WildMatch(const char *text, const char *pattern, bool ignoreCase)
+{
+    std::string_view t = view(text);
+    std::string_view p = view(pattern);
+    auto same = [&](char a, char b) { return a == b || (ignoreCase && toLower(a) == toLower(b)); };
+    // Only the last * met can need another try: whatever an earlier one would take instead, the last can take too.
+    size_t at = 0;
+    size_t in = 0;
+    size_t star = p.npos;
+    size_t retry = 0;
+    while (at < t.length()) {
+        if (in < p.length() && p[in] == '*') {
+            star = in++;
+            retry = at;
+        } else if (in < p.length() && (p[in] == '?' || same(p[in], t[at]))) {
+            ++in;
+            ++at;
+        } else if (star != p.npos) {
+            in = star + 1;
+            at = ++retry;
+        } else {
+            return false;
+        }
+    }
+    return p.find_first_not_of('*', in) == p.npos;
+}
+
+bool containsWildcard(const char *text) { return view(text).find_first_of("*?") != std::string_view::npos; }

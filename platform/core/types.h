@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+using hash64_t = uint64_t;
+using memsize_t = uint64_t;
+using offset_t = uint64_t;
+using stat_type = uint64_t;
+using size32_t = uint32_t;
+using byte = uint8_t;
+
+/// "None" or "no limit" of unsigned ids, indexes and counts.
+constexpr unsigned NotFound = 0xFFFFFFFF;

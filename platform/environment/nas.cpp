@@ -1,0 +1,52 @@
+#include "platform/environment/nas.h"
+#include "platform/core/refcount.h"
+#include "platform/tree/tree.h"
+#include <string>
+#include <vector>
+
+namespace {
+
+struct Mount
+{
+    std::string prefix, local; // without a separator at the end
+};
+
+// Written by start-up alone, before there is anybody to translate for.
+std::vector<Mount> mounts;
+
+std::string withoutSeparator(const char *path)
+{
+    std::string text = path;
+    while (text.size() > 1 && text.back() == '/')
+        text.pop_back();
+    return text;
+}
+
+} // namespace
+
+void useNASTranslation(const IPropertyTree *config)
+{
+    mounts.clear();
+    Owned<IPTreeIterator> configured(config->getMatches("NAS/Mount"));
+    for (bool more = configured->first(); more; more = configured->next()) {
+        const char *prefix = configured->query().queryText("@prefix");
+        const char *local = configured->query().queryText("@local");
+        if (prefix && *prefix && local && *local)
+            mounts.push_back({withoutSeparator(prefix), withoutSeparator(local)});
+    }
+}
+
+bool translateNASName(const char *name, StringBuffer &localPath)
+{
+    std::string_view wanted = name;
+    for (const Mount &mount : mounts) {
+        if (!wanted.starts_with(mount.prefix))
+            continue;
+        const char *rest = name + mount.prefix.size();
+        if (*rest && *rest != '/')
+            continue; // "//nas/data2" is not below "//nas/data"
+        localPath.append(mount.local.c_str()).append(rest);
+        return true;
+    }
+    return false;
+}

@@ -1,0 +1,519 @@
+#include "platform/io/localfile.h"
+#include "platform/core/buffer.h"
+#include "platform/core/clock.h"
+#include "platform/core/containers.h"
+#include "platform/core/hash.h"
+#include "platform/io/descriptor.h"
+#include "platform/observe/log.h"
+#include "platform/observe/statistics.h"
+#include <algorithm>
+#include <dirent.h>
+#include <fcntl.h>
+#include <memory>
+#include <string>
+#include <sys/mman.h>
+#include <sys/stat.h>
+
+namespace {
+
+constexpr size_t maxPiece = 0x40000000; // the system moves at most 2 GiB in one call
+constexpr unsigned newFileMode = 0640;
+constexpr unsigned newDirectoryMode = 0750;
+
+// Counts and times the transfers of one direction.
+class TransferCounts
+{
+public:
+    class Scope
+    {
+    public:
+        explicit Scope(TransferCounts &_counts) : counts(_counts), start(cycleCount()) {}
+        ~Scope()
+        {
+            counts.calls.fetch_add(1, std::memory_order_relaxed);
+            counts.bytes.fetch_add(done, std::memory_order_relaxed);
+            counts.cycles.fetch_add(cycleCount() - start, std::memory_order_relaxed);
+        }
+        size_t done = 0;
+
+    private:
+        TransferCounts &counts;
+        uint64_t start;
+    };
+    std::atomic<uint64_t> calls{0}, bytes{0}, cycles{0};
+};
+
+class LocalFileIO final : public CInterfaceOf<IFileIO>
+{
+public:
+    LocalFileIO(int fd, const char *_name) : descriptor(fd), name(_name) {}
+    ~LocalFileIO() override
+    {
+        if (int error = descriptor.close())
+            logOperatorError(error, "Could not close file: %s", name.get());
+    }
+
+    size32_t read(offset_t pos, size32_t len, void *data) override
+    {
+        checkRange(pos, len, "read");
+        Descriptor::Use fd(descriptor);
+        TransferCounts::Scope transfer(reads);
+        while (transfer.done < len) {
+            ssize_t got = pread(checkOpen(fd), static_cast<byte *>(data) + transfer.done,
+                                std::min(len - transfer.done, maxPiece), off_t(pos + transfer.done));
+            if (got == 0)
+                break;
+            if (got > 0)
+                transfer.done += size_t(got);
+            else if (errno != EINTR)
+                fail("read");
+        }
+        return size32_t(transfer.done);
+    }
+    offset_t size() override
+    {
+        Descriptor::Use fd(descriptor);
+        struct stat info;
+        if (fstat(checkOpen(fd), &info) != 0)
+            fail("examine");
+        return offset_t(info.st_size);
+    }
+    size32_t write(offset_t pos, size32_t len, const void *data) override
+    {
+        checkRange(pos, len, "write");
+        Descriptor::Use fd(descriptor);
+        TransferCounts::Scope transfer(writes);
+        while (transfer.done < len) {
+            ssize_t put = pwrite(checkOpen(fd), static_cast<const byte *>(data) + transfer.done,
+                                 std::min(len - transfer.done, maxPiece), off_t(pos + transfer.done));
+            if (put > 0)
+                transfer.done += size_t(put);
+            else if (put == 0)
+                throwSystemError(ENOSPC, "Could not write file", name.get());
+            else if (errno != EINTR)
+                fail("write");
+        }
+        return len;
+    }
+    offset_t appendFile(IFile *from, offset_t pos, offset_t len) override
+    {
+        return appendByCopy(*this, from, pos, len);
+    }
+    void setSize(offset_t size) override
+    {
+        Descriptor::Use fd(descriptor);
+        checkRange(size, 0, "resize");
+        while (ftruncate(checkOpen(fd), off_t(size)) != 0)
+            if (errno != EINTR)
+                fail("resize");
+    }
+    void flush() override
+    {
+        Descriptor::Use fd(descriptor);
+        // Never tried again: after a failure the system may have dropped the very pages that it could not write.
+        if (fdatasync(checkOpen(fd)) != 0)
+            fail("sync");
+    }
+    void close() override
+    {
+        if (int error = descriptor.close())
+            throwSystemError(error, "Could not close file", name.get());
+    }
+    uint64_t getStatistic(StatisticKind kind) override
+    {
+        switch (kind) {
+        case StNumFileReads:
+            return reads.calls;
+        case StSizeFileRead:
+            return reads.bytes;
+        case StTimeFileReadIO:
+            return cyclesToNs(reads.cycles);
+        case StNumFileWrites:
+            return writes.calls;
+        case StSizeFileWrite:
+            return writes.bytes;
+        case StTimeFileWriteIO:
+            return cyclesToNs(writes.cycles);
+        default:
+            return 0;
+        }
+    }
+    void dropPages()
+    {
+        Descriptor::Use fd(descriptor);
+        if (fd >= 0)
+            posix_fadvise(fd, 0, 0, POSIX_FADV_DONTNEED);
+    }
+
+private:
+    [[noreturn]] void fail(const char *operation) const
+    {
+        int error = errno;
+        throwSystemError(error, StringBuffer("Could not ").append(operation).append(" file").text(), name.get());
+    }
+    int checkOpen(int fd) const
+    {
+        if (fd < 0)
+            throwSystemError(EBADF, "File is closed", name.get());
+        return fd;
+    }
+    void checkRange(offset_t pos, size32_t len, const char *operation) const
+    {
+        if (pos > offset_t(INT64_MAX) - len) {
+            errno = EOVERFLOW;
+            fail(operation);
+        }
+    }
+
+    Descriptor descriptor;
+    StringAttr name;
+    TransferCounts reads, writes;
+};
+
+class MappedFile final : public CInterfaceOf<IMappedFile>
+{
+public:
+    MappedFile(const void *_data, size_t _size) : data(_data), size(_size) {}
+    ~MappedFile() override
+    {
+        if (size)
+            munmap(const_cast<void *>(data), size);
+    }
+    const byte *queryData() const override { return static_cast<const byte *>(data); }
+    size_t querySize() const override { return size; }
+
+private:
+    const void *data;
+    size_t size;
+};
+
+int openLocal(const char *name, int flags, unsigned mode)
+{
+    int fd;
+    do
+        fd = ::open(name, flags | O_CLOEXEC, mode);
+    while (fd < 0 && errno == EINTR);
+    return fd;
+}
+
+// A null result keeps the errno that explains it.
+IMappedFile *mapLocal(const char *name)
+{
+    Descriptor file(openLocal(name, O_RDONLY, 0));
+    Descriptor::Use fd(file);
+    struct stat info;
+    if (fd < 0 || fstat(fd, &info) != 0)
+        return nullptr;
+    if (!S_ISREG(info.st_mode)) {
+        errno = EINVAL;
+        return nullptr;
+    }
+    if (info.st_size == 0)
+        return new MappedFile("", 0);
+    void *data = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_SHARED, fd, 0);
+    return data == MAP_FAILED ? nullptr : new MappedFile(data, size_t(info.st_size));
+}
+
+int64_t microseconds(const CDateTime &time)
+{
+    MemoryBuffer stored;
+    time.serialize(stored);
+    return stored.peek<int64_t>();
+}
+
+class LocalFile final : public CInterfaceOf<IFile>
+{
+public:
+    explicit LocalFile(const char *_name) : name(_name) {}
+
+    const char *queryFilename() const override { return name.get(); }
+    bool exists() override
+    {
+        struct stat info;
+        return stat(name.get(), &info) == 0;
+    }
+    bool isDirectory() override
+    {
+        struct stat info;
+        return stat(name.get(), &info) == 0 && S_ISDIR(info.st_mode);
+    }
+    bool isURL() const override { return false; }
+    offset_t size() override
+    {
+        struct stat info;
+        return stat(name.get(), &info) == 0 ? offset_t(info.st_size) : unknownFileSize;
+    }
+    bool getModified(CDateTime &out) override
+    {
+        struct stat info;
+        if (stat(name.get(), &info) != 0)
+            return false;
+        MemoryBuffer stored;
+        stored.append(int64_t(info.st_mtim.tv_sec) * 1000000 + info.st_mtim.tv_nsec / 1000);
+        out.deserialize(stored);
+        return true;
+    }
+    void setModified(const CDateTime &time) override
+    {
+        if (time.isNull())
+            return;
+        int64_t whole = time.seconds();
+        timespec times[2]{{0, UTIME_OMIT}, {whole, (microseconds(time) - whole * 1000000) * 1000}};
+        if (utimensat(AT_FDCWD, name.get(), times, 0) != 0)
+            throwSystemError(errno, "Could not set the time of file", name.get());
+    }
+    IFileIO *open(IFOmode mode) override
+    {
+        static const int flags[] = {O_RDWR | O_CREAT | O_TRUNC, O_RDONLY, O_RDWR | O_CREAT};
+        int fd = openLocal(name.get(), flags[mode], newFileMode);
+        struct stat info;
+        if (fd >= 0 && mode == IFOread && fstat(fd, &info) == 0 && S_ISDIR(info.st_mode)) {
+            ::close(fd);
+            errno = EISDIR;
+            return nullptr;
+        }
+        return fd < 0 ? nullptr : new LocalFileIO(fd, name.get());
+    }
+    IMappedFile *openMapped() override { return mapLocal(name.get()); }
+    bool remove() override
+    {
+        struct stat info;
+        if (lstat(name.get(), &info) == 0 && (S_ISDIR(info.st_mode) ? rmdir(name.get()) : unlink(name.get())) == 0)
+            return true;
+        int error = errno;
+        if (error == ENOENT || error == ENOTDIR || error == ENOTEMPTY || error == EEXIST)
+            return false;
+        throwSystemError(error, "Could not remove file", name.get());
+    }
+    void moveTo(const char *newName) override
+    {
+        RemoteFilename target;
+        target.set(newName);
+        StringBuffer path;
+        if (rename(name.get(), target.isLocal() ? target.getLocalPath(path).text() : newName) != 0)
+            throwSystemError(errno, StringBuffer("Could not move file to ").append(newName).text(), name.get());
+    }
+    bool makeDirectory() override { return makeDirectoryPath(name.get()); }
+    void getEntries(StringArray &fullNames) override
+    {
+        std::unique_ptr<DIR, int (*)(DIR *)> directory(opendir(name.get()), closedir);
+        if (!directory) {
+            if (errno == ENOENT || errno == ENOTDIR)
+                return;
+            throwSystemError(errno, "Could not read directory", name.get());
+        }
+        std::vector<std::string> entries;
+        errno = 0; // tells the end from a failure
+        while (dirent *entry = readdir(directory.get()))
+            if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0)
+                entries.push_back(entry->d_name);
+        if (errno)
+            throwSystemError(errno, "Could not read directory", name.get());
+        std::sort(entries.begin(), entries.end());
+
+        StringBuffer path(name.get());
+        addPathSeparator(path);
+        unsigned prefix = path.length();
+        for (auto &entry : entries) {
+            path.setLength(prefix);
+            fullNames.append(path.append(entry.size(), entry.data()).text());
+        }
+    }
+
+private:
+    StringAttr name;
+};
+
+// On another machine that nothing here can reach.
+class UnreachableFile final : public CInterfaceOf<IFile>
+{
+public:
+    explicit UnreachableFile(const char *_name) : name(_name) {}
+
+    const char *queryFilename() const override { return name.get(); }
+    bool exists() override { return false; }
+    bool isDirectory() override { return false; }
+    bool isURL() const override { return isURLName(name.get()); }
+    offset_t size() override { return unknownFileSize; }
+    bool getModified(CDateTime &) override { return false; }
+    void setModified(const CDateTime &) override
+    {
+        throwSystemError(ENOENT, "Could not set the time of file", name.get());
+    }
+    IFileIO *open(IFOmode) override
+    {
+        errno = ENOENT;
+        return nullptr;
+    }
+    IMappedFile *openMapped() override
+    {
+        errno = ENOENT;
+        return nullptr;
+    }
+    bool remove() override { return false; }
+    void moveTo(const char *) override { throwSystemError(ENOENT, "Could not move file", name.get()); }
+    bool makeDirectory() override { return false; }
+    void getEntries(StringArray &) override {}
+
+private:
+    StringAttr name;
+};
+
+std::atomic<IFile *(*)(const char *)> remoteFileProvider{nullptr};
+
+IFile *createRemoteFile(const char *name)
+{
+    auto provider = remoteFileProvider.load();
+    IFile *file = provider ? provider(name) : nullptr;
+    return file ? file : new UnreachableFile(name);
+}
+
+} // namespace
+
+bool isURLName(const char *name)
+{
+    const char *scheme = name;
+    while (isalnum(byte(*scheme)) || (scheme != name && strchr("+-.", *scheme) && *scheme))
+        scheme++;
+    return scheme != name && strncmp(scheme, "://", 3) == 0;
+}
+
+offset_t appendByCopy(IFileIO &to, IFile *from, offset_t pos, offset_t len)
+{
+    Owned<IFileIO> source(from->open(IFOread));
+    if (!source)
+        throwSystemError(errno, "Could not open file", from->queryFilename());
+    const size32_t pieceSize = 0x100000;
+    std::unique_ptr<byte[]> piece(new byte[pieceSize]);
+    offset_t end = to.size(), added = 0;
+    while (added < len) {
+        size32_t got = source->read(pos + added, size32_t(std::min<offset_t>(pieceSize, len - added)), piece.get());
+        if (!got)
+            break;
+        to.write(end + added, got, piece.get());
+        added += got;
+    }
+    return added;
+}
+
+IFileIO *createLocalFileIO(int fd, const char *name) { return new LocalFileIO(fd, name); }
+
+IFileIO *createExclusiveFile(const char *name, unsigned mode)
+{
+    int fd = openLocal(name, O_RDWR | O_CREAT | O_EXCL, mode);
+    return fd < 0 ? nullptr : new LocalFileIO(fd, name);
+}
+
+void dropCachedPages(IFileIO *file)
+{
+    if (auto *local = dynamic_cast<LocalFileIO *>(file))
+        local->dropPages();
+}
+
+StringBuffer &getTemporaryName(const char *path, StringBuffer &out)
+{
+    byte unique[12];
+    secureRandom(sizeof(unique), unique);
+    const char *name = strrchr(path, '/');
+    return out.append(name ? size_t(name + 1 - path) : 0, path).append(".tmp-").appendHex(sizeof(unique), unique);
+}
+
+void RemoteFilename::set(const char *name)
+{
+    endpoint = SocketEndpoint();
+    host.clear();
+    path.set(name);
+    if (!name || strncmp(name, "//", 2) != 0)
+        return;
+    const char *hostStart = name + 2, *hostEnd = strchrnul(hostStart, '/');
+    host.set(unsigned(hostEnd - hostStart), hostStart);
+    path.set(*hostEnd ? hostEnd : "/");
+    if (endpoint.set(host.get()))
+        host.clear();
+}
+
+void RemoteFilename::setEndpoint(const SocketEndpoint &_endpoint)
+{
+    endpoint = _endpoint;
+    host.clear();
+}
+
+bool RemoteFilename::isLocal() const
+{
+    return host.isEmpty() && !isNull() && !isURLName(path.get()) && (endpoint.isNull() || endpoint.address.isLocal());
+}
+
+StringBuffer &RemoteFilename::getRemotePath(StringBuffer &out) const
+{
+    if (isNull() || isURLName(path.get()))
+        return out.append(path.get());
+    out.append("//");
+    if (!host.isEmpty())
+        out.append(host.get());
+    else if (!endpoint.isNull())
+        endpoint.getEndpointText(out);
+    else
+        queryHostAddress().getText(out);
+    if (*path.get() != '/') { // another machine does not know this process's working directory
+        std::unique_ptr<char, void (*)(void *)> directory(get_current_dir_name(), free);
+        out.append(directory.get());
+        addPathSeparator(out);
+    }
+    return out.append(path.get());
+}
+
+IFile *createFileObject(const char *name)
+{
+    RemoteFilename parsed;
+    parsed.set(name ? name : "");
+    return createFileObject(parsed);
+}
+
+IFile *createFileObject(const RemoteFilename &name)
+{
+    StringBuffer path;
+    if (name.isLocal() || name.isNull())
+        return new LocalFile(name.getLocalPath(path).text());
+    return createRemoteFile(name.getRemotePath(path).text());
+}
+
+void setRemoteFileProvider(IFile *(*provider)(const char *name)) { remoteFileProvider = provider; }
+
+bool makeDirectoryPath(const char *path)
+{
+    if (mkdir(path, newDirectoryMode) == 0)
+        return true;
+    if (errno == ENOENT && *path) {
+        const char *end = path + strlen(path);
+        while (end > path && end[-1] == '/')
+            end--;
+        while (end > path && end[-1] != '/')
+            end--;
+        std::string parent(path, end);
+        if (parent.empty() || parent.find_first_not_of('/') == std::string::npos || !makeDirectoryPath(parent.c_str()))
+            return false;
+        if (mkdir(path, newDirectoryMode) == 0)
+            return true;
+    }
+    struct stat info; // another process may have made it meanwhile
+    return stat(path, &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+IFileIO *createUnlinkedFile(const char *directory)
+{
+    int fd = openLocal(directory, O_RDWR | O_TMPFILE | O_EXCL, 0600);
+    if (fd >= 0)
+        return new LocalFileIO(fd, directory);
+    if (errno != EOPNOTSUPP && errno != EISDIR)
+        throwSystemError(errno, "Could not create a temporary file in", directory);
+
+    // A file system that cannot make files without a name.
+    StringBuffer name(directory);
+    addPathSeparator(name);
+    StringBuffer path;
+    getTemporaryName(name.text(), path);
+    Owned<IFileIO> file(createExclusiveFile(path.text(), 0600));
+    if (!file || unlink(path.text()) != 0)
+        throwSystemError(errno, "Could not create a temporary file in", directory);
+    return file.detach();
+}

@@ -1,0 +1,373 @@
+#include "platform/io/secret.h"
+#include "platform/core/clock.h"
+#include "platform/core/containers.h"
+#include "platform/core/hash.h"
+#include "platform/io/crypt.h"
+#include "platform/io/descriptor.h"
+#include "platform/io/file.h"
+#include "platform/observe/log.h"
+#include "platform/threads/lock.h"
+#include "platform/threads/semaphore.h"
+#include "platform/threads/thread.h"
+#include <fcntl.h>
+#include <map>
+#include <memory>
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
+#include <optional>
+#include <string>
+#include <sys/stat.h>
+
+namespace {
+
+constexpr int errorSecret = 3021;
+constexpr size_t maxSecretSize = 0x100000;
+constexpr unsigned defaultRefreshSeconds = 600;
+
+std::string storeDirectory()
+{
+    const char *given = getenv("QUIRN_SECRETS");
+    return given && *given ? given : "/run/secrets/quirn";
+}
+
+// Bytes that are wiped when they go.
+class SecretValue
+{
+public:
+    explicit SecretValue(size_t _room) : bytes(new byte[_room]), room(_room) {}
+    SecretValue(SecretValue &&) = default;
+    SecretValue &operator=(SecretValue &&other)
+    {
+        std::swap(bytes, other.bytes);
+        std::swap(room, other.room);
+        std::swap(length, other.length);
+        return *this;
+    }
+    ~SecretValue()
+    {
+        if (bytes)
+            OPENSSL_cleanse(bytes.get(), room);
+    }
+    std::unique_ptr<byte[]> bytes;
+    size_t room, length = 0;
+};
+
+SecretValue readSecretFile(const std::string &path)
+{
+    Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat info;
+    if (file.query() < 0 || fstat(file.query(), &info) != 0)
+        throwSystemError(errno, "Could not read secret", path.c_str());
+    if (!S_ISREG(info.st_mode) || size_t(info.st_size) > maxSecretSize)
+        throwErrorf(MSGAUD_operator, errorSecret, "Secret is not a file of at most 1 MiB: %s", path.c_str());
+    if (info.st_mode & (S_IROTH | S_IWOTH))
+        throwErrorf(MSGAUD_operator, errorSecret, "Secret can be read or written by others: %s", path.c_str());
+    SecretValue value(size_t(info.st_size) + 1); // one more shows a file that grows meanwhile
+    while (value.length < value.room) {
+        ssize_t got = ::read(file.query(), value.bytes.get() + value.length, value.room - value.length);
+        if (got == 0)
+            return value;
+        if (got > 0)
+            value.length += size_t(got);
+        else if (errno != EINTR)
+            throwSystemError(errno, "Could not read secret", path.c_str());
+    }
+    throwErrorf(MSGAUD_operator, errorSecret, "Secret changed while it was read: %s", path.c_str());
+}
+
+// One directory of the store. A file that was refused has no value, only the reason.
+struct Secret
+{
+    struct Entry
+    {
+        std::optional<SecretValue> value;
+        Owned<IException> refused;
+    };
+    std::map<std::string, Entry> entries;
+    unsigned version = 1;
+    mutable std::atomic<uint64_t> readAt{nsTick()};
+};
+
+std::shared_ptr<Secret> readSecret(const std::string &directory)
+{
+    auto secret = std::make_shared<Secret>();
+    Owned<IFile> folder(createFileObject(directory.c_str()));
+    StringArray files;
+    folder->getEntries(files);
+    hash64_t content = 0;
+    for (unsigned i = 0; i < files.length(); i++) {
+        std::string name = strrchr(files.item(i), '/') + 1;
+        struct stat info;
+        if (name[0] == '.' || stat(files.item(i), &info) != 0 || S_ISDIR(info.st_mode))
+            continue;
+        Secret::Entry &entry = secret->entries[name];
+        try {
+            entry.value.emplace(readSecretFile(files.item(i)));
+            content = hashBytes64(name.size() + 1, name.c_str(), content);
+            content = hashBytes64(entry.value->length, entry.value->bytes.get(), content);
+        } catch (IException *e) {
+            entry.refused.take(e);
+        }
+    }
+    secret->version = unsigned(content ^ content >> 32);
+    secret->version += secret->version == 0;
+    return secret->entries.empty() ? nullptr : secret;
+}
+
+// The secrets that were asked for. Files are read outside the lock; readers keep the values they found.
+class SecretStore
+{
+public:
+    std::shared_ptr<const Secret> get(const char *category, const char *name)
+    {
+        for (const char *part : {category, name})
+            checkName(part);
+        std::string key = std::string(category) + '/' + name;
+        std::shared_ptr<const Secret> known;
+        {
+            LockScope block(crit);
+            if (auto found = secrets.find(key); found != secrets.end())
+                known = found->second;
+        }
+        if (known && (refreshed || nsTick() - known->readAt < uint64_t(defaultRefreshSeconds) * 1000000000))
+            return known;
+        return refresh(key, known);
+    }
+    void refreshAll()
+    {
+        std::map<std::string, std::shared_ptr<const Secret>> present;
+        {
+            LockScope block(crit);
+            present = secrets;
+        }
+        for (auto &[key, known] : present)
+            refresh(key, known);
+    }
+    static void checkName(const char *name)
+    {
+        if (!name || !*name || *name == '.' || strchr(name, '/'))
+            throwError(MSGAUD_operator, errorSecret, "Not a name of a secret");
+    }
+
+    std::atomic<bool> refreshed{false}; // a thread does it
+
+private:
+    // What cannot be read any more keeps its last value.
+    std::shared_ptr<const Secret> refresh(const std::string &key, const std::shared_ptr<const Secret> &known)
+    {
+        std::string directory = storeDirectory() + '/' + key;
+        std::shared_ptr<Secret> present;
+        try {
+            present = readSecret(directory);
+            if (known && (!present || isWorse(*present, *known))) {
+                logOperatorWarning("Secret %s cannot be read any more: its last values stay in use", key.c_str());
+                present.reset();
+            }
+        } catch (IException *e) {
+            Owned<IException> owner(e);
+            if (!known)
+                throw owner.detach();
+            logException(MCoperatorWarning, e, "Secret %s cannot be read: its last values stay in use", key.c_str());
+        }
+        if (!present && !known)
+            return nullptr;
+        if (!present) { // not asked again before the next time is due
+            known->readAt = nsTick();
+            return known;
+        }
+        LockScope block(crit);
+        secrets[key] = present;
+        return present;
+    }
+    static bool isWorse(const Secret &present, const Secret &known)
+    {
+        for (auto &[name, entry] : present.entries) {
+            auto before = known.entries.find(name);
+            if (entry.refused && before != known.entries.end() && before->second.value)
+                return true;
+        }
+        return false;
+    }
+
+    CriticalSection crit;
+    std::map<std::string, std::shared_ptr<const Secret>> secrets;
+};
+
+SecretStore &store()
+{
+    static SecretStore instance;
+    return instance;
+}
+
+class SecretUpdater final : public Thread
+{
+public:
+    explicit SecretUpdater(unsigned _seconds) : Thread("SecretUpdater"), seconds(_seconds) {}
+    int run() override
+    {
+        while (!stopping.wait(unsigned(std::min<uint64_t>(uint64_t(seconds) * 1000, WAIT_FOREVER - 1))))
+            store().refreshAll();
+        return 0;
+    }
+    void stop()
+    {
+        stopping.signal();
+        join();
+    }
+
+private:
+    const unsigned seconds;
+    Semaphore stopping;
+};
+
+CriticalSection updaterCrit;
+Owned<SecretUpdater> updater;
+
+// 64 hexadecimal digits, with or without a line end; false: something else.
+bool readHexKey(const MemoryBuffer &text, byte key[32])
+{
+    size_t length = text.length();
+    while (length && strchr("\r\n", text.toByteArray()[length - 1]))
+        length--;
+    if (length != 64)
+        return false;
+    for (size_t i = 0; i < 64; i++) {
+        byte c = text.toByteArray()[i];
+        if (!isxdigit(c))
+            return false;
+        byte digit = byte(c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10);
+        key[i / 2] = byte(key[i / 2] << 4 | digit);
+    }
+    return true;
+}
+
+MemoryBuffer &packetKey()
+{
+    static MemoryBuffer key;
+    return key;
+}
+
+const byte *processKey()
+{
+    struct RandomKey
+    {
+        byte bytes[32];
+        RandomKey() { secureRandom(sizeof(bytes), bytes); }
+        ~RandomKey() { OPENSSL_cleanse(bytes, sizeof(bytes)); }
+    };
+    static const RandomKey key;
+    return key.bytes;
+}
+
+void wipe(MemoryBuffer &buffer)
+{
+    if (buffer.length())
+        OPENSSL_cleanse(const_cast<uint8_t *>(buffer.toByteArray()), buffer.length());
+}
+
+} // namespace
+
+bool getSecret(MemoryBuffer &out, const char *category, const char *name, const char *key)
+{
+    SecretStore::checkName(key);
+    auto secret = store().get(category, name);
+    if (!secret)
+        return false;
+    auto found = secret->entries.find(key);
+    if (found == secret->entries.end())
+        return false;
+    const Secret::Entry &entry = found->second;
+    if (entry.refused)
+        throw entry.refused.getLink();
+    out.append(entry.value->length, entry.value->bytes.get());
+    return true;
+}
+
+unsigned getSecretVersion(const char *category, const char *name)
+{
+    auto secret = store().get(category, name);
+    return secret ? secret->version : 0;
+}
+
+void startSecretUpdateThread(unsigned seconds)
+{
+    LockScope block(updaterCrit);
+    if (updater)
+        return;
+    updater.take(new SecretUpdater(seconds ? seconds : defaultRefreshSeconds));
+    updater->start();
+    store().refreshed = true;
+}
+
+void stopSecretUpdateThread()
+{
+    Owned<SecretUpdater> stopped;
+    {
+        LockScope block(updaterCrit);
+        stopped = std::move(updater);
+        store().refreshed = false;
+    }
+    if (stopped)
+        stopped->stop();
+}
+
+void initSecretUdpKey()
+{
+    if (packetKey().length())
+        return;
+    MemoryBuffer stored;
+    if (!getSecret(stored, "system", "udp", "aes"))
+        throwErrorf(MSGAUD_operator, errorSecret, "The packet key is missing: %s/system/udp/aes",
+                    storeDirectory().c_str());
+    byte key[32]{};
+    bool good = stored.length() == sizeof(key);
+    if (good)
+        memcpy(key, stored.toByteArray(), sizeof(key));
+    else
+        good = readHexKey(stored, key);
+    wipe(stored);
+    if (!good)
+        throwError(MSGAUD_operator, errorSecret, "The packet key must be 32 bytes or 64 hexadecimal digits");
+    packetKey().append(sizeof(key), static_cast<const void *>(key));
+    OPENSSL_cleanse(key, sizeof(key));
+}
+
+const MemoryBuffer &getSecretUdpKey()
+{
+    REQUIRE(packetKey().length() == 32);
+    return packetKey();
+}
+
+void encryptText(StringBuffer &out, const char *plain)
+{
+    MemoryBuffer encrypted;
+    aesEncrypt(processKey(), 32, plain, strlen(plain), encrypted);
+    std::string text((encrypted.length() + 2) / 3 * 4 + 1, 0);
+    int length =
+        EVP_EncodeBlock(reinterpret_cast<byte *>(text.data()), encrypted.toByteArray(), int(encrypted.length()));
+    out.append(size_t(length), text.data());
+}
+
+bool decryptText(StringBuffer &out, const char *encrypted)
+{
+    size_t length = strlen(encrypted);
+    if (length % 4 || length > maxSecretSize)
+        return false;
+    std::string bytes(length / 4 * 3 + 1, 0);
+    int decoded =
+        EVP_DecodeBlock(reinterpret_cast<byte *>(bytes.data()), reinterpret_cast<const byte *>(encrypted), int(length));
+    if (decoded <= 0)
+        return false;
+    for (size_t end = length; end && encrypted[end - 1] == '=' && decoded; end--)
+        decoded--; // the padding counts as bytes here
+    MemoryBuffer plain;
+    try {
+        aesDecrypt(processKey(), 32, bytes.data(), size_t(decoded), plain);
+    } catch (IException *e) {
+        e->Release();
+        return false;
+    }
+    out.append(plain.length(), reinterpret_cast<const char *>(plain.toByteArray()));
+    wipe(plain);
+    return true;
+}

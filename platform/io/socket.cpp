@@ -1,0 +1,473 @@
+#include "platform/io/socket.h"
+#include "platform/core/clock.h"
+#include "platform/io/descriptor.h"
+#include "platform/io/socketaddress.h"
+#include <algorithm>
+#include <climits>
+#include <fcntl.h>
+#include <mutex>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+
+namespace {
+
+constexpr size32_t maxDatagram = 65507;
+
+class SocketException final : public CInterfaceOf<ISocketException>
+{
+public:
+    SocketException(SocketError _code, const char *_text) : code(_code), text(_text) {}
+    int errorCode() const override { return code; }
+    StringBuffer &errorMessage(StringBuffer &out) const override { return out.append(text.get()); }
+    MessageAudience errorAudience() const override { return MSGAUD_none; }
+
+private:
+    SocketError code;
+    StringAttr text;
+};
+
+[[noreturn]] void throwSocketError(SocketError code, const char *what, const SocketEndpoint &peer, int reason = 0)
+{
+    StringBuffer text(what);
+    if (!peer.isNull() || peer.port)
+        peer.getEndpointText(text.append(": "));
+    if (reason)
+        text.append(" (").append(strerrordesc_np(reason)).append(')');
+    throw makeSocketError(code, text.text());
+}
+
+SocketError socketErrorOf(int reason)
+{
+    switch (reason) {
+    case EMFILE:
+    case ENFILE:
+    case ENOBUFS:
+    case ENOMEM:
+        return SocketNoResources;
+    case EADDRINUSE:
+        return SocketPortInUse;
+    default:
+        return SocketNotOpened;
+    }
+}
+
+// What is left of a time-out.
+class Deadline
+{
+public:
+    explicit Deadline(unsigned _ms) : ms(_ms), start(ms && ms != WAIT_FOREVER ? nsTick() : 0) {}
+    // For poll: rounded up, so that a wait never ends before its time.
+    int left() const
+    {
+        if (ms == WAIT_FOREVER)
+            return -1;
+        uint64_t total = uint64_t(ms) * 1000000, passed = ms ? nsTick() - start : 0;
+        return passed >= total ? 0 : int(std::min<uint64_t>((total - passed + 999999) / 1000000, INT_MAX));
+    }
+
+private:
+    unsigned ms;
+    uint64_t start;
+};
+
+// False: timed out.
+bool waitFor(int fd, short events, const Deadline &deadline)
+{
+    for (;;) {
+        pollfd entry{fd, events, 0};
+        int left = deadline.left();
+        int ready = poll(&entry, 1, left);
+        if (ready > 0)
+            return true;
+        if (ready == 0 && left != INT_MAX)
+            return false;
+    }
+}
+
+void setOption(int fd, int level, int option, int value) { setsockopt(fd, level, option, &value, sizeof(value)); }
+
+SocketEndpoint localEndpoint(int fd)
+{
+    sockaddr_storage address{};
+    socklen_t length = sizeof(address);
+    SocketEndpoint endpoint;
+    if (getsockname(fd, reinterpret_cast<sockaddr *>(&address), &length) == 0)
+        fromSockaddr(address, endpoint);
+    return endpoint;
+}
+
+int openSocket(int family, int type)
+{
+    int fd = ::socket(family, type | SOCK_CLOEXEC, 0);
+    if (fd < 0)
+        throwSocketError(socketErrorOf(errno), "Could not open a socket", SocketEndpoint(), errno);
+    return fd;
+}
+
+void bindSocket(int fd, int family, const SocketEndpoint &to)
+{
+    sockaddr_storage address;
+    socklen_t length = toSockaddr(to, family, address);
+    if (!length)
+        throwSocketError(SocketBadAddress, "Not an address to listen on", to);
+    if (::bind(fd, reinterpret_cast<sockaddr *>(&address), length) != 0)
+        throwSocketError(errno == EADDRNOTAVAIL ? SocketBadAddress : socketErrorOf(errno), "Could not listen on", to,
+                         errno);
+}
+
+// The descriptor blocks: a read without a time-out is then a single call. Timed calls ask not to wait, and poll.
+class TcpSocket final : public CInterfaceOf<ISocket>
+{
+public:
+    TcpSocket(int fd, const SocketEndpoint &_peer) : descriptor(fd), peer(_peer)
+    {
+        setOption(fd, IPPROTO_TCP, TCP_NODELAY, 1);
+    }
+
+    size32_t read(size32_t least, size32_t most, void *data, unsigned ms) override
+    {
+        REQUIRE(least >= 1 && least <= most);
+        Descriptor::Use fd(descriptor);
+        Deadline deadline(ms);
+        size32_t done = 0;
+        while (done < least) {
+            ssize_t got = recv(checkOpen(fd), static_cast<byte *>(data) + done, most - done,
+                               ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT);
+            if (got > 0)
+                done += size32_t(got);
+            else if (got == 0)
+                throwSocketError(stopped ? SocketNotOpened : SocketClosedByPeer,
+                                 stopped ? "Connection was shut down" : "Connection was closed by", peer);
+            else
+                waitAfterFailure(fd, POLLIN, deadline, SocketClosedByPeer, "read from");
+        }
+        return done;
+    }
+    void write(size32_t len, const void *data, unsigned ms) override
+    {
+        Descriptor::Use fd(descriptor);
+        Deadline deadline(ms);
+        for (size32_t done = 0; done < len;) {
+            ssize_t put = send(checkOpen(fd), static_cast<const byte *>(data) + done, len - done,
+                               MSG_NOSIGNAL | (ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT));
+            if (put >= 0)
+                done += size32_t(put);
+            else
+                waitAfterFailure(fd, POLLOUT, deadline, SocketBrokenPipe, "write to");
+        }
+    }
+    bool waitReadable(unsigned ms) override
+    {
+        Descriptor::Use fd(descriptor);
+        bool ready = waitFor(checkOpen(fd), POLLIN, Deadline(ms));
+        checkOpen(fd);
+        return ready;
+    }
+    bool isConnected() override
+    {
+        Descriptor::Use fd(descriptor);
+        if (fd < 0 || stopped)
+            return false;
+        pollfd entry{fd, POLLRDHUP, 0};
+        return poll(&entry, 1, 0) <= 0;
+    }
+    void getPeer(SocketEndpoint &out) const override { out = peer; }
+    void getLocal(SocketEndpoint &out) const override
+    {
+        Descriptor::Use fd(descriptor);
+        out = localEndpoint(fd);
+    }
+    void setLinger(int seconds) override
+    {
+        Descriptor::Use fd(descriptor);
+        linger value{seconds >= 0, std::max(seconds, 0)};
+        setsockopt(fd, SOL_SOCKET, SO_LINGER, &value, sizeof(value));
+    }
+    void setKeepAlive(bool on) override
+    {
+        Descriptor::Use fd(descriptor);
+        setOption(fd, SOL_SOCKET, SO_KEEPALIVE, on);
+        setOption(fd, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+        setOption(fd, IPPROTO_TCP, TCP_KEEPINTVL, 10);
+        setOption(fd, IPPROTO_TCP, TCP_KEEPCNT, 3);
+    }
+    void shutdown() noexcept override
+    {
+        stopped = true;
+        Descriptor::Use fd(descriptor);
+        if (fd >= 0)
+            ::shutdown(fd, SHUT_RDWR);
+    }
+    void close() noexcept override
+    {
+        shutdown();
+        descriptor.close();
+    }
+    int queryHandle() const override { return descriptor.query(); }
+
+private:
+    int checkOpen(int fd) const
+    {
+        if (fd < 0 || stopped)
+            throwSocketError(SocketNotOpened, "Connection was shut down", peer);
+        return fd;
+    }
+    void waitAfterFailure(int fd, short events, const Deadline &deadline, SocketError lost, const char *operation)
+    {
+        int reason = errno;
+        checkOpen(fd);
+        if (reason == EINTR)
+            return;
+        StringBuffer text;
+        if (reason != EAGAIN)
+            throwSocketError(lost, text.append("Could not ").append(operation).text(), peer, reason);
+        if (!waitFor(fd, events, deadline))
+            throwSocketError(SocketTimeout, text.append("Timed out: ").append(operation).text(), peer);
+    }
+
+    Descriptor descriptor;
+    const SocketEndpoint peer;
+    std::atomic<bool> stopped{false};
+};
+
+class ListenSocket final : public CInterfaceOf<IListenSocket>
+{
+public:
+    ListenSocket(int fd, int _wake) : descriptor(fd), wake(_wake), port(localEndpoint(fd).port) {}
+
+    ISocket *accept(unsigned ms) override
+    {
+        Descriptor::Use fd(descriptor);
+        Deadline deadline(ms);
+        while (fd >= 0 && !descriptor.isClosed()) {
+            pollfd entries[2]{{fd, POLLIN, 0}, {wake.query(), POLLIN, 0}};
+            int left = deadline.left();
+            int ready = poll(entries, 2, left);
+            if (ready == 0 && left != INT_MAX)
+                return nullptr;
+            uint64_t cancels;
+            if (ready > 0 && entries[1].revents &&
+                (descriptor.isClosed() || ::read(wake.query(), &cancels, sizeof(cancels)) > 0))
+                return nullptr;
+            if (ready > 0 && entries[0].revents)
+                if (ISocket *accepted = acceptOne(fd))
+                    return accepted;
+        }
+        return nullptr;
+    }
+    void cancelAccept() noexcept override
+    {
+        uint64_t one = 1;
+        if (::write(wake.query(), &one, sizeof(one)) < 0) {
+            // Full: plenty of cancellations are waiting already.
+        }
+    }
+    void close() noexcept override
+    {
+        descriptor.close();
+        cancelAccept(); // stays readable: every accept inside sees it
+    }
+    uint16_t queryPort() const override { return port; }
+    int queryHandle() const override { return descriptor.query(); }
+
+private:
+    // Null when the caller who was waiting has gone again, or another thread took it.
+    ISocket *acceptOne(int fd)
+    {
+        sockaddr_storage address{};
+        socklen_t length = sizeof(address);
+        int accepted = accept4(fd, reinterpret_cast<sockaddr *>(&address), &length, SOCK_CLOEXEC);
+        if (accepted < 0) {
+            SocketError code = socketErrorOf(errno);
+            if (code == SocketNoResources)
+                throwSocketError(code, "Could not accept a connection on", localEndpoint(fd), errno);
+            return nullptr;
+        }
+        SocketEndpoint peer;
+        fromSockaddr(address, peer);
+        return new TcpSocket(accepted, peer);
+    }
+
+    Descriptor descriptor;
+    Descriptor wake; // counts cancellations; each is taken by one accept
+    const uint16_t port;
+};
+
+class UdpSocket final : public CInterfaceOf<IUdpSocket>
+{
+public:
+    UdpSocket(int fd, const IpAddress &_bound) : descriptor(fd), bound(_bound), port(localEndpoint(fd).port) {}
+
+    size32_t read(size32_t least, size32_t most, void *data, unsigned ms, SocketEndpoint *from) override
+    {
+        Descriptor::Use fd(descriptor);
+        Deadline deadline(ms);
+        for (;;) {
+            sockaddr_storage address{};
+            socklen_t length = sizeof(address);
+            // With MSG_TRUNC the true length comes back, also of what did not fit.
+            ssize_t got = recvfrom(checkOpen(fd), data, most, MSG_TRUNC | (ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT),
+                                   reinterpret_cast<sockaddr *>(&address), &length);
+            checkOpen(fd);
+            if (got >= 0) {
+                if (size_t(got) < least || size_t(got) > most)
+                    continue;
+                if (from)
+                    fromSockaddr(address, *from);
+                return size32_t(got);
+            }
+            if (errno == EAGAIN) {
+                if (!waitFor(fd, POLLIN, deadline))
+                    throwSocketError(SocketTimeout, "No datagram came in time", SocketEndpoint(bound, port));
+            } else if (errno != EINTR && errno != ECONNREFUSED) { // refused: an earlier datagram had no receiver
+                throwSocketError(socketErrorOf(errno), "Could not receive datagrams", SocketEndpoint(bound, port),
+                                 errno);
+            }
+        }
+    }
+    size32_t write(const SocketEndpoint &to, size32_t len, const void *data) override
+    {
+        Descriptor::Use fd(descriptor);
+        sockaddr_storage address;
+        socklen_t length = toSockaddr(to, AF_INET, address);
+        if (!length || to.isNull())
+            throwSocketError(SocketBadAddress, "Not an address for datagrams", to);
+        for (;;) {
+            ssize_t put =
+                sendto(checkOpen(fd), data, len, MSG_NOSIGNAL, reinterpret_cast<sockaddr *>(&address), length);
+            if (put >= 0)
+                return size32_t(put);
+            switch (errno) {
+            case EINTR:
+                continue;
+            case EAGAIN:
+            case ENOBUFS:
+            case ENOMEM:
+            case EPERM: // the packet filter
+            case ECONNREFUSED:
+            case EHOSTUNREACH:
+            case ENETUNREACH:
+            case EHOSTDOWN:
+            case ENETDOWN:
+                return 0;
+            }
+            int reason = errno;
+            checkOpen(fd);
+            throwSocketError(SocketBrokenPipe, "Could not send a datagram to", to, reason);
+        }
+    }
+    size32_t setReceiveBufferSize(size32_t size) override { return setBufferSize(SO_RCVBUF, size); }
+    size32_t setSendBufferSize(size32_t size) override { return setBufferSize(SO_SNDBUF, size); }
+    size32_t getMaxSendSize() const override { return maxDatagram; }
+    bool joinGroup(const IpAddress &group) override
+    {
+        Descriptor::Use fd(descriptor);
+        ip_mreq request{};
+        request.imr_multiaddr.s_addr = htonl(group.queryIPv4());
+        request.imr_interface.s_addr = htonl(bound.queryIPv4());
+        return setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &request, sizeof(request)) == 0;
+    }
+    void shutdown() noexcept override
+    {
+        stopped = true;
+        Descriptor::Use fd(descriptor);
+        if (fd >= 0)
+            ::shutdown(fd, SHUT_RDWR); // fails without a peer, but wakes the reader all the same
+    }
+    void close() noexcept override
+    {
+        shutdown();
+        descriptor.close();
+    }
+    uint16_t queryPort() const override { return port; }
+
+private:
+    int checkOpen(int fd) const
+    {
+        if (fd < 0 || stopped)
+            throwSocketError(SocketNotOpened, "Datagram socket was shut down", SocketEndpoint(bound, port));
+        return fd;
+    }
+    size32_t setBufferSize(int option, size32_t size)
+    {
+        Descriptor::Use fd(descriptor);
+        setOption(checkOpen(fd), SOL_SOCKET, option, int(std::min<size32_t>(size, INT_MAX)));
+        int inForce = 0;
+        socklen_t length = sizeof(inForce);
+        getsockopt(fd, SOL_SOCKET, option, &inForce, &length);
+        return size32_t(inForce);
+    }
+
+    Descriptor descriptor;
+    const IpAddress bound;
+    const uint16_t port;
+    std::atomic<bool> stopped{false};
+};
+
+} // namespace
+
+ISocketException *makeSocketError(SocketError code, const char *text) { return new SocketException(code, text); }
+
+ISocket *connectSocket(const SocketEndpoint &to, unsigned ms)
+{
+    if (to.isNull() || !to.port)
+        throwSocketError(SocketBadAddress, "Not an address to connect to", to);
+    const int family = to.address.isIPv4() ? AF_INET : AF_INET6;
+    Descriptor opened(openSocket(family, SOCK_STREAM | SOCK_NONBLOCK));
+    int fd = opened.query();
+
+    // A loopback address reaches only others of its kind.
+    IpAddress own = queryGivenHostAddress();
+    if (!own.isNull() && own.isIPv4() == to.address.isIPv4() && (!own.isLoopback() || to.address.isLoopback())) {
+        setOption(fd, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1); // the port is chosen for the pair of addresses
+        bindSocket(fd, family, SocketEndpoint(own, 0));
+    }
+
+    sockaddr_storage address;
+    socklen_t length = toSockaddr(to, family, address);
+    int reason = ::connect(fd, reinterpret_cast<sockaddr *>(&address), length) == 0 ? 0 : errno;
+    if (reason == EINPROGRESS || reason == EINTR) {
+        if (!waitFor(fd, POLLOUT, Deadline(ms)))
+            throwSocketError(SocketTimeout, "Timed out connecting to", to);
+        socklen_t size = sizeof(reason);
+        getsockopt(fd, SOL_SOCKET, SO_ERROR, &reason, &size);
+    }
+    if (reason)
+        throwSocketError(SocketConnectFailed, "Could not connect to", to, reason);
+    fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) & ~O_NONBLOCK);
+    return new TcpSocket(opened.detach(), to);
+}
+
+IListenSocket *createListenSocket(uint16_t port, unsigned backlog, const IpAddress *bind)
+{
+    IpAddress address = bind ? *bind : queryGivenHostAddress();
+    // One IPv6 socket serves both kinds, unless this machine has no IPv6.
+    int family = address.isNull() || !address.isIPv4() ? AF_INET6 : AF_INET;
+    int fd = ::socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    if (fd < 0 && errno == EAFNOSUPPORT && address.isNull()) {
+        family = AF_INET;
+        fd = ::socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    }
+    if (fd < 0)
+        throwSocketError(socketErrorOf(errno), "Could not open a socket", SocketEndpoint(address, port), errno);
+    Descriptor opened(fd);
+    setOption(fd, SOL_SOCKET, SO_REUSEADDR, 1);
+    if (family == AF_INET6)
+        setOption(fd, IPPROTO_IPV6, IPV6_V6ONLY, 0);
+    bindSocket(fd, family, SocketEndpoint(address, port));
+    if (::listen(fd, int(std::min<unsigned>(backlog, INT_MAX))) != 0)
+        throwSocketError(socketErrorOf(errno), "Could not listen on", SocketEndpoint(address, port), errno);
+    int wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE);
+    if (wake < 0)
+        throwSocketError(SocketNoResources, "Could not listen on", SocketEndpoint(address, port), errno);
+    return new ListenSocket(opened.detach(), wake);
+}
+
+IUdpSocket *createUdpSocket(uint16_t port, const IpAddress *bind)
+{
+    IpAddress address = bind ? *bind : queryGivenHostAddress();
+    Descriptor opened(openSocket(AF_INET, SOCK_DGRAM));
+    bindSocket(opened.query(), AF_INET, SocketEndpoint(address, port));
+    return new UdpSocket(opened.detach(), address);
+}

@@ -1,0 +1,304 @@
+// The file: "QEVT", u32 version, u64 start in microseconds since 1970; then the records. Each begins with its type
+// (u8), thread (u32) and the nanoseconds since the start (u64). EventFile: id and size (u64 each), the name and its
+// zero byte. All others: id, position, size, ns (u64 each).
+//
+// Each thread fills a block of its own; full blocks are written by one thread. A block's lock is its thread's alone but
+// for the moment when the recording stops.
+
+#include "platform/observe/eventrecorder.h"
+
+#include "platform/core/buffer.h"
+#include "platform/core/clock.h"
+#include "platform/core/containers.h"
+#include "platform/observe/log.h"
+#include "platform/observe/logwriter.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <condition_variable>
+#include <fcntl.h>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+constexpr unsigned blockSize = 64 * 1024;
+constexpr uint32_t formatVersion = 1;
+
+struct Block
+{
+    std::mutex lock;
+    MemoryBuffer bytes;
+    uint32_t threadId = uint32_t(gettid());
+    unsigned recording = 0; // the recording that the bytes belong to
+};
+
+struct Recording
+{
+    std::mutex adminLock; // one start, pause or stop at a time; taken first
+
+    std::mutex lock;
+    std::condition_variable filled;
+    std::vector<std::shared_ptr<Block>> blocks; // of the living threads that have recorded something
+    std::vector<MemoryBuffer> full;
+    bool stopping = false;
+
+    std::thread writer;
+    std::atomic<unsigned> number{0}; // counts the recordings
+    std::atomic<bool> started{false};
+    std::atomic<bool> nodeEvents{false}, queryEvents{false};
+    std::atomic<unsigned> numEvents{0};
+    uint64_t startNs = 0;
+    int fd = -1;
+    std::string path;
+    uint64_t written = 0, maxBytes = 0;
+    int failure = 0; // error number of the first write that failed
+};
+
+Recording &recording()
+{
+    static Recording *only = new Recording;
+    return *only;
+}
+
+void handOver(MemoryBuffer &&bytes)
+{
+    Recording &r = recording();
+    {
+        std::lock_guard hold(r.lock);
+        r.full.push_back(std::move(bytes));
+    }
+    r.filled.notify_one();
+}
+
+// A thread's block, from its first record to its end.
+class ThreadBlock
+{
+public:
+    ThreadBlock() : block(std::make_shared<Block>())
+    {
+        std::lock_guard hold(recording().lock);
+        recording().blocks.push_back(block);
+    }
+    ~ThreadBlock()
+    {
+        Recording &r = recording();
+        {
+            std::lock_guard hold(block->lock);
+            if (block->recording == r.number && block->bytes.length())
+                handOver(std::move(block->bytes));
+        }
+        std::lock_guard hold(r.lock);
+        std::erase(r.blocks, block);
+    }
+    const std::shared_ptr<Block> block;
+};
+
+Block &threadBlock()
+{
+    static thread_local ThreadBlock own;
+    return *own.block;
+}
+
+// Appends one record to the calling thread's block; `appendRest` writes what follows the common beginning.
+template <class F> void appendRecord(RecordedEvent event, F appendRest)
+{
+    Recording &r = recording();
+    Block &block = threadBlock();
+    std::lock_guard hold(block.lock);
+    if (!r.started.load(std::memory_order_acquire))
+        return;
+    unsigned number = r.number.load(std::memory_order_relaxed);
+    if (block.recording != number) {
+        block.recording = number;
+        block.bytes.clear();
+    }
+    if (!block.bytes.length())
+        block.bytes.ensureCapacity(blockSize);
+    block.bytes.append(uint8_t(event)).append(block.threadId).append(nsTick() - r.startNs);
+    appendRest(block.bytes);
+    r.numEvents.fetch_add(1, std::memory_order_relaxed);
+    if (block.bytes.length() >= blockSize - 64)
+        handOver(std::move(block.bytes));
+}
+
+void writeBytes(Recording &r, const MemoryBuffer &bytes)
+{
+    for (size_t done = 0; done < bytes.length() && !r.failure;) {
+        ssize_t n = write(r.fd, bytes.toByteArray() + done, bytes.length() - done);
+        if (n >= 0)
+            done += size_t(n);
+        else if (errno != EINTR)
+            r.failure = errno;
+    }
+    r.written += bytes.length();
+}
+
+void writeBlocks()
+{
+    Recording &r = recording();
+    std::vector<MemoryBuffer> batch;
+    std::unique_lock hold(r.lock);
+    for (;;) {
+        r.filled.wait(hold, [&] { return r.stopping || !r.full.empty(); });
+        if (r.full.empty())
+            return;
+        batch.swap(r.full);
+        hold.unlock();
+        for (const MemoryBuffer &bytes : batch)
+            writeBytes(r, bytes);
+        batch.clear();
+        if ((r.failure || r.written >= r.maxBytes) && queryEventRecorder().isRecording()) {
+            queryEventRecorder().pauseWriting();
+            logOperatorWarning(r.failure, "Event recording paused: %s",
+                               r.failure ? "the file cannot be written" : "the file has reached its size limit");
+        }
+        hold.lock();
+    }
+}
+
+struct RecordingEnd
+{
+    ~RecordingEnd() { queryEventRecorder().stopRecording(nullptr); }
+} recordingEnd;
+
+bool isPlainName(const char *name) { return *name && *name != '.' && !strchr(name, '/') && !strchr(name, '\\'); }
+} // namespace
+
+EventRecorder &queryEventRecorder()
+{
+    static constinit EventRecorder recorder;
+    return recorder;
+}
+
+bool EventRecorder::startRecording(const char *options, const char *filename, const char *component, bool held)
+{
+    Recording &r = recording();
+    std::lock_guard admin(r.adminLock);
+    if (r.started)
+        return false;
+
+    bool nodes = false, queries = false;
+    uint64_t maxMB = 1024;
+    StringArray items;
+    splitList(options, ',', items);
+    for (unsigned i = 0; i < items.length(); i++) {
+        const char *item = items.item(i);
+        if (equalNoCase(item, "index"))
+            nodes = true;
+        else if (equalNoCase(item, "query"))
+            queries = true;
+        else if (beginsWithNoCase(item, "maxmb="))
+            maxMB = std::min(parseSize(item + 6), uint64_t(1) << 40);
+        else
+            throwErrorf(MSGAUD_operator, errorBadText, "Unknown event recording option %s", item);
+    }
+
+    StringBuffer name(filename);
+    if (!filename) {
+        CDateTime now;
+        now.setNow();
+        now.dropFraction();
+        name.append(component).append("-events-");
+        now.getText(name).append(".evt");
+    }
+    if (!isPlainName(name.text()))
+        return false;
+    std::string path = observe::LogWriter::query().queryDirectory() + name.text();
+    // Only a new file: the name may come from a client, and logs lie in the same directory.
+    int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0640);
+    if (fd < 0) {
+        logOperatorWarning(errno, "Cannot make event file %s", path.c_str());
+        return false;
+    }
+
+    r.fd = fd;
+    r.path = path;
+    r.written = 0;
+    r.maxBytes = maxMB << 20;
+    r.failure = 0;
+    r.numEvents = 0;
+    r.startNs = nsTick();
+    r.nodeEvents = nodes || !queries;
+    r.queryEvents = queries;
+    r.stopping = false;
+    MemoryBuffer header;
+    header.append(4, static_cast<const void *>("QEVT")).append(formatVersion).append(getTimeStampNowValue());
+    writeBytes(r, header);
+    r.number.fetch_add(1);
+    r.writer = std::thread(writeBlocks);
+    r.started.store(true, std::memory_order_release);
+    active = !held;
+    return true;
+}
+
+bool EventRecorder::pauseRecording(bool pause, bool audit)
+{
+    Recording &r = recording();
+    std::lock_guard admin(r.adminLock);
+    if (!r.started)
+        return false;
+    if (audit)
+        appendRecord(pause ? EventPaused : EventResumed, [](MemoryBuffer &out) {
+            for (unsigned i = 0; i < 4; i++)
+                out.append(uint64_t(0));
+        });
+    active = !pause;
+    return true;
+}
+
+bool EventRecorder::stopRecording(EventRecordingSummary *summary)
+{
+    Recording &r = recording();
+    std::lock_guard admin(r.adminLock);
+    if (!r.started)
+        return false;
+    active = false;
+    r.started = false;
+
+    std::vector<std::shared_ptr<Block>> blocks;
+    {
+        std::lock_guard hold(r.lock);
+        blocks = r.blocks;
+    }
+    // Once a block's lock has been taken here, its thread has seen that the recording is over.
+    for (const auto &block : blocks) {
+        std::lock_guard hold(block->lock);
+        if (block->recording == r.number && block->bytes.length())
+            handOver(std::move(block->bytes));
+    }
+    {
+        std::lock_guard hold(r.lock);
+        r.stopping = true;
+    }
+    r.filled.notify_one();
+    r.writer.join();
+    if (close(r.fd) != 0 && !r.failure)
+        r.failure = errno;
+    if (r.failure)
+        logOperatorError(r.failure, "Event file %s is incomplete", r.path.c_str());
+    if (summary) {
+        summary->numEvents = r.numEvents;
+        summary->filename.set(r.path.c_str());
+        summary->totalSize = r.written;
+    }
+    return true;
+}
+
+void EventRecorder::record(RecordedEvent event, uint64_t id, uint64_t position, uint64_t size, uint64_t ns)
+{
+    if (!isRecording())
+        return;
+    const Recording &r = recording();
+    bool isQuery = event == EventQueryStart || event == EventQueryStop;
+    if (!(isQuery ? r.queryEvents : r.nodeEvents).load(std::memory_order_relaxed))
+        return;
+    appendRecord(event, [&](MemoryBuffer &out) { out.append(id).append(position).append(size).append(ns); });
+}
+
+void EventRecorder::recordFile(uint64_t id, const char *name, uint64_t size)
+{
+    appendRecord(EventFile, [&](MemoryBuffer &out) { out.append(id).append(size).append(name); });
+}

@@ -1,0 +1,160 @@
+#include "platform/observe/log.h"
+
+#include "platform/core/clock.h"
+#include "platform/core/process.h"
+#include "platform/observe/logwriter.h"
+#include "platform/threads/thread.h"
+
+#include <cerrno>
+#include <pthread.h>
+#include <unistd.h>
+
+using observe::LogEntry;
+using observe::LogWriter;
+
+static constinit thread_local int threadId = 0;
+
+static int currentThreadId()
+{
+    if (!threadId)
+        threadId = gettid();
+    return threadId;
+}
+
+static std::string formatText(const char *format, va_list args)
+{
+    char local[512];
+    va_list again;
+    va_copy(again, args);
+    int length = vsnprintf(local, sizeof(local), format, args);
+    std::string text;
+    if (length < 0) {
+        text = format;
+    } else if (size_t(length) < sizeof(local)) {
+        text.assign(local, size_t(length));
+    } else {
+        text.resize(size_t(length));
+        vsnprintf(text.data(), text.size() + 1, format, again);
+    }
+    va_end(again);
+    return text;
+}
+
+void logMessageV(LogMsgCategory category, LogMsgCode code, const char *format, va_list args)
+{
+    const IContextLogger *context = queryThreadLogContext();
+    if (!context && !isLogWanted())
+        return;
+    int savedError = errno;
+    if (context) {
+        context->CTXLOGva(category, code, format, args);
+    } else {
+        try {
+            LogWriter::query().log(
+                {category, code, currentThreadId(), getTimeStampNowValue(), queryJobName(), formatText(format, args)});
+        } catch (const std::bad_alloc &) {
+            LogWriter::query().noteLost();
+        }
+    }
+    errno = savedError;
+}
+
+// The body of a function with a format: `category` and `code` are what it logs with.
+#define LOG_VARIABLE(category, code, format)                                                                           \
+    va_list args;                                                                                                      \
+    va_start(args, format);                                                                                            \
+    logMessageV(category, code, format, args);                                                                         \
+    va_end(args)
+
+void DBGLOG(const char *format, ...) { LOG_VARIABLE(MCdebug, 0, format); }
+void logMessage(LogMsgCategory category, LogMsgCode code, const char *format, ...)
+{
+    LOG_VARIABLE(category, code, format);
+}
+void logOperatorError(const char *format, ...) { LOG_VARIABLE(MCoperatorError, 0, format); }
+void logOperatorError(LogMsgCode code, const char *format, ...) { LOG_VARIABLE(MCoperatorError, code, format); }
+void logOperatorWarning(const char *format, ...) { LOG_VARIABLE(MCoperatorWarning, 0, format); }
+void logOperatorWarning(LogMsgCode code, const char *format, ...) { LOG_VARIABLE(MCoperatorWarning, code, format); }
+void logUserError(const char *format, ...) { LOG_VARIABLE(MCuserError, 0, format); }
+void logUserWarning(const char *format, ...) { LOG_VARIABLE(MCuserWarning, 0, format); }
+void logUserWarning(LogMsgCode code, const char *format, ...) { LOG_VARIABLE(MCuserWarning, code, format); }
+void logInternalError(const char *format, ...) { LOG_VARIABLE(MCinternalError, 0, format); }
+
+static LogMsgCategory errorCategory(const IException *e)
+{
+    return mapToLogMsgCategory(SeverityError, e ? e->errorAudience() : MSGAUD_programmer);
+}
+
+static void logExceptionV(LogMsgCategory category, const IException *e, const char *format, va_list args)
+{
+    StringBuffer text;
+    text.appendFormatV(format, args);
+    if (e) {
+        text.append(": ");
+        describeError(e, text);
+    }
+    logMessage(category, 0, "%s", text.text());
+}
+
+void logException(const IException *e)
+{
+    StringBuffer text;
+    if (e)
+        describeError(e, text);
+    else
+        text.append("Unknown exception");
+    logMessage(errorCategory(e), 0, "%s", text.text());
+}
+
+void logException(const IException *e, const char *format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    logExceptionV(errorCategory(e), e, format, args);
+    va_end(args);
+}
+
+void logException(LogMsgCategory category, const IException *e, const char *format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    logExceptionV(category, e, format, args);
+    va_end(args);
+}
+
+LogMsgCategory mapToLogMsgCategory(unsigned severity, unsigned audience)
+{
+    static constexpr LogMsgClass classes[] = {LogProgress, LogWarning, LogError, LogDebug};
+    bool known = audience == MSGAUD_none || audience == MSGAUD_operator || audience == MSGAUD_user;
+    return {known ? MessageAudience(audience) : MSGAUD_programmer,
+            severity <= SeverityIgnore ? classes[severity] : LogError};
+}
+
+void setStdErrLogFields(unsigned mask) { LogWriter::query().setStdErrFields(mask); }
+void removeLog() { LogWriter::query().closeStdErr(); }
+bool isLoggingToStdErr() { return LogWriter::query().isStdErrOpen(); }
+StringBuffer &openComponentLog(const char *component, const char *where, StringBuffer &directory)
+{
+    LogWriter::query().openFile(component, where, directory);
+    return directory;
+}
+void setLogQueue(unsigned length, unsigned drop) { LogWriter::query().setQueue(length, drop); }
+void flushLog() { LogWriter::query().flush(); }
+void UseSysLogForOperatorMessages(bool on) { LogWriter::query().setSysLog(on); }
+
+static void logBaseMessage(BaseMessageKind kind, const char *text)
+{
+    LogMsgCategory category = kind == baseError ? MCinternalError : kind == baseWarning ? MCinternalWarning : MCdebug;
+    logMessage(category, 0, "%s", text);
+}
+
+// Takes the messages of the lower libraries in, and at the end writes what waits: later lines are written at once.
+static struct LogLife
+{
+    LogLife()
+    {
+        setBaseMessageSink(logBaseMessage);
+        pthread_atfork(nullptr, nullptr, [] { threadId = 0; }); // a daemon's first thread is another one
+    }
+    ~LogLife() { setLogQueue(0, 0); }
+} logLife;

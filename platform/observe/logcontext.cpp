@@ -1,0 +1,107 @@
+#include "platform/observe/log.h"
+
+#include "platform/observe/span.h"
+#include "platform/threads/thread.h"
+
+#include <optional>
+
+constinit std::atomic<unsigned> traceLevel{1};
+constinit std::atomic<TraceFlags> observe::processTraceFlags{traceStandard};
+constinit thread_local uint64_t observe::requestTraceFlags = 0;
+static constinit thread_local LogContextScope *innermost = nullptr;
+
+LogContextScope::LogContextScope(const IContextLogger *context)
+    : context(context), previous(innermost), traceFlags(observe::requestTraceFlags)
+{
+    innermost = this;
+}
+
+// Scopes may end out of order while an exception takes their owners apart: the others stay linked.
+LogContextScope::~LogContextScope()
+{
+    LogContextScope **place = &innermost;
+    while (*place && *place != this)
+        place = &(*place)->previous;
+    if (*place)
+        *place = previous;
+    observe::requestTraceFlags = innermost ? innermost->traceFlags : 0;
+}
+
+const IContextLogger *queryThreadLogContext() { return innermost ? innermost->context : nullptr; }
+
+void updateTraceFlags(TraceFlags flags, bool wholeProcess)
+{
+    if (wholeProcess)
+        observe::processTraceFlags.store(flags, std::memory_order_relaxed);
+    else if (innermost)
+        observe::requestTraceFlags = innermost->traceFlags = flags | observe::requestFlagsSet;
+}
+
+void IContextLogger::CTXLOG(const char *format, ...) const
+{
+    va_list args;
+    va_start(args, format);
+    CTXLOGva(MCdebug, 0, format, args);
+    va_end(args);
+}
+
+void IContextLogger::mCTXLOG(const char *format, ...) const
+{
+    va_list args;
+    va_start(args, format);
+    CTXLOGva(MCdebug, 0, format, args);
+    va_end(args);
+}
+
+void IContextLogger::logOperatorException(IException *e, const char *file, unsigned line, const char *format, ...) const
+{
+    va_list args;
+    va_start(args, format);
+    logOperatorExceptionVA(e, file, line, format, args);
+    va_end(args);
+}
+
+namespace {
+// What a thread takes over from the one that starts it. The starter's request outlives it.
+struct CarriedContext
+{
+    const IContextLogger *context;
+    uint64_t traceFlags;
+    Owned<ISpan> span;
+    std::optional<LogContextScope> contextScope;
+    std::optional<ActiveSpanScope> spanScope;
+};
+
+class ContextCarrier final : public IThreadContextCarrier
+{
+public:
+    void *capture() override
+    {
+        ISpan *span = queryThreadActiveSpan();
+        bool hasSpan = span != observe::queryNullSpan();
+        if (!innermost && !hasSpan)
+            return nullptr;
+        return new CarriedContext{queryThreadLogContext(),
+                                  observe::requestTraceFlags,
+                                  Owned<ISpan>(hasSpan ? linked(span) : nullptr),
+                                  {},
+                                  {}};
+    }
+    void enter(void *captured) override
+    {
+        CarriedContext &carried = *static_cast<CarriedContext *>(captured);
+        carried.contextScope.emplace(carried.context);
+        if (carried.traceFlags)
+            updateTraceFlags(TraceFlags(carried.traceFlags), false);
+        if (carried.span)
+            carried.spanScope.emplace(carried.span.detach());
+    }
+    void leave(void *captured) override { delete static_cast<CarriedContext *>(captured); }
+};
+
+constinit ContextCarrier carrier;
+const struct CarrierInstaller
+{
+    CarrierInstaller() { setThreadContextCarrier(&carrier); }
+} installer;
+} // namespace

@@ -1,0 +1,469 @@
+#include "platform/observe/logwriter.h"
+
+#include "platform/core/clock.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <climits>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
+#include <syslog.h>
+#include <unistd.h>
+
+namespace observe {
+constexpr unsigned firstFields = MSGFIELD_time | MSGFIELD_milliTime | MSGFIELD_thread | MSGFIELD_prefix;
+constexpr unsigned allFields = firstFields | MSGFIELD_job;
+constexpr auto gatherTime = std::chrono::milliseconds(5); // under load the queue is written in batches this far apart
+constexpr unsigned flushMs = 2000;
+
+constinit std::atomic<bool> logWanted{true};
+
+LogWriter &LogWriter::query()
+{
+    static LogWriter &writer = []() -> LogWriter & {
+        LogWriter *made = new LogWriter;
+        made->stdErr.fd = STDERR_FILENO;
+        made->stdErr.fields = firstFields;
+        return *made;
+    }();
+    return writer;
+}
+
+// ---- Lines ----
+
+// Text is data: nothing in it may pass for a line of its own or steer a terminal.
+static void appendEscaped(std::string &out, const std::string &text)
+{
+    size_t end = text.size();
+    while (end && (text[end - 1] == '\n' || text[end - 1] == '\r'))
+        end--;
+    size_t plain = 0; // start of what needs no change
+    for (size_t i = 0; i < end; i++) {
+        unsigned char c = text[i];
+        if ((c >= ' ' && c != 0x7f) || c == '\t')
+            continue;
+        out.append(text, plain, i - plain);
+        plain = i + 1;
+        if (c == '\n') {
+            out.append("\n    | ");
+        } else if (c != '\r' || text[i + 1] != '\n') {
+            char code[8];
+            snprintf(code, sizeof(code), "\\x%02X", c);
+            out.append(code);
+        }
+    }
+    out.append(text, plain, end - plain);
+}
+
+void LogWriter::appendTime(std::string &out, uint64_t timeUs, bool millis)
+{
+    time_t second = time_t(timeUs / 1000000);
+    if (second != timeSecond) {
+        tm local;
+        localtime_r(&second, &local);
+        strftime(timeText, sizeof(timeText), "%Y-%m-%d %H:%M:%S", &local);
+        timeSecond = second;
+    }
+    out.append(timeText);
+    if (millis) {
+        char fraction[8];
+        snprintf(fraction, sizeof(fraction), ".%03u", unsigned(timeUs / 1000 % 1000));
+        out.append(fraction);
+    }
+    out.push_back(' ');
+}
+
+static void appendPrefix(std::string &out, const LogEntry &entry)
+{
+    const char *prefix = entry.category.msgClass == LogError     ? "ERROR"
+                         : entry.category.msgClass == LogWarning ? "WARNING"
+                                                                 : nullptr;
+    if (!prefix)
+        return;
+    out.append(prefix);
+    if (entry.code)
+        out.append(" ").append(std::to_string(entry.code));
+    out.append(": ");
+}
+
+void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body)
+{
+    if (fields & (MSGFIELD_time | MSGFIELD_milliTime))
+        appendTime(out, entry.timeUs, fields & MSGFIELD_milliTime);
+    if (fields & MSGFIELD_thread)
+        out.append(std::to_string(entry.thread)).push_back(' ');
+    if ((fields & MSGFIELD_job) && !entry.job.empty()) {
+        out.push_back('[');
+        appendEscaped(out, entry.job);
+        out.append("] ");
+    }
+    if (fields & MSGFIELD_prefix)
+        appendPrefix(out, entry);
+    out.append(body).push_back('\n');
+}
+
+// ---- Writing ----
+
+static bool writeAll(int fd, const std::string &text, bool &midLine)
+{
+    size_t done = 0;
+    while (done < text.size()) {
+        ssize_t n = ::write(fd, text.data() + done, text.size() - done);
+        if (n > 0) {
+            done += size_t(n);
+            midLine = text[done - 1] != '\n';
+            continue;
+        }
+        if (n < 0 && errno == EINTR)
+            continue;
+        pollfd ready{fd, POLLOUT, 0}; // standard error may be somebody's non-blocking pipe
+        if (n < 0 && errno == EAGAIN && poll(&ready, 1, 100) > 0)
+            continue;
+        return false;
+    }
+    return true;
+}
+
+void LineSink::write(const std::string &lines, unsigned messages)
+{
+    bool written;
+    if (failed || midLine) {
+        std::string all(midLine ? "\n" : "");
+        if (failed)
+            all.append(std::to_string(failed)).append(" log messages could not be written\n");
+        written = writeAll(fd, all.append(lines), midLine);
+    } else {
+        written = writeAll(fd, lines, midLine);
+    }
+    failed = written ? 0 : failed + messages;
+}
+
+void LogWriter::sendToSysLog(const LogEntry &entry, const std::string &body)
+{
+    if (entry.category.audience != MSGAUD_operator || entry.category.msgClass == LogDebug)
+        return;
+    int priority = entry.category.msgClass == LogError     ? LOG_ERR
+                   : entry.category.msgClass == LogWarning ? LOG_WARNING
+                                                           : LOG_INFO;
+    std::string text;
+    appendPrefix(text, entry);
+    syslog(LOG_DAEMON | priority, "%s%s", text.c_str(), body.c_str());
+}
+
+// Writes the entries with one system call for each sink.
+void LogWriter::write(std::span<const LogEntry> entries)
+{
+    std::lock_guard block(writeLock);
+    if (unsigned missing = lost.exchange(0, std::memory_order_relaxed)) {
+        stdErr.noteLost(missing);
+        file.noteLost(missing);
+    }
+    std::string toStdErr, toFile, body;
+    unsigned inFile = 0;
+    auto add = [&](const LogEntry &entry) {
+        body.clear();
+        appendEscaped(body, entry.text);
+        if (stdErr.isOpen())
+            appendLine(toStdErr, stdErr.fields, entry, body);
+        if (file.isOpen()) {
+            if (daily && time_t(entry.timeUs / 1000000) >= dayEnds) {
+                if (inFile)
+                    file.write(toFile, inFile);
+                toFile.clear();
+                inFile = 0;
+                followDay(entry.timeUs);
+            }
+            appendLine(toFile, allFields, entry, body);
+            inFile++;
+        }
+        if (sysLog)
+            sendToSysLog(entry, body);
+    };
+    for (const LogEntry &entry : entries) {
+        if (entry.droppedBefore) {
+            LogEntry note{MCoperatorWarning, 0, entry.thread, entry.timeUs, entry.job, ""};
+            note.text = std::to_string(entry.droppedBefore) + " log messages dropped";
+            add(note);
+        }
+        add(entry);
+        for (MetricCounter *metric : metrics)
+            metric->look(entry.text);
+    }
+    if (stdErr.isOpen())
+        stdErr.write(toStdErr, unsigned(entries.size()));
+    if (inFile)
+        file.write(toFile, inFile);
+}
+
+// ---- The queue ----
+
+void LogWriter::log(LogEntry &&entry) noexcept
+{
+    try {
+        if (queueing.load(std::memory_order_acquire))
+            return enqueue(std::move(entry));
+        write({&entry, 1});
+    } catch (...) { // no memory: a log call never fails its caller
+        noteLost();
+    }
+}
+
+void LogWriter::enqueue(LogEntry &&entry)
+{
+    std::unique_lock block(queueLock);
+    while (queueing && waiting.size() >= maxWaiting && !dropOldest(entry)) {
+        hurry = true;
+        filled.notify_one();
+        emptied.wait(block);
+    }
+    if (!queueing) {
+        block.unlock();
+        return log(std::move(entry));
+    }
+    waiting.push_back(std::move(entry));
+    if (idle || waiting.size() == maxWaiting / 4) {
+        idle = false;
+        filled.notify_one();
+    }
+}
+
+// Drops the oldest messages that are no errors; false when there are none. The message after a gap tells of it.
+bool LogWriter::dropOldest(LogEntry &next)
+{
+    unsigned dropped = 0, carried = 0;
+    size_t kept = 0;
+    for (LogEntry &entry : waiting) {
+        if (dropped < dropLimit && entry.category.msgClass != LogError) {
+            dropped++;
+            carried += entry.droppedBefore + 1;
+            continue;
+        }
+        entry.droppedBefore += carried;
+        carried = 0;
+        if (&waiting[kept] != &entry)
+            waiting[kept] = std::move(entry);
+        kept++;
+    }
+    next.droppedBefore += carried;
+    waiting.resize(kept);
+    return dropped != 0;
+}
+
+void LogWriter::runQueue()
+{
+    std::vector<LogEntry> batch;
+    std::unique_lock block(queueLock);
+    for (;;) {
+        if (waiting.empty()) {
+            hurry = false;
+            emptied.notify_all();
+            if (stopping)
+                break;
+            idle = true;
+            filled.wait(block, [this] { return !waiting.empty() || stopping; });
+            idle = false;
+            continue;
+        }
+        batch.swap(waiting);
+        writing = true;
+        emptied.notify_all();
+        block.unlock();
+        try {
+            write(batch);
+        } catch (...) {
+            lost.fetch_add(unsigned(batch.size()), std::memory_order_relaxed);
+        }
+        batch.clear();
+        block.lock();
+        writing = false;
+        // A moment for more to gather, so that busy threads do not wake this one for each line.
+        filled.wait_for(block, gatherTime, [this] { return hurry || stopping || waiting.size() >= maxWaiting / 4; });
+    }
+    queueing = false;
+}
+
+void LogWriter::setQueue(unsigned length, unsigned drop)
+{
+    std::lock_guard admin(adminLock);
+    std::unique_lock block(queueLock);
+    if (length) {
+        maxWaiting = std::max(length, 2u);
+        dropLimit = std::max(drop, 1u);
+        if (!queueing) {
+            waiting.reserve(maxWaiting);
+            stopping = false;
+            thread = std::thread([this] { runQueue(); });
+            queueing = true;
+        }
+    } else if (queueing) {
+        stopping = true;
+        filled.notify_one();
+        block.unlock();
+        thread.join();
+    }
+}
+
+void LogWriter::flush()
+{
+    if (!queueing)
+        return;
+    // Looks again and again instead of waiting for a lock that a crashed thread may hold.
+    ElapsedTimer timer;
+    do {
+        std::unique_lock block(queueLock, std::try_to_lock);
+        if (block) {
+            if (waiting.empty() && !writing)
+                return;
+            hurry = true;
+            filled.notify_one();
+        }
+        if (block)
+            block.unlock();
+        sleepMs(1);
+    } while (timer.elapsedMs() < flushMs);
+}
+
+// ---- Where lines go ----
+
+void LogWriter::updateWanted() { logWanted = stdErr.isOpen() || file.isOpen() || sysLog || !metrics.empty(); }
+
+void LogWriter::closeStdErr()
+{
+    std::lock_guard block(writeLock);
+    stdErr.fd = -1;
+    updateWanted();
+}
+
+bool LogWriter::isStdErrOpen()
+{
+    std::lock_guard block(writeLock);
+    return stdErr.isOpen();
+}
+
+void LogWriter::setStdErrFields(unsigned mask)
+{
+    std::lock_guard block(writeLock);
+    stdErr.fields = mask;
+}
+
+void LogWriter::setSysLog(bool on)
+{
+    std::lock_guard block(writeLock);
+    sysLog = on;
+    updateWanted();
+}
+
+void LogWriter::addMetric(MetricCounter *counter)
+{
+    constexpr unsigned maxMetrics = 100; // each costs a search in every message
+    std::lock_guard block(writeLock);
+    if (metrics.size() >= maxMetrics)
+        throwErrorf(MSGAUD_operator, errorBadPattern, "More than %u user metrics", maxMetrics);
+    metrics.push_back(counter);
+    updateWanted();
+}
+
+void LogWriter::removeMetric(MetricCounter *counter)
+{
+    std::lock_guard block(writeLock);
+    std::erase(metrics, counter);
+    updateWanted();
+}
+
+// Opens the file that a message of that second belongs into. -1 and errno when it cannot.
+int LogWriter::openFileAt(time_t second)
+{
+    std::string path = filePath;
+    if (daily) {
+        tm local;
+        localtime_r(&second, &local);
+        char date[32];
+        strftime(date, sizeof(date), ".%Y-%m-%d.log", &local);
+        path.append(date);
+        local.tm_mday++;
+        local.tm_hour = local.tm_min = local.tm_sec = 0;
+        local.tm_isdst = -1;
+        dayEnds = mktime(&local);
+    }
+    return open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0640);
+}
+
+// When the new day's file cannot be opened the old one goes on, and the next day is another try.
+void LogWriter::followDay(uint64_t timeUs)
+{
+    int next = openFileAt(time_t(timeUs / 1000000));
+    if (next < 0)
+        return;
+    close(file.fd);
+    file.fd = next;
+}
+
+static std::string workingDirectory()
+{
+    char path[PATH_MAX];
+    std::string directory(getcwd(path, sizeof(path)) ? path : ".");
+    if (directory.back() != '/')
+        directory.push_back('/');
+    return directory;
+}
+
+static bool isDirectory(const std::string &path)
+{
+    struct stat status;
+    return path.back() == '/' || (stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode));
+}
+
+void LogWriter::openFile(const char *component, const char *where, StringBuffer &directory)
+{
+    std::string place(where ? where : "");
+    const std::string systemDirectory("/var/log/quirn/");
+    std::lock_guard block(writeLock);
+    const std::string oldPath = filePath, oldDirectory = fileDirectory;
+    const bool oldDaily = daily;
+    const time_t oldDayEnds = dayEnds;
+
+    auto tryDirectory = [&](std::string path) {
+        if (path.back() != '/')
+            path.push_back('/');
+        fileDirectory = path;
+        filePath = path.append(component);
+        daily = true;
+        return openFileAt(time(nullptr));
+    };
+    int fd;
+    if (place.empty()) {
+        fd = tryDirectory(systemDirectory);
+        if (fd < 0)
+            fd = tryDirectory(workingDirectory());
+    } else if (isDirectory(place)) {
+        fd = tryDirectory(place);
+    } else {
+        size_t slash = place.rfind('/');
+        fileDirectory = slash == std::string::npos ? workingDirectory() : place.substr(0, slash + 1);
+        filePath = place;
+        daily = false;
+        fd = openFileAt(0);
+    }
+    if (fd < 0) {
+        IException *error = makeErrorf(MSGAUD_operator, errno, "Cannot open log file %s", filePath.c_str());
+        filePath = oldPath;
+        fileDirectory = oldDirectory;
+        daily = oldDaily;
+        dayEnds = oldDayEnds;
+        throw error;
+    }
+    if (file.isOpen())
+        close(file.fd);
+    file.fd = fd;
+    updateWanted();
+    directory.append(fileDirectory.c_str());
+}
+
+std::string LogWriter::queryDirectory()
+{
+    std::lock_guard block(writeLock);
+    return fileDirectory;
+}
+} // namespace observe

@@ -1,0 +1,118 @@
+// The writing half of the log: where the lines go, the queue in front of it, and the user metrics that count them.
+// Only the sources of this folder use it.
+#pragma once
+
+#include "platform/core/pattern.h"
+#include "platform/observe/log.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <span>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace observe {
+struct LogEntry
+{
+    LogMsgCategory category;
+    LogMsgCode code;
+    int thread;
+    uint64_t timeUs;
+    std::string job;
+    std::string text;
+    unsigned droppedBefore = 0; // messages that had their place right before this one
+};
+
+class MetricCounter : public CInterface
+{
+public:
+    explicit MetricCounter(const char *regex) : pattern(regex, false) {}
+    void look(const std::string &text)
+    {
+        if (pattern.found(text.size(), text.data()))
+            count.fetch_add(1, std::memory_order_relaxed);
+    }
+    std::atomic<int64_t> count{0};
+
+private:
+    TextPattern pattern;
+};
+
+/// A place that gets whole lines. A failure to write is counted and told with the next lines that go through.
+class LineSink
+{
+public:
+    bool isOpen() const { return fd >= 0; }
+    void write(const std::string &lines, unsigned messages);
+    void noteLost(unsigned messages) { failed += messages; }
+
+    int fd = -1;
+    unsigned fields = 0;
+
+private:
+    unsigned failed = 0;
+    bool midLine = false; // the last write ended inside a line
+};
+
+class LogWriter
+{
+public:
+    static LogWriter &query(); // never destroyed: the log works until the last destructor has run
+
+    void log(LogEntry &&entry) noexcept;
+    void noteLost() noexcept { lost.fetch_add(1, std::memory_order_relaxed); }
+    void setQueue(unsigned length, unsigned drop);
+    void flush();
+
+    void closeStdErr();
+    bool isStdErrOpen();
+    void setStdErrFields(unsigned mask);
+    void setSysLog(bool on);
+    void openFile(const char *component, const char *where, StringBuffer &directory);
+    std::string queryDirectory(); // of the log file; empty before there is one
+
+    void addMetric(MetricCounter *counter); // borrowed until removed
+    void removeMetric(MetricCounter *counter);
+
+private:
+    void enqueue(LogEntry &&entry);
+    bool dropOldest(LogEntry &next);
+    void runQueue();
+    void write(std::span<const LogEntry> entries);
+    void appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body);
+    void appendTime(std::string &out, uint64_t timeUs, bool millis);
+    void sendToSysLog(const LogEntry &entry, const std::string &body);
+    void followDay(uint64_t timeUs);
+    int openFileAt(time_t second);
+    void updateWanted();
+
+    std::atomic<unsigned> lost{0}; // messages that found no memory
+
+    /// The queue. Its lock is never held while writing.
+    std::mutex adminLock; // one change of the queue's settings at a time
+    std::thread thread;
+    std::mutex queueLock;
+    std::condition_variable filled, emptied;
+    std::atomic<bool> queueing{false};
+    std::vector<LogEntry> waiting;
+    unsigned maxWaiting = 0, dropLimit = 0;
+    bool idle = false;     // the thread sleeps until there is a message
+    bool hurry = false;    // somebody waits for the queue to be written
+    bool stopping = false; // the thread ends once the queue is empty
+    bool writing = false;
+
+    /// What is written to, all under writeLock.
+    std::mutex writeLock;
+    LineSink stdErr, file;
+    bool sysLog = false;
+    std::vector<MetricCounter *> metrics;
+    std::string fileDirectory;
+    std::string filePath; // whole, or without the date while a file holds one day
+    bool daily = false;
+    time_t dayEnds = 0;     // the second from which on the next day's file is due
+    time_t timeSecond = -1; // the second that timeText shows
+    char timeText[32] = "";
+};
+} // namespace observe

@@ -1,0 +1,210 @@
+#include "platform/observe/monitor.h"
+
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/observe/logwriter.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+// ---- Readings ----
+
+// A small file of /proc, as text; empty when it cannot be read.
+static StringBuffer readProcFile(const char *path)
+{
+    StringBuffer text;
+    int fd = open(path, O_RDONLY | O_CLOEXEC);
+    if (fd < 0)
+        return text;
+    char bytes[1024];
+    ssize_t length = read(fd, bytes, sizeof(bytes));
+    close(fd);
+    if (length > 0)
+        text.append(size_t(length), bytes);
+    return text;
+}
+
+static uint64_t toNs(const timeval &time) { return uint64_t(time.tv_sec) * 1000000000 + uint64_t(time.tv_usec) * 1000; }
+
+ProcessInfo::ProcessInfo(unsigned readings)
+{
+    if (!readings)
+        return;
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    userNs = toNs(usage.ru_utime);
+    systemNs = toNs(usage.ru_stime);
+    contextSwitches = uint64_t(usage.ru_nvcsw + usage.ru_nivcsw);
+    unsigned long long pages = 0;
+    if (sscanf(readProcFile("/proc/self/statm").text(), "%*u %llu", &pages) == 1)
+        residentBytes = pages * uint64_t(sysconf(_SC_PAGESIZE));
+    peakResidentBytes = std::max(uint64_t(usage.ru_maxrss) * 1024, residentBytes);
+}
+
+ProcessInfo ProcessInfo::operator-(const ProcessInfo &earlier) const
+{
+    ProcessInfo difference(*this);
+    difference.userNs -= earlier.userNs;
+    difference.systemNs -= earlier.systemNs;
+    difference.contextSwitches -= earlier.contextSwitches;
+    return difference;
+}
+
+// ---- Performance monitor ----
+
+namespace {
+uint64_t countPageFaults()
+{
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return uint64_t(usage.ru_minflt + usage.ru_majflt);
+}
+
+unsigned countThreads()
+{
+    StringBuffer status = readProcFile("/proc/self/stat");
+    const char *afterName = strrchr(status.text(), ')'); // the program's name may hold anything
+    unsigned threads = 0;
+    if (afterName)
+        sscanf(afterName + 1, " %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %*u %*u %*d %*d %*d %*d %u", &threads);
+    return threads;
+}
+
+class PerformanceMonitor
+{
+public:
+    static PerformanceMonitor &query()
+    {
+        static PerformanceMonitor *monitor = new PerformanceMonitor;
+        return *monitor;
+    }
+
+    void start(unsigned newIntervalMs, PerfMonMode newMode, IPerfMonHook *newHook)
+    {
+        Linked<IPerfMonHook> old(newHook); // the one before is released last, with no lock held
+        std::lock_guard admin(adminLock);
+        {
+            std::lock_guard block(lock);
+            intervalMs = std::max(newIntervalMs, 1000u);
+            mode = newMode;
+            std::swap(hook, old);
+            changes++;
+        }
+        wake.notify_one();
+        if (!thread.joinable()) {
+            stopping = false;
+            thread = std::thread([this] { run(); });
+        }
+    }
+
+    void stop()
+    {
+        std::lock_guard admin(adminLock);
+        if (!thread.joinable())
+            return;
+        {
+            std::lock_guard block(lock);
+            stopping = true;
+        }
+        wake.notify_one();
+        thread.join();
+        hook.clear();
+    }
+
+private:
+    void run()
+    {
+        pthread_setname_np(pthread_self(), "PerfMonitor");
+        ProcessInfo before(0xffff);
+        uint64_t faultsBefore = countPageFaults();
+        ElapsedTimer timer;
+        std::unique_lock block(lock);
+        while (!stopping) {
+            const unsigned seen = changes;
+            if (wake.wait_for(block, std::chrono::milliseconds(intervalMs),
+                              [&] { return stopping || changes != seen; }))
+                continue;
+            Linked<IPerfMonHook> linkedHook(hook);
+            const PerfMonMode wanted = mode;
+            block.unlock();
+
+            ProcessInfo now(0xffff);
+            uint64_t faults = countPageFaults();
+            report(now, now - before, faults - faultsBefore, timer.elapsedNs(), wanted, linkedHook.get());
+            before = now;
+            faultsBefore = faults;
+            timer.restart();
+            linkedHook.clear();
+            block.lock();
+        }
+    }
+
+    static void report(const ProcessInfo &now, const ProcessInfo &spent, uint64_t faults, uint64_t elapsedNs,
+                       PerfMonMode mode, IPerfMonHook *hook)
+    {
+        StringBuffer line("Monitor:");
+        if (mode & PerfMonProcess)
+            line.appendFormat(" cpu=%.1f%% resident=%lluMiB peak=%lluMiB threads=%u",
+                              100.0 * double(spent.userNs + spent.systemNs) / double(elapsedNs),
+                              (unsigned long long)now.residentBytes >> 20,
+                              (unsigned long long)now.peakResidentBytes >> 20, countThreads());
+        if (mode & PerfMonExtended) {
+            double load[1] = {0};
+            getloadavg(load, 1);
+            line.appendFormat(" contextSwitches=%llu pageFaults=%llu systemLoad=%.2f",
+                              (unsigned long long)spent.contextSwitches, (unsigned long long)faults, load[0]);
+        }
+        try {
+            if (hook)
+                hook->appendFigures(line);
+        } catch (IException *e) {
+            logException(e, "Monitor figures");
+            e->Release();
+        }
+        DBGLOG("%s", line.text());
+    }
+
+    std::mutex adminLock; // one start or stop at a time
+    std::thread thread;
+    std::mutex lock;
+    std::condition_variable wake;
+    bool stopping = false;
+    unsigned changes = 0; // of the settings
+    unsigned intervalMs = 0;
+    PerfMonMode mode = PerfMonStandard;
+    Linked<IPerfMonHook> hook;
+};
+
+struct MonitorEnd
+{
+    ~MonitorEnd() { stopPerformanceMonitor(); }
+} monitorEnd;
+} // namespace
+
+void startPerformanceMonitor(unsigned intervalMs, PerfMonMode mode, IPerfMonHook *hook)
+{
+    PerformanceMonitor::query().start(intervalMs, mode, hook);
+}
+void stopPerformanceMonitor() { PerformanceMonitor::query().stop(); }
+
+// ---- User metrics ----
+
+namespace {
+class UserMetric final : public CInterfaceOf<IUserMetric>
+{
+public:
+    explicit UserMetric(const char *regex) : counter(regex) { observe::LogWriter::query().addMetric(&counter); }
+    ~UserMetric() override { observe::LogWriter::query().removeMetric(&counter); }
+    int64_t getValue() const override { return counter.count.load(std::memory_order_relaxed); }
+    void reset() override { counter.count.store(0, std::memory_order_relaxed); }
+
+private:
+    observe::MetricCounter counter;
+};
+} // namespace
+
+IUserMetric *createUserMetric(const char *, const char *regex) { return new UserMetric(regex); }

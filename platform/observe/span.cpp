@@ -1,0 +1,369 @@
+#include "platform/observe/span.h"
+
+#include "platform/core/containers.h"
+#include "platform/core/hash.h"
+#include "platform/observe/log.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+static constinit std::atomic<bool> spanLogging{false};
+void setSpanLogging(bool on) { spanLogging.store(on, std::memory_order_relaxed); }
+
+namespace {
+class NullSpan final : public CInterfaceOf<ISpan>
+{
+public:
+    bool isRecording() const override { return false; }
+    void setSpanAttribute(const char *, const char *) override {}
+    void setSpanAttribute(const char *, uint64_t) override {}
+    void setStatus(bool, const char *) override {}
+    const char *queryGlobalId() const override { return nullptr; }
+    const char *queryCallerId() const override { return nullptr; }
+    const char *queryLocalId() const override { return nullptr; }
+    NameValueSet *getSpanContext() const override { return new NameValueSet(true); }
+    NameValueSet *getClientHeaders() const override { return new NameValueSet(true); }
+    StringBuffer &appendLogPrefix(StringBuffer &out) const override { return out; }
+    ISpan *createChild(const char *) override { return getNullSpan(); }
+};
+
+// Ids must be unlikely to meet again, not hard to guess: one secure seed a thread, then a fast generator (splitmix64).
+uint64_t randomId()
+{
+    constinit static thread_local uint64_t state = 0;
+    if (!state)
+        secureRandom(sizeof(state), &state);
+    uint64_t mixed = state += 0x9E3779B97F4A7C15;
+    mixed = (mixed ^ (mixed >> 30)) * 0xBF58476D1CE4E5B9;
+    mixed = (mixed ^ (mixed >> 27)) * 0x94D049BB133111EB;
+    return mixed ^ (mixed >> 31);
+}
+
+void formatId(uint64_t id, char (&out)[17]) { snprintf(out, sizeof(out), "%016llx", (unsigned long long)id); }
+
+// Ids of clients go into log lines and into the headers of outgoing calls.
+const char *acceptId(const char *id)
+{
+    constexpr size_t maxLength = 128;
+    size_t length = 0;
+    for (; id[length]; length++)
+        if (length == maxLength || id[length] < '!' || id[length] > '~')
+            return nullptr;
+    return length ? id : nullptr;
+}
+
+bool readHex(const char *text, unsigned digits, uint64_t &value)
+{
+    value = 0;
+    for (unsigned i = 0; i < digits; i++) {
+        char c = text[i];
+        unsigned digit = c >= '0' && c <= '9'   ? unsigned(c - '0')
+                         : c >= 'a' && c <= 'f' ? unsigned(c - 'a' + 10)
+                         : c >= 'A' && c <= 'F' ? unsigned(c - 'A' + 10)
+                                                : 16;
+        if (digit == 16)
+            return false;
+        value = value << 4 | digit;
+    }
+    return true;
+}
+
+// What all spans of a request share.
+struct TraceIds : public CInterface
+{
+    uint64_t traceHigh = 0, traceLow = 0;
+    uint64_t flags = 0;
+    uint64_t parentSpan = 0; // the client's, 0 when none
+    std::string globalId, callerId;
+    char localId[17] = "";
+
+    // "00-", 32 hexadecimal digits of the trace, "-", 16 of the parent span, "-", 2 of flags.
+    bool readTraceParent(const char *text)
+    {
+        if (strlen(text) != 55 || strncmp(text, "00-", 3) != 0 || text[35] != '-' || text[52] != '-')
+            return false;
+        uint64_t high, low, parent, bits;
+        if (!readHex(text + 3, 16, high) || !readHex(text + 19, 16, low) || !readHex(text + 36, 16, parent) ||
+            !readHex(text + 53, 2, bits) || !(high | low) || !parent)
+            return false;
+        traceHigh = high;
+        traceLow = low;
+        parentSpan = parent;
+        flags = bits;
+        return true;
+    }
+};
+
+// What a span keeps only while spans are logged.
+struct Recording
+{
+    struct Attribute
+    {
+        std::string name;
+        StringBuffer value; // as it is written
+    };
+    std::string name;
+    uint64_t startNs;
+    std::mutex lock;
+    std::vector<Attribute> attributes;
+    bool success = true;
+    std::string message;
+};
+
+StringBuffer &appendQuoted(const char *text, StringBuffer &out)
+{
+    out.append('"');
+    return encodeJSON(strlen(text), text, out).append('"');
+}
+
+class Span final : public CInterfaceOf<ISpan>
+{
+public:
+    Span(const char *name, TraceIds *taken, uint64_t spanId, uint64_t parentId, const SpanTimeStamp *started)
+        : ids(taken), spanId(spanId), parentId(parentId)
+    {
+        if (!spanLogging.load(std::memory_order_relaxed))
+            return;
+        recording = std::make_unique<Recording>();
+        recording->name = name ? name : "";
+        recording->startNs = started ? started->ns : nsTick();
+    }
+
+    void beforeDispose() override
+    {
+        if (isRecording())
+            log();
+    }
+
+    bool isRecording() const override { return recording && spanLogging.load(std::memory_order_relaxed); }
+
+    void setSpanAttribute(const char *name, const char *value) override
+    {
+        if (!isRecording())
+            return;
+        StringBuffer text;
+        if (value)
+            appendQuoted(value, text);
+        store(name, std::move(text), value != nullptr);
+    }
+
+    void setSpanAttribute(const char *name, uint64_t value) override
+    {
+        if (isRecording())
+            store(name, std::move(StringBuffer().append(value)), true);
+    }
+
+    void setStatus(bool success, const char *message) override
+    {
+        if (!isRecording())
+            return;
+        std::lock_guard block(recording->lock);
+        recording->success = success;
+        recording->message = message ? message : "";
+    }
+
+    const char *queryGlobalId() const override { return orNull(ids->globalId.c_str()); }
+    const char *queryCallerId() const override { return orNull(ids->callerId.c_str()); }
+    const char *queryLocalId() const override { return orNull(ids->localId); }
+
+    NameValueSet *getSpanContext() const override { return makeHeaders(queryCallerId()); }
+    // The service is called by this request, so this request's local id is what it learns as its caller's.
+    NameValueSet *getClientHeaders() const override { return makeHeaders(queryLocalId()); }
+
+    StringBuffer &appendLogPrefix(StringBuffer &out) const override
+    {
+        const char *caller = queryCallerId(), *local = queryLocalId();
+        if (!caller && !local)
+            return out;
+        out.append('[');
+        if (caller)
+            out.append("caller:").append(caller);
+        if (local)
+            out.append(caller ? "," : "").append("local:").append(local);
+        return out.append(']');
+    }
+
+    ISpan *createChild(const char *name) override { return new Span(name, ids.getLink(), randomId(), spanId, nullptr); }
+
+private:
+    static const char *orNull(const char *text) { return *text ? text : nullptr; }
+
+    NameValueSet *makeHeaders(const char *caller) const
+    {
+        Owned<NameValueSet> headers(new NameValueSet(true));
+        char traceParent[56];
+        snprintf(traceParent, sizeof(traceParent), "00-%016llx%016llx-%016llx-%02x", (unsigned long long)ids->traceHigh,
+                 (unsigned long long)ids->traceLow, (unsigned long long)spanId, unsigned(ids->flags));
+        headers->set("traceparent", traceParent);
+        if (const char *globalId = queryGlobalId())
+            headers->set("Global-Id", globalId);
+        if (caller)
+            headers->set("Caller-Id", caller);
+        return headers.detach();
+    }
+
+    void store(const char *name, StringBuffer &&value, bool keep)
+    {
+        std::lock_guard block(recording->lock);
+        auto &attributes = recording->attributes;
+        for (size_t i = 0; i < attributes.size(); i++) {
+            if (attributes[i].name != name)
+                continue;
+            if (keep)
+                attributes[i].value = std::move(value);
+            else
+                attributes.erase(attributes.begin() + long(i));
+            return;
+        }
+        if (keep)
+            attributes.push_back({name, std::move(value)});
+    }
+
+    void log() const
+    {
+        StringBuffer line("span ");
+        appendQuoted(recording->name.c_str(), line);
+        line.appendFormat(" trace=%016llx%016llx span=%016llx", (unsigned long long)ids->traceHigh,
+                          (unsigned long long)ids->traceLow, (unsigned long long)spanId);
+        if (parentId)
+            line.appendFormat(" parent=%016llx", (unsigned long long)parentId);
+        appendId(" global=", queryGlobalId(), line);
+        appendId(" caller=", queryCallerId(), line);
+        appendId(" local=", queryLocalId(), line);
+        line.appendFormat(" ms=%.3f status=%s", double(nsTick() - recording->startNs) / 1e6,
+                          recording->success ? "ok" : "failed");
+        if (!recording->message.empty())
+            appendQuoted(recording->message.c_str(), line.append(' '));
+        for (const Recording::Attribute &attribute : recording->attributes)
+            line.append(' ').append(attribute.name.c_str()).append('=').append(attribute.value);
+        // The thread's context may be the very object that lets go of this span as its last act.
+        LogContextScope none(nullptr);
+        DBGLOG("%s", line.text());
+    }
+    static void appendId(const char *label, const char *id, StringBuffer &out)
+    {
+        if (id)
+            out.append(label).append(id);
+    }
+
+    const Owned<TraceIds> ids;
+    const uint64_t spanId, parentId;
+    std::unique_ptr<Recording> recording;
+};
+} // namespace
+
+ISpan *observe::queryNullSpan()
+{
+    static NullSpan *span = new NullSpan; // never destroyed: spans may end after every destructor
+    return span;
+}
+
+ISpan *getNullSpan() { return linked(observe::queryNullSpan()); }
+
+ISpan *createServerSpan(const char *name, const NameValueSet *headers, const SpanTimeStamp *started,
+                        bool ensureGlobalId)
+{
+    Owned<TraceIds> ids(new TraceIds);
+    if (headers)
+        headers->forEach([&](const char *header, const char *value) {
+            if (equalNoCase(header, "traceparent")) {
+                ids->readTraceParent(value);
+            } else if (equalNoCase(header, "Global-Id")) {
+                if (acceptId(value))
+                    ids->globalId = value;
+            } else if (equalNoCase(header, "Caller-Id")) {
+                if (acceptId(value))
+                    ids->callerId = value;
+            }
+        });
+    if (!(ids->traceHigh | ids->traceLow)) {
+        ids->traceHigh = randomId();
+        ids->traceLow = randomId();
+    }
+    if (ids->globalId.empty() && ensureGlobalId) {
+        char high[17], low[17];
+        formatId(randomId(), high);
+        formatId(randomId(), low);
+        ids->globalId.append(high).append(low);
+    }
+    uint64_t spanId = randomId();
+    if (!ids->globalId.empty())
+        formatId(spanId, ids->localId);
+    uint64_t parent = ids->parentSpan;
+    return new Span(name, ids.detach(), spanId, parent, started);
+}
+
+// ---- The thread's active spans ----
+
+// Who gives up an entry second frees it: its scope or its thread. A scope that ends on another thread cannot touch the
+// list, so it leaves its entry marked, and the thread drops it when it next comes past.
+struct ActiveSpanScope::Entry
+{
+    enum State
+    {
+        active,
+        scopeEnded,
+        threadEnded
+    };
+    Owned<ISpan> span;
+    Entry *previous;
+    std::atomic<State> state{active};
+};
+
+static constinit thread_local ActiveSpanScope::Entry *topSpan = nullptr;
+
+static ActiveSpanScope::Entry *queryTopSpan()
+{
+    using Entry = ActiveSpanScope::Entry;
+    while (topSpan && topSpan->state.load(std::memory_order_acquire) == Entry::scopeEnded) {
+        std::unique_ptr<Entry> ended(topSpan);
+        topSpan = ended->previous;
+    }
+    return topSpan;
+}
+
+// Gives up the entries that are left when a thread ends before their scopes.
+struct ThreadSpansEnd
+{
+    bool used = false;
+    ~ThreadSpansEnd()
+    {
+        using Entry = ActiveSpanScope::Entry;
+        while (Entry *entry = topSpan) {
+            topSpan = entry->previous;
+            if (entry->state.exchange(Entry::threadEnded, std::memory_order_acq_rel) == Entry::scopeEnded)
+                delete entry;
+        }
+    }
+};
+static thread_local ThreadSpansEnd threadSpansEnd;
+
+ActiveSpanScope::ActiveSpanScope(ISpan *taken)
+    : entry(new Entry{Owned<ISpan>(taken ? taken : getNullSpan()), queryTopSpan()})
+{
+    topSpan = entry;
+    threadSpansEnd.used = true; // makes its destructor run
+}
+
+ActiveSpanScope::~ActiveSpanScope()
+{
+    for (Entry **place = &topSpan; *place; place = &(*place)->previous)
+        if (*place == entry) {
+            *place = entry->previous;
+            delete entry;
+            return;
+        }
+    if (entry->state.exchange(Entry::scopeEnded, std::memory_order_acq_rel) == Entry::threadEnded)
+        delete entry;
+}
+
+ISpan *ActiveSpanScope::query() const { return entry->span.get(); }
+
+ISpan *queryThreadActiveSpan()
+{
+    ActiveSpanScope::Entry *top = queryTopSpan();
+    return top ? top->span.get() : observe::queryNullSpan();
+}

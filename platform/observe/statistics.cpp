@@ -1,0 +1,314 @@
+#include "platform/observe/statistics.h"
+
+#include "platform/core/buffer.h"
+#include "platform/core/clock.h"
+#include "platform/observe/span.h"
+#include "platform/observe/statistickinds.h"
+
+#include <cctype>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+using observe::kindTable;
+
+static constexpr StatisticsMapping sectionStatistics{StTimeElapsed, StNumSectionRuns};
+
+struct CRuntimeStatisticCollection::Sections
+{
+    std::mutex lock;
+    std::map<std::string, CRuntimeStatisticCollection, std::less<>> byName; // entries stay until the end
+};
+
+CRuntimeStatisticCollection::CRuntimeStatisticCollection(const StatisticsMapping &mapping)
+    : mapping(mapping), counters(std::make_unique<Counter[]>(mapping.count()))
+{
+}
+
+CRuntimeStatisticCollection::~CRuntimeStatisticCollection() { delete nested.load(std::memory_order_acquire); }
+
+// ---- Merging ----
+
+template <class Replace> static void update(std::atomic<uint64_t> &counter, Replace replaces, uint64_t value)
+{
+    uint64_t old = counter.load(std::memory_order_relaxed);
+    while (replaces(old) && !counter.compare_exchange_weak(old, value, std::memory_order_relaxed))
+        ;
+}
+
+static void mergeInto(std::atomic<uint64_t> &counter, StatisticKind kind, uint64_t value)
+{
+    switch (kindTable[kind].merge) {
+    case StatsMergeEarliest:
+        if (value)
+            update(
+                counter, [=](uint64_t old) { return !old || value < old; }, value);
+        break;
+    case StatsMergeLargest:
+        update(
+            counter, [=](uint64_t old) { return value > old; }, value);
+        break;
+    case StatsMergeJoinBits:
+        counter.fetch_or(value, std::memory_order_relaxed);
+        break;
+    default:
+        counter.fetch_add(value, std::memory_order_relaxed);
+        break;
+    }
+}
+
+void CRuntimeStatisticCollection::mergeValue(StatisticKind kind, uint64_t value)
+{
+    if (Counter *counter = findCounter(kind))
+        return mergeInto(*counter, kind, value);
+    StatisticKind partner = observe::queryKind(kind).partner;
+    if (partner == StKindCount)
+        return;
+    if (Counter *counter = findCounter(partner))
+        mergeInto(*counter, partner, kindTable[kind].measure == SMeasureCycle ? cyclesToNs(value) : nsToCycles(value));
+}
+
+// Visits the sections with no lock held: the visitor may take that of another collection, or this one's.
+template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) const
+{
+    Sections *sections = nested.load(std::memory_order_acquire);
+    if (!sections)
+        return;
+    std::vector<std::pair<const char *, CRuntimeStatisticCollection *>> found;
+    {
+        std::lock_guard block(sections->lock);
+        found.reserve(sections->byName.size());
+        for (auto &[name, section] : sections->byName)
+            found.emplace_back(name.c_str(), &section);
+    }
+    for (auto [name, section] : found)
+        visit(name, *section);
+}
+
+void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
+{
+    const bool sameKinds = &mapping == &from.mapping;
+    for (unsigned i = 0; i < from.mapping.count(); i++) {
+        uint64_t value = from.counters[i].load(std::memory_order_relaxed);
+        if (!value)
+            continue;
+        StatisticKind kind = from.mapping.kindAt(i);
+        if (sameKinds)
+            mergeInto(counters[i], kind, value);
+        else
+            mergeValue(kind, value);
+    }
+    from.forEachNested([this](const char *name, const CRuntimeStatisticCollection &section) {
+        if (!section.isEmpty())
+            queryNested(name).merge(section);
+    });
+}
+
+CRuntimeStatisticCollection &CRuntimeStatisticCollection::queryNested(const char *name)
+{
+    constexpr unsigned maxSections = 1000; // names come from other nodes, too
+    REQUIRE(&mapping != &sectionStatistics);
+    Sections *sections = nested.load(std::memory_order_acquire);
+    if (!sections) {
+        auto made = std::make_unique<Sections>();
+        if (nested.compare_exchange_strong(sections, made.get(), std::memory_order_acq_rel))
+            sections = made.release();
+    }
+    std::lock_guard block(sections->lock);
+    auto place = sections->byName.find(std::string_view(name));
+    if (place == sections->byName.end()) {
+        const char *kept = sections->byName.size() >= maxSections - 1 ? "others" : name;
+        place = sections->byName.try_emplace(kept, sectionStatistics).first;
+    }
+    return place->second;
+}
+
+// ---- Reading ----
+
+uint64_t CRuntimeStatisticCollection::get(StatisticKind kind) const
+{
+    uint64_t value = 0;
+    if (const Counter *counter = findCounter(kind))
+        value = counter->load(std::memory_order_relaxed);
+    StatisticKind partner = observe::queryKind(kind).partner;
+    if (kindTable[kind].measure == SMeasureTimeNs && partner != StKindCount)
+        if (const Counter *cycles = findCounter(partner))
+            value += cyclesToNs(cycles->load(std::memory_order_relaxed));
+    return value;
+}
+
+void CRuntimeStatisticCollection::reset()
+{
+    for (unsigned i = 0; i < mapping.count(); i++)
+        counters[i].store(0, std::memory_order_relaxed);
+    forEachNested([](const char *, CRuntimeStatisticCollection &section) { section.reset(); });
+}
+
+bool CRuntimeStatisticCollection::isEmpty() const
+{
+    for (unsigned i = 0; i < mapping.count(); i++)
+        if (counters[i].load(std::memory_order_relaxed))
+            return false;
+    bool empty = true;
+    forEachNested(
+        [&](const char *, const CRuntimeStatisticCollection &section) { empty = empty && section.isEmpty(); });
+    return empty;
+}
+
+// Visits what is not zero, each measure once: cycles come as their time. `clear` takes the values out.
+template <class F> void CRuntimeStatisticCollection::forEachReported(bool clear, F visit) const
+{
+    auto take = [clear](Counter &counter) {
+        return clear ? counter.exchange(0, std::memory_order_relaxed) : counter.load(std::memory_order_relaxed);
+    };
+    for (unsigned i = 0; i < mapping.count(); i++) {
+        StatisticKind kind = mapping.kindAt(i);
+        StatisticKind partner = kindTable[kind].partner;
+        uint64_t value;
+        if (kindTable[kind].measure == SMeasureCycle) {
+            if (mapping.hasKind(partner))
+                continue;
+            value = cyclesToNs(take(counters[i]));
+            kind = partner;
+        } else {
+            value = take(counters[i]);
+            if (partner != StKindCount)
+                if (Counter *cycles = findCounter(partner))
+                    value += cyclesToNs(take(*cycles));
+        }
+        if (value)
+            visit(kind, value);
+    }
+}
+
+void CRuntimeStatisticCollection::recordStatistics(IStatisticGatherer &gatherer, bool clear) const
+{
+    // What was taken out is no longer a total: it goes on top of what was recorded before.
+    forEachReported(clear, [&](StatisticKind kind, uint64_t value) {
+        if (clear)
+            gatherer.updateStatistic(kind, value, kindTable[kind].merge);
+        else
+            gatherer.addStatistic(kind, value);
+    });
+    forEachNested([&](const char *name, const CRuntimeStatisticCollection &section) {
+        if (section.isEmpty())
+            return;
+        gatherer.beginScope({ScopeSection, 0, 0, name});
+        section.recordStatistics(gatherer, clear);
+        gatherer.endScope();
+    });
+}
+
+// "NumIndexSeeks" -> "num_index_seeks", "TimeSoapcallDNS" -> "time_soapcall_dns"
+static void appendSnakeCase(StringBuffer &out, const char *name)
+{
+    for (unsigned i = 0; name[i]; i++) {
+        bool upper = isupper(name[i]);
+        if (i && upper && (!isupper(name[i - 1]) || islower(name[i + 1])))
+            out.append('_');
+        out.append(char(tolower(name[i])));
+    }
+}
+
+void CRuntimeStatisticCollection::exportToSpan(ISpan *span, StringBuffer &prefix) const
+{
+    if (!span || !span->isRecording())
+        return;
+    const unsigned prefixLength = prefix.length();
+    forEachReported(false, [&](StatisticKind kind, uint64_t value) {
+        appendSnakeCase(prefix, queryStatisticName(kind));
+        span->setSpanAttribute(prefix.text(), value);
+        prefix.setLength(prefixLength);
+    });
+    forEachNested([&](const char *name, const CRuntimeStatisticCollection &section) {
+        prefix.append(name).append('.');
+        section.exportToSpan(span, prefix);
+        prefix.setLength(prefixLength);
+    });
+}
+
+StringBuffer &CRuntimeStatisticCollection::getText(StringBuffer &out) const
+{
+    forEachReported(false, [&](StatisticKind kind, uint64_t value) {
+        out.append(' ').append(queryStatisticName(kind)).append('=');
+        formatStatistic(out, value, queryMeasure(kind));
+    });
+    forEachNested([&](const char *name, const CRuntimeStatisticCollection &section) {
+        if (section.isEmpty())
+            return;
+        out.append(' ');
+        for (; *name; name++)
+            out.append(isalnum((unsigned char)*name) || strchr("_-.", *name) ? *name : '_');
+        section.getText(out.append("={")).append(" }");
+    });
+    return out;
+}
+
+// ---- Travelling ----
+// u16 number, and for each: u16 kind, u64 value. Then u16 number of sections, and for each: its name, and its values
+// in the same form.
+
+bool CRuntimeStatisticCollection::serializeValues(MemoryBuffer &out) const
+{
+    const unsigned start = out.length();
+    uint16_t count = 0;
+    out.append(count);
+    forEachReported(false, [&](StatisticKind kind, uint64_t value) {
+        out.append(uint16_t(kind)).append(value);
+        count++;
+    });
+    out.writeAt(start, count);
+    return count != 0;
+}
+
+bool CRuntimeStatisticCollection::serialize(MemoryBuffer &out) const
+{
+    const unsigned start = out.length();
+    bool any = serializeValues(out);
+    const unsigned countPlace = out.length();
+    uint16_t count = 0;
+    out.append(count);
+    forEachNested([&](const char *name, const CRuntimeStatisticCollection &section) {
+        const unsigned sectionStart = out.length();
+        if (section.serializeValues(out.append(name)))
+            count++;
+        else
+            out.setLength(sectionStart);
+    });
+    out.writeAt(countPlace, count);
+    if (!any && !count)
+        out.setLength(start);
+    return any || count;
+}
+
+template <class F> static void readValues(MemoryBuffer &in, F visit)
+{
+    uint16_t count, kind;
+    uint64_t value;
+    for (in.read(count); count; count--) {
+        in.read(kind).read(value);
+        if (kind < StKindCount)
+            visit(StatisticKind(kind), value);
+    }
+}
+
+void CRuntimeStatisticCollection::deserializeMerge(MemoryBuffer &in)
+{
+    // First to the end without merging: a damaged record must leave nothing behind.
+    const unsigned start = in.position();
+    uint16_t sections;
+    const char *name;
+    auto ignore = [](StatisticKind, uint64_t) {};
+    readValues(in, ignore);
+    for (in.read(sections); sections; sections--)
+        readValues(in.read(name), ignore);
+
+    in.setPosition(start);
+    readValues(in, [this](StatisticKind kind, uint64_t value) { mergeValue(kind, value); });
+    for (in.read(sections); sections; sections--) {
+        in.read(name);
+        CRuntimeStatisticCollection &section = queryNested(name);
+        readValues(in, [&](StatisticKind kind, uint64_t value) { section.mergeValue(kind, value); });
+    }
+}

@@ -1,0 +1,347 @@
+#include "platform/core/clock.h"
+#include "platform/core/text.h"
+#include "platform/observe/log.h"
+#include "platform/observe/monitor.h"
+#include "platform/observe/statistics.h"
+#include "platform/rowmem/heap.h"
+#include "platform/tree/tree.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace quirnmem {
+
+static constexpr uint64_t maxRowSize = (uint64_t(UINT16_MAX) << pageShift) - sizeof(RowHead);
+
+namespace {
+
+/// What an allocation does apart from giving a place; looked up when a pool is made, so that most pay one test.
+struct Inspection
+{
+    explicit Inspection(const RunHeap &run) : checked(run.rowUse == PageUse::checkedRows)
+    {
+        memsize_t traced = settings.traceSizeLimit.load(std::memory_order_relaxed);
+        traceFrom = traced ? traced : UINT64_MAX;
+        any = checked || traced;
+    }
+    void inspect(const RunHeap &run, const void *row, uint64_t size, uint32_t owner) const
+    {
+        if (size >= traceFrom)
+            run.log("Row of %llu bytes (activity %u)", (unsigned long long)size, run.owner(owner).activityId);
+        if (!checked || pageOf(row).use.load(std::memory_order_relaxed) == PageUse::large)
+            return;
+        auto bytes = static_cast<const uint8_t *>(row);
+        uint32_t length = HeapletBase::capacity(row);
+        if (bytes[0] != freedByte || memcmp(bytes, bytes + 1, length - 1) != 0)
+            throwErrorf(MSGAUD_programmer, errorBadUse, "Row %p was changed after its release", row);
+    }
+
+    uint64_t traceFrom;
+    bool checked;
+    bool any;
+};
+
+/// Rows of one owner: what both kinds of pools and the manager's plain rows share.
+class OwnedRows
+{
+public:
+    OwnedRows(RunHeap &run, HeapSet &heaps) : run(run), heaps(heaps), inspection(run) {}
+
+    void *allocate(uint64_t size, uint32_t owner)
+    {
+        if (size > maxRowSize)
+            throwOutOfMemory(size);
+        uint64_t placeSize = size + sizeof(RowHead);
+        if (placeSize <= maxPlaceSize)
+            return allocateFrom(heaps.heapFor(uint32_t(placeSize)), size, owner);
+        RowHead *head = heaps.allocateLarge(placeSize, owner);
+        largeRows.fetch_add(1, std::memory_order_relaxed);
+        return finish(head, size, owner);
+    }
+    void *allocateFrom(SizeHeap &heap, uint64_t size, uint32_t owner)
+    {
+        return finish(heap.allocate(owner, cells), size, owner);
+    }
+    void gatherStats(CRuntimeStatisticCollection &into, uint64_t largestRow) const
+    {
+        uint64_t allocations = largeRows.load(std::memory_order_relaxed), scans = allocations;
+        for (const PoolCell &cell : cells) {
+            allocations += cell.allocations.load(std::memory_order_relaxed);
+            scans += cell.scans.load(std::memory_order_relaxed);
+        }
+        if (!allocations)
+            return;
+        into.mergeValue(StNumAllocations, allocations);
+        into.mergeValue(StNumAllocationScans, scans);
+        into.mergeValue(StNumScansPerRow, scans / allocations);
+        into.mergeValue(StSizeMaxRowSize, largestRow);
+    }
+
+    RunHeap &run;
+    HeapSet &heaps;
+
+private:
+    void *finish(RowHead *head, uint64_t size, uint32_t owner)
+    {
+        void *row = head + 1;
+        if (__builtin_expect(inspection.any, 0))
+            inspection.inspect(run, row, size, owner);
+        return row;
+    }
+
+    const Inspection inspection;
+    std::atomic<uint64_t> largeRows{0};
+    PoolCell cells[numLanes];
+};
+
+/// What is the same for both kinds of pools.
+template <class I> class Pool : public CInterfaceOf<I>
+{
+public:
+    Pool(RunHeap &run, size32_t rowSize, unsigned activityId, unsigned flags, IRowEnd *end)
+        : own(flags & QHFunique ? run.takeSet() : nullptr), rows(run, own ? *own : run.common), rowSize(rowSize),
+          owner(run.addOwner(activityId, end)), largestRow(rowSize)
+    {
+    }
+    ~Pool() override
+    {
+        if (own)
+            rows.run.giveSet(own);
+    }
+    void freeAll() override
+    {
+        REQUIRE_AS(own != nullptr, "heapFlags & QHFunique");
+        own->freeAll();
+    }
+    void gatherStats(CRuntimeStatisticCollection &into) const override
+    {
+        rows.gatherStats(into, largestRow.load(std::memory_order_relaxed));
+    }
+
+protected:
+    HeapSet *const own; // null: the run's
+    OwnedRows rows;
+    const size32_t rowSize;
+    const uint32_t owner;
+    std::atomic<uint64_t> largestRow;
+};
+
+class FixedPool : public Pool<IRowPool>
+{
+public:
+    FixedPool(RunHeap &run, size32_t rowSize, unsigned activityId, unsigned flags, IRowEnd *end)
+        : Pool(run, rowSize, activityId, flags, end),
+          heap(rowSize + uint64_t(sizeof(RowHead)) <= maxPlaceSize
+                   ? &rows.heaps.heapFor(rowSize + uint32_t(sizeof(RowHead)))
+                   : nullptr)
+    {
+    }
+    void *allocate() override
+    {
+        return heap ? rows.allocateFrom(*heap, rowSize, owner) : rows.allocate(rowSize, owner);
+    }
+    void trim() override
+    {
+        if (heap)
+            heap->trim();
+    }
+
+private:
+    SizeHeap *const heap; // null: each row has pages of its own
+};
+
+class VariablePool : public Pool<IVariableRowPool>
+{
+public:
+    using Pool::Pool;
+
+    void *allocate() override
+    {
+        size32_t capacity;
+        return allocate(rowSize, capacity);
+    }
+    void *allocate(size32_t size, size32_t &capacity) override
+    {
+        void *row = rows.allocate(size, owner);
+        capacity = HeapletBase::capacity(row);
+        return row;
+    }
+    void *grow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
+    {
+        uint64_t half = uint64_t(HeapletBase::capacity(row)) * 3 / 2;
+        auto size = size32_t(std::max<uint64_t>(needed, std::min(half, maxRowSize)));
+        void *larger = allocate(size, capacity);
+        return moveTo(larger, row, used);
+    }
+    void *finish(void *row, size32_t size) override
+    {
+        uint64_t before = largestRow.load(std::memory_order_relaxed);
+        while (size > before && !largestRow.compare_exchange_weak(before, size, std::memory_order_relaxed)) {
+        }
+        uint64_t placeSize = size + uint64_t(sizeof(RowHead));
+        uint64_t needed = placeSize <= maxPlaceSize ? placeSizeOf(sizeClassOf(uint32_t(placeSize)))
+                                                    : (placeSize + pageSize - 1) & ~(pageSize - 1);
+        if (needed * 2 > HeapletBase::capacity(row) + uint64_t(sizeof(RowHead)))
+            return row;
+        return moveTo(rows.allocate(size, owner), row, size);
+    }
+    void trim() override { rows.heaps.trim(); }
+
+private:
+    /// The old row ends without its hook: what it refers to has moved along.
+    static void *moveTo(void *to, void *from, size32_t used)
+    {
+        memcpy(to, from, used);
+        auto &oldOwner = (static_cast<RowHead *>(from) - 1)->owner;
+        if (oldOwner.load(std::memory_order_relaxed) & endArmed)
+            HeapletBase::armEnd(to);
+        oldOwner.fetch_and(~endArmed, std::memory_order_relaxed);
+        releaseRow(from);
+        return to;
+    }
+};
+
+class RowManager : public CInterfaceOf<IRowManager>
+{
+public:
+    RowManager(RunHeap &run, IInterface *allocatorCache) : run(run), cache(allocatorCache), plainRows(run, run.common)
+    {
+    }
+    ~RowManager() override
+    {
+        unsigned level = settings.traceLevel.load(std::memory_order_relaxed);
+        if (level && hasLiveRows())
+            reportLeaks();
+        if (level > 1)
+            run.log("Row memory of a run ends, peak %llu bytes", (unsigned long long)getPeakUsage());
+        run.close();
+    }
+
+    void *allocate(size_t size, unsigned activityId) override
+    {
+        return plainRows.allocate(size, run.plainOwner(activityId));
+    }
+    IRowPool *createPool(size32_t rowSize, unsigned activityId, unsigned heapFlags, IRowEnd *end) override
+    {
+        return new FixedPool(run, rowSize, activityId, heapFlags, end);
+    }
+    IVariableRowPool *createVariablePool(size32_t initialSize, unsigned activityId, unsigned heapFlags,
+                                         IRowEnd *end) override
+    {
+        return new VariablePool(run, initialSize, activityId, heapFlags, end);
+    }
+
+    void setMemoryLimit(memsize_t bytes) override { run.setLimit(bytes); }
+    memsize_t getMemoryUsage() override { return run.inUse.load(std::memory_order_relaxed); }
+    memsize_t getPeakUsage() override { return run.peak.load(std::memory_order_relaxed); }
+    void setTracePeak(bool on) override { run.tracePeak.store(on, std::memory_order_relaxed); }
+    void reportPeak(IStatisticTarget &target) override
+    {
+        target.addStatistic(StatisticScopeId(), StSizePeakMemory, getPeakUsage(), StatsMergeLargest);
+    }
+    bool hasLiveRows() override
+    {
+        run.trim();
+        return run.numPages() != 0;
+    }
+    void reportLeaks() override
+    {
+        for (const ActivityRows &rows : rowsByActivity(run))
+            run.log("Activity %u: %llu rows of %llu bytes not released", rows.activityId, (unsigned long long)rows.rows,
+                    (unsigned long long)rows.bytes);
+    }
+
+    void addReliever(IMemoryReliever *reliever) override { run.addReliever(reliever); }
+    void removeReliever(IMemoryReliever *reliever) override { run.removeReliever(reliever); }
+    void detachRun() override { run.detachRun(); }
+
+    RunHeap &run;
+
+private:
+    Linked<IInterface> cache; // holds the end hooks of all rows
+    OwnedRows plainRows;
+};
+
+} // namespace
+
+RunHeap &runOf(IRowManager &manager) { return static_cast<RowManager &>(manager).run; }
+
+// ---- The process -----------------------------------------------------------------------------------------------
+
+static StringBuffer &appendFigures(StringBuffer &out)
+{
+    return out.appendFormat(" heapMB=%u heapPercent=%u dataPages=%u dataBlocks=%u", getHeapAllocated(),
+                            getHeapPercentAllocated(), getDataBufferPages(), getDataBuffersActive());
+}
+
+static std::atomic<uint64_t> statsInterval{0}, lastStats{0}; // ns
+
+static void logStatsWhenDue()
+{
+    uint64_t interval = statsInterval.load(std::memory_order_relaxed);
+    if (!interval)
+        return;
+    uint64_t now = nsTick(), last = lastStats.load(std::memory_order_relaxed);
+    if (now - last < interval || !lastStats.compare_exchange_strong(last, now))
+        return;
+    StringBuffer figures;
+    DBGLOG("Row memory:%s", appendFigures(figures).text());
+}
+
+IRowManager *createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
+                              IInterface *allocatorCache, bool checkRows)
+{
+    logStatsWhenDue();
+    checkRows = checkRows || settings.checkRows.load(std::memory_order_relaxed);
+    return new RowManager(*RunHeap::open(memoryLimit, limiter, &logger, checkRows), allocatorCache);
+}
+
+void setTotalMemoryLimit(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,
+                         memsize_t warnAt, IMemoryReliever *warn)
+{
+    trimDataBlocks();
+    pageSource().configure(hugePages, transparentHugePages, retainMemory, lockMemory, limit, warnAt, warn);
+}
+
+void setMemoryOptions(IPropertyTree *options)
+{
+    settings.checkRows.store(options && options->readBool("@heapCheckRows"), std::memory_order_relaxed);
+}
+
+void setMemTraceLevel(unsigned level)
+{
+    settings.traceLevel.store(level, std::memory_order_relaxed);
+    pageSource().excludeFromCore(level < 2); // rows are clients' data
+}
+
+void setMemTraceSizeLimit(memsize_t bytes) { settings.traceSizeLimit.store(bytes, std::memory_order_relaxed); }
+
+void setMemoryStatsInterval(uint64_t seconds)
+{
+    statsInterval.store(std::min<uint64_t>(seconds, UINT32_MAX) * 1000000000, std::memory_order_relaxed);
+}
+
+IPerfMonHook *createQuirnMemStatsPerfMonHook()
+{
+    class Hook : public CInterfaceOf<IPerfMonHook>
+    {
+    public:
+        StringBuffer &appendFigures(StringBuffer &out) override { return quirnmem::appendFigures(out); }
+    };
+    return new Hook;
+}
+
+int lockQuirnMem(bool lock) { return pageSource().lock(lock); }
+bool getQuirnMemLocked() { return pageSource().isLocked(); }
+memsize_t getTotalMemoryLimit() { return memsize_t(pageSource().total()) << pageShift; }
+unsigned getHeapAllocated() { return unsigned((memsize_t(pageSource().used()) << pageShift) >> 20); }
+unsigned getHeapPercentAllocated() { return unsigned(pageSource().used() * 100 / pageSource().total()); }
+
+void releaseQuirnHeap()
+{
+    trimDataBlocks();
+    if (!pageSource().release())
+        DBGLOG("Rows are still alive in %u MiB of row memory", getHeapAllocated());
+}
+
+} // namespace quirnmem

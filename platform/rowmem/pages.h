@@ -1,0 +1,69 @@
+#pragma once
+
+#include "platform/rowmem/row.h"
+#include "platform/rowmem/rowmem.h"
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+// What the sources of this library share. Not for others.
+
+namespace quirnmem {
+
+constexpr int errorQueryLimit = 3030;
+constexpr int errorBadUse = 3031;
+
+struct MemorySettings
+{
+    std::atomic<unsigned> traceLevel{1};
+    std::atomic<memsize_t> traceSizeLimit{0};
+    std::atomic<bool> checkRows{false};
+};
+extern MemorySettings settings;
+
+/// The process's pages. Only touched once in hundreds of rows.
+class PageSource
+{
+public:
+    void configure(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,
+                   memsize_t warnAt, IMemoryReliever *warn);
+
+    /// A run of pages; null when there is none. The last pages of the region are for data blocks alone, so that a node
+    /// full of rows still receives, answers and frees.
+    Page *take(size_t count, PageUse use);
+    void give(Page *first, size_t count);
+    /// Gives the region back. False when pages are in use.
+    bool release();
+
+    int lock(bool on);
+    bool isLocked() const { return locked.load(std::memory_order_relaxed); }
+    void excludeFromCore(bool exclude);
+    size_t total();
+    size_t used() const { return usedPages.load(std::memory_order_relaxed); }
+
+private:
+    void reserve(size_t pages);
+    void unmap();
+    size_t findOne(size_t from, size_t to) const;
+    size_t findRun(size_t count) const;
+    void mark(size_t first, size_t count, bool free);
+    void warnOfUse();
+
+    std::mutex guard;                // of all but the atomics
+    std::vector<uint64_t> freePages; // a bit each
+    size_t blocksFrom = 0;           // pages from here on are for data blocks
+    size_t lowestFree = 0;           // no free page for rows stands before this one
+    size_t idleResident = 0;         // free pages that hold memory of the system
+    void *mapping = nullptr;
+    size_t mappingSize = 0;
+    bool huge = false, wantHuge = false, wantTransparent = false, retain = true;
+    memsize_t warnAt = 0;
+    IMemoryReliever *warn = nullptr;
+    bool warned = false;
+    std::atomic<bool> locked{false};
+    std::atomic<size_t> usedPages{0};
+};
+PageSource &pageSource();
+
+} // namespace quirnmem

@@ -1,0 +1,23 @@
+#include "platform/runtime/basics.h"
+#include "platform/core/error.h"
+#include <cstdlib>
+#include <cstring>
+
+void rtlFree(void *block) { free(block); }
+
+char *rtlCopyText(const char *text)
+{
+    if (!text)
+        return nullptr;
+    char *copy = strdup(text);
+    if (!copy)
+        throwOutOfMemory(strlen(text) + 1);
+    return copy;
+}
+
+void rtlMissingOperation(const char *name)
+{
+    throwErrorf(RtlErrMissingOperation, "Helper operation %s is not supplied", name);
+}
+
+void rtlFailLimit() { throw makeUserError(RtlErrRowLimit, "Row limit exceeded"); }

@@ -1,0 +1,538 @@
+// Values of fields: how large they are, how they compare, hash, convert.
+
+#include "platform/core/error.h"
+#include "platform/core/hash.h"
+#include "platform/core/text.h"
+#include "platform/runtime/conversions.h"
+#include "platform/runtime/scalar.h"
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+void rtlThrowDamagedRow() { throwError(errorBadData, "Damaged row: a field ends beyond its row"); }
+
+double rtlLoadReal(const RtlFieldType &type, const byte *at)
+{
+    if (type.size == 4) {
+        float v;
+        memcpy(&v, at, 4);
+        return v;
+    }
+    double v;
+    memcpy(&v, at, 8);
+    return v;
+}
+
+// ---- Storing numbers -------------------------------------------------------------------------------------------
+
+static bool storeInteger(const RtlFieldType &type, byte *at, RtlInteger value)
+{
+    bool fits;
+    if (type.isSigned)
+        fits = value.magnitude < rtlSignBit(type.size) + value.negative;
+    else
+        fits = !value.negative && (type.size == 8 || value.magnitude < 1ULL << (8 * type.size));
+    uint64_t bits = fits ? value.bits() : 0;
+    if (type.kind == RtlTypeKind::bigInteger) {
+        if (type.isSigned)
+            bits ^= rtlSignBit(type.size);
+        bits = __builtin_bswap64(bits << (64 - 8 * type.size));
+    }
+    memcpy(at, &bits, type.size);
+    return fits;
+}
+
+static bool storeReal(const RtlFieldType &type, byte *at, double value)
+{
+    if (type.size == 8) {
+        memcpy(at, &value, 8);
+        return true;
+    }
+    float v = float(value);
+    bool fits = !std::isinf(v) || std::isinf(value);
+    if (!fits)
+        v = 0;
+    memcpy(at, &v, 4);
+    return fits;
+}
+
+bool rtlStoreNumber(const RtlFieldType &type, byte *at, RtlInteger value)
+{
+    switch (type.kind) {
+    case RtlTypeKind::boolean:
+        *at = value.magnitude != 0;
+        return true;
+    case RtlTypeKind::integer:
+    case RtlTypeKind::bigInteger:
+        return storeInteger(type, at, value);
+    case RtlTypeKind::real:
+        return storeReal(type, at, value.negative ? -double(value.magnitude) : double(value.magnitude));
+    case RtlTypeKind::decimal:
+        return rtlStoreNumber(type, at, RtlDecimal{value.negative, value.magnitude, 0});
+    default:
+        throwUnexpected("number for a field that holds none");
+    }
+}
+
+bool rtlStoreNumber(const RtlFieldType &type, byte *at, double value)
+{
+    if (type.kind == RtlTypeKind::real)
+        return storeReal(type, at, value);
+    if (type.kind == RtlTypeKind::boolean) {
+        *at = value != 0;
+        return true;
+    }
+    if (!std::isfinite(value) || std::fabs(value) >= 1e34) {
+        rtlStoreNumber(type, at, RtlInteger());
+        return false;
+    }
+    if (type.kind == RtlTypeKind::decimal) {
+        char text[400];
+        int len = snprintf(text, sizeof text, "%.*f", type.precision, value);
+        return rtlStoreText(type, at, text, size32_t(len));
+    }
+    double whole = std::trunc(value);
+    if (std::fabs(whole) >= 0x1p64) {
+        rtlStoreNumber(type, at, RtlInteger());
+        return false;
+    }
+    return rtlStoreNumber(type, at, RtlInteger{whole < 0, uint64_t(std::fabs(whole))});
+}
+
+bool rtlStoreNumber(const RtlFieldType &type, byte *at, const RtlDecimal &value)
+{
+    if (type.kind == RtlTypeKind::decimal) {
+        // Digits that the packed form has room for but the type does not name are refused too.
+        bool fits = rtlStoreDecimal(at, type.size, type.precision, type.isSigned, value);
+        if (fits && rtlLoadDecimal(at, type.size, 0, type.isSigned).digits >= rtlPowerOf10(type.digits)) {
+            rtlStoreDecimal(at, type.size, type.precision, type.isSigned, RtlDecimal());
+            fits = false;
+        }
+        return fits;
+    }
+    unsigned __int128 divisor = rtlPowerOf10(value.scale);
+    if (type.kind == RtlTypeKind::real)
+        return storeReal(type, at, double((value.negative ? -1 : 1) * (long double)(value.digits) / divisor));
+    if (type.kind == RtlTypeKind::boolean)
+        return rtlStoreNumber(type, at, RtlInteger{false, value.digits != 0});
+    unsigned __int128 whole = value.digits / divisor;
+    bool fits = whole <= ~uint64_t(0);
+    return rtlStoreNumber(type, at, RtlInteger{value.negative && whole, fits ? uint64_t(whole) : 0}) && fits;
+}
+
+static std::string_view trim(std::string_view text)
+{
+    while (!text.empty() && static_cast<unsigned char>(text.front()) <= ' ')
+        text.remove_prefix(1);
+    while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ')
+        text.remove_suffix(1);
+    return text;
+}
+
+static double parseReal(std::string_view text)
+{
+    text = trim(text);
+    if (!text.empty() && text.front() == '+')
+        text.remove_prefix(1);
+    double value = 0;
+    auto result = std::from_chars(text.data(), text.data() + text.size(), value);
+    return result.ec == std::errc() ? value : 0;
+}
+
+bool rtlStoreText(const RtlFieldType &type, byte *at, const char *chars, size32_t len)
+{
+    std::string_view text = trim({chars, len});
+    if (type.kind == RtlTypeKind::decimal && text.find_first_of("eE") == text.npos) {
+        RtlDecimal value;
+        bool parsed = rtlParseDecimal(text.data(), text.size(), type.precision, value);
+        return rtlStoreNumber(type, at, parsed ? value : RtlDecimal()) && parsed;
+    }
+    if (type.kind == RtlTypeKind::boolean && text.size() == 4 && strncasecmp(text.data(), "true", 4) == 0) {
+        *at = 1;
+        return true;
+    }
+    if (type.kind == RtlTypeKind::real || text.find_first_of(".eE") != text.npos)
+        return rtlStoreNumber(type, at, parseReal(text));
+
+    bool negative = !text.empty() && text.front() == '-';
+    if (negative || (!text.empty() && text.front() == '+'))
+        text.remove_prefix(1);
+    uint64_t magnitude = 0;
+    auto result = std::from_chars(text.data(), text.data() + text.size(), magnitude);
+    bool fits = result.ec == std::errc();
+    return rtlStoreNumber(type, at, RtlInteger{negative && magnitude, fits ? magnitude : 0}) && fits;
+}
+
+void rtlStoreFixed(const RtlFieldType &type, byte *at, std::string_view text)
+{
+    if (type.isText()) {
+        rtlUtf8ToStr(type.size, reinterpret_cast<char *>(at), text.size(), text.data());
+    } else if (type.kind == RtlTypeKind::data) {
+        size_t used = std::min<size_t>(type.size, text.size());
+        if (used)
+            memcpy(at, text.data(), used);
+        memset(at + used, 0, type.size - used);
+    } else {
+        rtlStoreText(type, at, text.data(), text.size());
+    }
+}
+
+size32_t rtlDecodeHex(std::string_view text, byte *out)
+{
+    auto digit = [](char c) {
+        return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
+    };
+    size32_t length = 0;
+    for (size_t i = 0; i + 1 < text.size(); i += 2) {
+        int high = digit(text[i]), low = digit(text[i + 1]);
+        if (high < 0 || low < 0)
+            break;
+        out[length++] = byte(high << 4 | low);
+    }
+    return length;
+}
+
+// ---- Reading ---------------------------------------------------------------------------------------------------
+
+size32_t RtlFieldType::measure(const byte *value, size32_t available) const
+{
+    if (size)
+        return size <= available ? size : NotFound;
+    if (headerSize > available)
+        return NotFound;
+    uint32_t length;
+    memcpy(&length, value + headerSize - 4, 4);
+    return length <= available - headerSize ? headerSize + length : NotFound;
+}
+
+int64_t RtlFieldType::getInt(const byte *value) const
+{
+    switch (kind) {
+    case RtlTypeKind::boolean:
+    case RtlTypeKind::integer:
+    case RtlTypeKind::bigInteger: {
+        RtlInteger v = rtlLoadInteger(*this, value);
+        return !v.negative && v.magnitude > INT64_MAX ? INT64_MAX : int64_t(v.bits());
+    }
+    case RtlTypeKind::real: {
+        double v = rtlLoadReal(*this, value);
+        return std::isnan(v) ? 0 : v >= 0x1p63 ? INT64_MAX : v < -0x1p63 ? INT64_MIN : int64_t(v);
+    }
+    case RtlTypeKind::decimal: {
+        RtlDecimal v = rtlLoadDecimal(value, size, precision, isSigned);
+        unsigned __int128 whole = v.digits / rtlPowerOf10(precision);
+        if (whole > uint64_t(INT64_MAX))
+            return v.negative ? INT64_MIN : INT64_MAX;
+        return v.negative ? -int64_t(whole) : int64_t(whole);
+    }
+    case RtlTypeKind::text: {
+        std::string_view text = getText(value);
+        return rtlStrToInt8(text.size(), text.data());
+    }
+    default:
+        throwUnexpected("number wanted from a field that holds none");
+    }
+}
+
+uint64_t RtlFieldType::getUInt(const byte *value) const
+{
+    if (kind <= RtlTypeKind::bigInteger) {
+        RtlInteger v = rtlLoadInteger(*this, value);
+        return v.negative ? 0 : v.magnitude;
+    }
+    if (kind == RtlTypeKind::real) {
+        double v = rtlLoadReal(*this, value);
+        return !(v > 0) ? 0 : v >= 0x1p64 ? UINT64_MAX : uint64_t(v);
+    }
+    if (kind == RtlTypeKind::decimal) {
+        RtlDecimal v = rtlLoadDecimal(value, size, precision, isSigned);
+        unsigned __int128 whole = v.digits / rtlPowerOf10(precision);
+        return v.negative ? 0 : whole > UINT64_MAX ? UINT64_MAX : uint64_t(whole);
+    }
+    return uint64_t(std::max<int64_t>(0, getInt(value)));
+}
+
+double RtlFieldType::getReal(const byte *value) const
+{
+    switch (kind) {
+    case RtlTypeKind::real:
+        return rtlLoadReal(*this, value);
+    case RtlTypeKind::decimal: {
+        RtlDecimal v = rtlLoadDecimal(value, size, precision, isSigned);
+        while (v.scale && v.digits % 10 == 0) { // equal decimals give the same double whatever their scale
+            v.digits /= 10;
+            v.scale--;
+        }
+        double magnitude = double((long double)(v.digits) / (long double)(rtlPowerOf10(v.scale)));
+        return v.negative ? -magnitude : magnitude;
+    }
+    case RtlTypeKind::text:
+        return parseReal(getText(value));
+    default:
+        if (kind <= RtlTypeKind::bigInteger) {
+            RtlInteger v = rtlLoadInteger(*this, value);
+            return v.negative ? -double(v.magnitude) : double(v.magnitude);
+        }
+        throwUnexpected("number wanted from a field that holds none");
+    }
+}
+
+std::string_view RtlFieldType::getText(const byte *value) const
+{
+    if (kind != RtlTypeKind::text && kind != RtlTypeKind::data)
+        throwUnexpected("text wanted from a field that holds none");
+    size32_t length = valueSize(value) - headerSize;
+    const char *text = reinterpret_cast<const char *>(value) + headerSize;
+    if (size) {
+        char padding = kind == RtlTypeKind::text ? ' ' : '\0';
+        while (length && text[length - 1] == padding)
+            length--;
+    }
+    return {text, length};
+}
+
+StringBuffer &RtlFieldType::appendText(const byte *value, StringBuffer &out) const
+{
+    switch (kind) {
+    case RtlTypeKind::boolean:
+        return out.append(*value != 0);
+    case RtlTypeKind::integer:
+    case RtlTypeKind::bigInteger: {
+        RtlInteger v = rtlLoadInteger(*this, value);
+        return v.negative ? out.append(int64_t(v.bits())) : out.append(v.magnitude);
+    }
+    case RtlTypeKind::real:
+        return out.append(rtlLoadReal(*this, value));
+    case RtlTypeKind::decimal:
+        return isSigned ? outputXmlDecimal(value, size, precision, nullptr, out)
+                        : outputXmlUDecimal(value, size, precision, nullptr, out);
+    case RtlTypeKind::text: {
+        std::string_view text = getText(value);
+        return out.append(text.size(), text.data());
+    }
+    case RtlTypeKind::data: {
+        size32_t length = valueSize(value) - headerSize;
+        for (size32_t i = 0; i < length; i++)
+            out.append("0123456789ABCDEF"[value[headerSize + i] >> 4])
+                .append("0123456789ABCDEF"[value[headerSize + i] & 15]);
+        return out;
+    }
+    default:
+        throwUnexpected("text wanted from a field that holds no single value");
+    }
+}
+
+// ---- Comparing and hashing -------------------------------------------------------------------------------------
+//
+// Values of different number types compare exactly as long as both are whole; a decimal with a fraction meets other
+// types as the nearest double. hashNumber follows the same distinction, so that equal numbers hash equal.
+
+namespace {
+
+struct Number
+{
+    bool whole;
+    RtlInteger integer;
+    double real;
+};
+
+Number loadNumber(const RtlFieldType &type, const byte *at)
+{
+    if (type.kind <= RtlTypeKind::bigInteger)
+        return {true, rtlLoadInteger(type, at), 0};
+    if (type.kind == RtlTypeKind::decimal) {
+        RtlDecimal v = rtlLoadDecimal(at, type.size, type.precision, type.isSigned);
+        unsigned __int128 divisor = rtlPowerOf10(type.precision);
+        if (v.digits % divisor == 0 && v.digits / divisor <= UINT64_MAX)
+            return {true, {v.negative, uint64_t(v.digits / divisor)}, 0};
+    }
+    double real = type.getReal(at);
+    if (std::trunc(real) == real && std::fabs(real) < 0x1p64)
+        return {true, {real < 0, uint64_t(std::fabs(real))}, 0};
+    return {false, {}, real};
+}
+
+template <class T> int order(T left, T right) { return left < right ? -1 : left > right; }
+
+int compareReals(double left, double right) // NaN is equal to itself and before all others
+{
+    if (std::isnan(left) || std::isnan(right))
+        return int(std::isnan(right)) - int(std::isnan(left));
+    return order(left, right);
+}
+
+int compareIntegers(RtlInteger left, RtlInteger right)
+{
+    if (left.negative != right.negative)
+        return left.negative ? -1 : 1;
+    int magnitude = order(left.magnitude, right.magnitude);
+    return left.negative ? -magnitude : magnitude;
+}
+
+int compareNumbers(const Number &left, const Number &right)
+{
+    if (left.whole && right.whole)
+        return compareIntegers(left.integer, right.integer);
+    // One side has a fraction or lies beyond all integers, so rounding the other cannot make them equal.
+    auto wide = [](const Number &n) -> double {
+        return n.whole ? (n.integer.negative ? -1.0 : 1.0) * double(n.integer.magnitude) : n.real;
+    };
+    return compareReals(wide(left), wide(right));
+}
+
+int compareDecimals(RtlDecimal left, RtlDecimal right)
+{
+    if (left.negative != right.negative)
+        return left.negative ? -1 : 1;
+    unsigned __int128 leftUnit = rtlPowerOf10(left.scale), rightUnit = rtlPowerOf10(right.scale);
+    int magnitude = order(left.digits / leftUnit, right.digits / rightUnit);
+    if (!magnitude)
+        magnitude = order(left.digits % leftUnit * rtlPowerOf10(MaxDecimalDigits - left.scale),
+                          right.digits % rightUnit * rtlPowerOf10(MaxDecimalDigits - right.scale));
+    return left.negative ? -magnitude : magnitude;
+}
+
+int comparePadded(std::string_view left, std::string_view right, unsigned char padding)
+{
+    size_t common = std::min(left.size(), right.size());
+    if (int difference = common ? memcmp(left.data(), right.data(), common) : 0)
+        return difference;
+    bool leftLonger = left.size() > common;
+    std::string_view rest = leftLonger ? left.substr(common) : right.substr(common);
+    for (unsigned char c : rest)
+        if (c != padding)
+            return (c > padding) == leftLonger ? 1 : -1;
+    return 0;
+}
+
+std::string_view bytesOf(const RtlFieldType &type, const byte *value)
+{
+    return {reinterpret_cast<const char *>(value) + type.headerSize, type.valueSize(value) - type.headerSize};
+}
+
+hash64_t mix(uint64_t value, hash64_t seed)
+{
+    uint64_t h = (value ^ seed) + 0x9E3779B97F4A7C15ULL;
+    h = (h ^ (h >> 30)) * 0xBF58476D1CE4E5B9ULL;
+    h = (h ^ (h >> 27)) * 0x94D049BB133111EBULL;
+    return h ^ (h >> 31);
+}
+
+int compareSets(const RtlFieldType &type, const byte *left, const byte *right)
+{
+    if (int all = order(left[0] != 0, right[0] != 0))
+        return all;
+    std::string_view l = bytesOf(type, left), r = bytesOf(type, right);
+    while (!l.empty() && !r.empty()) {
+        const byte *leftItem = reinterpret_cast<const byte *>(l.data());
+        const byte *rightItem = reinterpret_cast<const byte *>(r.data());
+        size32_t leftSize = type.element->measure(leftItem, l.size());
+        size32_t rightSize = type.element->measure(rightItem, r.size());
+        if (leftSize == NotFound || rightSize == NotFound)
+            rtlThrowDamagedRow();
+        if (int difference = type.element->compare(leftItem, rightItem))
+            return difference;
+        l.remove_prefix(leftSize);
+        r.remove_prefix(rightSize);
+    }
+    return order(l.size(), r.size());
+}
+
+} // namespace
+
+int RtlFieldType::compare(const byte *left, const byte *right) const
+{
+    switch (kind) {
+    case RtlTypeKind::boolean:
+        return int(*left != 0) - int(*right != 0);
+    case RtlTypeKind::integer:
+        if (isSigned)
+            return order(rtlExtendSign(rtlLoadLittle(left, size), size),
+                         rtlExtendSign(rtlLoadLittle(right, size), size));
+        return order(rtlLoadLittle(left, size), rtlLoadLittle(right, size));
+    case RtlTypeKind::bigInteger:
+        return memcmp(left, right, size);
+    case RtlTypeKind::real:
+        return compareReals(rtlLoadReal(*this, left), rtlLoadReal(*this, right));
+    case RtlTypeKind::decimal:
+        return compareDecimals(rtlLoadDecimal(left, size, precision, isSigned),
+                               rtlLoadDecimal(right, size, precision, isSigned));
+    case RtlTypeKind::text:
+    case RtlTypeKind::data:
+        if (size)
+            return memcmp(left, right, size);
+        return comparePadded(bytesOf(*this, left), bytesOf(*this, right), kind == RtlTypeKind::text ? ' ' : 0);
+    case RtlTypeKind::set:
+        return compareSets(*this, left, right);
+    default:
+        throwUnexpected("datasets have no order");
+    }
+}
+
+int RtlFieldType::compare(const RtlFieldType &leftType, const byte *left, const RtlFieldType &rightType,
+                          const byte *right)
+{
+    if (leftType.isNumber() && rightType.isNumber()) {
+        if (leftType.kind == RtlTypeKind::decimal && rightType.kind == RtlTypeKind::decimal)
+            return compareDecimals(rtlLoadDecimal(left, leftType.size, leftType.precision, leftType.isSigned),
+                                   rtlLoadDecimal(right, rightType.size, rightType.precision, rightType.isSigned));
+        return compareNumbers(loadNumber(leftType, left), loadNumber(rightType, right));
+    }
+    if (leftType.kind == rightType.kind && (leftType.isText() || leftType.kind == RtlTypeKind::data))
+        return comparePadded(bytesOf(leftType, left), bytesOf(rightType, right), leftType.isText() ? ' ' : 0);
+    if (leftType.kind == rightType.kind && leftType.text == rightType.text)
+        return leftType.compare(left, right);
+    throwUnexpected("fields of these types cannot be compared");
+}
+
+hash64_t RtlFieldType::hash(const byte *value, hash64_t seed) const
+{
+    if (kind <= RtlTypeKind::bigInteger)
+        return mix(rtlLoadInteger(*this, value).bits(), seed);
+    if (isNumber()) {
+        Number number = loadNumber(*this, value);
+        if (number.whole)
+            return mix(number.integer.bits(), seed);
+        uint64_t bits;
+        double real = std::isnan(number.real) ? std::nan("") : number.real;
+        memcpy(&bits, &real, 8);
+        return mix(bits, ~seed);
+    }
+    if (kind == RtlTypeKind::text || kind == RtlTypeKind::data) {
+        std::string_view bytes = bytesOf(*this, value);
+        char padding = kind == RtlTypeKind::text ? ' ' : '\0';
+        while (!bytes.empty() && bytes.back() == padding)
+            bytes.remove_suffix(1);
+        return hashBytes64(bytes.size(), bytes.data(), seed);
+    }
+    if (kind == RtlTypeKind::set) {
+        std::string_view items = bytesOf(*this, value);
+        hash64_t h = mix(value[0] != 0, seed);
+        while (!items.empty()) {
+            const byte *item = reinterpret_cast<const byte *>(items.data());
+            size32_t itemSize = element->measure(item, items.size());
+            if (itemSize == NotFound)
+                rtlThrowDamagedRow();
+            h = element->hash(item, h);
+            items.remove_prefix(itemSize);
+        }
+        return h;
+    }
+    throwUnexpected("datasets have no hash");
+}
+
+bool RtlFieldType::isByteOrdered() const
+{
+    switch (kind) {
+    case RtlTypeKind::boolean:
+    case RtlTypeKind::bigInteger:
+        return true;
+    case RtlTypeKind::integer:
+        return size == 1 && !isSigned;
+    case RtlTypeKind::text:
+    case RtlTypeKind::data:
+        return size != 0;
+    default:
+        return false;
+    }
+}

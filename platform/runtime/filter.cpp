@@ -1,0 +1,647 @@
+// Conditions on fields. A condition is a list of ranges in the field's own stored form, sorted and apart from each
+// other.
+
+#include "platform/runtime/filter.h"
+#include "platform/core/error.h"
+#include "platform/core/text.h"
+#include "platform/runtime/basics.h"
+#include "platform/runtime/filterconvert.h"
+#include "platform/runtime/layout.h"
+#include "platform/runtime/scalar.h"
+#include <algorithm>
+#include <charconv>
+
+namespace {
+
+[[noreturn]] void failFilter(const char *reason, const char *near)
+{
+    throwErrorf(RtlErrBadFilter, "Field filter: %s near '%.40s'", reason, near);
+}
+
+struct End // of a range
+{
+    std::vector<byte> value; // empty: open
+    bool included = true;
+    const byte *data() const { return value.empty() ? nullptr : value.data(); }
+};
+struct Range
+{
+    End low, high;
+};
+
+class FieldFilter : public CInterfaceOf<IFieldFilter>
+{
+public:
+    FieldFilter(const RtlRecord &record, unsigned field, std::vector<Range> given)
+        : field(field), name(record.nameOf(field)), type(record.typeOf(field)), ranges(std::move(given))
+    {
+        normalize();
+    }
+
+    unsigned getField() const override { return field; }
+    bool isWild() const override { return ranges.size() == 1 && !ranges[0].low.data() && !ranges[0].high.data(); }
+    unsigned getScore() const override { return isWild() ? 0 : type.size ? type.size : 5; }
+    unsigned getNumRanges() const override { return unsigned(ranges.size()); }
+    const byte *queryLow(unsigned range, bool &included) const override
+    {
+        included = ranges[range].low.included;
+        return ranges[range].low.data();
+    }
+    const byte *queryHigh(unsigned range, bool &included) const override
+    {
+        included = ranges[range].high.included;
+        return ranges[range].high.data();
+    }
+    int compareWithRange(const byte *value, unsigned range) const override
+    {
+        const Range &r = ranges[range];
+        if (const byte *low = r.low.data()) {
+            int order = type.compare(value, low);
+            if (order < 0 || (!order && !r.low.included))
+                return -1;
+        }
+        if (const byte *high = r.high.data()) {
+            int order = type.compare(value, high);
+            if (order > 0 || (!order && !r.high.included))
+                return 1;
+        }
+        return 0;
+    }
+    bool matches(const byte *value) const override
+    {
+        unsigned low = 0, high = getNumRanges();
+        while (low < high) {
+            unsigned middle = low + (high - low) / 2;
+            int order = compareWithRange(value, middle);
+            if (!order)
+                return true;
+            if (order < 0)
+                high = middle;
+            else
+                low = middle + 1;
+        }
+        return false;
+    }
+    StringBuffer &describe(StringBuffer &out) const override
+    {
+        out.append(name.c_str()).append('=');
+        if (isWild())
+            return out.append('*');
+        for (size_t i = 0; i < ranges.size(); i++) {
+            const Range &r = ranges[i];
+            if (i)
+                out.append(',');
+            if (r.low.data() && r.high.data() && !type.compare(r.low.data(), r.high.data())) {
+                describeValue(r.low.data(), out);
+                continue;
+            }
+            if (!r.low.included)
+                out.append('(');
+            if (r.low.data())
+                describeValue(r.low.data(), out);
+            out.append("..");
+            if (r.high.data())
+                describeValue(r.high.data(), out);
+            if (!r.high.included)
+                out.append(')');
+        }
+        return out;
+    }
+
+private:
+    void describeValue(const byte *value, StringBuffer &out) const
+    {
+        StringBuffer text;
+        type.appendText(value, text);
+        if (!type.isText() || (text.length() && !strpbrk(text.text(), ",.() '*"))) {
+            out.append(text);
+            return;
+        }
+        out.append('\'');
+        for (unsigned i = 0; i < text.length(); i++) {
+            if (text[i] == '\'')
+                out.append('\'');
+            out.append(text[i]);
+        }
+        out.append('\'');
+    }
+
+    bool isEmpty(const Range &r) const
+    {
+        if (!r.low.data() || !r.high.data())
+            return false;
+        int order = type.compare(r.low.data(), r.high.data());
+        return order > 0 || (!order && !(r.low.included && r.high.included));
+    }
+    bool beginsBefore(const Range &left, const Range &right) const
+    {
+        if (!left.low.data() || !right.low.data())
+            return !left.low.data() && right.low.data();
+        int order = type.compare(left.low.data(), right.low.data());
+        return order ? order < 0 : left.low.included && !right.low.included;
+    }
+    // The next range begins inside the first one, or right where it ends.
+    bool touches(const Range &first, const Range &next) const
+    {
+        if (!first.high.data() || !next.low.data())
+            return true;
+        int order = type.compare(next.low.data(), first.high.data());
+        return order < 0 || (!order && (next.low.included || first.high.included));
+    }
+    bool endsBefore(const Range &left, const Range &right) const
+    {
+        if (!left.high.data() || !right.high.data())
+            return left.high.data() && !right.high.data();
+        int order = type.compare(left.high.data(), right.high.data());
+        return order ? order < 0 : !left.high.included && right.high.included;
+    }
+    void normalize()
+    {
+        std::erase_if(ranges, [this](const Range &r) { return isEmpty(r); });
+        std::stable_sort(ranges.begin(), ranges.end(),
+                         [this](const Range &left, const Range &right) { return beginsBefore(left, right); });
+        std::vector<Range> merged;
+        for (Range &r : ranges) {
+            if (merged.empty() || !touches(merged.back(), r))
+                merged.push_back(std::move(r));
+            else if (endsBefore(merged.back(), r))
+                merged.back().high = std::move(r.high);
+        }
+        ranges = std::move(merged);
+    }
+
+    unsigned field;
+    std::string name;
+    RtlFieldType type;
+    std::vector<Range> ranges;
+};
+
+// ---- Values of one type as bounds in another ---------------------------------------------------------------------
+
+struct Bound
+{
+    std::vector<byte> value; // the nearest one that the type can hold; empty: the type ends before the bound
+    int order = 0;           // the bound itself against `value`, or against the whole type
+};
+
+Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte *value)
+{
+    Bound bound;
+    if (to.isNumber()) {
+        bound.value.resize(to.size);
+        bool fits = from.kind == RtlTypeKind::real ? rtlStoreNumber(to, bound.value.data(), rtlLoadReal(from, value))
+                    : from.kind == RtlTypeKind::decimal
+                        ? rtlStoreNumber(to, bound.value.data(),
+                                         rtlLoadDecimal(value, from.size, from.precision, from.isSigned))
+                        : rtlStoreNumber(to, bound.value.data(), rtlLoadInteger(from, value));
+        if (!fits) {
+            bound.value.clear();
+            bound.order = from.getReal(value) < 0 ? -1 : 1;
+            return bound;
+        }
+    } else {
+        std::string_view bytes = from.getText(value);
+        // Cut bytewise: a bound has to stay next to its value, not to be a text.
+        size_t kept = to.size ? std::min<size_t>(to.size, bytes.size()) : bytes.size();
+        bound.value.assign(to.headerSize + (to.size ? to.size : kept), to.size && to.isText() ? ' ' : 0);
+        if (!to.size) {
+            uint32_t length = uint32_t(kept);
+            memcpy(bound.value.data(), &length, 4);
+        }
+        if (kept)
+            memcpy(bound.value.data() + to.headerSize, bytes.data(), kept);
+    }
+    bound.order = RtlFieldType::compare(from, value, to, bound.value.data());
+    return bound;
+}
+
+// False: no value of the type lies in the range.
+bool convertRange(const RtlFieldType &to, const RtlFieldType &from, const byte *low, bool lowIncluded, const byte *high,
+                  bool highIncluded, std::vector<Range> &out)
+{
+    Range range;
+    range.low.included = lowIncluded;
+    range.high.included = highIncluded;
+    if (low) {
+        Bound bound = convertBound(to, from, low);
+        if (bound.value.empty() && bound.order > 0)
+            return false;
+        if (bound.order)
+            range.low.included = bound.order < 0;
+        range.low.value = std::move(bound.value);
+    }
+    if (high) {
+        Bound bound = convertBound(to, from, high);
+        if (bound.value.empty() && bound.order < 0)
+            return false;
+        if (bound.order)
+            range.high.included = bound.order > 0;
+        range.high.value = std::move(bound.value);
+    }
+    out.push_back(std::move(range));
+    return true;
+}
+
+// ---- Condition texts -------------------------------------------------------------------------------------------
+
+class ConditionParser
+{
+public:
+    ConditionParser(const RtlRecord &record, const char *condition) : record(record), at(condition) {}
+
+    IFieldFilter *parse()
+    {
+        const char *equals = strchr(at, '=');
+        if (!equals)
+            failFilter("'=' expected", at);
+        std::string name(at, equals);
+        name.erase(0, name.find_first_not_of(' '));
+        name.erase(name.find_last_not_of(' ') + 1);
+        unsigned field = record.findField(name.c_str());
+        if (field == NotFound)
+            failFilter("unknown field", name.c_str());
+        at = equals + 1;
+        type = &record.typeOf(field);
+        skipBlanks();
+        if (*at == '*') {
+            at++;
+            skipBlanks();
+            if (*at)
+                failFilter("end expected", at);
+            return createWildFilter(record, field);
+        }
+        if (type->hasRows() || type->kind == RtlTypeKind::set)
+            failFilter("field without single values", name.c_str());
+        std::vector<Range> ranges;
+        while (*at) {
+            parseRange(ranges);
+            skipBlanks();
+            if (*at == ',')
+                at++;
+            else if (*at)
+                failFilter("',' expected", at);
+        }
+        return new FieldFilter(record, field, std::move(ranges));
+    }
+
+private:
+    void skipBlanks()
+    {
+        while (*at == ' ')
+            at++;
+    }
+    bool takes(const char *token)
+    {
+        skipBlanks();
+        size_t length = strlen(token);
+        if (strncmp(at, token, length))
+            return false;
+        at += length;
+        return true;
+    }
+
+    void parseRange(std::vector<Range> &ranges)
+    {
+        bool lowIncluded = !takes("(");
+        Scalar low = parseValue(), high;
+        bool isRange = takes("..");
+        if (isRange)
+            high = parseValue();
+        else if (!low.given)
+            failFilter("value expected", at);
+        bool highIncluded = !takes(")");
+        if (!isRange && !(lowIncluded && highIncluded))
+            failFilter("range expected", at);
+        const Scalar &end = isRange ? high : low;
+        // Both ends may be of different scratch types, so each is converted alone.
+        Range range;
+        std::vector<Range> part;
+        if (low.given) {
+            if (!convertRange(*type, *low.type, low.value.data(), lowIncluded, nullptr, true, part))
+                return;
+            range.low = std::move(part.back().low);
+        }
+        if (end.given) {
+            if (!convertRange(*type, *end.type, nullptr, true, end.value.data(), highIncluded, part))
+                return;
+            range.high = std::move(part.back().high);
+        }
+        ranges.push_back(std::move(range));
+    }
+
+    struct Scalar
+    {
+        bool given = false;
+        const RtlFieldType *type = nullptr;
+        std::vector<byte> value;
+    };
+    Scalar parseValue()
+    {
+        skipBlanks();
+        std::string text;
+        if (*at == '\'') {
+            for (at++;; at++) {
+                if (!*at)
+                    failFilter("quote expected", text.c_str());
+                if (*at == '\'' && *++at != '\'')
+                    break;
+                text += *at;
+            }
+            return toScalar(text);
+        }
+        while (*at && !strchr(",() '", *at) && strncmp(at, "..", 2))
+            text += *at++;
+        return text.empty() ? Scalar() : toScalar(text);
+    }
+
+    // In a type wide enough to tell values that the field cannot hold from those that it can
+    Scalar toScalar(const std::string &text)
+    {
+        static const RtlFieldType wideInteger = parseFieldType("int8"), wideUnsigned = parseFieldType("unsigned8"),
+                                  wideDecimal = parseFieldType("decimal32_0"),
+                                  wideFraction = parseFieldType("decimal32_16"), wideReal = parseFieldType("real8"),
+                                  wideText = parseFieldType("string"), wideData = parseFieldType("data");
+        Scalar scalar;
+        scalar.given = true;
+        if (!type->isNumber()) {
+            std::string bytes = text;
+            if (type->kind == RtlTypeKind::data) {
+                size32_t length = rtlDecodeHex(text, reinterpret_cast<byte *>(bytes.data()));
+                if (length * 2 != text.size())
+                    failFilter("hexadecimal digits expected", text.c_str());
+                bytes.resize(length);
+            }
+            scalar.type = type->isText() ? &wideText : &wideData;
+            uint32_t length = uint32_t(bytes.size());
+            scalar.value.resize(4 + length);
+            memcpy(scalar.value.data(), &length, 4);
+            memcpy(scalar.value.data() + 4, bytes.data(), length);
+            return scalar;
+        }
+        bool isBoolText = type->kind == RtlTypeKind::boolean && (text == "true" || text == "false");
+        double parsed;
+        const char *begin = text.c_str() + (text[0] == '+'), *end = text.c_str() + text.size();
+        if (!isBoolText && std::from_chars(begin, end, parsed).ptr != end)
+            failFilter("number expected", text.c_str());
+        bool whole = text.find_first_of(".eE") == text.npos;
+        const RtlFieldType *candidates[] = {whole ? &wideInteger : &wideFraction, whole ? &wideUnsigned : &wideReal,
+                                            whole ? &wideDecimal : &wideReal, &wideReal};
+        // A real field stands for the numbers that it rounds.
+        bool isOwn = isBoolText || type->kind == RtlTypeKind::real;
+        for (const RtlFieldType *candidate : candidates) {
+            scalar.type = isOwn ? type : candidate;
+            scalar.value.resize(scalar.type->size);
+            if (rtlStoreText(*scalar.type, scalar.value.data(), text.data(), size32_t(text.size())))
+                break;
+        }
+        return scalar;
+    }
+
+    const RtlRecord &record;
+    const char *at;
+    const RtlFieldType *type = nullptr;
+};
+
+} // namespace
+
+IFieldFilter *createFieldFilter(const RtlRecord &record, const char *condition)
+{
+    return ConditionParser(record, condition).parse();
+}
+
+IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_t len, const void *value)
+{
+    REQUIRE(field < record.countFields());
+    const RtlFieldType &type = record.typeOf(field);
+    if (type.hasRows() || type.kind == RtlTypeKind::set)
+        failFilter("field without single values", record.nameOf(field));
+    const byte *bytes = static_cast<const byte *>(value);
+    Range range;
+    range.low.value.assign(bytes, bytes + len);
+    if (type.isText() && type.size > len)
+        range.low.value.resize(type.size, ' ');
+    if (type.measure(range.low.value.data(), size32_t(range.low.value.size())) != range.low.value.size())
+        failFilter("value of another size", record.nameOf(field));
+    range.high = range.low;
+    std::vector<Range> ranges;
+    ranges.push_back(std::move(range));
+    return new FieldFilter(record, field, std::move(ranges));
+}
+
+IFieldFilter *createWildFilter(const RtlRecord &record, unsigned field)
+{
+    REQUIRE(field < record.countFields());
+    return new FieldFilter(record, field, std::vector<Range>(1));
+}
+
+const IFieldFilter *convertFilter(const IFieldFilter &filter, const RtlFieldType &from, const RtlRecord &to,
+                                  unsigned toField)
+{
+    std::vector<Range> ranges;
+    for (unsigned i = 0; i < filter.getNumRanges(); i++) {
+        bool lowIncluded, highIncluded;
+        const byte *low = filter.queryLow(i, lowIncluded), *high = filter.queryHigh(i, highIncluded);
+        convertRange(to.typeOf(toField), from, low, lowIncluded, high, highIncluded, ranges);
+    }
+    return new FieldFilter(to, toField, std::move(ranges));
+}
+
+const IFieldFilter *createEmptyFilter(const RtlRecord &record, unsigned field)
+{
+    return new FieldFilter(record, field, {});
+}
+
+// ---- RowFilter -------------------------------------------------------------------------------------------------
+
+void RowFilter::addFilter(const IFieldFilter *taken)
+{
+    filters.emplace_back(taken);
+    fieldsNeeded = std::max(fieldsNeeded, taken->getField() + 1);
+}
+
+void RowFilter::clear()
+{
+    filters.clear();
+    fieldsNeeded = 0;
+}
+
+const IFieldFilter *RowFilter::findFilter(unsigned field) const
+{
+    for (const auto &filter : filters)
+        if (filter->getField() == field)
+            return filter.get();
+    return nullptr;
+}
+
+bool RowFilter::matches(const RtlDynRow &row) const
+{
+    return std::all_of(filters.begin(), filters.end(),
+                       [&row](const auto &filter) { return filter->matches(row.queryField(filter->getField())); });
+}
+
+void RowFilter::recalcFieldsNeeded()
+{
+    fieldsNeeded = 0;
+    for (const auto &filter : filters)
+        fieldsNeeded = std::max(fieldsNeeded, filter->getField() + 1);
+}
+
+void RowFilter::extractMemKeyFilter(const UnsignedArray &sortFields, RowFilter &out)
+{
+    for (unsigned field : sortFields) {
+        auto found = std::find_if(filters.begin(), filters.end(),
+                                  [field](const auto &filter) { return filter->getField() == field; });
+        if (found == filters.end())
+            break;
+        out.addFilter(found->detach());
+        filters.erase(found);
+    }
+    recalcFieldsNeeded();
+}
+
+// ---- RowCursor -------------------------------------------------------------------------------------------------
+
+RowCursor::RowCursor(const RtlRecord &record, const UnsignedArray &sortFields, const RowFilter &filter)
+{
+    for (unsigned field : sortFields) {
+        const IFieldFilter *condition = filter.findFilter(field);
+        if (!condition)
+            break;
+        Wanted &next = wanted.emplace_back();
+        next.filter.set(condition);
+        next.field = field;
+        next.type = &record.typeOf(field);
+        fieldsNeeded = std::max(fieldsNeeded, field + 1);
+    }
+}
+
+int RowCursor::compareWithWanted(const RtlDynRow &row) const
+{
+    for (const Wanted &next : wanted) {
+        if (!next.value)
+            return 1;
+        if (int order = next.type->compare(row.queryField(next.field), next.value))
+            return order;
+        if (!next.included)
+            return -1;
+    }
+    return 0;
+}
+
+void RowCursor::toRange(size_t sortField, unsigned range)
+{
+    Wanted &next = wanted[sortField];
+    next.value = next.filter->queryLow(range, next.included);
+}
+
+void RowCursor::restartBehind(size_t sortField)
+{
+    while (++sortField < wanted.size())
+        toRange(sortField, 0);
+}
+
+bool RowCursor::toFirst()
+{
+    ended = std::any_of(wanted.begin(), wanted.end(), [](const Wanted &w) { return !w.filter->getNumRanges(); });
+    if (!ended)
+        restartBehind(size_t(-1));
+    return !ended;
+}
+
+// Wants the row's own values in all fields before one.
+void RowCursor::pinBefore(size_t sortField, const RtlDynRow &row)
+{
+    for (size_t i = 0; i < sortField; i++) {
+        Wanted &same = wanted[i];
+        const byte *held = row.queryField(same.field);
+        same.copy.assign(held, held + same.type->valueSize(held));
+        same.value = same.copy.data();
+        same.included = true;
+    }
+}
+
+// Nothing can match behind this row's values up to the sort field: wants the next higher value there, or earlier.
+void RowCursor::stepOver(size_t sortField, const RtlDynRow &row)
+{
+    for (size_t i = sortField + 1; i--;) {
+        Wanted &next = wanted[i];
+        const byte *value = row.queryField(next.field);
+        unsigned range = 0;
+        while (next.filter->compareWithRange(value, range) > 0)
+            range++;
+        bool highIncluded;
+        const byte *high = next.filter->queryHigh(range, highIncluded);
+        if (!high || next.type->compare(value, high) < 0) {
+            next.copy.assign(value, value + next.type->valueSize(value));
+            next.value = next.copy.data();
+            next.included = false;
+            pinBefore(i, row);
+            restartBehind(i);
+            return;
+        }
+        if (range + 1 < next.filter->getNumRanges()) {
+            toRange(i, range + 1);
+            pinBefore(i, row);
+            restartBehind(i);
+            return;
+        }
+    }
+    ended = true;
+}
+
+bool RowCursor::advanceTo(const RtlDynRow &row)
+{
+    for (size_t i = 0; i < wanted.size(); i++) {
+        Wanted &next = wanted[i];
+        const byte *value = row.queryField(next.field);
+        unsigned range = 0, numRanges = next.filter->getNumRanges();
+        int order = 1;
+        while (range < numRanges && (order = next.filter->compareWithRange(value, range)) > 0)
+            range++;
+        if (!order)
+            continue;
+        if (order > 0) {
+            if (i)
+                stepOver(i - 1, row);
+            else
+                ended = true;
+            return false;
+        }
+        // Below a range: its begin is wanted, behind the same values of the fields before.
+        pinBefore(i, row);
+        toRange(i, range);
+        restartBehind(i);
+        return false;
+    }
+    return true;
+}
+
+// ---- KeySearcher -----------------------------------------------------------------------------------------------
+
+KeySearcher::KeySearcher(const RtlRecord &record, const UnsignedArray &sortFields, const RowFilter &filter,
+                         ISourceRowCursor *rows)
+    : view(record), cursor(record, sortFields, filter), rows(rows)
+{
+}
+
+bool KeySearcher::next()
+{
+    const byte *row;
+    if (started) {
+        row = rows->next();
+    } else {
+        started = true;
+        if (!cursor.toFirst())
+            return false;
+        row = rows->findNext(cursor);
+    }
+    while (row) {
+        view.setRow(row, cursor.countFieldsNeeded());
+        if (cursor.advanceTo(view))
+            return true;
+        if (cursor.atEnd())
+            return false;
+        row = rows->findNext(cursor);
+    }
+    return false;
+}

@@ -1,0 +1,144 @@
+#include "platform/runtime/order.h"
+#include "platform/core/containers.h"
+#include "platform/core/error.h"
+#include "platform/core/text.h"
+#include "platform/runtime/basics.h"
+#include "platform/runtime/scalar.h"
+
+namespace {
+
+struct OrderField
+{
+    unsigned field;
+    bool descending;
+};
+
+std::vector<OrderField> parseOrder(const RtlRecord &record, const char *fields)
+{
+    StringArray names;
+    splitList(fields, ',', names);
+    std::vector<OrderField> order;
+    for (unsigned i = 0; i < names.length(); i++) {
+        const char *name = names.item(i);
+        bool descending = *name == '-';
+        name += descending;
+        while (*name == ' ')
+            name++;
+        unsigned field = record.findField(name);
+        if (field == NotFound || record.typeOf(field).hasRows())
+            throwErrorf(RtlErrBadLayout, "Record layout: no field to order by near '%s'", name);
+        order.push_back({field, descending});
+    }
+    return order;
+}
+
+template <class T> int compareAs(const byte *left, const byte *right)
+{
+    T l, r;
+    memcpy(&l, left, sizeof l);
+    memcpy(&r, right, sizeof r);
+    return l < r ? -1 : l > r;
+}
+
+} // namespace
+
+RtlFieldOrder::RtlFieldOrder(const RtlRecord &record, const char *fields)
+    : RtlFieldOrder(record, fields, record, fields)
+{
+}
+
+RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, const RtlRecord &right,
+                             const char *rightFields)
+    : leftFormat(left.queryFormat()), rightFormat(right.queryFormat()), left(left), right(right)
+{
+    std::vector<OrderField> leftOrder = parseOrder(left, leftFields), rightOrder = parseOrder(right, rightFields);
+    if (leftOrder.size() != rightOrder.size())
+        throwErrorf(RtlErrBadLayout, "Record layout: left and right order differ in length near '%s'", rightFields);
+    for (size_t i = 0; i < leftOrder.size(); i++) {
+        Step step{};
+        step.descending = leftOrder[i].descending;
+        step.leftField = leftOrder[i].field;
+        step.rightField = rightOrder[i].field;
+        const RtlField &l = left.queryField(step.leftField), &r = right.queryField(step.rightField);
+        step.leftType = &l.type;
+        step.rightType = &r.type;
+        step.leftFixed = !l.anchor;
+        step.rightFixed = !r.anchor;
+        step.leftOffset = l.delta;
+        step.rightOffset = r.delta;
+        step.size = l.type.size;
+
+        bool comparable = (l.type.isNumber() && r.type.isNumber()) || l.type.text == r.type.text ||
+                          (l.type.kind == r.type.kind && l.type.kind != RtlTypeKind::set);
+        if (!comparable)
+            throwErrorf(RtlErrBadLayout, "Record layout: fields of different kinds are ordered near '%s'",
+                        r.name.c_str());
+        if (l.type.text != r.type.text)
+            step.way = Way::mixed;
+        else if (l.type.isByteOrdered())
+            step.way = Way::bytes;
+        else if (l.type.kind == RtlTypeKind::integer && l.type.size == 4)
+            step.way = l.type.isSigned ? Way::signed4 : Way::unsigned4;
+        else if (l.type.kind == RtlTypeKind::integer && l.type.size == 8)
+            step.way = l.type.isSigned ? Way::signed8 : Way::unsigned8;
+        else
+            step.way = Way::sameType;
+        steps.push_back(step);
+    }
+}
+
+int RtlFieldOrder::compareStep(const Step &step, const byte *l, const byte *r) const
+{
+    l += step.leftFixed ? step.leftOffset : left.offsetOf(l, step.leftField);
+    r += step.rightFixed ? step.rightOffset : right.offsetOf(r, step.rightField);
+    switch (step.way) {
+    case Way::bytes:
+        return memcmp(l, r, step.size);
+    case Way::signed4:
+        return compareAs<int32_t>(l, r);
+    case Way::unsigned4:
+        return compareAs<uint32_t>(l, r);
+    case Way::signed8:
+        return compareAs<int64_t>(l, r);
+    case Way::unsigned8:
+        return compareAs<uint64_t>(l, r);
+    case Way::sameType:
+        return step.leftType->compare(l, r);
+    case Way::mixed:
+        return RtlFieldType::compare(*step.leftType, l, *step.rightType, r);
+    }
+    return 0;
+}
+
+int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) const
+{
+    const byte *leftRow = static_cast<const byte *>(l), *rightRow = static_cast<const byte *>(r);
+    for (const Step &step : steps) {
+        if (!numFields--)
+            break;
+        if (int difference = compareStep(step, leftRow, rightRow))
+            return (difference < 0) != step.descending ? -1 : 1;
+    }
+    return 0;
+}
+
+unsigned RtlFieldOrder::hash(const void *row) const
+{
+    hash64_t h = 0;
+    for (const Step &step : steps) {
+        const byte *value = static_cast<const byte *>(row);
+        value += step.leftFixed ? step.leftOffset : left.offsetOf(row, step.leftField);
+        h = step.leftType->hash(value, h);
+    }
+    return unsigned(h ^ (h >> 32));
+}
+
+RtlSteppingMeta::RtlSteppingMeta(const RtlRecord &record, const char *names) : order(record, names)
+{
+    for (const OrderField &wanted : parseOrder(record, names)) {
+        const RtlField &field = record.queryField(wanted.field);
+        if (field.anchor || !field.type.size || wanted.descending)
+            throwErrorf(RtlErrBadLayout, "Record layout: rows cannot be stepped by near '%s'", field.name.c_str());
+        fields.push_back({field.delta, field.type.size});
+    }
+}

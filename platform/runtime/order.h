@@ -1,0 +1,74 @@
+#pragma once
+
+// Orders of rows by their fields.
+
+#include "platform/core/sort.h"
+#include "platform/runtime/record.h"
+#include <vector>
+
+// "surname, -score": "-" = descending. Immutable; keeps the formats that it compares.
+class RtlFieldOrder : public ICompare, public IRangeCompare, public IHash
+{
+public:
+    RtlFieldOrder(const RtlRecord &, const char *fields);
+    RtlFieldOrder(const RtlRecord &left, const char *leftFields, const RtlRecord &right, const char *rightFields);
+
+    int docompare(const void *left, const void *right) const override { return docompare(left, right, NotFound); }
+    int docompare(const void *left, const void *right, unsigned numFields) const override;
+    // Of a LEFT row. Equal keys hash equal in every layout, so joins use one object a side.
+    unsigned hash(const void *row) const override;
+
+private:
+    enum class Way : byte // how the field's values are compared
+    {
+        bytes, // both are of byte order and of one size
+        signed4,
+        unsigned4,
+        signed8,
+        unsigned8,
+        sameType,
+        mixed
+    };
+    struct Step
+    {
+        Way way;
+        bool descending, leftFixed, rightFixed; // fixed: the offset is the same in every row
+        size32_t size;
+        size32_t leftOffset, rightOffset;
+        unsigned leftField, rightField;
+        const RtlFieldType *leftType, *rightType;
+    };
+    int compareStep(const Step &, const byte *left, const byte *right) const;
+
+    std::vector<Step> steps;
+    Linked<IOutputMetaData> leftFormat, rightFormat;
+    const RtlRecord &left, &right;
+};
+
+struct SteppedField // bytes in the row
+{
+    unsigned offset, size;
+};
+struct IDistanceCalculator
+{
+    virtual uint64_t getDistance(const void *left, const void *right, unsigned numFields) = 0;
+};
+struct ISteppingMeta // fields by which a stream can be sought
+{
+    virtual unsigned countFields() = 0;
+    virtual const SteppedField *queryFields() = 0;
+    virtual IRangeCompare *queryRangeCompare() = 0;
+    virtual IDistanceCalculator *queryDistanceCalculator() { return nullptr; }
+};
+class RtlSteppingMeta : public ISteppingMeta // fixed fields; over a raw key: of byte order and side by side
+{
+public:
+    RtlSteppingMeta(const RtlRecord &, const char *fields);
+    unsigned countFields() override { return fields.size(); }
+    const SteppedField *queryFields() override { return fields.data(); }
+    IRangeCompare *queryRangeCompare() override { return &order; }
+
+private:
+    RtlFieldOrder order;
+    std::vector<SteppedField> fields;
+};

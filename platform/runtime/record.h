@@ -1,0 +1,217 @@
+#pragma once
+
+// The layout of a record, and views of its rows.
+//
+// Layout text: `type name;` ... with free blanks and line ends; the last `;` may miss. Names are unique without regard
+// to case; a dot in one nests in XML and JSON (`addr.city`).
+//
+//   bool                          1 byte
+//   int1..8, unsigned1..8         little-endian
+//   bigint1..8, bigunsigned1..8   big-endian, the sign bit of bigint inverted: byte order is value order (keys)
+//   real4, real8                  IEEE
+//   decimalN_P, udecimalN_P       N packed digits, P of them after the point; signed ones end in half-byte 0xC or 0xD
+//   stringN, dataN                N bytes, padded with blanks or zeros
+//   string, data                  u32 length, bytes
+//   set<type>                     u8 is-ALL, u32 length in bytes, elements back to back
+//   dataset{layout}               u32 row count, 8-byte pointer to a row set that the row owns; in memory only
+//   inline{layout}                u32 length in bytes, rows back to back: the disk form of a dataset
+//
+// `@fileposition`, `@localfileposition` or `@filename` behind a name: a virtual field, filled when a file is read.
+// `payload:` between two fields: those before it are the keyed fields of an index.
+//
+// Rows are packed: fields lie at any address and are read through the classes below.
+
+#include "platform/core/hash.h"
+#include "platform/core/refcount.h"
+#include "platform/core/types.h"
+#include "platform/runtime/meta.h"
+#include <cstring>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct ICsvToRowTransformer;
+struct IXmlToRowTransformer;
+class StringBuffer;
+
+enum class RtlTypeKind : byte
+{
+    boolean,
+    integer,    // int, unsigned
+    bigInteger, // bigint, bigunsigned
+    real,
+    decimal,
+    text,
+    data,
+    set,
+    dataset,
+    inlined
+};
+
+struct RtlFieldType // immutable, part of its record
+{
+    const char *queryText() const { return text.c_str(); }         // "unsigned4"
+    size32_t getMinSize() const { return size; }                   // fixed bytes, 0 = variable
+    size32_t measure(const byte *value, size32_t available) const; // NotFound: runs past the end
+    int compare(const byte *left, const byte *right) const;
+    hash64_t hash(const byte *value, hash64_t seed) const; // equal numbers, equal texts hash equal whatever their types
+    bool isByteOrdered() const;                            // memcmp gives the order of values
+
+    // Values of different types: numbers among each other, texts among each other, both through their text.
+    static int compare(const RtlFieldType &leftType, const byte *left, const RtlFieldType &rightType,
+                       const byte *right);
+
+    bool isNumber() const { return kind <= RtlTypeKind::decimal; }
+    bool isText() const { return kind == RtlTypeKind::text; }
+    bool hasRows() const { return kind >= RtlTypeKind::dataset; }
+    size32_t valueSize(const byte *value) const // for values known to be whole
+    {
+        if (size)
+            return size;
+        uint32_t length;
+        memcpy(&length, value + headerSize - 4, 4);
+        return headerSize + length;
+    }
+
+    int64_t getInt(const byte *value) const; // numbers saturate, texts are parsed
+    uint64_t getUInt(const byte *value) const;
+    double getReal(const byte *value) const;
+    std::string_view getText(const byte *value) const; // texts and data, without the padding of fixed ones
+    StringBuffer &appendText(const byte *value, StringBuffer &) const; // any scalar: data in hex
+
+    RtlTypeKind kind = RtlTypeKind::boolean;
+    bool isSigned = false;
+    byte digits = 0, precision = 0; // of decimals
+    byte headerSize = 0;            // before the bytes of a variable value; its last four are their length
+    size32_t size = 0;              // 0 = variable
+    std::string text;
+    std::shared_ptr<const RtlFieldType> element; // of a set
+    Linked<IOutputMetaData> child;               // of a dataset or inline
+};
+
+enum class RtlVirtual : byte
+{
+    none,
+    fileposition,
+    localfileposition,
+    filename
+};
+
+struct RtlField
+{
+    std::string name;
+    hash64_t nameHash; // without regard to case
+    RtlFieldType type;
+    RtlVirtual virtualKind;
+    // A field begins `delta` bytes behind the end of the last variable field before it (number `anchor`, from 1), or
+    // behind the start of the row (anchor 0).
+    uint32_t anchor, delta;
+    uint32_t defaultAt; // in the image of the default row
+};
+
+class RtlRecord // immutable; lives as long as its format
+{
+public:
+    unsigned countFields() const { return fields.size(); }
+    unsigned countKeyedFields() const { return keyedFields; } // all without "payload:"
+    const char *nameOf(unsigned field) const { return fields[field].name.c_str(); }
+    const RtlFieldType &typeOf(unsigned field) const { return fields[field].type; }
+    const RtlField &queryField(unsigned field) const { return fields[field]; }
+    unsigned findField(const char *name) const;                       // NotFound when absent; ignores case
+    unsigned findField(const RtlField &named, unsigned likely) const; // the same name; looks at `likely` first
+
+    size32_t getFixedSize() const { return variables.empty() ? minSize : 0; }
+    size32_t getMinRecordSize() const { return minSize; } // also the size of the default row
+    size32_t getRecordSize(const void *row) const         // for rows known to be whole
+    {
+        return endOfVariable(static_cast<const byte *>(row), variables.size()) + tail;
+    }
+    size32_t measure(const void *row, size32_t available) const; // NotFound when the row ends beyond `available`
+    size32_t offsetOf(const void *row, unsigned field) const
+    {
+        const RtlField &f = fields[field];
+        return (f.anchor ? endOfVariable(static_cast<const byte *>(row), f.anchor) : 0) + f.delta;
+    }
+    const byte *queryDefaultRow() const { return defaultRow.data(); }
+
+    bool hasTrailingFileposition() const;
+    bool hasPayload() const { return payload; }
+    bool hasDatasets() const { return datasets != 0; } // rows own row sets
+    bool hasVirtualFields() const;
+    const char *queryLayout() const { return layout.c_str(); } // canonical text
+    unsigned queryLayoutCrc() const { return layoutCrc; }
+    IOutputMetaData *queryFormat() const { return format; } // the owner
+
+    // Where a variable field begins behind the end of the one before, and where its length word ends.
+    struct Variable
+    {
+        uint32_t delta;
+        uint32_t header;
+    };
+    const std::vector<Variable> &queryVariables() const { return variables; }
+    size32_t queryTail() const { return tail; } // bytes behind the last variable field, or of the whole fixed row
+
+private:
+    friend class LayoutParser;
+    friend class CRecordMeta;
+    size32_t endOfVariable(const byte *row, size_t count) const
+    {
+        size32_t at = 0;
+        for (size_t i = 0; i < count; i++) {
+            at += variables[i].delta + variables[i].header;
+            uint32_t length;
+            memcpy(&length, row + at - 4, 4);
+            at += length;
+        }
+        return at;
+    }
+
+    std::vector<RtlField> fields;
+    std::vector<Variable> variables;
+    std::vector<byte> defaultRow;
+    size32_t minSize = 0, tail = 0;
+    unsigned keyedFields = 0, datasets = 0, layoutCrc = 0;
+    bool payload = false;
+    std::string layout;
+    IOutputMetaData *format = nullptr;
+};
+
+// A view of one row. Nothing is allocated for layouts of up to 32 variable fields.
+class RtlDynRow
+{
+public:
+    explicit RtlDynRow(const RtlRecord &, const void *row = nullptr);
+    ~RtlDynRow();
+    RtlDynRow(const RtlDynRow &) = delete;
+    RtlDynRow &operator=(const RtlDynRow &) = delete;
+
+    void setRow(const void *newRow, unsigned numFields = NotFound) // locates as many fields as needed
+    {
+        row = static_cast<const byte *>(newRow);
+        if (hasVariable)
+            locate(numFields);
+    }
+    const RtlRecord &queryRecord() const { return record; }
+    const byte *queryRow() const { return row; }
+    const byte *queryField(unsigned field) const
+    {
+        const RtlField &f = record.queryField(field);
+        return row + (f.anchor ? ends[f.anchor - 1] : 0) + f.delta;
+    }
+    bool getBool(unsigned field) const { return getInt(field) != 0; }
+    int64_t getInt(unsigned field) const { return record.typeOf(field).getInt(queryField(field)); }
+    uint64_t getUInt(unsigned field) const { return record.typeOf(field).getUInt(queryField(field)); }
+    double getReal(unsigned field) const { return record.typeOf(field).getReal(queryField(field)); }
+    std::string_view getText(unsigned field) const { return record.typeOf(field).getText(queryField(field)); }
+    const byte **queryRows(unsigned field, size32_t &count) const; // `dataset` fields; borrowed
+
+private:
+    void locate(unsigned numFields);
+
+    const RtlRecord &record;
+    const byte *row = nullptr;
+    size32_t *ends; // ends[i]: end of the variable field i
+    size32_t ownEnds[32];
+    bool hasVariable;
+};

@@ -1,0 +1,92 @@
+#pragma once
+
+// The format behind createRecordMeta. Used inside this library alone.
+
+#include "platform/runtime/record.h"
+#include "platform/runtime/transform.h"
+#include <string>
+#include <vector>
+
+class CRecordMeta;
+
+// The transformers are parts of their format: whoever links one keeps the format.
+class RecordXmlTransformer : public IXmlToRowTransformer
+{
+public:
+    explicit RecordXmlTransformer(const CRecordMeta &meta) : meta(meta) {}
+    void Link() const override;
+    bool Release() const override;
+    size32_t transform(ARowBuilder &, IColumnProvider *, IVundDiskCallback *) override;
+
+private:
+    const CRecordMeta &meta;
+};
+class RecordCsvTransformer : public ICsvToRowTransformer
+{
+public:
+    explicit RecordCsvTransformer(const CRecordMeta &meta) : meta(meta) {}
+    void Link() const override;
+    bool Release() const override;
+    unsigned getMaxColumns() override;
+    ICsvParameters *queryCsvParameters() override { return &defaultCsvParameters; }
+    size32_t transform(ARowBuilder &, const unsigned *lengths, const char *const *data) override;
+
+private:
+    const CRecordMeta &meta;
+};
+
+class CRecordMeta : public CInterfaceOf<IOutputMetaData>
+{
+public:
+    CRecordMeta(const char *layout, bool grouped);
+
+    size32_t getRecordSize(const void *row) override { return row ? record.getRecordSize(row) : initialSize; }
+    size32_t getMinRecordSize() const override { return record.getMinRecordSize(); }
+    size32_t getFixedSize() const override { return record.getFixedSize(); }
+    unsigned getMetaFlags() override { return flags; }
+    const RtlRecord *queryTypeInfo() const override { return &record; }
+    const RtlRecord &queryRecordAccessor(bool) const override { return record; }
+    void toXML(const byte *row, IXmlWriter &out) override;
+    void destruct(byte *row) override;
+    void walkIndirectMembers(const byte *row, IRowsetVisitor &) override;
+    IOutputRowSerializer *createDiskSerializer(ICodeContext *, unsigned activityId) override;
+    IOutputRowDeserializer *createDiskDeserializer(ICodeContext *, unsigned activityId) override;
+    ISourceRowPrefetcher *createDiskPrefetcher() override;
+    IOutputMetaData *querySerializedDiskMeta() override { return diskForm ? diskForm.get() : this; }
+    IOutputMetaData *queryChildMeta(unsigned i) override;
+
+    const RtlRecord &queryRecord() const { return record; }
+    // How a field's name stands in XML and JSON: the elements that begin before it and end behind it.
+    struct MarkupName
+    {
+        std::vector<std::string> begins;
+        std::string leaf;
+        std::vector<std::string> ends;
+        std::string path; // the whole name, parts joined by "/"
+        std::string rowsPath, itemsPath, allPath;
+    };
+    const MarkupName &queryMarkupName(unsigned field) const { return markup[field]; }
+
+    RecordXmlTransformer xmlTransformer{*this};
+    RecordCsvTransformer csvTransformer{*this};
+
+private:
+    void nameMarkup();
+
+    RtlRecord record;
+    size32_t initialSize;
+    unsigned flags;
+    Owned<IOutputMetaData> diskForm; // null: the rows own nothing
+    std::vector<MarkupName> markup;
+    std::vector<unsigned> datasets; // fields that own rows
+};
+
+// A set's items as elements "Item"
+void writeXmlItems(const RtlFieldType &element, bool isAll, size32_t length, const byte *items, IXmlWriter &);
+
+// What stands inside the element of a set or dataset field
+void writeXmlContents(const RtlFieldType &, const byte *value, IXmlWriter &);
+
+// Null without a layout
+CRecordMeta *queryRecordMeta(IOutputMetaData *);
+const CRecordMeta &queryRecordMeta(const RtlRecord &);

@@ -1,0 +1,326 @@
+#include "platform/runtime/rowwriter.h"
+#include "platform/core/buffer.h"
+#include "platform/core/text.h"
+#include "platform/runtime/conversions.h"
+#include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/scalar.h"
+
+const RtlFieldType &RtlRowWriter::next()
+{
+    if (field == record.countFields())
+        throwUnexpected("more values than the record has fields");
+    return record.typeOf(field);
+}
+
+// Room for the next field's bytes, and for all later fields as long as they are empty.
+byte *RtlRowWriter::place(size32_t length)
+{
+    const RtlField &current = record.queryField(field++);
+    size32_t later = field < record.countFields() ? record.getMinRecordSize() - record.queryField(field).defaultAt : 0;
+    uint64_t required = uint64_t(offset) + length + later;
+    if (required > NotFound)
+        rtlThrowFieldOverflow(NotFound, 0, current.name.c_str());
+    if (required > ensured) {
+        out.need(size32_t(required), current.name.c_str());
+        ensured = size32_t(required);
+    }
+    byte *at = out.row() + offset;
+    offset += length;
+    return at;
+}
+
+byte *RtlRowWriter::placeBlock(size32_t header, size32_t length)
+{
+    if (length > NotFound - header)
+        rtlThrowFieldOverflow(NotFound, 0, record.nameOf(field));
+    byte *at = place(header + length);
+    memcpy(at + header - 4, &length, 4);
+    return at;
+}
+
+RtlRowWriter &RtlRowWriter::putInt(int64_t value)
+{
+    const RtlFieldType &type = next();
+    if (type.isNumber()) {
+        rtlStoreNumber(type, place(type.size), RtlInteger::of(value));
+        return *this;
+    }
+    StringBuffer text;
+    text.append(value);
+    return put(std::string_view(text.text(), text.length()));
+}
+
+RtlRowWriter &RtlRowWriter::putUInt(uint64_t value)
+{
+    const RtlFieldType &type = next();
+    if (type.isNumber()) {
+        rtlStoreNumber(type, place(type.size), RtlInteger::of(value));
+        return *this;
+    }
+    StringBuffer text;
+    text.append(value);
+    return put(std::string_view(text.text(), text.length()));
+}
+
+RtlRowWriter &RtlRowWriter::putReal(double value)
+{
+    const RtlFieldType &type = next();
+    if (type.isNumber()) {
+        rtlStoreNumber(type, place(type.size), value);
+        return *this;
+    }
+    StringBuffer text;
+    text.append(value);
+    return put(std::string_view(text.text(), text.length()));
+}
+
+RtlRowWriter &RtlRowWriter::put(std::string_view text)
+{
+    const RtlFieldType &type = next();
+    if (type.size && !type.hasRows()) {
+        rtlStoreFixed(type, place(type.size), text);
+        return *this;
+    }
+    if (type.kind != RtlTypeKind::text && type.kind != RtlTypeKind::data)
+        throwUnexpected("single value for a set or dataset field");
+    if (text.size() > NotFound)
+        rtlThrowFieldOverflow(NotFound, 0, record.nameOf(field));
+    byte *at = placeBlock(4, size32_t(text.size()));
+    if (!text.empty())
+        memcpy(at + 4, text.data(), text.size());
+    return *this;
+}
+
+RtlRowWriter &RtlRowWriter::putRows(size32_t count, const byte **rows)
+{
+    struct Release // until the row holds the set
+    {
+        size32_t count;
+        const byte **rows;
+        ~Release() { rtlReleaseRowset(count, rows); }
+    } taken{count, rows};
+    if (next().kind != RtlTypeKind::dataset)
+        throwUnexpected("rows for a field that is no dataset");
+    byte *at = place(12);
+    memcpy(at, &count, 4);
+    memcpy(at + 4, &rows, 8);
+    taken.rows = nullptr;
+    return *this;
+}
+
+RtlRowWriter &RtlRowWriter::putSet(bool isAll, size32_t length, const void *elements)
+{
+    if (next().kind != RtlTypeKind::set)
+        throwUnexpected("set for a field that is none");
+    byte *at = placeBlock(5, length);
+    *at = isAll;
+    if (length)
+        memcpy(at + 5, elements, length);
+    return *this;
+}
+
+RtlRowWriter &RtlRowWriter::putInline(size32_t length, const void *rows)
+{
+    if (next().kind != RtlTypeKind::inlined)
+        throwUnexpected("inline rows for a field that holds none");
+    byte *at = placeBlock(4, length);
+    if (length)
+        memcpy(at + 4, rows, length);
+    return *this;
+}
+
+RtlRowWriter &RtlRowWriter::putRun(unsigned numFields, size32_t length, const byte *bytes)
+{
+    REQUIRE(numFields && numFields <= record.countFields() - field);
+    field += numFields - 1; // place counts the last one
+    memcpy(place(length), bytes, length);
+    return *this;
+}
+
+RtlRowWriter &RtlRowWriter::skip()
+{
+    const RtlFieldType &type = next();
+    const byte *value = record.queryDefaultRow() + record.queryField(field).defaultAt;
+    size32_t length = type.size ? type.size : type.headerSize;
+    memcpy(place(length), value, length);
+    return *this;
+}
+
+RtlRowWriter &RtlRowWriter::putField(const RtlFieldType &from, const byte *value)
+{
+    const RtlFieldType &to = next();
+    if (to.hasRows() && from.hasRows()) {
+        putChildren(to, from, value);
+        return *this;
+    }
+    if (to.text == from.text) {
+        size32_t length = from.valueSize(value);
+        memcpy(place(length), value, length);
+        return *this;
+    }
+    bool toText = to.isText() || to.kind == RtlTypeKind::data;
+    bool fromText = from.isText() || from.kind == RtlTypeKind::data;
+    if (toText && fromText && to.kind == from.kind)
+        return put(from.getText(value));
+    if (to.isNumber() && from.isNumber()) {
+        byte *at = place(to.size);
+        if (from.kind == RtlTypeKind::real)
+            rtlStoreNumber(to, at, rtlLoadReal(from, value));
+        else if (from.kind == RtlTypeKind::decimal)
+            rtlStoreNumber(to, at, rtlLoadDecimal(value, from.size, from.precision, from.isSigned));
+        else
+            rtlStoreNumber(to, at, rtlLoadInteger(from, value));
+        return *this;
+    }
+    if (to.isNumber() && from.isText())
+        return put(from.getText(value));
+    if (to.isText() && from.isNumber()) {
+        StringBuffer text;
+        from.appendText(value, text);
+        return put(std::string_view(text.text(), text.length()));
+    }
+    return skip();
+}
+
+// Calls visit(row) for each child, whichever way they are kept.
+template <class Visit> static void forEachChild(const RtlFieldType &type, const byte *value, Visit visit)
+{
+    uint32_t count; // rows, or bytes when they lie inline
+    memcpy(&count, value, 4);
+    if (type.kind == RtlTypeKind::dataset) {
+        const byte **rows;
+        memcpy(&rows, value + 4, 8);
+        for (uint32_t i = 0; i < count; i++)
+            if (rows[i])
+                visit(rows[i]);
+        return;
+    }
+    const RtlRecord &record = *type.child->queryTypeInfo();
+    const byte *at = value + 4;
+    while (count) {
+        size32_t size = record.measure(at, count);
+        if (size == NotFound)
+            rtlThrowDamagedRow();
+        visit(at);
+        at += size;
+        count -= size;
+    }
+}
+
+void RtlRowWriter::putChildren(const RtlFieldType &to, const RtlFieldType &from, const byte *value)
+{
+    if (to.kind == RtlTypeKind::dataset && to.text == from.text) {
+        size32_t count;
+        const byte **rows;
+        memcpy(&count, value, 4);
+        memcpy(&rows, value + 4, 8);
+        putRows(count, rtlLinkRowset(rows));
+        return;
+    }
+    IOutputMetaData *toMeta = to.child.get(), *fromMeta = from.child.get();
+    if (to.kind == RtlTypeKind::inlined) {
+        MemoryBuffer rows;
+        forEachChild(from, value, [&](const byte *row) {
+            RtlBufferRowBuilder builder(rows);
+            builder.finish(rtlConvertRow(builder, toMeta, fromMeta, row));
+        });
+        putInline(rows.length(), rows.toByteArray());
+        return;
+    }
+    IEngineRowAllocator *allocator = out.queryAllocator();
+    if (!allocator)
+        throwUnexpected("child rows for a builder without an allocator");
+    Owned<IEngineRowAllocator> children(allocator->getChildAllocator(toMeta));
+    RtlLinkedDatasetBuilder rows(children.get());
+    forEachChild(from, value, [&](const byte *row) {
+        RtlDynamicRowBuilder builder(children.get());
+        rows.append(builder.finish(rtlConvertRow(builder, toMeta, fromMeta, row)));
+    });
+    size32_t count = rows.count();
+    putRows(count, rows.linkRows());
+}
+
+RtlRowWriter &RtlRowWriter::copySame(const RtlDynRow &from)
+{
+    const RtlRecord &source = from.queryRecord();
+    unsigned likely = field;
+    while (field < record.countFields()) {
+        unsigned found = source.findField(record.queryField(field), likely);
+        if (found == NotFound) {
+            skip();
+            continue;
+        }
+        putField(source.typeOf(found), from.queryField(found));
+        likely = found + 1;
+    }
+    return *this;
+}
+
+size32_t RtlRowWriter::finish()
+{
+    if (field < record.countFields()) {
+        // Fields left out follow each other in the default row as they do here.
+        size32_t from = record.queryField(field).defaultAt, length = record.getMinRecordSize() - from;
+        memcpy(out.need(offset + length, record.nameOf(field)) + offset, record.queryDefaultRow() + from, length);
+        offset += length;
+        field = record.countFields();
+    }
+    size32_t size = offset;
+    offset = 0; // the row owns its children now
+    return size;
+}
+
+void RtlRowWriter::releaseRows()
+{
+    const byte *row = out.row();
+    for (unsigned i = 0; i < field; i++) {
+        if (record.typeOf(i).kind != RtlTypeKind::dataset)
+            continue;
+        const byte *value = row + record.offsetOf(row, i);
+        if (value >= row + offset)
+            break; // room was made for it, but it was not written
+        size32_t count;
+        const byte **rows;
+        memcpy(&count, value, 4);
+        memcpy(&rows, value + 4, 8);
+        rtlReleaseRowset(count, rows);
+    }
+}
+
+// ---- Whole rows ------------------------------------------------------------------------------------------------
+
+static size32_t copyRow(ARowBuilder &out, IOutputMetaData *meta, const void *row, size32_t size)
+{
+    memcpy(out.need(size, "row"), row, size);
+    struct LinkAll : IRowsetVisitor
+    {
+        void onRowset(size32_t, const byte **rows) override { rtlLinkRowset(rows); }
+    } linkAll;
+    if (meta->getMetaFlags() & MDFneeddestruct)
+        meta->walkIndirectMembers(static_cast<const byte *>(row), linkAll);
+    return size;
+}
+
+size32_t rtlConvertRow(ARowBuilder &out, IOutputMetaData *to, IOutputMetaData *from, const void *row)
+{
+    const RtlRecord *wanted = rtlNeedMeta(to).queryTypeInfo(), *given = rtlNeedMeta(from).queryTypeInfo();
+    bool same = wanted && given ? wanted == given || !strcmp(wanted->queryLayout(), given->queryLayout()) : to == from;
+    if (same)
+        return copyRow(out, to, row, from->getRecordSize(row));
+    if (!wanted || !given)
+        throwUnexpected("conversion of rows without a layout");
+    return RtlRowWriter(out, *wanted).copySame(RtlDynRow(*given, row)).finish();
+}
+
+size32_t rtlDefaultRow(ARowBuilder &out, IOutputMetaData *meta)
+{
+    if (!meta)
+        return 0;
+    size32_t size = meta->getMinRecordSize();
+    byte *row = out.need(size, "row");
+    if (const RtlRecord *record = meta->queryTypeInfo())
+        memcpy(row, record->queryDefaultRow(), size);
+    else if (size)
+        memset(row, 0, size);
+    return size;
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+// Fills a row field by field.
+
+#include "platform/runtime/record.h"
+#include "platform/runtime/rowbuilder.h"
+#include <type_traits>
+
+// Values go in the order of the layout and are converted to the field's type: a number that does not fit becomes 0, a
+// text too long is cut. Fields left out get their default. Until `finish` the writer owns the child rows put into it.
+class RtlRowWriter
+{
+public:
+    RtlRowWriter(ARowBuilder &out, const RtlRecord &record) : out(out), record(record) {}
+    ~RtlRowWriter()
+    {
+        if (record.hasDatasets() && offset)
+            releaseRows();
+    }
+    RtlRowWriter(const RtlRowWriter &) = delete;
+    RtlRowWriter &operator=(const RtlRowWriter &) = delete;
+
+    template <class N>
+    requires std::is_arithmetic_v<N> RtlRowWriter &put(N value)
+    {
+        if constexpr (std::is_floating_point_v<N>)
+            return putReal(value);
+        else if constexpr (std::is_signed_v<N>)
+            return putInt(value);
+        else
+            return putUInt(value);
+    }
+    RtlRowWriter &put(std::string_view);                                     // `data` fields: the bytes as they are
+    RtlRowWriter &putRows(size32_t count, const byte **rows);                // takes the row set over
+    RtlRowWriter &putSet(bool isAll, size32_t length, const void *elements); // elements of the field's type
+    RtlRowWriter &putInline(size32_t length, const void *rows);              // `inline` fields: whole rows back to back
+    RtlRowWriter &putField(const RtlFieldType &, const byte *value); // a field of another row; child sets are linked
+    RtlRowWriter &putRun(unsigned numFields, size32_t length,
+                         const byte *bytes);         // fields of the same types, no datasets
+    RtlRowWriter &skip();                            // the default
+    RtlRowWriter &copySame(const RtlDynRow &from);   // every later field: the one of the same name, else the default
+    unsigned queryPosition() const { return field; } // the field that comes next
+    size32_t finish();                               // the transform's result
+
+private:
+    RtlRowWriter &putInt(int64_t);
+    RtlRowWriter &putUInt(uint64_t);
+    RtlRowWriter &putReal(double);
+    const RtlFieldType &next();
+    byte *place(size32_t length);
+    byte *placeBlock(size32_t header, size32_t length);
+    void putChildren(const RtlFieldType &to, const RtlFieldType &from, const byte *value);
+    void releaseRows();
+
+    ARowBuilder &out;
+    const RtlRecord &record;
+    unsigned field = 0;
+    size32_t offset = 0;  // bytes written
+    size32_t ensured = 0; // bytes that the builder is known to have
+};
+
+// The same layout: a copy, child sets linked. Disk form to memory: child rows made. Else field by field, by name.
+size32_t rtlConvertRow(ARowBuilder &, IOutputMetaData *to, IOutputMetaData *from, const void *row);
+size32_t rtlDefaultRow(ARowBuilder &, IOutputMetaData *); // all defaults; null format: 0

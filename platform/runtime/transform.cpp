@@ -1,0 +1,255 @@
+// Rows of a layout from XML, JSON and CSV, and sets and rows to text.
+
+#include "platform/runtime/transform.h"
+#include "platform/core/buffer.h"
+#include "platform/core/text.h"
+#include "platform/runtime/conversions.h"
+#include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/layout.h"
+#include "platform/runtime/recordmeta.h"
+#include "platform/runtime/rowwriter.h"
+#include "platform/runtime/scalar.h"
+#include "platform/runtime/xmlwriter.h"
+
+ICsvParameters defaultCsvParameters;
+
+void RecordXmlTransformer::Link() const { meta.Link(); }
+bool RecordXmlTransformer::Release() const { return meta.Release(); }
+void RecordCsvTransformer::Link() const { meta.Link(); }
+bool RecordCsvTransformer::Release() const { return meta.Release(); }
+
+IXmlToRowTransformer *queryXmlTransformer(IOutputMetaData *meta)
+{
+    CRecordMeta *record = queryRecordMeta(meta);
+    return record ? &record->xmlTransformer : nullptr;
+}
+ICsvToRowTransformer *queryCsvTransformer(IOutputMetaData *meta)
+{
+    CRecordMeta *record = queryRecordMeta(meta);
+    return record ? &record->csvTransformer : nullptr;
+}
+ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *meta)
+{
+    ICsvToRowTransformer *transformer = queryCsvTransformer(meta);
+    if (!transformer)
+        throwUnexpected("CSV for a row format without a layout");
+    return *transformer;
+}
+
+// ---- Reading ---------------------------------------------------------------------------------------------------
+
+// Texts are written with data in hex.
+static void putText(RtlRowWriter &out, const RtlFieldType &type, std::string_view text)
+{
+    if (type.kind != RtlTypeKind::data) {
+        out.put(text);
+        return;
+    }
+    MemoryBuffer bytes;
+    void *target = bytes.reserve(text.size() / 2 + 1);
+    size32_t length = rtlDecodeHex(text, static_cast<byte *>(target));
+    out.put(std::string_view(static_cast<const char *>(target), length));
+}
+
+static void appendItem(MemoryBuffer &out, const RtlFieldType &type, std::string_view text)
+{
+    if (type.size) {
+        rtlStoreFixed(type, static_cast<byte *>(out.reserve(type.size)), text);
+        return;
+    }
+    unsigned start = out.length();
+    out.append(uint32_t(text.size()));
+    if (type.kind == RtlTypeKind::data) {
+        size32_t length = rtlDecodeHex(text, static_cast<byte *>(out.reserve(text.size() / 2 + 1)));
+        out.writeAt(start, uint32_t(length));
+        out.setLength(start + 4 + length);
+    } else {
+        out.append(text.size(), static_cast<const void *>(text.data()));
+    }
+}
+
+static void putSet(RtlRowWriter &out, const RtlFieldType &type, const CRecordMeta::MarkupName &name,
+                   IColumnProvider &from)
+{
+    std::string_view all;
+    if (from.queryText(name.allPath.c_str(), all) && all != "false") {
+        out.putSet(true, 0, nullptr);
+        return;
+    }
+    MemoryBuffer items;
+    unsigned count = from.count(name.itemsPath.c_str());
+    for (unsigned i = 0; i < count; i++) {
+        Owned<IColumnProvider> item(from.getChild(name.itemsPath.c_str(), i));
+        std::string_view text;
+        if (item && item->queryText("", text))
+            appendItem(items, *type.element, text);
+    }
+    out.putSet(false, items.length(), items.toByteArray());
+}
+
+static void putRows(RtlRowWriter &out, const RtlFieldType &type, const char *path, IColumnProvider &from,
+                    IVundDiskCallback *callback, IEngineRowAllocator *parent)
+{
+    IXmlToRowTransformer &transformer = *queryXmlTransformer(type.child.get());
+    unsigned count = from.count(path);
+    if (type.kind == RtlTypeKind::inlined) {
+        MemoryBuffer rows;
+        for (unsigned i = 0; i < count; i++) {
+            Owned<IColumnProvider> row(from.getChild(path, i));
+            RtlBufferRowBuilder builder(rows);
+            builder.finish(transformer.transform(builder, row.get(), callback));
+        }
+        out.putInline(rows.length(), rows.toByteArray());
+        return;
+    }
+    if (!count) {
+        out.skip();
+        return;
+    }
+    if (!parent)
+        throwUnexpected("child rows for a builder without an allocator");
+    Owned<IEngineRowAllocator> allocator(parent->getChildAllocator(type.child.get()));
+    RtlLinkedDatasetBuilder rows(allocator.get());
+    for (unsigned i = 0; i < count; i++) {
+        Owned<IColumnProvider> row(from.getChild(path, i));
+        RtlDynamicRowBuilder builder(allocator.get());
+        rows.append(builder.finish(transformer.transform(builder, row.get(), callback)));
+    }
+    size32_t made = rows.count();
+    out.putRows(made, rows.linkRows());
+}
+
+static bool putVirtual(RtlRowWriter &out, RtlVirtual kind, IVundDiskCallback *callback)
+{
+    if (!callback || kind == RtlVirtual::none)
+        return false;
+    if (kind == RtlVirtual::fileposition) {
+        out.put(callback->getFilePosition(nullptr));
+    } else if (kind == RtlVirtual::localfileposition) {
+        out.put(callback->getLocalFilePosition(nullptr));
+    } else {
+        const char *name = callback->queryLogicalFilename(nullptr);
+        out.put(std::string_view(name ? name : ""));
+    }
+    return true;
+}
+
+size32_t RecordXmlTransformer::transform(ARowBuilder &builder, IColumnProvider *from, IVundDiskCallback *callback)
+{
+    const RtlRecord &record = meta.queryRecord();
+    RtlRowWriter out(builder, record);
+    for (unsigned i = 0; i < record.countFields(); i++) {
+        const RtlField &field = record.queryField(i);
+        const CRecordMeta::MarkupName &name = meta.queryMarkupName(i);
+        std::string_view text;
+        if (putVirtual(out, field.virtualKind, callback))
+            continue;
+        if (field.type.hasRows())
+            putRows(out, field.type, name.rowsPath.c_str(), *from, callback, builder.queryAllocator());
+        else if (field.type.kind == RtlTypeKind::set)
+            putSet(out, field.type, name, *from);
+        else if (from->queryText(name.path.c_str(), text))
+            putText(out, field.type, text);
+        else
+            out.skip();
+    }
+    return out.finish();
+}
+
+unsigned RecordCsvTransformer::getMaxColumns() { return meta.queryRecord().countFields(); }
+
+size32_t RecordCsvTransformer::transform(ARowBuilder &builder, const unsigned *lengths, const char *const *data)
+{
+    const RtlRecord &record = meta.queryRecord();
+    RtlRowWriter out(builder, record);
+    for (unsigned i = 0; i < record.countFields(); i++) {
+        const RtlFieldType &type = record.typeOf(i);
+        if (data[i] && !type.hasRows() && type.kind != RtlTypeKind::set)
+            putText(out, type, {data[i], lengths[i]});
+        else
+            out.skip();
+    }
+    return out.finish();
+}
+
+// ---- Writing ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+class SetTransformer : public CInterfaceOf<ISetToXmlTransformer>
+{
+public:
+    explicit SetTransformer(const char *elementType) : element(parseFieldType(elementType)) {}
+
+    void toXML(bool isAll, unsigned len, const void *data, IXmlWriter &out) override
+    {
+        out.outputBeginNested(nullptr, false); // an object in JSON, nothing in XML
+        writeXmlItems(element, isAll, len, static_cast<const byte *>(data), out);
+        out.outputEndNested(nullptr);
+    }
+    void toText(bool isAll, unsigned len, const void *data, StringBuffer &out) override
+    {
+        const byte *item = static_cast<const byte *>(data);
+        for (bool first = true; len; first = false) {
+            size32_t size = element.measure(item, len);
+            if (size == NotFound)
+                rtlThrowDamagedRow();
+            if (!first)
+                out.append(',');
+            element.appendText(item, out);
+            item += size;
+            len -= size;
+        }
+    }
+
+private:
+    RtlFieldType element;
+};
+
+} // namespace
+
+ISetToXmlTransformer *createSetTransformer(const char *elementType) { return new SetTransformer(elementType); }
+
+void rtlWriteCsvFields(IOutputMetaData *meta, const byte *row, ICsvFieldWriter &out)
+{
+    const RtlRecord *record = rtlNeedMeta(meta).queryTypeInfo();
+    if (!record)
+        throwUnexpected("CSV for a row format without a layout");
+    RtlDynRow view(*record, row);
+    for (unsigned i = 0; i < record->countFields(); i++) {
+        const RtlFieldType &type = record->typeOf(i);
+        const byte *value = view.queryField(i);
+        StringBuffer text;
+        switch (type.kind) {
+        case RtlTypeKind::boolean:
+            out.writeBool(*value != 0);
+            break;
+        case RtlTypeKind::integer:
+        case RtlTypeKind::bigInteger:
+            if (type.isSigned)
+                out.writeInt(type.getInt(value));
+            else
+                out.writeUInt(type.getUInt(value));
+            break;
+        case RtlTypeKind::real:
+            out.writeReal(type.getReal(value));
+            break;
+        case RtlTypeKind::decimal:
+            type.appendText(value, text);
+            out.writeText(text.length(), text.text());
+            break;
+        case RtlTypeKind::text:
+            rtlToUtf8(text, type.getText(value).size(), type.getText(value).data());
+            out.writeText(text.length(), text.text());
+            break;
+        case RtlTypeKind::data:
+            out.writeData(type.valueSize(value) - type.headerSize, value + type.headerSize);
+            break;
+        default: { // sets and datasets have no columns of their own: one column with their XML
+            CommonXmlWriter xml(XWFnoindent);
+            writeXmlContents(type, value, xml);
+            out.writeText(xml.length(), xml.str());
+        }
+        }
+    }
+}

@@ -1,0 +1,470 @@
+#include "platform/runtime/xmlwriter.h"
+#include "platform/core/error.h"
+#include "platform/core/process.h"
+#include "platform/runtime/conversions.h"
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+constexpr unsigned FlushLength = 32 << 10;
+
+void appendHex(StringBuffer &out, unsigned len, const void *data)
+{
+    const byte *bytes = static_cast<const byte *>(data);
+    for (unsigned i = 0; i < len; i++)
+        out.append("0123456789ABCDEF"[bytes[i] >> 4]).append("0123456789ABCDEF"[bytes[i] & 15]);
+}
+
+void appendDecimal(StringBuffer &out, const void *value, unsigned len, unsigned precision, bool isSigned)
+{
+    if (isSigned)
+        outputXmlDecimal(value, len, precision, nullptr, out);
+    else
+        outputXmlUDecimal(value, len, precision, nullptr, out);
+}
+
+unsigned trimmed(unsigned len, const char *text, unsigned flags)
+{
+    while ((flags & XWFtrim) && len && text[len - 1] == ' ')
+        len--;
+    return len;
+}
+
+// From a destructor, which must not throw
+void flushRest(IXmlStreamFlusher *flusher, StringBuffer &out) noexcept
+{
+    if (!flusher)
+        return;
+    try {
+        flusher->takeText(out, true);
+    } catch (IException *e) {
+        Owned<IException> error(e);
+        StringBuffer text;
+        baseMessage(baseError, "Output was lost: %s", describeError(error.get(), text).text());
+    }
+}
+
+} // namespace
+
+// ---- XML -------------------------------------------------------------------------------------------------------
+
+CommonXmlWriter::CommonXmlWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
+    : flags(flags), initialIndent(initialIndent), flusher(flusher)
+{
+}
+
+CommonXmlWriter::~CommonXmlWriter() { flushRest(flusher, out); }
+
+void CommonXmlWriter::flush(bool closing)
+{
+    if (flusher)
+        flusher->takeText(out, closing);
+}
+
+void CommonXmlWriter::writeName(const char *name)
+{
+    auto isFirst = [](unsigned char c) { return unsigned((c | 32) - 'a') < 26 || c == '_' || c == ':' || c >= 0x80; };
+    for (const char *at = name; *at; at++) {
+        unsigned char c = static_cast<unsigned char>(*at);
+        bool valid = isFirst(c) || (at != name && (unsigned(c - '0') < 10 || c == '-' || c == '.'));
+        out.append(valid ? *at : '_');
+    }
+    if (!*name)
+        out.append('_');
+}
+
+void CommonXmlWriter::closeTag()
+{
+    if (tagOpen)
+        out.append('>');
+    tagOpen = false;
+}
+
+void CommonXmlWriter::startLine()
+{
+    if (flags & XWFnoindent)
+        return;
+    unsigned indent = initialIndent + nesting;
+    if (nesting) {
+        if (!elements.back().childLines)
+            return;
+        out.append('\n');
+        elements.back().hasLines = true;
+    }
+    while (indent--)
+        out.append(' ');
+}
+
+void CommonXmlWriter::endOutermost()
+{
+    if (nesting)
+        return;
+    if (!(flags & XWFnoindent))
+        out.append('\n');
+    if (flusher && out.length() >= FlushLength)
+        flush(false);
+}
+
+void CommonXmlWriter::outputBeginNested(const char *name, bool nestChildren)
+{
+    if (!name)
+        return;
+    closeTag();
+    startLine();
+    out.append('<');
+    writeName(name);
+    tagOpen = true;
+    bool mayHaveLines = !(flags & (XWFnoindent | XWFonlyindentroot)) && (!nesting || elements.back().childLines);
+    elements.push_back({nestChildren && mayHaveLines});
+    nesting++;
+}
+
+void CommonXmlWriter::outputEndNested(const char *name)
+{
+    if (!name)
+        return;
+    REQUIRE(nesting);
+    nesting--;
+    Element ended = elements.back();
+    elements.pop_back();
+    if (tagOpen && !(flags & XWFexpandempty)) {
+        out.append("/>");
+        tagOpen = false;
+    } else {
+        closeTag();
+        if (ended.hasLines) {
+            out.append('\n');
+            for (unsigned i = initialIndent + nesting; i; i--)
+                out.append(' ');
+        }
+        out.append("</");
+        writeName(name);
+        out.append('>');
+    }
+    endOutermost();
+}
+
+void CommonXmlWriter::writeValue(const char *name, size_t length, const char *text, bool encode)
+{
+    auto writeText = [&] {
+        if (encode)
+            encodeXML(length, text, out);
+        else
+            out.append(length, text);
+    };
+    if (!name) {
+        closeTag();
+        writeText();
+    } else if (*name == '@') {
+        if (!tagOpen)
+            throwUnexpected("attribute behind an element's contents");
+        out.append(' ');
+        writeName(name + 1);
+        out.append("=\"");
+        writeText();
+        out.append('"');
+    } else {
+        closeTag();
+        startLine();
+        out.append('<');
+        writeName(name);
+        if (length || (flags & XWFexpandempty)) {
+            out.append('>');
+            writeText();
+            out.append("</");
+            writeName(name);
+            out.append('>');
+        } else {
+            out.append("/>");
+        }
+        endOutermost();
+    }
+}
+
+void CommonXmlWriter::outputString(unsigned len, const char *text, const char *name)
+{
+    len = trimmed(len, text, flags);
+    if (len || !(flags & XWFopt) || !name)
+        writeValue(name, len, text, true);
+}
+void CommonXmlWriter::outputBool(bool value, const char *name)
+{
+    writeValue(name, value ? 4 : 5, value ? "true" : "false", false);
+}
+void CommonXmlWriter::outputInt(int64_t value, unsigned, const char *name)
+{
+    StringBuffer text;
+    text.append(value);
+    writeValue(name, text.length(), text.text(), false);
+}
+void CommonXmlWriter::outputUInt(uint64_t value, unsigned, const char *name)
+{
+    StringBuffer text;
+    text.append(value);
+    writeValue(name, text.length(), text.text(), false);
+}
+void CommonXmlWriter::outputReal(double value, const char *name)
+{
+    StringBuffer text;
+    if (std::isnan(value))
+        text.append("NaN");
+    else if (std::isinf(value))
+        text.append(value < 0 ? "-INF" : "INF");
+    else
+        text.append(value);
+    writeValue(name, text.length(), text.text(), false);
+}
+void CommonXmlWriter::outputDecimal(const void *value, unsigned len, unsigned precision, bool isSigned,
+                                    const char *name)
+{
+    StringBuffer text;
+    appendDecimal(text, value, len, precision, isSigned);
+    writeValue(name, text.length(), text.text(), false);
+}
+void CommonXmlWriter::outputData(unsigned len, const void *data, const char *name)
+{
+    if (!len && (flags & XWFopt))
+        return;
+    StringBuffer text;
+    appendHex(text, len, data);
+    writeValue(name, text.length(), text.text(), false);
+}
+void CommonXmlWriter::outputQuoted(const char *text)
+{
+    closeTag();
+    out.append(text);
+}
+
+// ---- JSON ------------------------------------------------------------------------------------------------------
+
+CommonJsonWriter::CommonJsonWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
+    : flags(flags), initialIndent(initialIndent), flusher(flusher)
+{
+}
+
+CommonJsonWriter::~CommonJsonWriter() { flushRest(flusher, out); }
+
+void CommonJsonWriter::flush(bool closing)
+{
+    if (flusher)
+        flusher->takeText(out, closing);
+}
+
+void CommonJsonWriter::beginItem()
+{
+    Level &level = levels.back();
+    if (level.hasItems) {
+        out.append(',');
+        // Outermost are the members outside of everything, and the items of an array there.
+        bool outermost = levels.size() == 1 || (levels.size() == 2 && level.isArray);
+        if (outermost && !(flags & XWFnoindent)) {
+            out.append('\n');
+            for (unsigned i = initialIndent; i; i--)
+                out.append(' ');
+        }
+    }
+    level.hasItems = true;
+}
+
+void CommonJsonWriter::beginItem(const char *name)
+{
+    beginItem();
+    if (!levels.back().isArray && name)
+        writeName(name);
+}
+
+void CommonJsonWriter::endItem()
+{
+    bool outermost = levels.size() == 1 || (levels.size() == 2 && levels.back().isArray);
+    if (outermost && flusher && out.length() >= FlushLength)
+        flush(false);
+}
+
+void CommonJsonWriter::writeName(const char *name)
+{
+    for (const char *part = name;;) {
+        const char *end = strchrnul(part, '/');
+        out.append('"');
+        encodeJSON(size_t(end - part), part, out);
+        out.append("\": ");
+        if (!*end)
+            break;
+        out.append('{');
+        part = end + 1;
+    }
+}
+
+void CommonJsonWriter::beginArrayLevel(const char *)
+{
+    beginItem();
+    levels.push_back({true});
+}
+
+void CommonJsonWriter::endArrayLevel()
+{
+    REQUIRE(levels.size() > 1 && levels.back().isArray);
+    levels.pop_back();
+}
+
+void CommonJsonWriter::outputBeginArray(const char *name)
+{
+    bool named = !levels.back().isArray;
+    beginArrayLevel(name);
+    if (named)
+        writeName(name);
+    out.append('[');
+}
+
+void CommonJsonWriter::outputEndArray(const char *name)
+{
+    endArrayLevel();
+    out.append(']');
+    for (; *name; name++)
+        if (*name == '/')
+            out.append('}');
+    endItem();
+}
+
+void CommonJsonWriter::outputBeginNested(const char *name, bool)
+{
+    beginItem(name);
+    out.append('{');
+    levels.push_back({false});
+}
+
+void CommonJsonWriter::outputEndNested(const char *)
+{
+    REQUIRE(levels.size() > 1 && !levels.back().isArray);
+    levels.pop_back();
+    out.append('}');
+    endItem();
+}
+
+void CommonJsonWriter::writeValue(const char *name, size_t length, const char *text)
+{
+    beginItem(name);
+    out.append(length, text);
+    endItem();
+}
+
+void CommonJsonWriter::writeQuoted(const char *name, size_t length, const char *text)
+{
+    beginItem(name);
+    out.append('"');
+    encodeJSON(length, text, out);
+    out.append('"');
+    endItem();
+}
+
+void CommonJsonWriter::outputString(unsigned len, const char *text, const char *name)
+{
+    if (!text && !name)
+        return; // completes a start tag, which JSON has not
+    len = trimmed(len, text, flags);
+    if (!len && (flags & XWFopt) && name && !levels.back().isArray)
+        return;
+    // An element's own text among its attributes needs a name here.
+    writeQuoted(name || levels.size() == 1 ? name : "#value", len, text);
+}
+void CommonJsonWriter::outputBool(bool value, const char *name)
+{
+    writeValue(name, value ? 4 : 5, value ? "true" : "false");
+}
+void CommonJsonWriter::outputInt(int64_t value, unsigned, const char *name)
+{
+    StringBuffer text;
+    text.append(value);
+    writeValue(name, text.length(), text.text());
+}
+void CommonJsonWriter::outputUInt(uint64_t value, unsigned, const char *name)
+{
+    StringBuffer text;
+    text.append(value);
+    writeValue(name, text.length(), text.text());
+}
+void CommonJsonWriter::outputReal(double value, const char *name)
+{
+    StringBuffer text;
+    if (std::isfinite(value))
+        text.append(value);
+    else
+        text.append("null");
+    writeValue(name, text.length(), text.text());
+}
+void CommonJsonWriter::outputDecimal(const void *value, unsigned len, unsigned precision, bool isSigned,
+                                     const char *name)
+{
+    StringBuffer text;
+    appendDecimal(text, value, len, precision, isSigned);
+    writeValue(name, text.length(), text.text());
+}
+void CommonJsonWriter::outputData(unsigned len, const void *data, const char *name)
+{
+    if (!len && (flags & XWFopt) && !levels.back().isArray)
+        return;
+    StringBuffer text;
+    appendHex(text, len, data);
+    writeQuoted(name, text.length(), text.text());
+}
+void CommonJsonWriter::outputQuoted(const char *text) { out.append(text); }
+
+IXmlWriterExt *createIXmlWriterExt(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher,
+                                   XmlWriterType type)
+{
+    if (type == WTJSONRootless)
+        return new CommonJsonWriter(flags, initialIndent, flusher);
+    return new CommonXmlWriter(flags, initialIndent, flusher);
+}
+
+static void appendMember(StringBuffer &out, const char *name)
+{
+    out.append('"');
+    encodeJSON(strlen(name), name, out).append("\": [");
+}
+
+StringBuffer &buildJsonHeader(StringBuffer &out, const char *header, const char *rowTag)
+{
+    out.append(header ? header : "{");
+    appendMember(out, rowTag);
+    return out;
+}
+StringBuffer &buildJsonFooter(StringBuffer &out, const char *footer, const char *rowTag)
+{
+    return out.append(']').append(footer ? footer : "}");
+}
+
+// ---- Plain text ------------------------------------------------------------------------------------------------
+
+StringBuffer &SimpleOutputWriter::nextField()
+{
+    if (separatorDue)
+        out.append(',');
+    separatorDue = true;
+    return out;
+}
+void SimpleOutputWriter::clear()
+{
+    out.clear();
+    separatorDue = false;
+}
+void SimpleOutputWriter::newline()
+{
+    out.append('\n');
+    separatorDue = false;
+}
+void SimpleOutputWriter::outputString(unsigned len, const char *text, const char *name)
+{
+    if (text || name)
+        nextField().append(len, text);
+}
+void SimpleOutputWriter::outputBool(bool value, const char *) { nextField().append(value); }
+void SimpleOutputWriter::outputInt(int64_t value, unsigned, const char *) { nextField().append(value); }
+void SimpleOutputWriter::outputUInt(uint64_t value, unsigned, const char *) { nextField().append(value); }
+void SimpleOutputWriter::outputReal(double value, const char *) { nextField().append(value); }
+void SimpleOutputWriter::outputDecimal(const void *value, unsigned len, unsigned precision, bool isSigned, const char *)
+{
+    appendDecimal(nextField(), value, len, precision, isSigned);
+}
+void SimpleOutputWriter::outputData(unsigned len, const void *data, const char *) { appendHex(nextField(), len, data); }
+void SimpleOutputWriter::outputQuoted(const char *text) { nextField().append(text); }

@@ -1,0 +1,186 @@
+#pragma once
+
+// Rows as XML, JSON and plain text.
+
+#include "platform/core/refcount.h"
+#include "platform/core/text.h"
+#include "platform/core/types.h"
+#include <string>
+#include <vector>
+
+enum : unsigned
+{
+    XWFtrim = 1,           // texts without trailing blanks
+    XWFopt = 2,            // empty fields left out
+    XWFnoindent = 4,       // no blanks or line ends
+    XWFexpandempty = 8,    // "<a></a>" instead of "<a/>"
+    XWFonlyindentroot = 16 // line ends between outermost elements only
+};
+
+struct IXmlWriter : IInterface // texts are UTF-8; names that are no XML names have their bad characters replaced by "_"
+{
+    virtual void outputBeginNested(const char *name, bool nestChildren) = 0;
+    virtual void outputEndNested(const char *name) = 0;
+    virtual void outputBeginArray(const char *name) = 0; // elements of one name follow; XML writes nothing
+    virtual void outputEndArray(const char *name) = 0;
+    // Name "@x": an attribute. Null: text only; (0, null, null) completes an open start tag.
+    virtual void outputString(unsigned len, const char *text, const char *name) = 0;
+    virtual void outputBool(bool, const char *name) = 0;
+    virtual void outputInt(int64_t, unsigned size, const char *name) = 0; // the whole value whatever the size
+    virtual void outputUInt(uint64_t, unsigned size, const char *name) = 0;
+    virtual void outputReal(double, const char *name) = 0; // JSON: not finite = null
+    virtual void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) = 0;
+    virtual void outputData(unsigned len, const void *, const char *name) = 0; // upper-case hex
+    virtual void outputQuoted(const char *text) = 0;                           // unchanged
+};
+
+struct IXmlStreamFlusher
+{
+    virtual void takeText(StringBuffer &text, bool closing) = 0; // takes what is there and empties it
+};
+
+// With a flusher, text is handed over at the end of an outermost element once 32 KiB are there, by flush, and for the
+// last time by the destructor.
+struct IXmlWriterExt : IXmlWriter
+{
+    virtual void clear() = 0; // drops the text, but keeps the nesting and whether a "," is due
+    virtual unsigned length() const = 0;
+    virtual const char *str() const = 0;
+    virtual void flush(bool closing) = 0;
+    virtual void dropFlusher() = 0;
+};
+
+// An outermost element begins after `initialIndent` blanks and ends with a line end. Children of an element that nests
+// them stand on lines of their own, one blank deeper, else inside the same line. May stand on the stack.
+class CommonXmlWriter : public CInterfaceOf<IXmlWriterExt>
+{
+public:
+    explicit CommonXmlWriter(unsigned flags, unsigned initialIndent = 0, IXmlStreamFlusher * = nullptr);
+    ~CommonXmlWriter();
+
+    void outputBeginNested(const char *name, bool nestChildren) override;
+    void outputEndNested(const char *name) override;
+    void outputBeginArray(const char *name) override {}
+    void outputEndArray(const char *name) override {}
+    void outputString(unsigned len, const char *text, const char *name) override;
+    void outputBool(bool, const char *name) override;
+    void outputInt(int64_t, unsigned size, const char *name) override;
+    void outputUInt(uint64_t, unsigned size, const char *name) override;
+    void outputReal(double, const char *name) override;
+    void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
+    void outputData(unsigned len, const void *, const char *name) override;
+    void outputQuoted(const char *text) override;
+    void clear() override { out.clear(); }
+    unsigned length() const override { return out.length(); }
+    const char *str() const override { return out.text(); }
+    void flush(bool closing) override;
+    void dropFlusher() override { flusher = nullptr; }
+
+protected:
+    StringBuffer out;
+    unsigned nesting = 0; // open elements
+    bool tagOpen = false; // a start tag still waits for attributes or its ">"
+
+private:
+    struct Element
+    {
+        bool childLines; // children stand on lines of their own
+        bool hasLines = false;
+    };
+    void closeTag();
+    void startLine();
+    void endOutermost();
+    void writeName(const char *name);
+    void writeValue(const char *name, size_t length, const char *text, bool encode);
+
+    unsigned flags, initialIndent;
+    IXmlStreamFlusher *flusher;
+    std::vector<Element> elements; // the open ones
+};
+
+class CommonJsonWriter : public CInterfaceOf<IXmlWriterExt>
+{
+public:
+    explicit CommonJsonWriter(unsigned flags, unsigned initialIndent = 0, IXmlStreamFlusher * = nullptr);
+    ~CommonJsonWriter();
+
+    void outputBeginNested(const char *name, bool nestChildren) override;
+    void outputEndNested(const char *name) override;
+    void outputBeginArray(const char *name) override;
+    void outputEndArray(const char *name) override; // also one "}" for each "/" in the name
+    void outputString(unsigned len, const char *text, const char *name) override;
+    void outputBool(bool, const char *name) override;
+    void outputInt(int64_t, unsigned size, const char *name) override;
+    void outputUInt(uint64_t, unsigned size, const char *name) override;
+    void outputReal(double, const char *name) override;
+    void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
+    void outputData(unsigned len, const void *, const char *name) override;
+    void outputQuoted(const char *text) override;
+    void clear() override { out.clear(); }
+    unsigned length() const override { return out.length(); }
+    const char *str() const override { return out.text(); }
+    void flush(bool closing) override;
+    void dropFlusher() override { flusher = nullptr; }
+
+protected:
+    void beginArrayLevel(const char *name); // delimiter, indent, one level deeper; writes no name or bracket
+    void endArrayLevel();
+    bool isNestedArray() const { return levels.size() > 2; } // the innermost array lies inside something
+    void writeName(const char *name);
+    StringBuffer out;
+
+private:
+    struct Level
+    {
+        bool isArray; // its items have no names
+        bool hasItems = false;
+    };
+    void beginItem();
+    void beginItem(const char *name);
+    void endItem();
+    void writeValue(const char *name, size_t length, const char *text);
+    void writeQuoted(const char *name, size_t length, const char *text);
+
+    unsigned flags, initialIndent;
+    IXmlStreamFlusher *flusher;
+    std::vector<Level> levels{{false}}; // the first holds the members written outermost
+};
+
+enum XmlWriterType
+{
+    WTStandard,
+    WTJSONRootless // members without an outer object
+};
+IXmlWriterExt *createIXmlWriterExt(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *, XmlWriterType);
+
+class SimpleOutputWriter : public CInterfaceOf<IXmlWriterExt> // plain text, fields joined by ","
+{
+public:
+    void outputBeginNested(const char *name, bool nestChildren) override {}
+    void outputEndNested(const char *name) override {}
+    void outputBeginArray(const char *name) override {}
+    void outputEndArray(const char *name) override {}
+    void outputString(unsigned len, const char *text, const char *name) override;
+    void outputBool(bool, const char *name) override;
+    void outputInt(int64_t, unsigned size, const char *name) override;
+    void outputUInt(uint64_t, unsigned size, const char *name) override;
+    void outputReal(double, const char *name) override;
+    void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
+    void outputData(unsigned len, const void *, const char *name) override;
+    void outputQuoted(const char *text) override;
+    void clear() override;
+    unsigned length() const override { return out.length(); }
+    const char *str() const override { return out.text(); }
+    void flush(bool closing) override {}
+    void dropFlusher() override {}
+    void newline();
+
+private:
+    StringBuffer &nextField();
+
+    StringBuffer out;
+    bool separatorDue = false;
+};
+
+StringBuffer &buildJsonHeader(StringBuffer &out, const char *header, const char *rowTag); // header or "{", "\"Row\": ["
+StringBuffer &buildJsonFooter(StringBuffer &out, const char *footer, const char *rowTag); // "]", footer or "}"

@@ -1,0 +1,3 @@
+#include "platform/store/nodegroup.h"
+
+void setNodeCaching(bool) {}

@@ -1,0 +1,188 @@
+#include "platform/threads/carry.h"
+#include "platform/core/error.h"
+#include "platform/core/process.h"
+#include "platform/threads/faultstack.h"
+#include "platform/threads/thread.h"
+
+#include <algorithm>
+#include <atomic>
+#include <climits>
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <mutex>
+
+// ---- Job names -------------------------------------------------------------------------------------------------
+
+static std::atomic<const char *> defaultJobName{""};
+static thread_local const char *ownJobName = nullptr; // belongs to the innermost JobNameScope
+
+void setDefaultJobName(const char *name)
+{
+    // Every name is kept: a thread may be writing the one before into a log line.
+    static std::mutex lock;
+    static auto &names = *new std::deque<StringAttr>;
+    std::lock_guard<std::mutex> block(lock);
+    names.emplace_back(name ? name : "");
+    defaultJobName.store(names.back().get(), std::memory_order_release);
+}
+
+const char *queryJobName() { return ownJobName ? ownJobName : defaultJobName.load(std::memory_order_acquire); }
+
+JobNameScope::JobNameScope(const char *name) : ownName(name), previous(ownJobName)
+{
+    if (name)
+        ownJobName = ownName.get();
+}
+
+JobNameScope::~JobNameScope() { ownJobName = previous; }
+
+// ---- Contexts --------------------------------------------------------------------------------------------------
+
+static std::atomic<IThreadContextCarrier *> contextCarrier{nullptr};
+
+void setThreadContextCarrier(IThreadContextCarrier *carrier)
+{
+    contextCarrier.store(carrier, std::memory_order_release);
+}
+
+CarriedContext CarriedContext::capture()
+{
+    CarriedContext context;
+    context.jobName.set(ownJobName);
+    if (auto *carrier = contextCarrier.load(std::memory_order_acquire))
+        context.captured = carrier->capture();
+    return context;
+}
+
+CarriedContext::~CarriedContext()
+{
+    if (captured)
+        run([] {}); // no thread has taken it: entering and leaving frees it
+}
+
+void CarriedContext::run(const std::function<void()> &body)
+{
+    JobNameScope name(jobName.get());
+    void *entered = std::exchange(captured, nullptr);
+    if (!entered) {
+        body();
+        return;
+    }
+    struct Entered
+    {
+        IThreadContextCarrier *carrier;
+        void *context;
+        ~Entered() { carrier->leave(context); }
+    };
+    auto *carrier = contextCarrier.load(std::memory_order_acquire);
+    carrier->enter(entered);
+    Entered scope{carrier, entered};
+    body();
+}
+
+// ---- Termination hooks -----------------------------------------------------------------------------------------
+
+namespace {
+struct TerminationHook
+{
+    void (*hook)(bool isPooled);
+    TerminationHook *older;
+};
+} // namespace
+static thread_local TerminationHook *terminationHooks = nullptr;
+
+void addThreadTerminationHook(void (*hook)(bool isPooled))
+{
+    terminationHooks = new TerminationHook{hook, terminationHooks};
+}
+
+void callThreadTerminationHooks(bool isPooled)
+{
+    while (terminationHooks) {
+        std::unique_ptr<TerminationHook> newest(terminationHooks);
+        terminationHooks = newest->older;
+        newest->hook(isPooled);
+    }
+}
+
+// ---- Failures --------------------------------------------------------------------------------------------------
+
+Failure Failure::current()
+{
+    Failure failure;
+    failure.exception = std::current_exception();
+    try {
+        throw;
+    } catch (IException *e) {
+        failure.released = e;
+    } catch (...) {
+    }
+    return failure;
+}
+
+Failure::~Failure() { releaseIfSet(released); }
+
+void Failure::throwOn()
+{
+    released = nullptr;
+    if (auto thrown = std::exchange(exception, nullptr))
+        std::rethrow_exception(thrown);
+}
+
+void reportFailure(const char *threadName)
+{
+    try {
+        throw;
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        StringBuffer text;
+        baseMessage(baseError, "Exception in thread %s: %s", threadName, describeError(e, text).text());
+    } catch (const std::exception &e) {
+        baseMessage(baseError, "Exception in thread %s: %s", threadName, e.what());
+    } catch (...) {
+        baseMessage(baseError, "Unknown exception in thread %s", threadName);
+    }
+}
+
+// ---- The system's threads --------------------------------------------------------------------------------------
+
+namespace {
+struct Launch
+{
+    char name[16]; // what the system keeps
+    std::function<void()> body;
+};
+
+struct Attributes
+{
+    Attributes() { pthread_attr_init(&value); }
+    ~Attributes() { pthread_attr_destroy(&value); }
+    pthread_attr_t value;
+};
+} // namespace
+
+static void *launched(void *argument)
+{
+    std::unique_ptr<Launch> launch(static_cast<Launch *>(argument));
+    pthread_setname_np(pthread_self(), launch->name);
+    FaultStack faultStack;
+    launch->body();
+    return nullptr;
+}
+
+pthread_t startSystemThread(const char *name, size_t stackSize, std::function<void()> body)
+{
+    auto launch = std::make_unique<Launch>();
+    strncpy(launch->name, name ? name : "", sizeof(launch->name) - 1);
+    launch->body = std::move(body);
+
+    Attributes attributes;
+    if (stackSize)
+        pthread_attr_setstacksize(&attributes.value, std::max(stackSize, size_t(PTHREAD_STACK_MIN)));
+    pthread_t thread;
+    if (int error = pthread_create(&thread, &attributes.value, launched, launch.get()))
+        throwErrorf(MSGAUD_operator, error, "Could not start thread %s: %s", name ? name : "", strerror(error));
+    (void)launch.release();
+    return thread;
+}

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "platform/core/text.h"
+
+#include <exception>
+#include <functional>
+#include <optional>
+#include <pthread.h>
+#include <utility>
+
+class IException;
+class JobNameScope;
+
+// What the kinds of threads of this library share. Not for others.
+
+/// The context of a thread that starts another, taken along for one run.
+class CarriedContext
+{
+public:
+    CarriedContext() = default;
+    CarriedContext(CarriedContext &&other) noexcept
+        : captured(std::exchange(other.captured, nullptr)), jobName(std::move(other.jobName))
+    {
+    }
+    CarriedContext &operator=(CarriedContext &&other) noexcept
+    {
+        std::swap(captured, other.captured);
+        std::swap(jobName, other.jobName);
+        return *this;
+    }
+
+    ~CarriedContext();
+
+    /// Of the calling thread.
+    static CarriedContext capture();
+    /// Runs something in this context, once.
+    void run(const std::function<void()> &body);
+
+private:
+    void *captured = nullptr;
+    StringAttr jobName; // null: the default one
+};
+
+/// What a body threw, to be thrown again on another thread or dropped.
+class Failure
+{
+public:
+    Failure() = default;
+    Failure(Failure &&other) noexcept
+        : exception(std::exchange(other.exception, nullptr)), released(std::exchange(other.released, nullptr))
+    {
+    }
+    Failure &operator=(Failure &&other) noexcept
+    {
+        std::swap(exception, other.exception);
+        std::swap(released, other.released);
+        return *this;
+    }
+    ~Failure();
+
+    /// The exception that is being handled.
+    static Failure current();
+    explicit operator bool() const { return exception != nullptr; }
+    /// Does nothing when there is none.
+    void throwOn();
+
+private:
+    std::exception_ptr exception;
+    IException *released = nullptr; // the same when it was thrown by pointer, for the case that nobody catches it
+};
+
+/// Writes the exception that is being handled to the log and releases it.
+void reportFailure(const char *threadName);
+
+/// Starts a thread whose body throws nothing. An error when the system refuses. The stack size is in bytes, 0 =
+/// default.
+pthread_t startSystemThread(const char *name, size_t stackSize, std::function<void()> body);

@@ -1,0 +1,467 @@
+#include "platform/threads/childprocess.h"
+#include "platform/core/containers.h"
+#include "platform/core/error.h"
+#include "platform/core/process.h"
+#include "platform/core/text.h"
+#include "platform/threads/carry.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <memory>
+#include <mutex>
+#include <poll.h>
+#include <spawn.h>
+#include <string>
+#include <sys/eventfd.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+extern char **environ;
+
+namespace {
+
+[[noreturn]] void throwSystemError(int error, const char *what) { throwErrorf(error, "%s: %s", what, strerror(error)); }
+
+class Descriptor
+{
+public:
+    Descriptor() = default;
+    explicit Descriptor(int fd) : fd(fd) {}
+    Descriptor(Descriptor &&other) noexcept : fd(std::exchange(other.fd, -1)) {}
+    Descriptor &operator=(Descriptor &&other) noexcept
+    {
+        std::swap(fd, other.fd);
+        return *this;
+    }
+    ~Descriptor() { close(); }
+    void close()
+    {
+        if (fd >= 0)
+            ::close(std::exchange(fd, -1));
+    }
+    int get() const { return fd; }
+    explicit operator bool() const { return fd >= 0; }
+
+private:
+    int fd = -1;
+};
+
+struct Pipe
+{
+    Descriptor out, in; // read from, written to
+};
+
+/// The child's streams are moved over the standard descriptors: nothing else may have their numbers.
+void moveAboveStandard(Descriptor &descriptor)
+{
+    if (descriptor.get() > STDERR_FILENO)
+        return;
+    int high = fcntl(descriptor.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    if (high < 0)
+        throwSystemError(errno, "Could not open a pipe");
+    descriptor = Descriptor(high);
+}
+
+Pipe openPipe()
+{
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC))
+        throwSystemError(errno, "Could not open a pipe");
+    Pipe pipe{Descriptor(ends[0]), Descriptor(ends[1])};
+    moveAboveStandard(pipe.out);
+    moveAboveStandard(pipe.in);
+    return pipe;
+}
+
+/// Splits a command line into words. False when a quote is left open.
+bool splitCommand(const char *line, std::vector<std::string> &words)
+{
+    char quote = 0;
+    bool inWord = false;
+    for (const char *at = line; *at; at++) {
+        char c = *at;
+        if (!quote && strchr(" \t\r\n", c)) {
+            inWord = false;
+            continue;
+        }
+        if (!inWord)
+            words.emplace_back();
+        inWord = true;
+        if (c == quote) {
+            quote = 0;
+        } else if (!quote && (c == '"' || c == '\'')) {
+            quote = c;
+        } else if (c == '\\' && quote != '\'' && at[1]) {
+            words.back() += *++at;
+        } else {
+            words.back() += c;
+        }
+    }
+    return !quote;
+}
+
+/// A started program: it can be ended, and its end waited for, from several threads.
+class Child
+{
+public:
+    Child(pid_t pid, bool ownGroup) : pid(pid), ownGroup(ownGroup), abortEvent(eventfd(0, EFD_CLOEXEC)) {}
+
+    unsigned wait()
+    {
+        siginfo_t info;
+        while (waitid(P_PID, id_t(pid), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) {
+        }
+        hasEnded(); // reaped by one thread alone, so that no signal goes to a later process of that number
+        return WIFSIGNALED(status) ? 128 + unsigned(WTERMSIG(status)) : unsigned(WEXITSTATUS(status));
+    }
+    bool hasEnded()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        if (!reaped)
+            reaped = waitpid(pid, &status, WNOHANG) != 0;
+        return reaped;
+    }
+    void signal(int number)
+    {
+        std::lock_guard<std::mutex> block(lock);
+        if (!reaped)
+            kill(ownGroup ? -pid : pid, number);
+    }
+    /// Wakes whoever waits for one of the pipes.
+    void wakePipes()
+    {
+        uint64_t one = 1;
+        if (write(abortEvent.get(), &one, sizeof(one)) < 0) {
+            // The count is full: they are awake.
+        }
+    }
+    /// False when the pipes are to be left.
+    bool waitForPipe(int fd, short events)
+    {
+        pollfd polled[2] = {{fd, events, 0}, {abortEvent.get(), POLLIN, 0}};
+        while (poll(polled, 2, -1) < 0)
+            if (errno != EINTR)
+                throwSystemError(errno, "Could not wait for a program");
+        return !polled[1].revents;
+    }
+
+private:
+    const pid_t pid;
+    const bool ownGroup;
+    Descriptor abortEvent;
+    std::mutex lock;
+    bool reaped = false;
+    int status = 0;
+};
+
+/// Asks it to end, makes it after a second, and does not wait for either.
+void endInBackground(const std::shared_ptr<Child> &child)
+{
+    if (child->hasEnded())
+        return;
+    child->signal(SIGTERM);
+    auto reap = [child] {
+        for (unsigned waited = 0; waited < 1000; waited += 10) {
+            if (child->hasEnded())
+                return;
+            poll(nullptr, 0, 10);
+        }
+        child->signal(SIGKILL);
+        child->wait();
+    };
+    try {
+        pthread_detach(startSystemThread("endprogram", 0, reap));
+    } catch (IException *e) {
+        e->Release();
+        child->signal(SIGKILL);
+        child->wait();
+    }
+}
+
+/// Empties the program's error output all the time, or it would come to a halt, and keeps the first part.
+class ErrorOutput
+{
+public:
+    explicit ErrorOutput(size_t limit) : limit(limit) {}
+
+    void drain(int fd, Child &child)
+    {
+        char block[4096];
+        while (child.waitForPipe(fd, POLLIN)) {
+            ssize_t got = ::read(fd, block, sizeof(block));
+            if (got < 0 && errno == EINTR)
+                continue;
+            if (got <= 0)
+                break;
+            std::lock_guard<std::mutex> guard(lock);
+            kept.append(block, std::min(size_t(got), limit - kept.size()));
+        }
+        std::lock_guard<std::mutex> guard(lock);
+        ended = true;
+        changed.notify_all();
+    }
+    /// After the program's end. A program of its own that lives on may hold the pipe open, so there is a limit.
+    void waitForEnd()
+    {
+        std::unique_lock<std::mutex> guard(lock);
+        changed.wait_until(guard, std::chrono::steady_clock::now() + std::chrono::seconds(1), [this] { return ended; });
+    }
+    bool isEmpty()
+    {
+        std::lock_guard<std::mutex> guard(lock);
+        return kept.empty();
+    }
+    size_t read(size_t length, void *data)
+    {
+        std::lock_guard<std::mutex> guard(lock);
+        length = std::min(length, kept.size() - position);
+        memcpy(data, kept.data() + position, length);
+        position += length;
+        return length;
+    }
+
+private:
+    std::mutex lock;
+    std::condition_variable changed;
+    const size_t limit;
+    std::string kept;
+    size_t position = 0;
+    bool ended = false;
+};
+
+class OutputStream : public CInterfaceOf<ISimpleReadStream>
+{
+public:
+    OutputStream(std::shared_ptr<Child> child, std::shared_ptr<Descriptor> pipe)
+        : child(std::move(child)), pipe(std::move(pipe))
+    {
+    }
+    size_t read(size_t length, void *data) override
+    {
+        if (!pipe || !length)
+            return 0;
+        for (;;) {
+            if (!child->waitForPipe(pipe->get(), POLLIN))
+                throwSystemError(ECANCELED, "Could not read from a program");
+            ssize_t got = ::read(pipe->get(), data, length);
+            if (got >= 0)
+                return size_t(got);
+            if (errno != EINTR)
+                throwSystemError(errno, "Could not read from a program");
+        }
+    }
+
+private:
+    std::shared_ptr<Child> child;
+    std::shared_ptr<Descriptor> pipe;
+};
+
+/// Keeps the signal of a closed pipe away from the calling thread.
+class NoPipeSignal
+{
+public:
+    NoPipeSignal()
+    {
+        sigemptyset(&pipeSignal);
+        sigaddset(&pipeSignal, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &pipeSignal, &before);
+    }
+    ~NoPipeSignal()
+    {
+        if (sigismember(&before, SIGPIPE))
+            return;
+        int saved = errno;
+        timespec now{};
+        while (raised && sigtimedwait(&pipeSignal, nullptr, &now) < 0 && errno == EINTR) {
+        }
+        pthread_sigmask(SIG_SETMASK, &before, nullptr);
+        errno = saved;
+    }
+    bool raised = false;
+
+private:
+    sigset_t pipeSignal, before;
+};
+
+/// What a child is started with. Signals are as in a fresh program, whatever this one does with them.
+class SpawnSettings
+{
+public:
+    explicit SpawnSettings(bool newProcessGroup)
+    {
+        posix_spawn_file_actions_init(&actions);
+        posix_spawnattr_init(&attributes);
+        sigset_t signals;
+        sigemptyset(&signals);
+        posix_spawnattr_setsigmask(&attributes, &signals);
+        sigfillset(&signals);
+        posix_spawnattr_setsigdefault(&attributes, &signals);
+        short flags = POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF;
+        if (newProcessGroup)
+            flags |= POSIX_SPAWN_SETPGROUP;
+        posix_spawnattr_setflags(&attributes, flags);
+    }
+    ~SpawnSettings()
+    {
+        posix_spawn_file_actions_destroy(&actions);
+        posix_spawnattr_destroy(&attributes);
+    }
+    /// Null device when there is no pipe.
+    void connect(int standard, const Descriptor &pipe, int openFlags)
+    {
+        if (pipe)
+            posix_spawn_file_actions_adddup2(&actions, pipe.get(), standard);
+        else
+            posix_spawn_file_actions_addopen(&actions, standard, "/dev/null", openFlags, 0);
+    }
+
+    posix_spawn_file_actions_t actions;
+    posix_spawnattr_t attributes;
+};
+
+class PipeProcess : public CInterfaceOf<IPipeProcess>
+{
+public:
+    explicit PipeProcess(const char *allowedPrograms) : anyProgram(!allowedPrograms)
+    {
+        if (allowedPrograms)
+            splitList(allowedPrograms, ',', allowed);
+    }
+    ~PipeProcess() override
+    {
+        if (!child)
+            return;
+        toChild.close();
+        child->wakePipes();
+        endInBackground(child);
+    }
+
+    bool run(const char *title, const char *commandLine, const char *directory, bool input, bool output, bool error,
+             unsigned errorBufferSize, bool newProcessGroup) override
+    {
+        REQUIRE_AS(!child, "a pipe process runs one program");
+        std::vector<std::string> words;
+        if (!commandLine || !splitCommand(commandLine, words) || words.empty() || !isAllowed(words[0].c_str()))
+            return false;
+
+        Pipe in, out, err;
+        if (input)
+            in = openPipe();
+        if (output)
+            out = openPipe();
+        if (error)
+            err = openPipe();
+        SpawnSettings settings(newProcessGroup);
+        settings.connect(STDIN_FILENO, in.out, O_RDONLY);
+        settings.connect(STDOUT_FILENO, out.in, O_WRONLY);
+        if (error)
+            settings.connect(STDERR_FILENO, err.in, O_WRONLY);
+        posix_spawn_file_actions_addclosefrom_np(&settings.actions, STDERR_FILENO + 1);
+        if (directory && *directory)
+            posix_spawn_file_actions_addchdir_np(&settings.actions, directory);
+
+        std::vector<char *> arguments;
+        for (std::string &word : words)
+            arguments.push_back(word.data());
+        arguments.push_back(nullptr);
+        pid_t pid;
+        if (int refused =
+                posix_spawnp(&pid, arguments[0], &settings.actions, &settings.attributes, arguments.data(), environ)) {
+            baseMessage(baseWarning, "Could not start %s: %s", title ? title : arguments[0], strerror(refused));
+            return false;
+        }
+        {
+            std::lock_guard<std::mutex> block(startLock);
+            child = std::make_shared<Child>(pid, newProcessGroup);
+        }
+        toChild = std::move(in.in);
+        if (toChild)
+            fcntl(toChild.get(), F_SETFL, O_NONBLOCK);
+        if (output)
+            fromChild = std::make_shared<Descriptor>(std::move(out.out));
+        if (error)
+            drainErrors(std::move(err.out), errorBufferSize);
+        return true;
+    }
+
+    void write(size_t length, const void *data) override
+    {
+        auto from = static_cast<const char *>(data);
+        while (length) {
+            if (!toChild)
+                throwSystemError(EPIPE, "Could not write to a program");
+            if (!child->waitForPipe(toChild.get(), POLLOUT))
+                throwSystemError(ECANCELED, "Could not write to a program");
+            NoPipeSignal quiet;
+            ssize_t written = ::write(toChild.get(), from, length);
+            if (written >= 0) {
+                from += written;
+                length -= size_t(written);
+                continue;
+            }
+            int error = errno;
+            quiet.raised = error == EPIPE;
+            if (error != EINTR && error != EAGAIN)
+                throwSystemError(error, "Could not write to a program");
+        }
+    }
+    void closeInput() override { toChild.close(); }
+    ISimpleReadStream *getOutput() override { return new OutputStream(child, fromChild); }
+
+    unsigned wait() override
+    {
+        if (!child)
+            return 127;
+        unsigned code = child->wait();
+        if (errors)
+            errors->waitForEnd();
+        return code;
+    }
+    bool hasError() override { return errors && !errors->isEmpty(); }
+    size_t readError(size_t length, void *data) override { return errors ? errors->read(length, data) : 0; }
+
+    void abort() override
+    {
+        std::lock_guard<std::mutex> block(startLock);
+        if (!child)
+            return;
+        child->wakePipes();
+        endInBackground(child);
+    }
+
+private:
+    bool isAllowed(const char *program) const
+    {
+        return anyProgram || allowed.contains("*") || allowed.contains(program);
+    }
+    void drainErrors(Descriptor pipe, unsigned limit)
+    {
+        errors = std::make_shared<ErrorOutput>(limit);
+        auto shared = std::make_shared<Descriptor>(std::move(pipe));
+        pthread_detach(startSystemThread("programerrors", 0, [errors = errors, child = child, shared] {
+            try {
+                errors->drain(shared->get(), *child);
+            } catch (...) {
+                reportFailure("programerrors");
+            }
+        }));
+    }
+
+    const bool anyProgram;
+    StringArray allowed;
+    std::mutex startLock;         // `abort` may come while a program is being started
+    std::shared_ptr<Child> child; // null until then
+    Descriptor toChild;
+    std::shared_ptr<Descriptor> fromChild;
+    std::shared_ptr<ErrorOutput> errors;
+};
+
+} // namespace
+
+IPipeProcess *createPipeProcess(const char *allowedPrograms) { return new PipeProcess(allowedPrograms); }

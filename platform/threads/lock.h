@@ -1,0 +1,233 @@
+#pragma once
+
+#include "platform/core/containers.h"
+#include "platform/core/error.h"
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <pthread.h>
+
+/// A mutex that its holder may enter again; it is free once every enter has had its leave.
+class RecursiveLock
+{
+public:
+    constexpr RecursiveLock() = default;
+    RecursiveLock(const RecursiveLock &) = delete;
+    RecursiveLock &operator=(const RecursiveLock &) = delete;
+
+    void enter()
+    {
+        if (!isMine()) {
+            mutex.lock();
+            holder.store(pthread_self(), std::memory_order_relaxed);
+        }
+        depth++;
+    }
+    bool tryEnter()
+    {
+        if (!isMine()) {
+            if (!mutex.try_lock())
+                return false;
+            holder.store(pthread_self(), std::memory_order_relaxed);
+        }
+        depth++;
+        return true;
+    }
+    void leave()
+    {
+        if (--depth == 0) {
+            holder.store(0, std::memory_order_relaxed);
+            mutex.unlock();
+        }
+    }
+    bool isHeldOnce() const { return isMine() && depth == 1; }
+
+private:
+    /// Only the calling thread itself can have stored its own id, so a relaxed look is enough.
+    bool isMine() const { return holder.load(std::memory_order_relaxed) == pthread_self(); }
+
+    std::mutex mutex;
+    std::atomic<pthread_t> holder{0};
+    unsigned depth = 0; // the holder's
+};
+
+class CriticalSection : public RecursiveLock
+{
+};
+
+/// For short stretches without foreign calls. A type of its own, so that the two kinds cannot be mixed up.
+class SpinLock : public RecursiveLock
+{
+};
+
+class LockScope
+{
+public:
+    explicit LockScope(CriticalSection &section) : lock(section) { lock.enter(); }
+    explicit LockScope(SpinLock &spin) : lock(spin) { lock.enter(); }
+    ~LockScope() { lock.leave(); }
+    LockScope(const LockScope &) = delete;
+    LockScope &operator=(const LockScope &) = delete;
+
+private:
+    RecursiveLock &lock;
+};
+
+/// Leaves a lock that the caller holds exactly once, and takes it again at the end.
+class UnlockScope
+{
+public:
+    explicit UnlockScope(CriticalSection &section) : lock(section)
+    {
+        REQUIRE(lock.isHeldOnce());
+        lock.leave();
+    }
+    ~UnlockScope() { lock.enter(); }
+    UnlockScope(const UnlockScope &) = delete;
+    UnlockScope &operator=(const UnlockScope &) = delete;
+
+private:
+    CriticalSection &lock;
+};
+
+/// Many readers or one writer. A waiting writer goes before new readers, but a thread that reads already is always let
+/// in again. Asking to write while reading is an assertion failure; the writer may take the lock again for either.
+/// What a thread has taken it gives back itself.
+class ReadWriteLock
+{
+public:
+    constexpr ReadWriteLock() = default;
+    ReadWriteLock(const ReadWriteLock &) = delete;
+    ReadWriteLock &operator=(const ReadWriteLock &) = delete;
+
+    void lockRead();
+    void unlockRead();
+    void lockWrite();
+    void unlockWrite();
+
+private:
+    bool isWriter() const { return writer.load(std::memory_order_relaxed) == pthread_self(); }
+
+    std::atomic<uint32_t> state{0}; // number of reading threads, and a high bit while a writer waits or writes
+    std::mutex writers;             // held by the one writer
+    std::atomic<pthread_t> writer{0};
+    unsigned writerDepth = 0; // the writer's
+};
+
+class ReadLockScope
+{
+public:
+    explicit ReadLockScope(ReadWriteLock &taken) : lock(taken) { lock.lockRead(); }
+    ~ReadLockScope() { lock.unlockRead(); }
+    ReadLockScope(const ReadLockScope &) = delete;
+    ReadLockScope &operator=(const ReadLockScope &) = delete;
+
+private:
+    ReadWriteLock &lock;
+};
+
+class WriteLockScope
+{
+public:
+    explicit WriteLockScope(ReadWriteLock &taken) : lock(taken) { lock.lockWrite(); }
+    ~WriteLockScope() { lock.unlockWrite(); }
+    WriteLockScope(const WriteLockScope &) = delete;
+    WriteLockScope &operator=(const WriteLockScope &) = delete;
+
+private:
+    ReadWriteLock &lock;
+};
+
+/// Holds one object that is made when first asked for. It never destroys it: who needs that detaches it.
+template <class T> class Singleton
+{
+public:
+    constexpr Singleton() = default;
+
+    /// Borrowed; null before the first make.
+    T *query() const { return instance.load(std::memory_order_acquire); }
+
+    /// A make that throws leaves the holder empty; the next caller tries again.
+    template <class F> T *query(F make)
+    {
+        if (T *made = query())
+            return made;
+        LockScope block(lock);
+        T *made = query();
+        if (!made) {
+            made = make();
+            instance.store(made, std::memory_order_release);
+        }
+        return made;
+    }
+
+    /// Takes the object out; the holder may be filled again.
+    T *detach() { return instance.exchange(nullptr, std::memory_order_acq_rel); }
+
+private:
+    std::atomic<T *> instance{nullptr};
+    CriticalSection lock;
+};
+
+/// A queue of borrowed pointers with its own lock around each call. Null entries are real ones: whether the queue is
+/// empty is told by ordinality() or by dequeue(entry).
+template <class T> class SafeQueueOf
+{
+public:
+    void enqueue(T *entry)
+    {
+        LockScope block(lock);
+        queue.enqueue(entry);
+    }
+    void enqueueHead(T *entry)
+    {
+        LockScope block(lock);
+        queue.enqueueHead(entry);
+    }
+    T *dequeue()
+    {
+        LockScope block(lock);
+        return queue.dequeue();
+    }
+    /// False when the queue is empty.
+    bool dequeue(T *&entry)
+    {
+        LockScope block(lock);
+        if (!queue.ordinality())
+            return false;
+        entry = queue.dequeue();
+        return true;
+    }
+    T *item(unsigned fromOldest) const
+    {
+        LockScope block(lock);
+        return queue.item(fromOldest);
+    }
+    void replace(unsigned fromOldest, T *entry)
+    {
+        LockScope block(lock);
+        queue.replace(fromOldest, entry);
+    }
+    T *remove(unsigned fromOldest)
+    {
+        LockScope block(lock);
+        return queue.remove(fromOldest);
+    }
+    unsigned ordinality() const
+    {
+        LockScope block(lock);
+        return queue.ordinality();
+    }
+    void clear()
+    {
+        LockScope block(lock);
+        queue.clear();
+    }
+
+private:
+    mutable CriticalSection lock;
+    QueueOf<T> queue;
+};
+
+using SafeRowQueue = SafeQueueOf<const void>;

@@ -1,0 +1,350 @@
+#include "platform/threads/pool.h"
+#include "platform/core/clock.h"
+#include "platform/core/process.h"
+#include "platform/core/text.h"
+#include "platform/threads/carry.h"
+#include "platform/threads/thread.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <sys/resource.h>
+#include <unistd.h>
+#include <vector>
+
+static constexpr int errorNoFreeThread = 3004;
+
+/// The pool as its threads see it.
+///
+/// A slot is one thread with its worker object. It is in `idle`, or it is busy: taken by a starter, then running.
+/// Workers, the factory and handlers are only called without the lock.
+class ThreadPool::Core : public std::enable_shared_from_this<ThreadPool::Core>
+{
+public:
+    Core(const char *name, IThreadFactory *factory, const ThreadPoolOptions &options)
+        : name(name ? name : ""), factory(factory), options(options)
+    {
+    }
+
+    void start(void *param);
+    bool stopAll();
+    bool joinAll(unsigned ms);
+    void end();
+    unsigned releaseTimeout() const { return options.releaseTimeout; }
+
+    std::vector<Linked<IPooledThread>> runningWorkers() const;
+    unsigned numRunning() const;
+    void traceSlowStarts(unsigned seconds);
+    void setNice(int level);
+
+private:
+    struct Slot
+    {
+        pthread_t thread = 0;
+        pid_t systemId = 0; // 0 until the thread has begun
+        bool running = false;
+        Owned<IPooledThread> worker; // changed by the starter that took the slot, and by its own thread
+        CarriedContext context;
+        Semaphore begin;
+    };
+
+    Slot *takeSlot();
+    Slot *waitForSlot(std::unique_lock<std::mutex> &block);
+    Slot *addSlot();
+    void giveBack(Slot *slot);
+    void live(Slot *slot);
+    void runWorker(Slot &slot);
+    void noteSlowStart(std::unique_lock<std::mutex> &block, unsigned waitedMs);
+
+    const StringAttr name;
+    IThreadFactory *const factory; // borrowed
+    const ThreadPoolOptions options;
+
+    mutable std::mutex lock; // of all that follows
+    std::condition_variable changed;
+    std::vector<std::unique_ptr<Slot>> slots;
+    std::vector<Slot *> idle; // the last one was busy last
+    bool stopping = false;
+    bool ended = false;
+    int nice = 0;
+    unsigned traceMs = 0, lastTrace = 0, slowestMs = 0;
+};
+
+void ThreadPool::Core::start(void *param)
+{
+    Slot *slot = takeSlot();
+    CarriedContext context;
+    try {
+        if (!slot->worker) {
+            Owned<IPooledThread> created(factory->createNew());
+            std::lock_guard<std::mutex> block(lock);
+            slot->worker = std::move(created);
+        }
+        if (options.inheritThreadContext)
+            context = CarriedContext::capture();
+        slot->worker->init(param);
+    } catch (...) {
+        giveBack(slot);
+        throw;
+    }
+    Linked<IPooledThread> toStop;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        slot->context = std::move(context);
+        slot->running = true;
+        if (stopping) // stopAll has not seen this one
+            toStop.set(slot->worker.get());
+    }
+    slot->begin.signal();
+    if (toStop)
+        toStop->stop();
+}
+
+ThreadPool::Core::Slot *ThreadPool::Core::takeSlot()
+{
+    std::unique_lock<std::mutex> block(lock);
+    if (!stopping && !idle.empty()) {
+        Slot *slot = idle.back();
+        idle.pop_back();
+        return slot;
+    }
+    if (!stopping && slots.size() < options.maxThreads)
+        return addSlot();
+    return waitForSlot(block);
+}
+
+ThreadPool::Core::Slot *ThreadPool::Core::waitForSlot(std::unique_lock<std::mutex> &block)
+{
+    unsigned began = msTick();
+    auto ready = [this] { return stopping || !idle.empty(); };
+    if (options.freeThreadWait == WAIT_FOREVER)
+        changed.wait(block, ready);
+    else
+        changed.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(options.freeThreadWait),
+                           ready);
+    if (stopping || idle.empty())
+        throwErrorf(MSGAUD_operator, errorNoFreeThread, "No free thread in pool %s", name.get());
+    Slot *slot = idle.back();
+    idle.pop_back();
+    noteSlowStart(block, msTick() - began);
+    return slot;
+}
+
+/// Under the lock. The new slot belongs to the caller.
+ThreadPool::Core::Slot *ThreadPool::Core::addSlot()
+{
+    slots.reserve(slots.size() + 1);
+    idle.reserve(slots.size() + 1);
+    auto made = std::make_unique<Slot>();
+    Slot *slot = made.get();
+    slot->thread = startSystemThread(name.get(), options.stackSize, [core = shared_from_this(), slot] {
+        core->live(slot);
+        callThreadTerminationHooks(false);
+    });
+    slots.push_back(std::move(made));
+    return slot;
+}
+
+void ThreadPool::Core::giveBack(Slot *slot)
+{
+    std::lock_guard<std::mutex> block(lock);
+    idle.push_back(slot);
+    changed.notify_all();
+}
+
+void ThreadPool::Core::live(Slot *slot)
+{
+    {
+        std::lock_guard<std::mutex> block(lock);
+        slot->systemId = gettid();
+        if (nice)
+            setpriority(PRIO_PROCESS, id_t(slot->systemId), nice);
+    }
+    for (;;) {
+        slot->begin.wait();
+        {
+            std::lock_guard<std::mutex> block(lock);
+            if (!slot->running) // woken by the pool's end
+                return;
+        }
+        runWorker(*slot);
+        std::lock_guard<std::mutex> block(lock);
+        if (ended)
+            return;
+        idle.push_back(slot);
+        changed.notify_all();
+    }
+}
+
+void ThreadPool::Core::runWorker(Slot &slot)
+{
+    slot.context.run([&] {
+        try {
+            slot.worker->threadmain();
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            if (options.exceptionHandler) {
+                options.exceptionHandler->fireException(e);
+            } else {
+                StringBuffer text;
+                baseMessage(baseError, "Exception in thread pool %s: %s", name.get(), describeError(e, text).text());
+            }
+        } catch (...) {
+            reportFailure(name.get());
+        }
+        callThreadTerminationHooks(true);
+        bool reuse = slot.worker->canReuse();
+        Owned<IPooledThread> finished;
+        std::lock_guard<std::mutex> block(lock);
+        slot.running = false;
+        if (!reuse)
+            finished = std::move(slot.worker);
+    });
+}
+
+bool ThreadPool::Core::stopAll()
+{
+    {
+        std::lock_guard<std::mutex> block(lock);
+        stopping = true;
+        changed.notify_all();
+    }
+    bool all = true;
+    for (auto &worker : runningWorkers())
+        all = worker->stop() && all;
+    return all;
+}
+
+bool ThreadPool::Core::joinAll(unsigned ms)
+{
+    std::unique_lock<std::mutex> block(lock);
+    auto allIdle = [this] { return idle.size() == slots.size(); };
+    if (ms != WAIT_FOREVER)
+        return changed.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), allIdle);
+    changed.wait(block, allIdle);
+    return true;
+}
+
+/// Ends the idle threads. One that is still busy ends after its run.
+void ThreadPool::Core::end()
+{
+    std::vector<Slot *> toJoin;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        ended = true;
+        toJoin.swap(idle);
+        for (auto &slot : slots)
+            if (std::find(toJoin.begin(), toJoin.end(), slot.get()) == toJoin.end())
+                pthread_detach(slot->thread);
+    }
+    for (Slot *slot : toJoin)
+        slot->begin.signal();
+    for (Slot *slot : toJoin)
+        pthread_join(slot->thread, nullptr);
+}
+
+std::vector<Linked<IPooledThread>> ThreadPool::Core::runningWorkers() const
+{
+    std::vector<Linked<IPooledThread>> workers;
+    std::lock_guard<std::mutex> block(lock);
+    for (auto &slot : slots)
+        if (slot->running)
+            workers.emplace_back(slot->worker.get());
+    return workers;
+}
+
+unsigned ThreadPool::Core::numRunning() const
+{
+    std::lock_guard<std::mutex> block(lock);
+    return unsigned(std::count_if(slots.begin(), slots.end(), [](auto &slot) { return slot->running; }));
+}
+
+void ThreadPool::Core::traceSlowStarts(unsigned seconds)
+{
+    std::lock_guard<std::mutex> block(lock);
+    traceMs = unsigned(std::min<uint64_t>(uint64_t(seconds) * 1000, INT32_MAX));
+    lastTrace = msTick() - traceMs;
+    slowestMs = 0;
+}
+
+/// Comes from starts that had to wait. Leaves the lock to write its line.
+void ThreadPool::Core::noteSlowStart(std::unique_lock<std::mutex> &block, unsigned waitedMs)
+{
+    if (!traceMs)
+        return;
+    slowestMs = std::max(slowestMs, waitedMs);
+    unsigned now = msTick();
+    if (now - lastTrace < traceMs)
+        return;
+    lastTrace = now;
+    unsigned slowest = std::exchange(slowestMs, 0);
+    block.unlock();
+    baseMessage(baseWarning, "Thread pool %s: a start waited %u ms for a free thread", name.get(), slowest);
+}
+
+void ThreadPool::Core::setNice(int level)
+{
+    std::lock_guard<std::mutex> block(lock);
+    nice = level;
+    for (auto &slot : slots)
+        if (slot->systemId)
+            setpriority(PRIO_PROCESS, id_t(slot->systemId), level);
+}
+
+ThreadPool::ThreadPool(const char *name, IThreadFactory *factory, const ThreadPoolOptions &options)
+    : core(std::make_shared<Core>(name, factory, options))
+{
+}
+
+ThreadPool::~ThreadPool()
+{
+    core->stopAll();
+    core->joinAll(core->releaseTimeout());
+    core->end();
+}
+
+void ThreadPool::start(void *param) { core->start(param); }
+bool ThreadPool::stopAll() { return core->stopAll(); }
+bool ThreadPool::joinAll(unsigned ms) { return core->joinAll(ms); }
+unsigned ThreadPool::running() const { return core->numRunning(); }
+void ThreadPool::traceSlowStarts(unsigned seconds) { core->traceSlowStarts(seconds); }
+void ThreadPool::setNice(int level) { core->setNice(level); }
+
+void ThreadPool::forEachRunning(const std::function<bool(IPooledThread &)> &visit)
+{
+    for (auto &worker : core->runningWorkers())
+        if (!visit(*worker))
+            return;
+}
+
+TokenBucket::TokenBucket(unsigned tokensPerPeriod, unsigned periodMs, unsigned maxBucketSize)
+    : tokensPerPeriod(tokensPerPeriod), periodMs(periodMs), maxBucketSize(maxBucketSize), available(maxBucketSize),
+      lastRefill(msTick())
+{
+    REQUIRE(tokensPerPeriod && periodMs && maxBucketSize);
+}
+
+void TokenBucket::refill(unsigned now)
+{
+    unsigned periods = (now - lastRefill) / periodMs;
+    available = unsigned(std::min<uint64_t>(available + uint64_t(periods) * tokensPerPeriod, maxBucketSize));
+    lastRefill += periods * periodMs;
+}
+
+void TokenBucket::take(unsigned tokens)
+{
+    std::unique_lock<std::mutex> block(lock);
+    while (tokens) {
+        unsigned now = msTick();
+        refill(now);
+        if (!available) {
+            unsigned ms = msToNextRefill(now);
+            block.unlock();
+            sleepMs(ms);
+            block.lock();
+            continue;
+        }
+        unsigned taken = std::min(tokens, available);
+        available -= taken;
+        tokens -= taken;
+    }
+}

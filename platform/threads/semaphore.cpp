@@ -1,0 +1,117 @@
+#include "platform/threads/semaphore.h"
+#include "platform/core/text.h"
+
+#include <chrono>
+#include <utility>
+
+// Both kinds notify while they hold the lock: a woken thread cannot go on, and destroy the semaphore, before the signal
+// has let go of it.
+
+/// Waits until `ready` holds, on the monotonic clock. False = timed out.
+template <class F>
+static bool waitUntil(std::condition_variable &changed, std::unique_lock<std::mutex> &block, unsigned &waiting,
+                      unsigned ms, F ready)
+{
+    if (ready())
+        return true;
+    if (!ms)
+        return false;
+    struct Waiting
+    {
+        explicit Waiting(unsigned &count) : count(count) { count++; }
+        ~Waiting() { count--; }
+        unsigned &count;
+    } counted(waiting);
+    if (ms != WAIT_FOREVER)
+        return changed.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), ready);
+    changed.wait(block, ready);
+    return true;
+}
+
+static void wake(std::condition_variable &changed, unsigned waiting, unsigned n)
+{
+    if (waiting && n == 1)
+        changed.notify_one();
+    else if (waiting)
+        changed.notify_all();
+}
+
+void Semaphore::signal(unsigned n)
+{
+    std::unique_lock<std::mutex> block(lock);
+    count += n;
+    wake(changed, waiting, n);
+}
+
+bool Semaphore::wait(unsigned ms)
+{
+    std::unique_lock<std::mutex> block(lock);
+    if (!waitUntil(changed, block, waiting, ms, [this] { return count != 0; }))
+        return false;
+    count--;
+    return true;
+}
+
+namespace {
+class SemaphoreInterrupted : public CInterfaceOf<InterruptedSemaphoreException>
+{
+public:
+    int errorCode() const override { return 0; }
+    StringBuffer &errorMessage(StringBuffer &out) const override { return out.append("Semaphore interrupted"); }
+    MessageAudience errorAudience() const override { return MSGAUD_none; }
+};
+} // namespace
+
+IException *createInterruptedSemaphoreException() { return new SemaphoreInterrupted; }
+
+void InterruptableSemaphore::signal(unsigned n)
+{
+    std::unique_lock<std::mutex> block(lock);
+    count += n;
+    wake(changed, waiting, n);
+}
+
+bool InterruptableSemaphore::wait(unsigned ms)
+{
+    std::unique_lock<std::mutex> block(lock);
+    bool ready = waitUntil(changed, block, waiting, ms, [this] { return interruption || count != 0; });
+    if (interruption) {
+        if (mode == OnInterrupt::keep)
+            throw interruption.getLink();
+        count--;
+        throw interruption.detach();
+    }
+    if (ready)
+        count--;
+    return ready;
+}
+
+void InterruptableSemaphore::interrupt(IException *e)
+{
+    Owned<IException> reason(e ? e : createInterruptedSemaphoreException());
+    std::unique_lock<std::mutex> block(lock);
+    if (interruption)
+        return;
+    interruption = std::move(reason);
+    if (mode == OnInterrupt::keep) {
+        changed.notify_all();
+    } else {
+        count++;
+        changed.notify_one();
+    }
+}
+
+void InterruptableSemaphore::reinitialise(unsigned newCount)
+{
+    Owned<IException> dropped;
+    std::unique_lock<std::mutex> block(lock);
+    dropped = std::move(interruption);
+    count = newCount;
+    changed.notify_all();
+}
+
+bool InterruptableSemaphore::isInterrupted() const
+{
+    std::unique_lock<std::mutex> block(lock);
+    return bool(interruption);
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "platform/core/error.h"
+#include "platform/core/refcount.h"
+
+#include <condition_variable>
+#include <mutex>
+
+/// Every time-out is in ms; 0 looks without waiting.
+constexpr unsigned WAIT_FOREVER = 0xFFFFFFFF;
+
+/// A count that threads take from and wait for. The woken thread may destroy it at once.
+class Semaphore
+{
+public:
+    explicit Semaphore(unsigned initial = 0) : count(initial) {}
+    Semaphore(const Semaphore &) = delete;
+    Semaphore &operator=(const Semaphore &) = delete;
+
+    void signal(unsigned n = 1);
+    void wait() { wait(WAIT_FOREVER); }
+    bool wait(unsigned ms); // false = timed out
+
+private:
+    std::mutex lock;
+    std::condition_variable changed;
+    unsigned count;
+    unsigned waiting = 0;
+};
+
+/// Tells a waiter that it is no longer needed. Receivers know it by its type and do not report it.
+class InterruptedSemaphoreException : public IException
+{
+};
+IException *createInterruptedSemaphoreException();
+
+/// What a wait does with a stored exception.
+enum class OnInterrupt
+{
+    keep,   // every present and later wait throws it, until the semaphore is re-initialised
+    consume // the interrupt counts as one signal; the one wait that finds it takes both
+};
+
+/// A semaphore whose waiters can be stopped by an exception. The exception goes before the count and before a time-out.
+class InterruptableSemaphore
+{
+public:
+    explicit InterruptableSemaphore(unsigned initial = 0, OnInterrupt onInterrupt = OnInterrupt::keep)
+        : count(initial), mode(onInterrupt)
+    {
+    }
+    InterruptableSemaphore(const InterruptableSemaphore &) = delete;
+    InterruptableSemaphore &operator=(const InterruptableSemaphore &) = delete;
+
+    void signal(unsigned n = 1);
+    void wait() { wait(WAIT_FOREVER); }
+    bool wait(unsigned ms); // false = timed out
+
+    /// Takes over one reference; null stands for an InterruptedSemaphoreException. The first one stored stays.
+    void interrupt(IException *e = nullptr);
+    /// Sets the count and drops a stored exception. For a semaphore at rest: a waiter just goes on waiting.
+    void reinitialise(unsigned newCount);
+    bool isInterrupted() const;
+
+private:
+    mutable std::mutex lock;
+    std::condition_variable changed;
+    Owned<IException> interruption;
+    unsigned count;
+    unsigned waiting = 0;
+    const OnInterrupt mode;
+};

@@ -1,0 +1,361 @@
+#include "platform/threads/signals.h"
+#include "platform/core/clock.h"
+#include "platform/core/process.h"
+#include "platform/core/text.h"
+#include "platform/threads/carry.h"
+#include "platform/threads/faultstack.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <condition_variable>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <unistd.h>
+#include <vector>
+
+// A signal handler only writes a byte to a pipe. One thread reads it and does the work, so that what it calls may lock,
+// log and allocate.
+
+static std::atomic<int> pipeIn{-1};
+static constexpr uint8_t faultByte = 0xFF; // others are signal numbers
+static std::atomic<pthread_t> signalThread{0};
+
+static void tellSignalThread(uint8_t what)
+{
+    int saved = errno;
+    int fd = pipeIn.load(std::memory_order_relaxed);
+    if (fd >= 0 && write(fd, &what, 1) < 0) {
+        // Full: thousands of requests are waiting already.
+    }
+    errno = saved;
+}
+
+// ---- Hardware faults -------------------------------------------------------------------------------------------
+
+static constexpr int faultSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL};
+
+static std::atomic<bool> faultsMapped{false};
+static std::atomic<IExceptionHandler *> faultHandler{nullptr};
+static std::atomic<bool> faulted{false};
+static std::atomic<int> faultSignal{0};
+static std::atomic<bool> faultShown{false};
+
+FaultStack::FaultStack()
+{
+    stack_t now;
+    if (!faultsMapped.load(std::memory_order_relaxed) || sigaltstack(nullptr, &now) || !(now.ss_flags & SS_DISABLE))
+        return;
+    constexpr size_t size = 64 * 1024;
+    memory.reset(new char[size]);
+    stack_t own{};
+    own.ss_sp = memory.get();
+    own.ss_size = size;
+    sigaltstack(&own, nullptr);
+}
+
+FaultStack::~FaultStack()
+{
+    if (!memory)
+        return;
+    stack_t none{};
+    none.ss_flags = SS_DISABLE;
+    sigaltstack(&none, nullptr);
+}
+
+namespace {
+class FatalSignal : public CInterfaceOf<IFatalSignalException>
+{
+public:
+    explicit FatalSignal(int number) : number(number) {}
+    int errorCode() const override { return errorInternal; }
+    StringBuffer &errorMessage(StringBuffer &out) const override { return out.appendFormat("Fatal signal %d", number); }
+    MessageAudience errorAudience() const override { return MSGAUD_operator; }
+
+private:
+    const int number;
+};
+} // namespace
+
+/// On the signal thread; the faulting one waits for this.
+static void showFault()
+{
+    Owned<IException> e(new FatalSignal(faultSignal.load()));
+    try {
+        if (auto *handler = faultHandler.load())
+            handler->fireException(e.get());
+        StringBuffer text;
+        baseMessage(baseError, "%s", describeError(e.get(), text).text());
+    } catch (...) {
+        reportFailure("signals");
+    }
+    faultShown.store(true);
+}
+
+/// In the faulting thread, where nothing can be trusted: only system calls.
+static void writeFaultLine(int number, const void *address)
+{
+    char line[64] = "FATAL SIGNAL ";
+    char *to = line + strlen(line);
+    if (number >= 10)
+        *to++ = char('0' + number / 10);
+    *to++ = char('0' + number % 10);
+    for (const char *from = " at address 0x"; *from;)
+        *to++ = *from++;
+    auto value = reinterpret_cast<uintptr_t>(address);
+    int shift = 60;
+    while (shift && !(value >> shift))
+        shift -= 4;
+    for (; shift >= 0; shift -= 4)
+        *to++ = "0123456789abcdef"[value >> shift & 15];
+    *to++ = '\n';
+    if (write(STDERR_FILENO, line, size_t(to - line)) < 0) {
+        // Nobody to tell.
+    }
+}
+
+static void waitForFaultShown()
+{
+    for (unsigned waited = 0; waited < 2000 && !faultShown.load(); waited += 5) {
+        timespec pause{0, 5000000};
+        nanosleep(&pause, nullptr);
+    }
+}
+
+static void caughtFault(int number, siginfo_t *info, void *)
+{
+    if (!faulted.exchange(true)) {
+        writeFaultLine(number, info->si_addr);
+        faultSignal.store(number);
+        if (signalThread.load() != pthread_self()) {
+            tellSignalThread(faultByte);
+            waitForFaultShown();
+        }
+    } else if (signalThread.load() != pthread_self()) {
+        waitForFaultShown(); // another thread's fault is being shown
+    }
+    // It comes again when this handler returns, and ends the process where it happened.
+    signal(number, SIG_DFL);
+    raise(number);
+}
+
+// ---- Termination requests --------------------------------------------------------------------------------------
+
+namespace {
+struct AbortHandler
+{
+    IAbortHandler *object;
+    bool (*function)();
+    unsigned calls = 0;   // in progress
+    pthread_t caller = 0; // of the newest one
+};
+
+class AbortHandlers
+{
+public:
+    void add(IAbortHandler *object, bool (*function)());
+    void remove(IAbortHandler *object, bool (*function)());
+    /// True when one of them has handled it.
+    bool request();
+    void clearRequest();
+
+private:
+    bool call(const std::shared_ptr<AbortHandler> &handler);
+
+    std::mutex lock;
+    std::condition_variable callEnded;
+    std::vector<std::shared_ptr<AbortHandler>> handlers;
+    bool requested = false;
+};
+} // namespace
+
+static AbortHandlers &abortHandlers()
+{
+    static AbortHandlers &instance = *new AbortHandlers; // the signal thread uses it until the process ends
+    return instance;
+}
+
+void AbortHandlers::add(IAbortHandler *object, bool (*function)())
+{
+    auto added = std::make_shared<AbortHandler>(AbortHandler{object, function});
+    {
+        std::lock_guard<std::mutex> block(lock);
+        handlers.push_back(added);
+        if (!requested)
+            return;
+    }
+    call(added);
+}
+
+void AbortHandlers::remove(IAbortHandler *object, bool (*function)())
+{
+    std::unique_lock<std::mutex> block(lock);
+    for (size_t i = handlers.size(); i-- > 0;) {
+        auto handler = handlers[i];
+        if (handler->object != object || handler->function != function)
+            continue;
+        handlers.erase(handlers.begin() + long(i));
+        if (handler->caller != pthread_self())
+            callEnded.wait(block, [&] { return !handler->calls; });
+        return;
+    }
+}
+
+bool AbortHandlers::request()
+{
+    std::vector<std::shared_ptr<AbortHandler>> snapshot;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        requested = true;
+        snapshot = handlers;
+    }
+    bool handled = false;
+    for (size_t i = snapshot.size(); i-- > 0;)
+        handled = call(snapshot[i]) || handled;
+    return handled;
+}
+
+bool AbortHandlers::call(const std::shared_ptr<AbortHandler> &handler)
+{
+    {
+        std::lock_guard<std::mutex> block(lock);
+        if (std::find(handlers.begin(), handlers.end(), handler) == handlers.end())
+            return false; // removed meanwhile
+        handler->calls++;
+        handler->caller = pthread_self();
+    }
+    bool handled = false;
+    try {
+        handled = handler->object ? handler->object->onAbort() : handler->function();
+    } catch (...) {
+        reportFailure("signals");
+    }
+    std::lock_guard<std::mutex> block(lock);
+    if (!--handler->calls)
+        handler->caller = 0;
+    callEnded.notify_all();
+    return handled;
+}
+
+void AbortHandlers::clearRequest()
+{
+    std::lock_guard<std::mutex> block(lock);
+    requested = false;
+}
+
+// ---- The signal thread -----------------------------------------------------------------------------------------
+
+static constexpr int numSignals = 65;
+static std::atomic<void (*)(int)> signalHandlers[numSignals];
+
+static void caughtSignal(int number) { tellSignalThread(uint8_t(number)); }
+
+static void install(int number)
+{
+    struct sigaction action
+    {
+    };
+    action.sa_handler = caughtSignal;
+    action.sa_flags = SA_RESTART;
+    sigfillset(&action.sa_mask);
+    REQUIRE(sigaction(number, &action, nullptr) == 0);
+}
+
+static void serveSignal(int number)
+{
+    if (auto handler = signalHandlers[number].load()) {
+        handler(number);
+    } else if (number == SIGTERM || number == SIGINT) {
+        if (!abortHandlers().request()) {
+            signal(number, SIG_DFL);
+            kill(getpid(), number);
+        }
+    }
+}
+
+static void serveSignals(int pipeOut)
+{
+    signalThread.store(pthread_self());
+    for (;;) {
+        uint8_t what;
+        ssize_t got = read(pipeOut, &what, 1);
+        if (got < 0 && errno == EINTR)
+            continue;
+        if (got != 1)
+            return;
+        if (what == faultByte) {
+            showFault();
+            continue;
+        }
+        try {
+            serveSignal(what);
+        } catch (...) {
+            reportFailure("signals");
+        }
+    }
+}
+
+/// Before the first signal is caught. A process that was forked since then gets its own.
+static void needSignalThread()
+{
+    static std::mutex lock;
+    static pid_t owner = 0;
+    std::lock_guard<std::mutex> block(lock);
+    if (owner == getpid())
+        return;
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC))
+        throwErrorf(MSGAUD_operator, errno, "Could not make the signal pipe: %s", strerror(errno));
+    fcntl(ends[1], F_SETFL, O_NONBLOCK);
+    pthread_detach(startSystemThread("signals", 0, [out = ends[0]] { serveSignals(out); }));
+    pipeIn.store(ends[1]);
+    owner = getpid();
+}
+
+// ---- What is offered -------------------------------------------------------------------------------------------
+
+static void addHandler(IAbortHandler *object, bool (*function)())
+{
+    needSignalThread();
+    install(SIGTERM);
+    install(SIGINT);
+    abortHandlers().add(object, function);
+}
+
+void addAbortHandler(IAbortHandler *handler) { addHandler(handler, nullptr); }
+void addAbortHandler(bool (*handler)()) { addHandler(nullptr, handler); }
+void removeAbortHandler(IAbortHandler *handler) { abortHandlers().remove(handler, nullptr); }
+void removeAbortHandler(bool (*handler)()) { abortHandlers().remove(nullptr, handler); }
+void clearAbortRequest() { abortHandlers().clearRequest(); }
+
+void handleSignal(int signalNumber, void (*handler)(int))
+{
+    REQUIRE(signalNumber > 0 && signalNumber < numSignals);
+    needSignalThread();
+    signalHandlers[signalNumber].store(handler);
+    if (handler)
+        install(signalNumber);
+    else
+        signal(signalNumber, SIG_DFL);
+}
+
+void enableSEHtoExceptionMapping()
+{
+    faultsMapped.store(true);
+    needSignalThread();
+    thread_local FaultStack mine; // of a thread that was there before
+    struct sigaction action
+    {
+    };
+    action.sa_sigaction = caughtFault;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    sigemptyset(&action.sa_mask);
+    for (int number : faultSignals)
+        sigaction(number, &action, nullptr);
+}
+
+void setTerminateOnSEH(bool) {}
+
+void setSEHtoExceptionHandler(IExceptionHandler *handler) { faultHandler.store(handler); }

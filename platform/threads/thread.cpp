@@ -1,0 +1,154 @@
+#include "platform/threads/thread.h"
+#include "platform/core/error.h"
+#include "platform/threads/carry.h"
+
+#include <chrono>
+
+/// One thread's life as its joiners see it.
+struct Thread::Life
+{
+    /// Waits for the system's part of a thread that has ended. Under the lock, which that thread no longer takes.
+    void reap()
+    {
+        if (unjoined)
+            pthread_join(handle, nullptr);
+        unjoined = false;
+    }
+
+    std::mutex lock;
+    std::condition_variable ended;
+    bool running = false;
+    bool unjoined = false;
+    pthread_t handle = 0;
+};
+
+Thread::Thread(const char *name) : name(name ? name : ""), life(std::make_shared<Life>()) {}
+
+Thread::~Thread()
+{
+    std::lock_guard<std::mutex> block(life->lock);
+    if (life->unjoined)
+        pthread_detach(life->handle);
+    life->unjoined = false;
+}
+
+void Thread::start(bool inheritThreadContext)
+{
+    auto mine = life; // the thread may have let go of this object before this call ends
+    std::lock_guard<std::mutex> block(mine->lock);
+    REQUIRE_AS(!mine->running, "!isRunning()");
+    mine->reap();
+
+    auto context = std::make_shared<CarriedContext>();
+    if (inheritThreadContext)
+        *context = CarriedContext::capture();
+    auto body = [this, mine, context] {
+        context->run([this] {
+            try {
+                run();
+            } catch (...) {
+                reportFailure(queryName());
+            }
+            callThreadTerminationHooks(false);
+            Release();
+        });
+        std::lock_guard<std::mutex> block(mine->lock);
+        mine->running = false;
+        mine->ended.notify_all();
+    };
+    Link();
+    try {
+        mine->handle = startSystemThread(queryName(), 0, std::move(body));
+    } catch (...) {
+        Release();
+        throw;
+    }
+    mine->running = mine->unjoined = true;
+}
+
+bool Thread::join(unsigned ms)
+{
+    auto mine = life;
+    std::unique_lock<std::mutex> block(mine->lock);
+    REQUIRE_AS(!mine->running || !pthread_equal(mine->handle, pthread_self()), "a thread cannot join itself");
+    auto hasEnded = [&] { return !mine->running; };
+    if (ms == WAIT_FOREVER)
+        mine->ended.wait(block, hasEnded);
+    else if (!mine->ended.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), hasEnded))
+        return false;
+    mine->reap();
+    return true;
+}
+
+bool Thread::isRunning() const
+{
+    std::lock_guard<std::mutex> block(life->lock);
+    return life->running;
+}
+
+/// Alternates between waiting for a start and one run of the body.
+class CThreadedPersistent::Runner : public Thread
+{
+public:
+    Runner(const char *name, IThreaded *body) : Thread(name), body(body) {}
+
+    int run() override
+    {
+        for (;;) {
+            begin.wait();
+            if (quit)
+                return 0;
+            context.run([this] {
+                try {
+                    body->threadmain();
+                } catch (...) {
+                    failure = Failure::current();
+                }
+                callThreadTerminationHooks(true);
+            });
+            done.signal();
+        }
+    }
+
+    IThreaded *const body;
+    Semaphore begin, done;
+    bool begun = false; // the owner's: a run that is not joined yet
+    // Handed over by the semaphores.
+    bool quit = false;
+    CarriedContext context;
+    Failure failure;
+};
+
+CThreadedPersistent::CThreadedPersistent(const char *name, IThreaded *body) : runner(new Runner(name, body)) {}
+
+CThreadedPersistent::~CThreadedPersistent()
+{
+    join(WAIT_FOREVER, false);
+    runner->quit = true;
+    runner->begin.signal();
+    runner->join();
+}
+
+void CThreadedPersistent::start(bool inheritThreadContext)
+{
+    REQUIRE_AS(!runner->begun, "the run before was joined");
+    if (!runner->isRunning())
+        runner->start();
+    if (inheritThreadContext)
+        runner->context = CarriedContext::capture();
+    runner->begun = true;
+    runner->begin.signal();
+}
+
+bool CThreadedPersistent::join(unsigned ms, bool passFailureOn)
+{
+    if (!runner->begun)
+        return true;
+    if (!runner->done.wait(ms))
+        return false;
+    runner->begun = false;
+    Failure failure = std::move(runner->failure);
+    if (passFailureOn)
+        failure.throwOn();
+    return true;
+}

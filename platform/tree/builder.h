@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/tree/element.h"
+
+#include <string>
+#include <vector>
+
+// Makes a tree from its elements in document order. Each element becomes one block when it ends, so what is known of
+// the open ones waits on stacks: the innermost open element is always on top.
+class TreeBuilder
+{
+public:
+    TreeBuilder() = default;
+    TreeBuilder(const TreeBuilder &) = delete;
+    TreeBuilder &operator=(const TreeBuilder &) = delete;
+    ~TreeBuilder();
+
+    void begin(std::string_view name);
+    void attribute(std::string_view bareName, std::string_view value); // of the innermost element, at any time
+    void end(std::string_view content, bool binary, unsigned flags);
+
+    PTree *detachRoot(); // null: there was no element
+
+private:
+    struct Open
+    {
+        size_t name;
+        size_t attributes;
+        size_t children;
+        unsigned attributeCount;
+    };
+
+    ElementRoom room;
+    std::vector<Open> open;
+    std::string names;
+    std::string attributes;
+    std::vector<PTree *> children; // the first childCount are references held here
+    size_t childCount = 0;
+};

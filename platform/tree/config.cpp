@@ -1,0 +1,289 @@
+#include "platform/tree/config.h"
+
+#include "platform/core/error.h"
+#include "platform/tree/element.h"
+#include "platform/tree/path.h"
+#include "platform/tree/xml.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <mutex>
+#include <string>
+#include <unistd.h>
+
+#include <yaml-cpp/yaml.h>
+
+namespace {
+
+constexpr unsigned configurationFlags = ipt_caseInsensitive | ipt_liveAttributes;
+
+[[noreturn]] void fail(const char *source, const char *reason)
+{
+    constexpr int errorConfiguration = 3014;
+    throwErrorf(MSGAUD_operator, errorConfiguration, "Configuration error in %s: %s", source, reason);
+}
+
+void requireName(const char *source, const std::string &name)
+{
+    if (isPathName(name))
+        return;
+    StringBuffer reason;
+    reason.appendFormat("\"%.80s\" is no name of an option", name.c_str());
+    fail(source, reason.text());
+}
+
+// ---- YAML ----------------------------------------------------------------------------------------------------------
+
+class YAMLSource
+{
+public:
+    YAMLSource(IPropertyTree &target, const char *source) : target(target), source(source) {}
+
+    void apply(const std::string &text)
+    {
+        try {
+            applyDocument(YAML::Load(text));
+        } catch (const YAML::Exception &e) {
+            StringBuffer reason;
+            if (!e.mark.is_null())
+                reason.appendFormat("line %d, column %d: ", e.mark.line + 1, e.mark.column + 1);
+            fail(source, reason.append(e.msg.c_str()).text());
+        }
+    }
+
+private:
+    void applyDocument(const YAML::Node &document)
+    {
+        if (document.IsNull())
+            return;
+        if (!document.IsMap())
+            fail(source, "no options by name at the top");
+        const YAML::Node version = document["version"];
+        if (version && (!version.IsScalar() || version.Scalar() != "1.0"))
+            fail(source, "the version is not 1.0");
+        const YAML::Node section = document[target.queryName()];
+        if (!section) {
+            StringBuffer reason;
+            fail(source, reason.appendFormat("no section \"%s\"", target.queryName()).text());
+        }
+        if (section.IsNull())
+            return;
+        if (!section.IsMap())
+            failAt(section, "the section holds no options");
+        applyMap(target, section, 1);
+    }
+
+    void applyMap(IPropertyTree &element, const YAML::Node &map, unsigned depth)
+    {
+        if (depth == maxPTreeDepth)
+            failAt(map, "nested too deeply");
+        for (const auto &entry : map) {
+            if (!entry.first.IsScalar())
+                failAt(entry.first, "the name of an option is no text");
+            const std::string &name = entry.first.Scalar();
+            requireName(source, name);
+            const YAML::Node &value = entry.second;
+            if (value.IsScalar())
+                element.setAttribute(("@" + name).c_str(), value.Scalar().c_str());
+            else if (value.IsMap())
+                applyMap(*element.ensureChild(name.c_str()), value, depth + 1);
+            else if (value.IsSequence())
+                applyList(element, name.c_str(), value, depth + 1);
+        }
+    }
+
+    // A later list stands for all elements of that name.
+    void applyList(IPropertyTree &element, const char *name, const YAML::Node &list, unsigned depth)
+    {
+        while (IPropertyTree *old = element.queryChildNamed(name))
+            element.removeChild(old);
+        for (const YAML::Node &item : list) {
+            if (item.IsNull())
+                continue;
+            if (item.IsSequence())
+                failAt(item, "a list within a list");
+            Owned<IPropertyTree> child(createPTree(name, configurationFlags));
+            if (item.IsMap())
+                applyMap(*child, item, depth);
+            else
+                child->writeText(nullptr, item.Scalar().c_str());
+            element.addChild(nullptr, child.detach());
+        }
+    }
+
+    [[noreturn]] void failAt(const YAML::Node &node, const char *what) const
+    {
+        StringBuffer reason;
+        reason.appendFormat("line %d, column %d: %s", node.Mark().line + 1, node.Mark().column + 1, what);
+        fail(source, reason.text());
+    }
+
+    IPropertyTree &target;
+    const char *source;
+};
+
+std::string readFile(const char *path)
+{
+    std::string text;
+    FILE *file = fopen(path, "re");
+    if (!file)
+        fail(path, strerror(errno));
+    char buffer[8192];
+    while (size_t got = fread(buffer, 1, sizeof(buffer), file))
+        text.append(buffer, got);
+    int error = ferror(file) ? errno : 0;
+    fclose(file);
+    if (error)
+        fail(path, strerror(error));
+    return text;
+}
+
+// ---- Environment and command line ----------------------------------------------------------------------------------
+
+// The last step is an attribute, those before it are elements.
+void applyOption(IPropertyTree &target, const char *source, std::string_view option, std::string_view separator,
+                 const char *value)
+{
+    IPropertyTree *element = &target;
+    for (;;) {
+        size_t end = option.find(separator);
+        std::string step(option.substr(0, end));
+        requireName(source, step);
+        if (end == std::string_view::npos) {
+            element->setAttribute(("@" + step).c_str(), value);
+            return;
+        }
+        element = element->ensureChild(step.c_str());
+        option.remove_prefix(end + separator.size());
+    }
+}
+
+void applyEnvironment(IPropertyTree &target, const char *prefix)
+{
+    std::string start = std::string(prefix) + "_";
+    for (char **entry = environ; entry && *entry; ++entry) {
+        std::string_view variable = *entry;
+        size_t assign = variable.find('=');
+        if (!variable.starts_with(start) || assign == std::string_view::npos || assign <= start.size())
+            continue;
+        const char *value = *entry + assign + 1;
+        if (*value)
+            applyOption(target, "the environment", variable.substr(start.size(), assign - start.size()), "__", value);
+    }
+}
+
+constexpr std::string_view configOption = "--config=";
+
+void applyArguments(IPropertyTree &target, const char *const *argv)
+{
+    for (; *argv; ++argv) {
+        std::string_view argument = *argv;
+        if (!argument.starts_with("--") || argument.size() == 2 || argument.starts_with(configOption))
+            continue;
+        size_t assign = argument.find('=');
+        const char *value = assign == std::string_view::npos ? "true" : *argv + assign + 1;
+        applyOption(target, "the command line", argument.substr(0, assign).substr(2), ".", value);
+    }
+}
+
+IPropertyTree *readLegacyFile(const char *path)
+{
+    try {
+        return createPTreeFromXMLFile(path, configurationFlags);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer reason;
+        fail(path, e->errorMessage(reason).text());
+    }
+}
+
+// ---- The process's configuration -----------------------------------------------------------------------------------
+
+std::mutex componentLock;
+Owned<IPropertyTree> componentConfig;
+
+} // namespace
+
+IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *argv, const char *component,
+                                 const char *envPrefix, const char *legacyFile)
+{
+    Owned<IPropertyTree> config;
+    if (legacyFile && access(legacyFile, F_OK) == 0) {
+        config.take(readLegacyFile(legacyFile));
+        config->rename(component);
+    } else {
+        config.take(createPTree(component, configurationFlags));
+        if (defaultYaml)
+            YAMLSource(*config, "the built-in defaults").apply(defaultYaml);
+    }
+
+    const char *const *arguments = argv && *argv ? argv + 1 : nullptr;
+    for (const char *const *argument = arguments; argument && *argument; ++argument)
+        if (std::string_view(*argument).starts_with(configOption)) {
+            const char *path = *argument + configOption.size();
+            YAMLSource(*config, path).apply(readFile(path));
+        }
+    if (envPrefix)
+        applyEnvironment(*config, envPrefix);
+    if (arguments)
+        applyArguments(*config, arguments);
+
+    Owned<IPropertyTree> old(config.getLink());
+    std::lock_guard<std::mutex> lock(componentLock);
+    std::swap(componentConfig, old);
+    return config.detach();
+}
+
+IPropertyTree *getComponentConfig()
+{
+    std::lock_guard<std::mutex> lock(componentLock);
+    if (!componentConfig)
+        componentConfig.take(createPTree("", configurationFlags));
+    return componentConfig.getLink();
+}
+
+void releaseComponentConfig()
+{
+    Owned<IPropertyTree> old;
+    std::lock_guard<std::mutex> lock(componentLock);
+    std::swap(componentConfig, old);
+}
+
+// ---- Renewed trees -------------------------------------------------------------------------------------------------
+
+namespace {
+
+class SyncedPropertyTree final : public CInterfaceOf<ISyncedPropertyTree>
+{
+public:
+    explicit SyncedPropertyTree(IPropertyTree *taken) : tree(taken) {}
+
+    IPropertyTree *getTree() const override
+    {
+        std::lock_guard<std::mutex> guard(lock);
+        return tree.getLink();
+    }
+    bool isValid() const override
+    {
+        std::lock_guard<std::mutex> guard(lock);
+        return bool(tree);
+    }
+    unsigned getVersion() const override { return version.load(std::memory_order_acquire); }
+    void setTree(IPropertyTree *taken) override
+    {
+        Owned<IPropertyTree> old(taken);
+        std::lock_guard<std::mutex> guard(lock);
+        std::swap(tree, old);
+        version.fetch_add(1, std::memory_order_release);
+    }
+
+private:
+    mutable std::mutex lock;
+    Owned<IPropertyTree> tree;
+    std::atomic<unsigned> version{1};
+};
+
+} // namespace
+
+ISyncedPropertyTree *createSyncedPropertyTree(IPropertyTree *taken) { return new SyncedPropertyTree(taken); }

@@ -1,0 +1,844 @@
+#include "platform/tree/element.h"
+
+#include "platform/core/containers.h"
+#include "platform/core/hash.h"
+
+#include <algorithm>
+#include <bit>
+#include <memory>
+#include <mutex>
+#include <string>
+
+// How an element keeps its attributes, content and children. Paths and values: query.cpp.
+
+namespace {
+
+// Larger contents are allocated on their own, so that replacing one frees it.
+constexpr size_t contentInBlock = 1024;
+constexpr unsigned indexFrom = 32;
+
+void *allocate(size_t size)
+{
+    void *block = malloc(size);
+    if (!block)
+        throwOutOfMemory(size);
+    return block;
+}
+
+char lowerCase(char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; }
+
+unsigned hashName(std::string_view name, bool ignoreCase)
+{
+    // Names come from requests: unknown to their senders, the seed keeps them from choosing names that collide.
+    static const hash64_t seed = [] {
+        hash64_t value;
+        secureRandom(sizeof(value), &value);
+        return value;
+    }();
+    if (!ignoreCase)
+        return unsigned(hashBytes64(name.size(), name.data(), seed));
+    char folded[64];
+    hash64_t hash = seed;
+    for (size_t from = 0; from < name.size(); from += sizeof(folded)) {
+        std::string_view piece = name.substr(from, sizeof(folded));
+        std::transform(piece.begin(), piece.end(), folded, lowerCase);
+        hash = hashBytes64(piece.size(), folded, hash);
+    }
+    return unsigned(hash);
+}
+
+// Living elements. Each thread counts in a place of its own: a shared one would slow all requests down.
+struct alignas(64) Tally
+{
+    std::atomic<int> local;
+    std::atomic<int> atom;
+};
+constexpr unsigned tallyCount = 64;
+Tally tallies[tallyCount];
+
+void countElement(unsigned flags, int change)
+{
+    static std::atomic<unsigned> nextTally{0};
+    static constinit thread_local Tally *own = nullptr;
+    if (!own)
+        own = &tallies[nextTally.fetch_add(1, std::memory_order_relaxed) % tallyCount];
+    (flags & ipt_lowmem ? own->atom : own->local).fetch_add(change, std::memory_order_relaxed);
+}
+
+// Grows when an element that stands in an index gets another name. An element knows no parent, so this is how the
+// indexes learn of it: all are out of date then, and look-ups go through the list until a writer renews them.
+std::atomic<unsigned> indexedRenames{0};
+
+std::mutex liveWriters;
+
+} // namespace
+
+int compareNames(std::string_view left, std::string_view right, bool ignoreCase)
+{
+    if (!ignoreCase)
+        return left.compare(right);
+    size_t common = std::min(left.size(), right.size());
+    for (size_t i = 0; i < common; ++i)
+        if (int difference = int(uint8_t(lowerCase(left[i]))) - int(uint8_t(lowerCase(right[i]))))
+            return difference;
+    return left.size() < right.size() ? -1 : left.size() > right.size();
+}
+
+bool sameName(std::string_view left, std::string_view right, bool ignoreCase)
+{
+    return left.size() == right.size() && (left == right || (ignoreCase && compareNames(left, right, true) == 0));
+}
+
+Attribute *Attribute::fill(void *place, std::string_view bareName, std::string_view value)
+{
+    auto *attribute = static_cast<Attribute *>(place);
+    attribute->nameLength = uint32_t(bareName.size() + 1);
+    attribute->valueLength = uint32_t(value.size());
+    char *to = attribute->chars();
+    *to++ = '@';
+    to = std::copy(bareName.begin(), bareName.end(), to);
+    *to++ = 0;
+    to = std::copy(value.begin(), value.end(), to);
+    *to = 0;
+    return attribute;
+}
+
+void countPTrees(unsigned &local, unsigned &atom)
+{
+    int locals = 0, atoms = 0;
+    for (const Tally &tally : tallies) {
+        locals += tally.local.load(std::memory_order_relaxed);
+        atoms += tally.atom.load(std::memory_order_relaxed);
+    }
+    local = unsigned(std::max(locals, 0));
+    atom = unsigned(std::max(atoms, 0));
+}
+
+// ---- Room for many elements ----------------------------------------------------------------------------------------
+
+struct ElementRoom::Piece
+{
+    static constexpr uint32_t size = 0x10000; // reached by a 16-bit offset
+    static constexpr uint32_t held = 0x80000000;
+
+    std::atomic<uint32_t> living{held}; // `held` as long as elements are added, for those given out meanwhile
+
+    static Piece *make();
+    static void drop(Piece *piece);
+};
+
+namespace {
+
+constexpr unsigned elementsWithoutRoom = 500;
+constexpr size_t largestInRoom = 2048;
+
+// Pieces are kept for the next large request: mapping fresh memory takes longer than filling it. Each thread has a few,
+// so that most need no lock.
+class KeptPieces
+{
+public:
+    explicit KeptPieces(size_t most) : most(most) { pieces.reserve(most); }
+    ~KeptPieces()
+    {
+        for (void *piece : pieces)
+            free(piece);
+        pieces.clear();
+        most = 0; // whatever is released later is freed at once
+    }
+    bool put(void *piece)
+    {
+        if (pieces.size() >= most)
+            return false;
+        pieces.push_back(piece);
+        return true;
+    }
+    void *take()
+    {
+        if (pieces.empty())
+            return nullptr;
+        void *piece = pieces.back();
+        pieces.pop_back();
+        return piece;
+    }
+
+private:
+    std::vector<void *> pieces;
+    size_t most;
+};
+thread_local KeptPieces ownPieces(16);
+std::mutex sharedPiecesLock;
+KeptPieces sharedPieces(256);
+
+} // namespace
+
+ElementRoom::Piece *ElementRoom::Piece::make()
+{
+    void *place = ownPieces.take();
+    if (!place) {
+        std::lock_guard<std::mutex> lock(sharedPiecesLock);
+        place = sharedPieces.take();
+    }
+    return new (place ? place : allocate(size)) Piece;
+}
+
+void ElementRoom::Piece::drop(Piece *piece)
+{
+    if (ownPieces.put(piece))
+        return;
+    std::unique_lock<std::mutex> lock(sharedPiecesLock);
+    bool kept = sharedPieces.put(piece);
+    lock.unlock();
+    if (!kept)
+        free(piece);
+}
+
+void *ElementRoom::take(size_t elementSize, unsigned flags, uint16_t &offset)
+{
+    offset = 0;
+    if (elementSize > largestInRoom || (flags & ipt_lowmem) || (!piece && ++seen < elementsWithoutRoom))
+        return nullptr;
+    auto rounded = uint32_t((elementSize + 7) & ~size_t(7));
+    if (!piece || used + rounded > Piece::size) {
+        leave();
+        piece = Piece::make();
+        used = 8;
+        static_assert(sizeof(Piece) <= 8);
+    }
+    offset = uint16_t(used / 8);
+    void *place = reinterpret_cast<char *>(piece) + used;
+    used += rounded;
+    ++given;
+    return place;
+}
+
+void ElementRoom::leave()
+{
+    if (!piece)
+        return;
+    uint32_t excess = Piece::held - std::exchange(given, 0);
+    if (piece->living.fetch_sub(excess, std::memory_order_acq_rel) == excess)
+        Piece::drop(piece);
+    piece = nullptr;
+}
+
+void ElementRoom::giveBack(void *element, uint16_t offset)
+{
+    auto *piece = reinterpret_cast<Piece *>(static_cast<char *>(element) - size_t(offset) * 8);
+    if (piece->living.fetch_sub(1, std::memory_order_acq_rel) == 1)
+        Piece::drop(piece);
+}
+
+// ---- Making and releasing ------------------------------------------------------------------------------------------
+
+void PTree::operator delete(PTree *element, std::destroying_delete_t)
+{
+    uint16_t offset = element->roomOffset;
+    element->~PTree();
+    if (offset)
+        ElementRoom::giveBack(element, offset);
+    else
+        free(static_cast<void *>(element));
+}
+
+PTree *PTree::create(const ElementParts &parts, unsigned flags, ElementRoom *room)
+{
+    size_t childrenSize = parts.children.empty() ? 0 : sizeof(ChildList) + parts.children.size() * sizeof(PTree *);
+    size_t tableSize =
+        parts.attributeCount ? sizeof(AttributeTable) + parts.attributeCount * sizeof(std::atomic<Attribute *>) : 0;
+    bool contentInside = parts.content.size() <= contentInBlock;
+    size_t size = sizeof(PTree) + childrenSize + tableSize + parts.attributes.size() + parts.name.size() + 1 +
+                  (contentInside ? parts.content.size() + 1 : 1);
+    uint16_t roomOffset = 0;
+    auto *place = static_cast<char *>(room ? room->take(size, flags, roomOffset) : nullptr);
+    if (!place && size <= INT32_MAX)
+        place = static_cast<char *>(malloc(size));
+    if (!place) {
+        for (PTree *child : parts.children)
+            child->Release();
+        throwOutOfMemory(size);
+    }
+    PTree *element = new (place) PTree(flags, uint32_t(size), roomOffset);
+    char *end = place + size;
+    place += sizeof(PTree);
+    if (childrenSize) {
+        auto *list = reinterpret_cast<ChildList *>(place);
+        auto **slots = reinterpret_cast<PTree **>(list + 1);
+        auto count = uint32_t(parts.children.size());
+        *list = {slots, count, count, nullptr};
+        std::copy(parts.children.begin(), parts.children.end(), slots);
+        element->children = list;
+        place += childrenSize;
+    }
+    char *attributesAt = place + tableSize;
+    char *nameAt = attributesAt + parts.attributes.size();
+    std::copy(parts.name.begin(), parts.name.end(), nameAt);
+    nameAt[parts.name.size()] = 0;
+    element->name = nameAt;
+    element->nameLength = uint32_t(parts.name.size());
+    end[-1] = 0;
+    element->content = element->emptyText();
+    element->binary = parts.binary;
+    if (parts.attributeCount) {
+        memcpy(attributesAt, parts.attributes.data(), parts.attributes.size());
+        auto *table = new (place) AttributeTable{0, parts.attributeCount, nullptr};
+        element->attributes.store(table, std::memory_order_relaxed);
+        element->fillTable(table, attributesAt, parts.attributeCount);
+    }
+    if (contentInside) {
+        char *contentAt = nameAt + parts.name.size() + 1;
+        std::copy(parts.content.begin(), parts.content.end(), contentAt);
+        element->content = contentAt;
+        element->contentLength = uint32_t(parts.content.size());
+    }
+    countElement(flags, 1);
+
+    if (!contentInside || parts.children.size() >= indexFrom) {
+        Owned<PTree> guard(element);
+        if (!contentInside)
+            element->setContent(parts.content, parts.binary);
+        if (parts.children.size() >= indexFrom)
+            element->renewIndex();
+        (void)guard.detach();
+    }
+    return element;
+}
+
+// In order of name. Of names that are equal here the last one stays, as if they had been written one after another.
+void PTree::fillTable(AttributeTable *table, char *blocks, unsigned blockCount)
+{
+    std::atomic<Attribute *> *slots = table->slots();
+    bool ignoreCase = ignoresCase();
+    auto at = [slots](unsigned i) { return slots[i].load(std::memory_order_relaxed); };
+    auto *next = reinterpret_cast<Attribute *>(blocks);
+    bool sorted = true;
+    for (unsigned i = 0; i < blockCount; ++i) {
+        new (slots + i) std::atomic<Attribute *>(next);
+        sorted = sorted && (i == 0 || compareNames(at(i - 1)->nameView(), next->nameView(), ignoreCase) < 0);
+        next = reinterpret_cast<Attribute *>(reinterpret_cast<char *>(next) + next->size());
+    }
+    table->count = blockCount;
+    if (sorted)
+        return;
+
+    std::vector<Attribute *> order;
+    for (unsigned i = 0; i < blockCount; ++i)
+        order.push_back(at(i));
+    std::stable_sort(order.begin(), order.end(), [ignoreCase](const Attribute *left, const Attribute *right) {
+        return compareNames(left->nameView(), right->nameView(), ignoreCase) < 0;
+    });
+    unsigned kept = 0;
+    for (Attribute *attribute : order) {
+        if (kept && sameName(at(kept - 1)->nameView(), attribute->nameView(), ignoreCase))
+            --kept;
+        slots[kept++].store(attribute, std::memory_order_relaxed);
+    }
+    table->count = kept;
+}
+
+struct PTree::Retired
+{
+    Retired *next;
+    Attribute *attribute;  // or null
+    AttributeTable *table; // or null
+};
+
+// From slot to slot of the same name.
+struct PTree::NameIndex
+{
+    struct Chain
+    {
+        unsigned hash = 0;
+        unsigned head = NotFound; // a child that is there; none: the last one of that name went
+        unsigned tail = NotFound; // none: free
+    };
+    unsigned renames; // when this was made
+    unsigned holes = 0;
+    unsigned usedChains = 0;
+    std::vector<uint32_t> next; // for each slot
+    std::vector<Chain> chains;  // a power of two of them
+
+    Chain *find(const ChildList &list, std::string_view name, unsigned hash, bool ignoreCase)
+    {
+        size_t mask = chains.size() - 1;
+        for (size_t i = hash & mask;; i = (i + 1) & mask) {
+            Chain &chain = chains[i];
+            if (chain.tail == NotFound)
+                return nullptr;
+            if (chain.hash == hash && chain.head != NotFound &&
+                sameName(list.slots[chain.head]->nameView(), name, ignoreCase))
+                return &chain;
+        }
+    }
+    // False: the table is full, make another.
+    bool add(const ChildList &list, unsigned position, bool ignoreCase)
+    {
+        next.push_back(NotFound);
+        std::string_view name = list.slots[position]->nameView();
+        unsigned hash = hashName(name, ignoreCase);
+        if (Chain *chain = find(list, name, hash, ignoreCase)) {
+            next[chain->tail] = position;
+            chain->tail = position;
+            return true;
+        }
+        if (usedChains >= chains.size() / 4 * 3)
+            return false;
+        size_t mask = chains.size() - 1;
+        size_t i = hash & mask;
+        while (chains[i].tail != NotFound)
+            i = (i + 1) & mask;
+        chains[i] = {hash, position, position};
+        ++usedChains;
+        return true;
+    }
+    unsigned following(const ChildList &list, unsigned position) const
+    {
+        do
+            position = next[position];
+        while (position != NotFound && !list.slots[position]);
+        return position;
+    }
+};
+
+PTree::~PTree()
+{
+    if (children) {
+        for (unsigned i = 0; i < children->used; ++i)
+            if (children->slots[i])
+                children->slots[i]->Release();
+        delete children->index;
+        freePart(children->slots);
+        freePart(children);
+    }
+    if (AttributeTable *table = attributes.load(std::memory_order_relaxed)) {
+        for (unsigned i = 0; i < table->count; ++i)
+            freePart(table->slots()[i].load(std::memory_order_relaxed));
+        for (Retired *old = table->retired; old;) {
+            if (old->attribute)
+                freePart(old->attribute);
+            if (old->table)
+                freePart(old->table);
+            delete std::exchange(old, old->next);
+        }
+        freePart(table);
+    }
+    freePart(name);
+    freePart(content);
+    countElement(flags, -1);
+}
+
+PTree *PTree::copyOneLevel() const
+{
+    std::vector<PTree *> references;
+    forEachChild([&references](PTree &child) {
+        references.push_back(linked(&child));
+        return false;
+    });
+    std::string blocks;
+    unsigned count = 0;
+    forEachAttribute([&](const Attribute &attribute) {
+        blocks.append(reinterpret_cast<const char *>(&attribute), attribute.size());
+        ++count;
+    });
+    return create({nameView(), blocks, count, contentView(), holdsBinary(), references}, flags);
+}
+
+void PTree::renameTo(std::string_view newName)
+{
+    char *fresh = static_cast<char *>(allocate(newName.size() + 1));
+    *std::copy(newName.begin(), newName.end(), fresh) = 0;
+    freePart(std::exchange(name, fresh));
+    nameLength = uint32_t(newName.size());
+    if (isMarked(markIndexed))
+        indexedRenames.fetch_add(1, std::memory_order_release);
+}
+
+void PTree::setContent(std::string_view bytes, bool asBinary)
+{
+    if (bytes.size() >= UINT32_MAX)
+        throwOutOfMemory(bytes.size());
+    char *fresh = emptyText();
+    uint32_t room = 0;
+    if (!bytes.empty()) {
+        room = uint32_t(bytes.size() + 1);
+        fresh = static_cast<char *>(allocate(room));
+        memcpy(fresh, bytes.data(), bytes.size());
+        fresh[bytes.size()] = 0;
+    }
+    freePart(std::exchange(content, fresh)); // last: the bytes may be a part of it
+    contentRoom = room;
+    contentLength = uint32_t(bytes.size());
+    binary = asBinary;
+}
+
+void PTree::extendContent(std::string_view bytes)
+{
+    uint64_t wanted = uint64_t(contentLength) + bytes.size() + 1;
+    if (wanted > UINT32_MAX)
+        throwOutOfMemory(wanted);
+    char *old = nullptr;
+    if (wanted > contentRoom) {
+        uint64_t room = std::min<uint64_t>(std::max<uint64_t>(wanted, uint64_t(contentRoom) * 2), UINT32_MAX);
+        char *fresh = static_cast<char *>(allocate(room));
+        memcpy(fresh, content, contentLength);
+        old = std::exchange(content, fresh);
+        contentRoom = uint32_t(room);
+    }
+    if (!bytes.empty())
+        memmove(content + contentLength, bytes.data(), bytes.size());
+    contentLength = uint32_t(wanted - 1);
+    content[contentLength] = 0;
+    binary = true;
+    if (old)
+        freePart(old);
+}
+
+// ---- Attributes ----------------------------------------------------------------------------------------------------
+
+unsigned PTree::lowerBound(const AttributeTable *table, std::string_view wanted, bool &found) const
+{
+    unsigned low = 0, high = table->count;
+    while (low < high) {
+        unsigned middle = (low + high) / 2;
+        const Attribute *attribute = table->slots()[middle].load(std::memory_order_acquire);
+        int order = compareNames(attribute->nameView(), wanted, ignoresCase());
+        if (order == 0) {
+            found = true;
+            return middle;
+        }
+        (order < 0 ? low : high) = order < 0 ? middle + 1 : middle;
+    }
+    found = false;
+    return low;
+}
+
+const Attribute *PTree::findAttribute(std::string_view wanted) const
+{
+    const AttributeTable *table = attributes.load(std::memory_order_acquire);
+    if (!table)
+        return nullptr;
+    bool found;
+    unsigned position = lowerBound(table, wanted, found);
+    return found ? table->slots()[position].load(std::memory_order_acquire) : nullptr;
+}
+
+unsigned PTree::attributeCount() const
+{
+    const AttributeTable *table = attributes.load(std::memory_order_acquire);
+    return table ? table->count : 0;
+}
+
+PTree::AttributeTable *PTree::makeTable(unsigned room)
+{
+    void *place = allocate(sizeof(AttributeTable) + room * sizeof(std::atomic<Attribute *>));
+    return new (place) AttributeTable{0, room, nullptr};
+}
+
+void PTree::putAttribute(std::string_view wanted, std::string_view value)
+{
+    if (wanted.size() + value.size() > INT32_MAX)
+        throwOutOfMemory(wanted.size() + value.size());
+    std::unique_lock<std::mutex> lock(liveWriters, std::defer_lock);
+    bool live = flags & ipt_liveAttributes;
+    if (live)
+        lock.lock();
+
+    AttributeTable *table = attributes.load(std::memory_order_relaxed);
+    bool found = false;
+    unsigned position = table ? lowerBound(table, wanted, found) : 0;
+    Attribute *old = found ? table->slots()[position].load(std::memory_order_relaxed) : nullptr;
+    if (old && old->valueView() == value)
+        return;
+    // A name keeps the letters with which it was written first.
+    std::string_view bareName = (old ? old->nameView() : wanted).substr(1);
+
+    if (old && live) {
+        // A value that was there before is used again, so that an option switched to and fro takes no further memory.
+        for (Retired *entry = table->retired; entry; entry = entry->next) {
+            Attribute *earlier = entry->attribute;
+            if (earlier && earlier->nameView() == old->nameView() && earlier->valueView() == value) {
+                entry->attribute = old;
+                table->slots()[position].store(earlier, std::memory_order_release);
+                return;
+            }
+        }
+    }
+    Attribute *fresh =
+        Attribute::fill(allocate(Attribute::sizeFor(bareName.size() + 1, value.size())), bareName, value);
+    if (old) {
+        if (live)
+            table->retired = new Retired{table->retired, old, nullptr};
+        table->slots()[position].store(fresh, std::memory_order_release);
+        if (!live)
+            freePart(old);
+        return;
+    }
+    insertAttribute(position, fresh, live);
+}
+
+void PTree::insertAttribute(unsigned position, Attribute *fresh, bool live)
+{
+    AttributeTable *table = attributes.load(std::memory_order_relaxed);
+    unsigned count = table ? table->count : 0;
+    AttributeTable *target = table;
+    if (live || !table || count == table->room) {
+        target = makeTable(live ? count + 1 : std::max(4u, count * 2));
+        for (unsigned i = 0; i < position; ++i)
+            copySlot(target, i, table, i);
+    }
+    for (unsigned i = count; i > position; --i)
+        copySlot(target, i, table, i - 1);
+    new (target->slots() + position) std::atomic<Attribute *>(fresh);
+    target->count = count + 1;
+    replaceTable(target, live);
+}
+
+bool PTree::removeAttribute(std::string_view wanted)
+{
+    std::unique_lock<std::mutex> lock(liveWriters, std::defer_lock);
+    bool live = flags & ipt_liveAttributes;
+    if (live)
+        lock.lock();
+
+    AttributeTable *table = attributes.load(std::memory_order_relaxed);
+    bool found = false;
+    unsigned position = table ? lowerBound(table, wanted, found) : 0;
+    if (!found)
+        return false;
+    Attribute *old = table->slots()[position].load(std::memory_order_relaxed);
+    AttributeTable *target = table;
+    if (live) {
+        target = makeTable(table->count);
+        table->retired = new Retired{table->retired, old, nullptr};
+        for (unsigned i = 0; i < position; ++i)
+            copySlot(target, i, table, i);
+    }
+    for (unsigned i = position + 1; i < table->count; ++i)
+        copySlot(target, i - 1, table, i);
+    target->count = table->count - 1;
+    replaceTable(target, live);
+    if (!live)
+        freePart(old);
+    return true;
+}
+
+void PTree::copySlot(AttributeTable *to, unsigned toPosition, const AttributeTable *from, unsigned fromPosition)
+{
+    new (to->slots() + toPosition)
+        std::atomic<Attribute *>(from->slots()[fromPosition].load(std::memory_order_relaxed));
+}
+
+void PTree::replaceTable(AttributeTable *target, bool live)
+{
+    AttributeTable *old = attributes.load(std::memory_order_relaxed);
+    if (old == target)
+        return;
+    if (old && live)
+        target->retired = new Retired{old->retired, nullptr, old};
+    attributes.store(target, std::memory_order_release);
+    if (old && !live)
+        freePart(old);
+}
+
+// ---- Children ------------------------------------------------------------------------------------------------------
+
+bool PTree::indexHolds() const
+{
+    return children->index && children->index->renames == indexedRenames.load(std::memory_order_acquire);
+}
+
+unsigned PTree::firstNamed(std::string_view wanted) const
+{
+    if (!children)
+        return NotFound;
+    if (indexHolds()) {
+        auto *chain = children->index->find(*children, wanted, hashName(wanted, ignoresCase()), ignoresCase());
+        return chain ? chain->head : NotFound;
+    }
+    return scanNamed(0, wanted);
+}
+
+unsigned PTree::nextNamed(unsigned position, std::string_view wanted) const
+{
+    return indexHolds() ? children->index->following(*children, position) : scanNamed(position + 1, wanted);
+}
+
+unsigned PTree::scanNamed(unsigned from, std::string_view wanted) const
+{
+    for (unsigned i = from; i < children->used; ++i)
+        if (children->slots[i] && sameName(children->slots[i]->nameView(), wanted, ignoresCase()))
+            return i;
+    return NotFound;
+}
+
+PTree *PTree::firstChildNamed(std::string_view wanted) const
+{
+    unsigned position = firstNamed(wanted);
+    return position == NotFound ? nullptr : children->slots[position];
+}
+
+unsigned PTree::childCount() const
+{
+    return children ? children->used - (children->index ? children->index->holes : 0) : 0;
+}
+
+// Drops the holes, and indexes the list when it is long enough.
+void PTree::renewIndex()
+{
+    NameIndex *old = std::exchange(children->index, nullptr);
+    if (old && old->holes)
+        children->used =
+            uint32_t(std::remove(children->slots, children->slots + children->used, nullptr) - children->slots);
+    delete old;
+    if (children->used < indexFrom)
+        return;
+
+    std::unique_ptr<NameIndex> index(new NameIndex);
+    index->renames = indexedRenames.load(std::memory_order_acquire);
+    index->next.reserve(children->room);
+    for (unsigned i = 0; i < children->used; ++i)
+        children->slots[i]->mark(markIndexed);
+    // Not much smaller than the list: names that come and go use the chains up, and each renewal costs the whole list.
+    for (size_t size = std::max<size_t>(16, std::bit_ceil(children->used / 4));; size *= 4) {
+        index->chains.assign(size, {});
+        index->usedChains = 0;
+        index->next.clear();
+        unsigned added = 0;
+        while (added < children->used && index->add(*children, added, ignoresCase()))
+            ++added;
+        if (added == children->used)
+            break;
+    }
+    children->index = index.release();
+}
+
+PTree *PTree::appendChild(Owned<PTree> child)
+{
+    if (!children) {
+        auto *list = static_cast<ChildList *>(allocate(sizeof(ChildList)));
+        *list = {nullptr, 0, 0, nullptr};
+        children = list;
+    }
+    if (children->used == children->room) {
+        uint32_t room = std::max(4u, children->room * 2);
+        auto **slots = static_cast<PTree **>(allocate(size_t(room) * sizeof(PTree *)));
+        std::copy(children->slots, children->slots + children->used, slots);
+        if (PTree **old = std::exchange(children->slots, slots))
+            freePart(old);
+        children->room = room;
+    }
+    PTree *added = child.detach();
+    bool indexed = indexHolds();
+    added->mark(indexed ? markHasParent | markIndexed : markHasParent);
+    children->slots[children->used++] = added;
+    if (indexed ? !children->index->add(*children, children->used - 1, ignoresCase()) : children->used >= indexFrom)
+        renewIndex();
+    return added;
+}
+
+unsigned PTree::positionOf(const PTree *child) const
+{
+    if (!children)
+        return NotFound;
+    PTree **end = children->slots + children->used;
+    PTree **found = std::find(children->slots, end, child);
+    return found == end ? NotFound : unsigned(found - children->slots);
+}
+
+Owned<PTree> PTree::takeOut(unsigned position)
+{
+    if (children->index && !indexHolds()) {
+        PTree *child = children->slots[position];
+        renewIndex();
+        position = positionOf(child);
+    }
+    Owned<PTree> child(children->slots[position]);
+    NameIndex *index = children->index;
+    if (!index) {
+        std::copy(children->slots + position + 1, children->slots + children->used, children->slots + position);
+        --children->used;
+        return child;
+    }
+    auto *chain = index->find(*children, child->nameView(), hashName(child->nameView(), ignoresCase()), ignoresCase());
+    if (chain && chain->head == position)
+        chain->head = index->following(*children, position);
+    children->slots[position] = nullptr;
+    if (++index->holes > children->used / 2)
+        renewIndex();
+    return child;
+}
+
+void PTree::putInPlace(unsigned position, Owned<PTree> child)
+{
+    child->mark(children->index ? markHasParent | markIndexed : markHasParent);
+    Owned<PTree> old(std::exchange(children->slots[position], child.detach()));
+}
+
+PTree *PTree::unshareChild(PTree *child)
+{
+    if (!child->IsShared())
+        return child;
+    unsigned position = positionOf(child);
+    putInPlace(position, Owned<PTree>(child->copyOneLevel()));
+    return children->slots[position];
+}
+
+bool PTree::holds(const PTree *element) const
+{
+    return this == element || forEachChild([element](PTree &child) { return child.holds(element); });
+}
+
+void PTree::checkNoCycle(const PTree *child) const
+{
+    if (child == this || (isMarked(markHasParent) && child->holds(this)))
+        throwUnexpected("tree element added below itself");
+}
+
+bool PTree::removeChild(const IPropertyTree *child)
+{
+    unsigned position = positionOf(of(child));
+    if (position == NotFound)
+        return false;
+    Owned<PTree> gone = takeOut(position); // released when the list is whole again
+    return true;
+}
+
+IPropertyTree *PTree::replaceChild(const char *wanted, IPropertyTree *taken)
+{
+    REQUIRE(taken);
+    std::string_view childName = wanted ? wanted : taken->queryName();
+    Owned<PTree> child = withName(Owned<PTree>(of(taken)), childName);
+    checkNoCycle(child.get());
+    PTree *placed = child.get();
+    unsigned position = firstNamed(childName);
+    if (position == NotFound)
+        return appendChild(std::move(child));
+
+    IArrayOf<PTree> old; // released when the list is whole again
+    old.append(linked(children->slots[position]));
+    putInPlace(position, std::move(child));
+    if (nextNamed(position, childName) == NotFound)
+        return placed;
+    uint32_t kept = 0;
+    for (unsigned i = 0; i < children->used; ++i) {
+        PTree *each = children->slots[i];
+        if (each && each != placed && sameName(each->nameView(), childName, ignoresCase()))
+            old.append(each);
+        else if (each)
+            children->slots[kept++] = each;
+    }
+    children->used = kept;
+    if (children->index)
+        children->index->holes = 0;
+    renewIndex();
+    return placed;
+}
+
+Owned<PTree> PTree::withName(Owned<PTree> element, std::string_view newName)
+{
+    if (element->nameView() == newName)
+        return element;
+    if (element->IsShared())
+        element.take(element->copyOneLevel());
+    element->renameTo(newName);
+    return element;
+}

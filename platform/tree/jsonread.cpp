@@ -1,0 +1,331 @@
+#include "platform/tree/json.h"
+#include "platform/tree/markup.h"
+
+#include <algorithm>
+
+#include <rapidjson/error/en.h>
+#include <rapidjson/reader.h>
+
+// RapidJSON reads strings and scalars; the structure around them is kept here, so that a caller can stop after any
+// event.
+
+namespace {
+
+bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
+
+// The text as RapidJSON wants it, with its position. A zero byte stands for the end, as JSON has none outside of
+// strings.
+class JSONStream
+{
+public:
+    using Ch = char;
+
+    explicit JSONStream(MarkupInput input) : input(std::move(input)) { refill(); }
+
+    char Peek() const { return at == end ? '\0' : *at; }
+    char Take()
+    {
+        if (at == end)
+            return '\0';
+        char c = *at++;
+        if (at == end)
+            refill();
+        return c;
+    }
+    size_t Tell() const { return before + size_t(at - start); }
+
+    bool atEnd() const { return at == end; }
+    void skipBlanks()
+    {
+        while (isBlank(Peek()))
+            Take();
+    }
+    // A string without escapes and of plain ASCII needs no decoding. Takes it with its quotes, or nothing.
+    bool takePlainString(std::string &out)
+    {
+        const char *from = at + 1;
+        const char *to = from;
+        while (to < end && *to != '"' && *to != '\\' && uint8_t(*to) >= 0x20 && uint8_t(*to) < 0x80)
+            ++to;
+        if (to == end || *to != '"')
+            return false;
+        out.assign(from, to);
+        at = to;
+        Take();
+        return true;
+    }
+    MarkupPosition position() const
+    {
+        MarkupPosition here{Tell(), lines + 1, 0};
+        offset_t lineStart = countLines(at, here.line, lastLineStart);
+        here.column = here.offset - lineStart + 1;
+        return here;
+    }
+
+    // Required by RapidJSON, for writing in place alone.
+    char *PutBegin() { return nullptr; }
+    void Put(char) {}
+    size_t PutEnd(char *) { return 0; }
+
+private:
+    offset_t countLines(const char *to, uint64_t &line, offset_t lineStart) const
+    {
+        for (const char *c = start; c < to; ++c)
+            if (*c == '\n') {
+                ++line;
+                lineStart = before + size_t(c - start) + 1;
+            }
+        return lineStart;
+    }
+    void refill()
+    {
+        lastLineStart = countLines(end, lines, lastLineStart);
+        before += size_t(end - start);
+        std::string_view text = input.next(SIZE_MAX);
+        start = at = text.data();
+        end = start + text.size();
+    }
+
+    MarkupInput input;
+    const char *start = nullptr;
+    const char *at = nullptr;
+    const char *end = nullptr;
+    offset_t before = 0; // bytes of earlier pieces
+    uint64_t lines = 0;  // ended in them
+    offset_t lastLineStart = 0;
+};
+
+struct ScalarHandler : rapidjson::BaseReaderHandler<rapidjson::UTF8<>, ScalarHandler>
+{
+    std::string &text;
+    bool isNull = false;
+
+    explicit ScalarHandler(std::string &text) : text(text) {}
+    bool set(std::string_view value)
+    {
+        text = value;
+        return true;
+    }
+    bool Null()
+    {
+        isNull = true;
+        return set({});
+    }
+    bool Bool(bool value) { return set(value ? "true" : "false"); }
+    bool RawNumber(const char *value, rapidjson::SizeType length, bool) { return set({value, length}); }
+    bool String(const char *value, rapidjson::SizeType length, bool) { return set({value, length}); }
+};
+
+class JSONReader final : public MarkupReader
+{
+public:
+    JSONReader(MarkupInput input, MarkupTarget &target, PTreeReaderOptions options)
+        : stream(std::move(input)), target(target), noRoot(options & ptr_noRoot)
+    {
+    }
+
+    bool advance() override
+    {
+        stream.skipBlanks();
+        eventStart = stream.Tell();
+        if (open.empty())
+            return nextRoot();
+        Open &container = open.back();
+        char closing = container.kind == object ? '}' : ']';
+        if (stream.Peek() == closing) {
+            stream.Take();
+            close();
+            return true;
+        }
+        if (container.hasItems) {
+            expect(',', container.kind == object ? "missing , or } after a member" : "missing , or ] after an item");
+            stream.skipBlanks();
+        }
+        container.hasItems = true;
+        eventStart = stream.Tell();
+        if (container.kind == object)
+            member();
+        else if (container.kind == memberItems)
+            value(std::string(container.name), false);
+        else
+            value({}, false);
+        return true;
+    }
+    offset_t startOffset() const override { return eventStart; }
+    offset_t endOffset() const override { return stream.Tell(); }
+
+private:
+    enum Kind
+    {
+        object,       // an element
+        memberItems,  // the array of a member: no element, its items take the member's name
+        namelessItems // an array that is an element itself
+    };
+    struct Open
+    {
+        Kind kind;
+        std::string name; // memberItems
+        std::string text; // "#value"
+        bool hasItems = false;
+        bool contentBegun = false;
+        bool binary = false;
+    };
+
+    [[noreturn]] void fail(const char *reason) const { throwReadError(errorJSON, stream.position(), reason); }
+    void expect(char c, const char *otherwise)
+    {
+        if (stream.Peek() != c)
+            fail(otherwise);
+        stream.Take();
+    }
+
+    bool nextRoot()
+    {
+        if (stream.atEnd()) {
+            if (!hasRoot && !noRoot)
+                fail("the text is empty");
+            return false;
+        }
+        if (hasRoot && !noRoot)
+            fail("text after the root");
+        if (stream.Peek() != '{' && stream.Peek() != '[')
+            fail("the root is no object or array");
+        hasRoot = true;
+        value({}, false);
+        return true;
+    }
+
+    void member()
+    {
+        if (stream.Peek() != '"')
+            fail("missing name of a member");
+        scalar();
+        std::string name = text;
+        stream.skipBlanks();
+        expect(':', "missing : after the name of a member");
+        stream.skipBlanks();
+
+        bool isAttribute = name.size() > 1 && name[0] == '@';
+        if (isAttribute || name == "#value") {
+            if (stream.Peek() == '{' || stream.Peek() == '[')
+                fail("an attribute or own value is no scalar");
+            bool isNull = scalar();
+            if (!isAttribute)
+                open.back().text += text;
+            else if (std::string_view(name).substr(1) == binaryAttribute && text == binaryEncoding)
+                open.back().binary = true;
+            else if (!isNull)
+                target.attribute(std::string_view(name).substr(1), text);
+            return;
+        }
+        beginContent();
+        value(std::move(name), true);
+    }
+
+    void beginContent()
+    {
+        if (!std::exchange(open.back().contentBegun, true))
+            target.beginContent();
+    }
+
+    // Without a name: the root, or an item of an array that has none.
+    void value(std::string name, bool isMember)
+    {
+        char c = stream.Peek();
+        bool named = isMember || (!open.empty() && open.back().kind == memberItems);
+        if (c == '[' && isMember) {
+            stream.Take();
+            open.push_back({memberItems, std::move(name), {}});
+        } else if (c == '{' || c == '[') {
+            if (depth == maxPTreeDepth)
+                throwTooDeep(stream.position());
+            stream.Take();
+            target.begin(named ? std::string_view(name) : c == '{' ? "__object__" : "__array__");
+            ++depth;
+            open.push_back({c == '{' ? object : namelessItems, {}, {}});
+            if (c == '[')
+                beginContent();
+        } else {
+            scalar();
+            if (depth == maxPTreeDepth)
+                throwTooDeep(stream.position());
+            target.begin(named ? std::string_view(name) : "__item__");
+            target.beginContent();
+            target.end(text, false);
+        }
+    }
+
+    void close()
+    {
+        if (open.back().kind != memberItems) {
+            beginContent();
+            Open &element = open.back();
+            if (element.binary) {
+                if (!decodeBase64(element.text, text))
+                    fail("invalid base64 content");
+                element.text.swap(text);
+            }
+            target.end(element.text, element.binary);
+            --depth;
+        }
+        open.pop_back();
+    }
+
+    bool scalar() // into `text`; true: null
+    {
+        if (stream.Peek() == '"' && stream.takePlainString(text))
+            return false;
+        bool isNumber = stream.Peek() == '-' || (stream.Peek() >= '0' && stream.Peek() <= '9');
+        ScalarHandler handler(text);
+        constexpr unsigned flags = rapidjson::kParseStopWhenDoneFlag | rapidjson::kParseNumbersAsStringsFlag |
+                                   rapidjson::kParseValidateEncodingFlag;
+        if (!parser.Parse<flags>(stream, handler))
+            fail(rapidjson::GetParseError_En(parser.GetParseErrorCode()));
+        if (text.find('\0') != std::string::npos)
+            fail("zero character in a string");
+        char next = stream.Peek();
+        if (isNumber && !stream.atEnd() && !isBlank(next) && next != ',' && next != ']' && next != '}')
+            fail("invalid number");
+        return handler.isNull;
+    }
+
+    JSONStream stream;
+    MarkupTarget &target;
+    const bool noRoot;
+    bool hasRoot = false;
+    unsigned depth = 0; // open elements
+    offset_t eventStart = 0;
+    std::vector<Open> open;
+    std::string text;
+    rapidjson::Reader parser;
+};
+
+} // namespace
+
+IPropertyTree *createPTreeFromJSONString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options)
+{
+    TreeTarget tree(flags);
+    JSONReader reader(MarkupInput(len, text), tree, options & ~ptr_noRoot);
+    while (reader.advance()) {
+    }
+    return tree.detachRoot();
+}
+
+IPropertyTree *createPTreeFromJSONString(const char *text, unsigned flags, PTreeReaderOptions options)
+{
+    size_t length = text ? strlen(text) : 0;
+    if (length > UINT32_MAX)
+        throwTooDeep({});
+    return createPTreeFromJSONString(size32_t(length), text, flags, options);
+}
+
+IPTreePullReader *createJSONPullReader(size32_t len, const char *text, IPTreeNotifyEvent &to,
+                                       PTreeReaderOptions options)
+{
+    return new PullReader<JSONReader>(MarkupInput(len, text), to, options);
+}
+
+IPTreePullReader *createJSONPullReader(ISimpleReadStream *source, IPTreeNotifyEvent &to, PTreeReaderOptions options)
+{
+    return new PullReader<JSONReader>(MarkupInput(source), to, options);
+}

@@ -1,0 +1,142 @@
+#include "platform/tree/json.h"
+#include "platform/tree/markup.h"
+
+#include <unordered_map>
+
+namespace {
+
+bool isNameless(std::string_view name) { return name == "__object__" || name == "__array__" || name == "__item__"; }
+
+class JSONWriter
+{
+public:
+    JSONWriter(StringBuffer &out, unsigned flags)
+        : out(out), format((flags & ptw_format) && !(flags & ptw_oneLine)), hide(flags & ptw_hideValues)
+    {
+    }
+
+    void writeValue(const PTree &element, unsigned indent)
+    {
+        std::string_view name = element.nameView();
+        std::vector<const PTree *> children;
+        element.forEachChild([&children](PTree &child) {
+            children.push_back(&child);
+            return false;
+        });
+        bool isPlain = !element.attributeCount() && !element.holdsBinary() && element.contentView().empty();
+        if (isPlain && (children.empty() ? name == "__array__" : isNameless(children[0]->nameView())))
+            writeItems(children, indent);
+        else if (isPlain && children.empty() && name == "__object__")
+            out.append("{}");
+        else if (!element.attributeCount() && children.empty() && !element.holdsBinary())
+            writeText(element.contentView());
+        else
+            writeObject(element, children, indent);
+    }
+
+private:
+    void writeItems(const std::vector<const PTree *> &items, unsigned indent)
+    {
+        out.append('[');
+        for (const PTree *item : items) {
+            if (item != items[0])
+                out.append(',');
+            startLine(indent + 2);
+            writeValue(*item, indent + 2);
+        }
+        if (!items.empty())
+            startLine(indent);
+        out.append(']');
+    }
+
+    void writeObject(const PTree &element, const std::vector<const PTree *> &children, unsigned indent)
+    {
+        bool first = true;
+        auto member = [&](std::string_view name) {
+            if (!std::exchange(first, false))
+                out.append(',');
+            startLine(indent + 2);
+            writeString(name);
+            out.append(2, ": ");
+        };
+
+        out.append('{');
+        if (element.holdsBinary() && !hide) {
+            member("@__binary__");
+            writeString(binaryEncoding);
+        }
+        element.forEachAttribute([&](const Attribute &attribute) {
+            member(attribute.nameView());
+            writeText(attribute.valueView());
+        });
+        if (!element.contentView().empty()) {
+            member("#value");
+            if (element.holdsBinary() && !hide) {
+                out.append('"');
+                appendBase64(element.contentView(), out);
+                out.append('"');
+            } else {
+                writeText(element.contentView());
+            }
+        }
+        for (const std::vector<const PTree *> &group : groupByName(children, element.ignoresCase())) {
+            member(group[0]->nameView());
+            if (group.size() == 1)
+                writeValue(*group[0], indent + 2);
+            else
+                writeItems(group, indent + 2);
+        }
+        startLine(indent);
+        out.append('}');
+    }
+
+    static std::vector<std::vector<const PTree *>> groupByName(const std::vector<const PTree *> &children,
+                                                               bool ignoreCase)
+    {
+        std::vector<std::vector<const PTree *>> groups;
+        std::unordered_map<std::string, size_t> places;
+        size_t latest = 0;
+        for (const PTree *child : children) {
+            std::string_view name = child->nameView();
+            if (groups.empty() || groups[latest][0]->nameView() != name) {
+                std::string key(name);
+                for (char &c : key)
+                    if (ignoreCase && c >= 'A' && c <= 'Z')
+                        c = char(c | 0x20);
+                latest = places.emplace(std::move(key), groups.size()).first->second;
+                if (latest == groups.size())
+                    groups.emplace_back();
+            }
+            groups[latest].push_back(child);
+        }
+        return groups;
+    }
+
+    void writeText(std::string_view text) { writeString(hide && !text.empty() ? "***" : text); }
+    void writeString(std::string_view text)
+    {
+        out.append('"');
+        encodeJSON(text.size(), text.data(), out);
+        out.append('"');
+    }
+    void startLine(unsigned indent)
+    {
+        if (!format)
+            return;
+        out.append('\n');
+        for (unsigned i = 0; i < indent; ++i)
+            out.append(' ');
+    }
+
+    StringBuffer &out;
+    const bool format;
+    const bool hide;
+};
+
+} // namespace
+
+StringBuffer &toJSON(const IPropertyTree *tree, StringBuffer &out, unsigned indent, unsigned flags)
+{
+    JSONWriter(out, flags).writeValue(*PTree::of(tree), indent);
+    return out;
+}

@@ -1,0 +1,228 @@
+#include "platform/tree/builder.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+// Whole trees: making, copying, merging, and their binary form.
+
+namespace {
+
+constexpr int errorTooDeep = 3013;
+enum : byte
+{
+    formNull = 0,
+    formTree = 1
+};
+enum ContentKind : byte
+{
+    contentNone = 0,
+    contentText = 1,
+    contentBinary = 2
+};
+
+bool isSecret(std::string_view name)
+{
+    for (std::string_view ending : {"password", "passphrase", "secret", "privatekey"})
+        if (name.size() >= ending.size() && sameName(name.substr(name.size() - ending.size()), ending, true))
+            return true;
+    return false;
+}
+
+void copyInto(TreeBuilder &copy, const PTree &from, bool withSecrets)
+{
+    copy.begin(from.nameView());
+    from.forEachAttribute([&](const Attribute &attribute) {
+        bool hidden = !withSecrets && isSecret(attribute.nameView());
+        copy.attribute(attribute.nameView().substr(1), hidden ? std::string_view() : attribute.valueView());
+    });
+    from.forEachChild([&](PTree &child) {
+        copyInto(copy, child, withSecrets);
+        return false;
+    });
+    bool hidden = !withSecrets && isSecret(from.nameView());
+    copy.end(hidden ? std::string_view() : from.contentView(), from.holdsBinary(), from.queryFlags());
+}
+
+void serializeElement(const PTree &element, MemoryBuffer &out)
+{
+    std::string_view content = element.contentView();
+    out.append(element.queryName());
+    out.append(byte(element.holdsBinary() ? contentBinary : content.empty() ? contentNone : contentText));
+    out.append(uint32_t(content.size())).append(content.size(), static_cast<const void *>(content.data()));
+    unsigned countAt = out.length();
+    uint32_t count = 0;
+    out.append(count);
+    element.forEachAttribute([&](const Attribute &attribute) {
+        out.append(attribute.name()).append(attribute.value());
+        ++count;
+    });
+    out.writeAt(countAt, count);
+    out.append(uint32_t(element.childCount()));
+    element.forEachChild([&out](PTree &child) {
+        serializeElement(child, out);
+        return false;
+    });
+}
+
+// Counts need no check of their own: each item takes bytes, and a read behind the end raises.
+void deserializeElement(TreeBuilder &tree, MemoryBuffer &in, unsigned flags, unsigned depth)
+{
+    if (depth > maxPTreeDepth)
+        throwError(errorTooDeep, "Tree nested too deeply or too large");
+    const char *name, *value;
+    byte kind;
+    uint32_t length, attributeCount, childCount;
+    in.read(name).read(kind).read(length);
+    std::string_view content(static_cast<const char *>(in.take(length)), length);
+    if (kind > contentBinary || (kind != contentBinary && content.find('\0') != std::string_view::npos))
+        throwError(errorBadData, "Damaged tree content");
+    tree.begin(name);
+    for (in.read(attributeCount); attributeCount; --attributeCount) {
+        in.read(name).read(value);
+        if (name[0] != '@' || !name[1])
+            throwError(errorBadData, "Damaged tree attribute");
+        tree.attribute(name + 1, value);
+    }
+    for (in.read(childCount); childCount; --childCount)
+        deserializeElement(tree, in, flags, depth + 1);
+    tree.end(content, kind == contentBinary, flags);
+}
+
+// Where the children of a merge's target are found: by name and key, or by all that they hold.
+class MergeTarget
+{
+public:
+    explicit MergeTarget(PTree &target) : target(target) {}
+
+    void add(PTree &source)
+    {
+        std::string key = keyOf(source);
+        if (key.empty())
+            addUnlessThere(source);
+        else
+            mergeByKey(source, std::move(key));
+    }
+
+private:
+    // Name and key of an element that has one, else empty.
+    std::string keyOf(const PTree &element) const
+    {
+        const Attribute *id = element.findAttribute("@id");
+        if (!id)
+            id = element.findAttribute("@name");
+        if (!id)
+            return {};
+        std::string key(element.nameView());
+        if (target.ignoresCase())
+            std::transform(key.begin(), key.end(), key.begin(),
+                           [](char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; });
+        return key.append(1, '\0').append(id->nameView()).append(1, '=').append(id->valueView());
+    }
+    static std::string bytesOf(const PTree &element)
+    {
+        MemoryBuffer bytes;
+        serializeElement(element, bytes);
+        return {reinterpret_cast<const char *>(bytes.toByteArray()), bytes.length()};
+    }
+
+    void mergeByKey(PTree &source, std::string key)
+    {
+        if (!keysKnown) {
+            keysKnown = true;
+            target.forEachChild([this](PTree &child) {
+                if (std::string known = keyOf(child); !known.empty())
+                    byKey.emplace(std::move(known), &child);
+                return false;
+            });
+        }
+        auto [entry, isNew] = byKey.emplace(std::move(key), &source);
+        if (isNew) {
+            target.addChild(nullptr, linked(&source));
+        } else if (entry->second != &source) {
+            entry->second = target.unshareChild(entry->second);
+            mergePTree(entry->second, &source);
+        }
+    }
+
+    void addUnlessThere(PTree &source)
+    {
+        if (!contentsKnown) {
+            contentsKnown = true;
+            target.forEachChild([this](PTree &child) {
+                if (keyOf(child).empty())
+                    contents.insert(bytesOf(child));
+                return false;
+            });
+        }
+        if (contents.insert(bytesOf(source)).second)
+            target.addChild(nullptr, linked(&source));
+    }
+
+    PTree &target;
+    bool keysKnown = false;
+    bool contentsKnown = false;
+    std::unordered_map<std::string, PTree *> byKey;
+    std::unordered_set<std::string> contents;
+};
+
+} // namespace
+
+IPropertyTree *createPTree(const char *name, unsigned flags)
+{
+    ElementParts parts;
+    parts.name = name ? name : "";
+    return PTree::create(parts, flags);
+}
+
+IPropertyTree *copyPTree(const IPropertyTree *tree)
+{
+    TreeBuilder copy;
+    copyInto(copy, *PTree::of(tree), true);
+    return copy.detachRoot();
+}
+
+IPropertyTree *copyPTreeWithoutSecrets(const IPropertyTree *tree)
+{
+    TreeBuilder copy;
+    copyInto(copy, *PTree::of(tree), false);
+    return copy.detachRoot();
+}
+
+void mergePTree(IPropertyTree *target, const IPropertyTree *source)
+{
+    PTree &to = *PTree::of(target);
+    const PTree &from = *PTree::of(source);
+    if (&to == &from)
+        return;
+    from.forEachAttribute(
+        [&to](const Attribute &attribute) { to.putAttribute(attribute.nameView(), attribute.valueView()); });
+    if (!from.contentView().empty())
+        to.setContent(from.contentView(), from.holdsBinary());
+    MergeTarget children(to);
+    from.forEachChild([&children](PTree &child) {
+        children.add(child);
+        return false;
+    });
+}
+
+void serializePTree(const IPropertyTree *tree, MemoryBuffer &out)
+{
+    out.append(byte(tree ? formTree : formNull));
+    if (tree)
+        serializeElement(*PTree::of(tree), out);
+}
+
+IPropertyTree *deserializePTree(MemoryBuffer &in, unsigned flags)
+{
+    byte form;
+    in.read(form);
+    if (form == formNull)
+        return nullptr;
+    if (form != formTree)
+        throwErrorf(errorBadData, "Unknown form of a stored tree: %u", form);
+    TreeBuilder tree;
+    deserializeElement(tree, in, flags, 1);
+    return tree.detachRoot();
+}

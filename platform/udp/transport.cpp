@@ -1,0 +1,3 @@
+#include "platform/udp/transport.h"
+
+IQuirnOutputQueueManager *QOQ = nullptr;

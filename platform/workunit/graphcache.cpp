@@ -1,0 +1,3 @@
+#include "platform/workunit/graphcache.h"
+
+bool workunitGraphCacheEnabled = true;

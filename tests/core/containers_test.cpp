@@ -1,0 +1,223 @@
+#include "platform/core/containers.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <functional>
+#include <set>
+
+namespace {
+
+/// Runs something when it goes.
+class Watched : public CInterface
+{
+public:
+    explicit Watched(std::function<void()> atEnd) : atEnd(std::move(atEnd)) {}
+    ~Watched() override { atEnd(); }
+
+private:
+    std::function<void()> atEnd;
+};
+
+template <class F> std::string messageOf(F action)
+{
+    try {
+        action();
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        StringBuffer out;
+        return e->errorMessage(out).text();
+    }
+    return "";
+}
+
+TEST(Arrays, ReleaseFindsTheNewState)
+{
+    IArrayOf<Watched> array;
+    int ended = 0;
+    unsigned lengthAtEnd = 99;
+    auto make = [&] {
+        return new Watched([&] {
+            ++ended;
+            lengthAtEnd = array.length();
+        });
+    };
+    array.append(make());
+    array.append(nullptr);
+    Watched *replacement = make();
+    array.replace(replacement, 0);
+    EXPECT_EQ(ended, 1);
+    array.append(linked(replacement)); // twice, each with its reference
+    EXPECT_TRUE(array.removeItem(replacement));
+    EXPECT_EQ(ended, 1);
+    EXPECT_EQ(array.find(replacement), 1u);
+    array.clear();
+    EXPECT_EQ(ended, 2);
+    EXPECT_EQ(lengthAtEnd, 0u);
+}
+
+TEST(Arrays, PositionsAreChecked)
+{
+    IArrayOf<Watched> objects;
+    UnownedArrayOf<Watched> borrowed;
+    IntArray values;
+    StringArray texts;
+    values.append(1);
+    const std::function<void()> wrong[] = {[&] { objects.item(0); },     [&] { (void)objects.detachLast(); },
+                                           [&] { borrowed.remove(0); },  [&] { borrowed.exchange(0, 0); },
+                                           [&] { values.insert(3, 2); }, [&] { values.remove(1, 0xFFFFFFFF); },
+                                           [&] { texts.item(0); },       [&] { texts.insert("x", 1); }};
+    for (auto &action : wrong)
+        EXPECT_TRUE(messageOf(action).starts_with("Assertion failed: SELF::isItem(pos) at ")) << messageOf(action);
+}
+
+TEST(Queue, BehavesLikeADeque)
+{
+    int entries[50];
+    QueueOf<int> queue;
+    std::deque<int *> model;
+    unsigned random = 1;
+    for (int step = 0; step < 5000; ++step) {
+        random = random * 1103515245 + 12345;
+        int *entry = (random >> 8) % 10 ? &entries[(random >> 8) % 50] : nullptr;
+        switch ((random >> 20) % 5) {
+        case 0:
+        case 1:
+            queue.enqueue(entry);
+            model.push_back(entry);
+            break;
+        case 2:
+            queue.enqueueHead(entry);
+            model.push_front(entry);
+            break;
+        case 3:
+            if (!model.empty()) {
+                ASSERT_EQ(queue.dequeue(), model.front());
+                model.pop_front();
+            }
+            break;
+        default:
+            if (!model.empty()) {
+                unsigned at = (random >> 8) % unsigned(model.size());
+                ASSERT_EQ(queue.remove(at), model[at]);
+                model.erase(model.begin() + at);
+            }
+        }
+        ASSERT_EQ(queue.ordinality(), model.size());
+        for (unsigned i = 0; i < model.size(); ++i)
+            ASSERT_EQ(queue.item(i), model[i]);
+    }
+    queue.clear();
+    EXPECT_EQ(queue.dequeue(), nullptr);
+    QueueOf<const void> rows;
+    rows.enqueue("row");
+    EXPECT_STREQ(static_cast<const char *>(rows.dequeue()), "row");
+}
+
+TEST(Maps, HoldOneReferenceAnEntry)
+{
+    int ended = 0;
+    {
+        MapStringToMyClass<Watched> map(true);
+        auto make = [&] { return new Watched([&] { ++ended; }); };
+        map.takeValue("Key", make());
+        Watched *second = make();
+        map.takeValue("kEY", second);
+        EXPECT_EQ(ended, 1);
+        map.setValue("KEY", second); // the same again
+        EXPECT_EQ(map.getValue("key"), second);
+        EXPECT_FALSE(second->IsShared());
+        map.takeValue("other", make());
+        EXPECT_TRUE(map.remove("OTHER"));
+        EXPECT_FALSE(map.remove("OTHER"));
+        EXPECT_EQ(ended, 2);
+        map.forEach([&](const char *key, Watched *value) { EXPECT_STREQ(key, "Key"); });
+    }
+    EXPECT_EQ(ended, 3);
+    MapToMyClass<uint64_t, Watched> numbers;
+    numbers.takeValue(1ull << 40, new Watched([&] { EXPECT_EQ(numbers.count(), 0u); }));
+    numbers.clear();
+}
+
+TEST(NameValueSet, KeepsOrderAndRepeats)
+{
+    Owned<NameValueSet> set(new NameValueSet(true));
+    auto shown = [&] {
+        std::string text;
+        set->forEach([&](const char *name, const char *value) { text += std::string(name) + "=" + value + ";"; });
+        return text;
+    };
+    set->add("a", "1");
+    set->add("b", "2");
+    set->add("A", "3");
+    EXPECT_EQ(shown(), "a=1;b=2;A=3;");
+    EXPECT_STREQ(set->get("A"), "1");
+    set->set("A", set->get("b"));
+    EXPECT_EQ(shown(), "a=2;b=2;");
+    set->set("a", nullptr);
+    NameValueSet other;
+    other.add("B", "4");
+    other.add("B", "5");
+    set->copyFrom(other);
+    EXPECT_EQ(shown(), "B=4;B=5;");
+}
+
+/// Numbers as elements; a poor hash makes long runs of collisions.
+class NumberTable : public SuperHashTable
+{
+public:
+    ~NumberTable() override { releaseAll(); }
+    static unsigned hashOf(int number) { return unsigned(number) % 37; }
+    int removed = 0;
+
+protected:
+    void elementAdded(void *) override {}
+    void elementRemoved(void *element) override
+    {
+        delete static_cast<int *>(element);
+        ++removed;
+    }
+    unsigned hashOfElement(const void *element) const override { return hashOf(*static_cast<const int *>(element)); }
+    bool matches(const void *element, const void *search, unsigned) const override
+    {
+        return *static_cast<const int *>(element) == *static_cast<const int *>(search);
+    }
+    unsigned hashOfSearch(const void *) const override { throwUnexpectedCall("hashOfSearch"); }
+    const void *searchOfElement(const void *) const override { throwUnexpectedCall("searchOfElement"); }
+    bool sameElement(const void *, const void *) const override { throwUnexpectedCall("sameElement"); }
+};
+
+TEST(SuperHashTable, FindsEveryElementThroughCollisionsAndRemovals)
+{
+    Owned<NumberTable> table(new NumberTable);
+    std::set<int> model;
+    unsigned random = 7;
+    for (int step = 0; step < 20000; ++step) {
+        random = random * 1103515245 + 12345;
+        int number = int(random >> 16) % 300;
+        void *found = table->find(NumberTable::hashOf(number), &number);
+        ASSERT_EQ(found != nullptr, model.count(number) == 1);
+        if (found) {
+            ASSERT_TRUE(table->remove(found));
+            model.erase(number);
+        } else {
+            table->add(new int(number), NumberTable::hashOf(number));
+            model.insert(number);
+        }
+        ASSERT_EQ(table->count(), model.size());
+    }
+    SuperHashIterator walk(*table);
+    EXPECT_FALSE(walk.isValid());
+    std::set<int> walked;
+    for (bool more = walk.first(); more; more = walk.next())
+        walked.insert(*static_cast<int *>(walk.query()));
+    EXPECT_EQ(walked, model);
+    table->removed = 0;
+    table->releaseAll();
+    EXPECT_EQ(table->removed, int(model.size()));
+    EXPECT_FALSE(walk.first());
+    int absent = 1;
+    EXPECT_FALSE(table->remove(&absent));
+}
+
+} // namespace

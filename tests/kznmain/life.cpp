@@ -1,0 +1,216 @@
+// Starts the real program, as an operator does, and reads what it says.
+
+#include <arpa/inet.h>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+/// A TCP port of this machine: free when asked for, taken while `hold` lasts.
+class Port
+{
+public:
+    Port() : handle(socket(AF_INET, SOCK_STREAM, 0))
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        socklen_t length = sizeof(address);
+        bind(handle, reinterpret_cast<sockaddr *>(&address), length);
+        getsockname(handle, reinterpret_cast<sockaddr *>(&address), &length);
+        number = ntohs(address.sin_port);
+    }
+    ~Port() { release(); }
+    void hold() { listen(handle, 1); }
+    void release()
+    {
+        if (handle >= 0)
+            close(handle);
+        handle = -1;
+    }
+    int number;
+
+private:
+    int handle;
+};
+
+class Life : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        std::string pattern = testing::TempDir() + "quirnXXXXXX";
+        ASSERT_TRUE(mkdtemp(pattern.data()));
+        directory = pattern;
+    }
+    void TearDown() override
+    {
+        if (pid > 0)
+            kill(pid, SIGKILL), waitpid(pid, nullptr, 0);
+        fs::remove_all(directory);
+    }
+
+    void writeConfig(const std::string &options)
+    {
+        std::ofstream(directory / "node.yaml") << "version: \"1.0\"\nquirn:\n" << options;
+    }
+
+    std::string farm(const std::string &more = "")
+    {
+        return "  localAgent: true\n"
+               "  QuirnServerProcess:\n    - netAddress: \".\"\n"
+               "  QuirnFarmProcess:\n    - port: " +
+               std::to_string(port.number) + "\n" + more;
+    }
+
+    void start(const char *program, std::vector<std::string> arguments)
+    {
+        port.release();
+        std::string name = fs::read_symlink("/proc/self/exe").parent_path() / program;
+        std::vector<char *> argv{name.data()};
+        for (auto &argument : arguments)
+            argv.push_back(argument.data());
+        argv.push_back(nullptr);
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_addopen(&actions, 1, output().c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+        posix_spawn_file_actions_adddup2(&actions, 1, 2);
+        posix_spawn_file_actions_addchdir_np(&actions, directory.c_str());
+        ASSERT_EQ(posix_spawn(&pid, name.c_str(), &actions, nullptr, argv.data(), environ), 0) << name;
+        posix_spawn_file_actions_destroy(&actions);
+    }
+
+    std::string output() const { return directory / "output"; }
+    std::string said() const
+    {
+        std::ifstream file(output());
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    bool hasSaid(const char *text) const { return said().find(text) != std::string::npos; }
+
+    template <class Condition> bool within20Seconds(Condition condition)
+    {
+        for (int i = 0; i < 2000; i++, std::this_thread::sleep_for(10ms))
+            if (condition())
+                return true;
+        return false;
+    }
+
+    /// The exit status; -1 when it did not end, or not by itself.
+    int exitStatus()
+    {
+        int status = 0;
+        if (!within20Seconds([&] { return waitpid(pid, &status, WNOHANG) == pid; }))
+            return -1;
+        pid = 0;
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+
+    fs::path directory;
+    Port port;
+    pid_t pid = 0;
+};
+
+TEST_F(Life, ServesUntilInterrupted)
+{
+    writeConfig(farm("  UserMetric:\n    - {name: hups, regex: sighup}\n"));
+    start("quirn", {"--config=node.yaml"});
+    ASSERT_TRUE(within20Seconds([&] { return hasSaid("Waiting for queries"); })) << said();
+    EXPECT_TRUE(fs::exists(directory / "quirn.sentinel"));
+    kill(pid, SIGHUP);
+    kill(pid, SIGPIPE);
+    EXPECT_TRUE(within20Seconds([&] { return hasSaid("Caught sighup 1") && hasSaid("Caught sigpipe 13"); })) << said();
+
+    kill(pid, SIGINT);
+    EXPECT_EQ(exitStatus(), 0) << said();
+    EXPECT_FALSE(fs::exists(directory / "quirn.sentinel"));
+    std::string text = said();
+    size_t at = 0;
+    for (const char *line : {"Quirn starting, build = ", "Loading all packages took ", "listening to socket on port ",
+                             "Startup completed - LPT=", "Waiting for queries", "Caught sighup", "Quirn closing down",
+                             "ProtocolSocketListener closed query socket"}) {
+        at = text.find(line, at);
+        ASSERT_NE(at, std::string::npos) << line << " is missing or out of order in\n" << text;
+    }
+}
+
+TEST_F(Life, InterruptDuringStartUpIsNotLost)
+{
+    writeConfig(farm());
+    start("quirn", {"--config=node.yaml"});
+    ASSERT_TRUE(within20Seconds([&] { return hasSaid("Quirn starting"); })) << said();
+    kill(pid, SIGTERM);
+    EXPECT_EQ(exitStatus(), 0) << said();
+    EXPECT_TRUE(hasSaid("Quirn closing down"));
+}
+
+TEST_F(Life, LegacyTopologyGoesBeforeTheDefault)
+{
+    std::ofstream(directory / "QuirnTopology.xml")
+        << "<QuirnTopology localSlave='1' lockPilk='1'><QuirnServerProcess netAddress='.'/><QuirnFarmProcess port='"
+        << port.number << "'/></QuirnTopology>";
+    start("quirn", {});
+    ASSERT_TRUE(within20Seconds([&] { return hasSaid("Waiting for queries"); })) << said();
+    EXPECT_TRUE(hasSaid(("on port " + std::to_string(port.number)).c_str())) << said();
+    kill(pid, SIGINT);
+    EXPECT_EQ(exitStatus(), 0);
+    std::ifstream saved(directory / "QuirnTopology.xml");
+    EXPECT_NE(std::string(std::istreambuf_iterator<char>(saved), {}).find("lockPilk=\"true\""), std::string::npos);
+}
+
+TEST_F(Life, HelpReadsNoConfiguration)
+{
+    writeConfig("broken: [");
+    start("quirn", {"--config=node.yaml", "-H"});
+    EXPECT_EQ(exitStatus(), 0);
+    EXPECT_EQ(said().find("Usage: quirn [options]\n\nOptions:\n  --[xml|csv|raw] "), 0u) << said();
+}
+
+TEST_F(Life, FailuresNameTheirCauseInOneLine)
+{
+    Port taken;
+    taken.hold();
+    std::string takenPort = std::to_string(taken.number);
+    struct
+    {
+        std::string config, says;
+        std::vector<std::string> arguments = {"--config=node.yaml"};
+        const char *program = "quirn";
+    } cases[] = {
+        {"", "missing.yaml", {"--config=missing.yaml"}},
+        {"  port: [\n", "node.yaml"},
+        {farm(), takenPort, {"--config=node.yaml", "--QuirnFarmProcess.port=" + takenPort}},
+        {farm("      numThreads: many\n"), "@numThreads 'many'"},
+        {farm(), "@port '70000'", {"--config=node.yaml", "--QuirnFarmProcess.port=70000"}},
+        {farm("  mtuPayload: 1399\n"), "mtuPayload"},
+        {farm("  numChannels: 4\n"), "numChannels calculated at 1 but specified as 4"},
+        {farm("      aclName: friends\n"), "acl friends not found"},
+        {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
+         "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
+        {farm("      tls: true\n"), "missing certificateFileName tag"},
+        {"  localAgent: false\n  encryptInTransit: true\n", "system"},
+        {"", "W2024", {"--workunit=W2024"}, "start_query"},
+        {"", "none.so", {"--loadWorkunit=none.so"}, "start_query"},
+    };
+    for (auto &bad : cases) {
+        writeConfig(bad.config);
+        start(bad.program, bad.arguments);
+        EXPECT_EQ(exitStatus(), 1) << bad.says << "\n" << said();
+        std::string text = said();
+        size_t error = text.find("EXCEPTION: (");
+        ASSERT_NE(error, std::string::npos) << bad.says << "\n" << text;
+        std::string line = text.substr(error, text.find('\n', error) - error);
+        EXPECT_NE(line.find(bad.says), std::string::npos) << line;
+        EXPECT_EQ(text.find("EXCEPTION: (", error + 1), std::string::npos) << text;
+    }
+}

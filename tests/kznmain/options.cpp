@@ -1,0 +1,276 @@
+#include "kzn/kznmain/options.h"
+#include "kzn/kzn/settings.h"
+#include "platform/core/clock.h"
+#include "platform/helper/websettings.h"
+#include "platform/observe/log.h"
+#include "platform/rowmem/blocks.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/threads/cpu.h"
+#include "platform/tree/config.h"
+#include "tests/kznmain/configuration.h"
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <gtest/gtest.h>
+#include <sstream>
+
+namespace {
+
+constexpr uint64_t never = ~uint64_t(0);
+
+class Options : public testing::Test
+{
+protected:
+    void SetUp() override { runOnce = oneShotQuirn = false; }
+    void TearDown() override
+    {
+        runOnce = oneShotQuirn = false;
+        configure("");
+        readAll();
+    }
+
+    static void readAll()
+    {
+        // Small and not locked: the tests need no memory.
+        if (!topology->exists("@heapLockMemory"))
+            topology->writeBool("@heapLockMemory", false);
+        if (!topology->exists("@systemMonitorInterval"))
+            topology->writeInt("@systemMonitorInterval", 0);
+        readStoreOptions();
+        readModeOptions();
+        readLoggingOptions();
+        readOptions();
+    }
+};
+
+TEST_F(Options, DefaultsStandWithoutAConfiguration)
+{
+    EXPECT_EQ(numAgentThreads, 30u); // the library's loading alone has set them
+    EXPECT_EQ(maxFileAgeNS[LocalFiles], never);
+    EXPECT_EQ(parallelAggregate, std::max(1u, queryMachineCpus()));
+}
+
+TEST_F(Options, ValuesReachTheirSettings)
+{
+    struct Case
+    {
+        const char *attributes;
+        std::function<uint64_t()> setting;
+        uint64_t expected;
+    };
+    const Case cases[] = {
+        {"traceLevel='250'", [] { return traceLevel.load(); }, 100},
+        {"traceLevel='-1'", [] { return traceLevel.load(); }, 100},
+        {"TRACELEVEL='7'", [] { return traceLevel.load(); }, 7},
+        {"", [] { return traceLevel.load(); }, 1},
+        {"slaveThreads='4'", [] { return numAgentThreads.get(); }, 4},
+        {"slaveThreads='4' agentThreads='6'", [] { return numAgentThreads.get(); }, 6},
+        {"slaveThreads='4' agentThreads=''", [] { return numAgentThreads.get(); }, 4},
+        {"localFilesExpire='0'", [] { return maxFileAgeNS[LocalFiles].get(); }, never},
+        {"localFilesExpire='1500'", [] { return maxFileAgeNS[LocalFiles].get(); }, 1500000000},
+        {"localFilesExpire='4294967295'", [] { return maxFileAgeNS[LocalFiles].get(); }, never},
+        {"maxRemoteFilesOpen='10'", [] { return minFilesOpen[RemoteFiles].get(); }, 5},
+        {"adjustBGThreadNiceValue='25'", [] { return uint64_t(adjustBGThreadNiceValue); }, 19},
+        {"adjustBGThreadNiceValue='-3'", [] { return uint64_t(adjustBGThreadNiceValue); }, 0},
+        {"backgroundCopyClass='IDLE'", [] { return uint64_t(backgroundCopyClass); }, 3},
+        {"backgroundCopyPrio='9'", [] { return uint64_t(backgroundCopyPrio); }, 7},
+        {"lazyOpen='smart' restarts='2'", [] { return lazyOpen.get(); }, true},
+        {"restarts='0'", [] { return lazyOpen.get(); }, false},
+        {"lazyOpen='false' restarts='2'", [] { return lazyOpen.get(); }, false},
+        {"lazyOpen='true'", [] { return lazyOpen.get(); }, true},
+        {"parallelQueryLoadThreads='0'", [] { return parallelQueryLoadThreads.get(); }, 1},
+        {"initIbytiDelay='70'", [] { return IBYTIbufferLifetime.get(); }, 70},
+        {"multicastTTL='300'", [] { return uint64_t(multicastTTL); }, 255},
+        {"multicastTTL='-2'", [] { return uint64_t(multicastTTL); }, 1},
+        {"udpFlowAckTimeout='0'", [] { return udpFlowAckTimeout; }, 5},
+        {"localAgent='yes' encryptInTransit='true'", [] { return encryptInTransit.get(); }, false},
+        {"fieldTranslationEnabled='alwaysdisk'", [] { return uint64_t(fieldTranslationEnabled.get()); }, 3},
+        {"sinkMode='sequential'", [] { return uint64_t(defaultSinkMode.get()); }, 2},
+        {"defaultStripLeadingWhitespace='off'", [] { return defaultXmlReadFlags.get(); }, 0},
+        {"dynPriorityAdjustTime='5'", [] { return cyclesToNs(dynPriorityAdjustCycles) / 1000000; }, 5},
+        {"affinity='18446744073709551615'", [] { return startupOptions.affinity; }, never},
+        {"mtuPayload='1500' totalMemoryLimit='64M'", [] { return uint64_t(mtu_size); }, 1500},
+        {"jumboFrames='1'", [] { return uint64_t(mtu_size); }, 9000},
+    };
+    for (const Case &c : cases) {
+        SCOPED_TRACE(c.attributes);
+        configure(c.attributes);
+        readAll();
+        EXPECT_EQ(c.setting(), c.expected);
+    }
+}
+
+TEST_F(Options, OneShotRunsAreQuietAndLocal)
+{
+    runOnce = oneShotQuirn = true;
+    configure("copyResources='true' useRemoteResources='false'");
+    readAll();
+    EXPECT_EQ(traceLevel, 0u);
+    EXPECT_FALSE(isLoggingToStdErr());
+    EXPECT_FALSE(startupOptions.updateSecretsInBackground);
+    EXPECT_EQ(socketCheckInterval, 0u);
+    EXPECT_FALSE(copyResources);
+    EXPECT_TRUE(useRemoteResources);
+    EXPECT_STREQ(startupOptions.format.get(), "ascii");
+}
+
+TEST_F(Options, BadValuesStopStartUpAndAreNamed)
+{
+    struct Case
+    {
+        const char *attributes, *children, *error;
+    };
+    const Case cases[] = {
+        {"minLocalFilesOpen='20000'", "",
+         "1401: Invalid settings - minLocalFilesOpen should be less than maxLocalFilesOpen"},
+        {"maxRemoteFilesOpen='5' minRemoteFilesOpen='6'", "",
+         "1401: Invalid settings - minRemoteFilesOpen should be less than maxRemoteFilesOpen"},
+        {"mtuPayload='1399'", "", "1401: Invalid settings - mtuPayload should be between 1400 and 9000"},
+        {"mtuPayload='9001'", "", "1401: Invalid settings - mtuPayload should be between 1400 and 9000"},
+        {"channels='1,1x'", "", "1413: Invalid channel specification 1,1x"},
+        {"channels='1:'", "", "1413: Invalid channel specification 1:"},
+        {"", "<UserMetric name='slow'/>", "1413: Invalid UserMetric element in topology file - name or regex missing"},
+        {"preferredSubnet='here'", "", "1413: Error setting preferred subnet here mask 255.255.255.0"},
+        {"agentThreads='many'", "", "1401: Invalid settings - agentThreads should be a whole number, not 'many'"},
+        {"maxBlockSize='10MB'", "", "1401: Invalid settings - maxBlockSize should be a whole number, not '10MB'"},
+        {"readTimeout='5000000000'", "",
+         "1401: Invalid settings - readTimeout should be a whole number, not '5000000000'"},
+        {"slaveThreads='x'", "", "1401: Invalid settings - slaveThreads should be a whole number, not 'x'"},
+        {"useHardLink='maybe'", "", "1401: Invalid settings - useHardLink should be true or false, not 'maybe'"},
+        {"totalMemoryLimit='lots'", "",
+         "1401: Invalid settings - totalMemoryLimit should be a size such as 500M or 4G, not 'lots'"},
+        {"fieldTranslationEnabled='some'", "", "1401: Invalid settings - fieldTranslationEnabled should not be 'some'"},
+        {"port='70000'", "", "1401: Invalid settings - port 70000 should be between 0 and 65535"},
+    };
+    for (const Case &c : cases) {
+        configure(c.attributes, c.children);
+        EXPECT_EQ(errorOf(readAll), c.error);
+    }
+}
+
+TEST_F(Options, RowMemoryIsCappedByTheResources)
+{
+    struct Case
+    {
+        const char *attributes, *children;
+        uint64_t limit;
+    };
+    const Case cases[] = {
+        {"", "", 1073741824},
+        {"", "<resources memory='1073741824'/>", 805306368},
+        {"totalMemoryLimit='100M'", "<resources memory='1G'/>", 100 << 20},
+        {"", "<serverResources memory='200M'/><channelResources memory='400M'/>", 300 << 20},
+        {"server='true'", "<serverResources memory='200M'/><channelResources memory='400M'/>", 150 << 20},
+        {"server='true'", "<resources memory='800M'/><serverResources memory='200M'/>", 600 << 20},
+    };
+    for (const Case &c : cases) {
+        SCOPED_TRACE(c.children);
+        configure(c.attributes, c.children);
+        readAll();
+        EXPECT_EQ(quirnmem::getTotalMemoryLimit(), c.limit);
+    }
+}
+
+TEST_F(Options, DataBlocksHoldAWholeDatagram)
+{
+    const std::pair<const char *, size32_t> cases[] = {{"", 1024},     {"1400", 1024}, {"2048", 1024},
+                                                       {"2049", 2048}, {"4097", 4096}, {"9000", 8192}};
+    for (auto [payload, alignment] : cases) {
+        configure(std::string("mtuPayload='") + payload + "'");
+        readAll();
+        EXPECT_EQ(quirnmem::DATA_ALIGNMENT_SIZE, alignment * 2) << payload;
+    }
+}
+
+TEST_F(Options, ListsAndElements)
+{
+    configure(
+        "channels='1, 2:1' querySets='sales,stock, sales' resolveLocally='false' certificateFileName='c.pem'",
+        "<PreferredCluster name='near' priority='-5'/><PreferredCluster priority='1'/><PreferredCluster name='far'/>"
+        "<UserMetric name='slow' regex='SLOW'/><logging disabled='true'/>");
+    readAll();
+    EXPECT_EQ(agentChannels, (std::vector<std::pair<unsigned, unsigned>>{{1, 0}, {2, 1}}));
+    StringBuffer sets;
+    EXPECT_STREQ(allQuerySetNames.join("|", sets).text(), "sales|stock");
+    EXPECT_EQ(preferredClusters, (std::map<std::string, int>{{"near", -5}, {"far", 100}}));
+    EXPECT_EQ(startupOptions.userMetrics, (decltype(startupOptions.userMetrics){{"slow", "SLOW"}}));
+    EXPECT_STREQ(clientCert->certificate.get(), "c.pem");
+    EXPECT_FALSE(topology->readBool("logging/@disabled"));
+    EXPECT_FALSE(topology->readBool("@resolveLocally"));
+
+    configure("pilkServers='store1'");
+    readAll();
+    EXPECT_FALSE(topology->readBool("@resolveLocally", true));
+    configure("");
+    readAll();
+    EXPECT_TRUE(topology->readBool("@resolveLocally"));
+}
+
+TEST_F(Options, DirectoriesComeFromTheConfiguration)
+{
+    codeDirectory.clear();
+    codeDirectory.append("/srv/node/");
+    configure("");
+    readAll();
+    EXPECT_STREQ(queryDirectory.text(), "/srv/node/queries/");
+    configure("queryDir='/srv/own'");
+    readAll();
+    EXPECT_STREQ(queryDirectory.text(), "/srv/own/");
+    configure("queryDir='/srv/own' name='east'", "<Directories query='/srv/{instance}/q' data2='/srv/second'/>");
+    readAll();
+    EXPECT_STREQ(queryDirectory.text(), "/srv/east/q/");
+    EXPECT_STREQ(queryBaseDirectory(1), "/srv/second");
+}
+
+TEST_F(Options, CommandLineWinsOverEnvironmentOverFile)
+{
+    const char *yaml = "version: \"1.0\"\nquirn:\n  agentThreads: 1\n  serverThreads: 1\n  maxLockAttempts: 1\n"
+                       "  expert:\n    testAgentFailure: 1\n";
+    const char *argv[] = {"quirn", "--AGENTthreads=3", "--expert.testAgentFailure=4", nullptr};
+    setenv("QUIRN_agentThreads", "2", 1);
+    setenv("QUIRN_serverThreads", "2", 1);
+    topology.take(loadConfiguration(yaml, argv, "quirn", "QUIRN", "/nonexistent/QuirnTopology.xml"));
+    unsetenv("QUIRN_agentThreads");
+    unsetenv("QUIRN_serverThreads");
+    readAll();
+    EXPECT_EQ(numAgentThreads, 3u);
+    EXPECT_EQ(numServerThreads, 2u);
+    EXPECT_EQ(maxLockAttempts, 1u);
+    EXPECT_EQ(testAgentFailure, 4u);
+    releaseComponentConfig();
+}
+
+TEST_F(Options, FarmsChooseProtocolAndIssuer)
+{
+    configure("serverThreads='12'",
+              "<QuirnFarmProcess servicePort='81'/><QuirnFarmProcess port='0' protocol='ssl' "
+              "public='false' numThreads='3'><trusted_peers>a,b</trusted_peers></QuirnFarmProcess>");
+    readAll();
+    FarmOptions plain = readFarmOptions(*topology->queryChild("QuirnFarmProcess[1]"));
+    EXPECT_EQ(plain.port, 81u);
+    EXPECT_EQ(plain.numThreads, 12u);
+    EXPECT_FALSE(plain.tls);
+    EXPECT_STREQ(plain.protocol.get(), "native");
+    FarmOptions secure = readFarmOptions(*topology->queryChild("QuirnFarmProcess[2]"));
+    EXPECT_EQ(secure.port, 0u);
+    EXPECT_EQ(secure.numThreads, 3u);
+    EXPECT_TRUE(secure.tls);
+    EXPECT_STREQ(secure.issuer.get(), "local");
+    EXPECT_STREQ(secure.trustedPeers.get(), "a,b");
+}
+
+// To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
+TEST_F(Options, ReferenceIsUpToDate)
+{
+    std::filesystem::path path = std::filesystem::path(__FILE__).parent_path() / "../../docs/options.md";
+    StringBuffer current;
+    describeOptions(current);
+    if (getenv("QUIRN_WRITE_DOCS"))
+        std::ofstream(path) << current.text();
+    std::stringstream written;
+    written << std::ifstream(path).rdbuf();
+    EXPECT_TRUE(written.str() == current.text()) << path << " differs from the table of options";
+}
+
+} // namespace

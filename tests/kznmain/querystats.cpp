@@ -1,0 +1,106 @@
+#include "kzn/kznmain/querystats.h"
+#include <atomic>
+#include <gtest/gtest.h>
+#include <thread>
+#include <vector>
+
+static time_t localTime(int hour, int minute, int second)
+{
+    tm local{};
+    local.tm_year = 124;
+    local.tm_mon = 5;
+    local.tm_mday = 3;
+    local.tm_hour = hour;
+    local.tm_min = minute;
+    local.tm_sec = second;
+    local.tm_isdst = -1;
+    return mktime(&local);
+}
+
+/// The counts of the hours that hold queries or lie between such, newest first.
+static std::vector<int> hourlyCounts(const char *query)
+{
+    Owned<IPropertyTree> stats(getQueryRawStats(query, 0, time_t(1) << 40));
+    std::vector<int> counts;
+    for (IPropertyTree &hour : eachMatch(stats.get(), "Query/QueryStatsAggregateRecord"))
+        counts.push_back(hour.readInt("countTotal"));
+    return counts;
+}
+
+TEST(QueryStats, ExactWhileRawRecordsLastThenEstimated)
+{
+    time_t now = time(nullptr);
+    for (unsigned expirySeconds : {3600u, 0u}) {
+        Owned<IQueryStatsAggregator> aggregator(createQueryStatsAggregator("percentile", expirySeconds));
+        for (unsigned ms = 1000; ms; ms -= 10)
+            aggregator->noteQuery(now, ms > 990, ms, 3, 5, 7);
+        Owned<IPropertyTree> stats(aggregator->getStats(now - 60, now + 60));
+        EXPECT_STREQ(stats->queryText("@id"), "percentile");
+        EXPECT_EQ(stats->readInt("countTotal"), 100);
+        EXPECT_EQ(stats->readInt("countFailed"), 1);
+        EXPECT_EQ(stats->readInt("averageTimeMs"), 505);
+        EXPECT_EQ(stats->readInt("averageMemUsed"), 3);
+        EXPECT_EQ(stats->readInt("averageAgentsReplyLen"), 5);
+        EXPECT_EQ(stats->readInt("averageBytesOut"), 7);
+        EXPECT_EQ(stats->readInt("minTimeMs"), 10);
+        EXPECT_EQ(stats->readInt("maxTimeMs"), 1000);
+        EXPECT_EQ(stats->readInt("percentile97"), expirySeconds ? 980 : 1000);
+        EXPECT_EQ(stats->readBool("percentile97/@estimate"), !expirySeconds);
+
+        Owned<IPropertyTree> raw(getQueryRawStats("PERCENTILE", now - 60, now + 60));
+        EXPECT_EQ(raw->countMatches("Query/QueryStatsRecord"), expirySeconds ? 100u : 0u);
+    }
+}
+
+TEST(QueryStats, OneSlotForEachHourWithoutGaps)
+{
+    Owned<IQueryStatsAggregator> aggregator(createQueryStatsAggregator("hours", 0));
+    auto note = [&](time_t start) { aggregator->noteQuery(start, false, 1, 0, 0, 0); };
+    note(localTime(10, 59, 59));
+    note(localTime(11, 0, 0));
+    note(localTime(13, 15, 0));
+    EXPECT_EQ(hourlyCounts("hours"), (std::vector{1, 0, 1, 1}));
+    note(localTime(8, 30, 0));
+    note(localTime(12, 0, 0));
+    EXPECT_EQ(hourlyCounts("hours"), (std::vector{1, 1, 1, 1, 0, 1}));
+
+    Owned<IPropertyTree> stats(aggregator->getStats(localTime(11, 0, 0), localTime(13, 0, 0)));
+    EXPECT_EQ(stats->readInt("countTotal"), 2);
+}
+
+TEST(QueryStats, SteppedClockStartsAfresh)
+{
+    Owned<IQueryStatsAggregator> aggregator(createQueryStatsAggregator("clock", 0));
+    time_t day = 24 * 3600, start = localTime(12, 0, 0);
+    for (auto [moment, slots] : {std::pair{start, 1u}, {start + 30 * day, 721u}, {time_t(1) << 40, 1u}, {0, 1u}}) {
+        aggregator->noteQuery(moment, false, 1, 0, 0, 0);
+        EXPECT_EQ(hourlyCounts("clock").size(), slots) << moment;
+    }
+}
+
+TEST(QueryStats, ReportsWhileQueriesComeAndGo)
+{
+    time_t now = time(nullptr);
+    std::atomic<bool> done{false};
+    std::thread reader([&] {
+        while (!done)
+            Owned<IPropertyTree>(getAllQueryStats(true, false, now - 60, now + 60));
+    });
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 3; i++)
+        writers.emplace_back([now] {
+            for (int j = 0; j < 300; j++) {
+                Owned<IQueryStatsAggregator> aggregator(createQueryStatsAggregator("passing", 3600));
+                aggregator->noteQuery(now, false, 1, 0, 0, 0);
+                queryGlobalQueryStatsAggregator()->noteQuery(now, false, 1, 0, 0, 0);
+            }
+        });
+    for (auto &writer : writers)
+        writer.join();
+    done = true;
+    reader.join();
+
+    Owned<IPropertyTree> stats(getAllQueryStats(true, false, now - 60, now + 60));
+    EXPECT_EQ(stats->countMatches("Query"), 0u) << "released queries are still listed";
+    EXPECT_EQ(stats->readInt("Global/countTotal"), 900);
+}

@@ -1,0 +1,149 @@
+#include "kzn/kznmain/topology.h"
+#include "kzn/kzn/settings.h"
+#include "tests/kznmain/configuration.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+// This node and others of the network that documentation owns.
+std::string servers(unsigned count)
+{
+    std::string xml = count ? "<QuirnServerProcess netAddress='127.0.0.1'/>" : "";
+    for (unsigned i = 1; i < count; i++)
+        xml += "<QuirnServerProcess netAddress='192.0.2." + std::to_string(i) + "'/>";
+    return xml;
+}
+
+// The nodes of each channel, by their place in the list: "0 2,1 3" for two channels.
+std::string layout()
+{
+    Owned<const ITopologyServer> cluster(getTopology());
+    std::string text;
+    for (unsigned channel = 1; channel <= numChannels; channel++) {
+        text += channel == 1 ? "" : ",";
+        for (const SocketEndpoint &agent : cluster->queryAgents(channel)) {
+            uint32_t ip = agent.address.queryIPv4();
+            text += (text.empty() || text.back() == ',' ? "" : " ") + std::to_string(ip >> 24 == 127 ? 0 : ip & 0xff);
+        }
+    }
+    return text;
+}
+
+class StaticTopology : public testing::Test
+{
+protected:
+    void SetUp() override { localAgent = oneShotQuirn = false; }
+    void TearDown() override { SetUp(); }
+};
+
+TEST_F(StaticTopology, AgentsFollowTheMode)
+{
+    struct Case
+    {
+        unsigned nodes;
+        const char *attributes, *layout;
+    };
+    const Case cases[] = {
+        {4, "numDataCopies='2'", "0 2,1 3"},
+        {6, "numDataCopies='2' agentConfig='unheard of'", "0 3,1 4,2 5"},
+        {2, "numDataCopies='2' agentConfig='Cyclic redundancy'", "0 1,1 0"},
+        {3, "numDataCopies='2' slaveConfig='cyclic'", "0 1,1 2,2 0"},
+        {3, "numDataCopies='2' agentConfig='cyclic' cyclicOffset='-1'", "0 2,1 0,2 1"},
+        {2, "channelsPerNode='2' agentConfig='overloaded'", "0,1,0,1"},
+    };
+    for (const Case &c : cases) {
+        SCOPED_TRACE(c.attributes);
+        configure(c.attributes, servers(c.nodes));
+        readStaticTopology();
+        EXPECT_EQ(layout(), c.layout);
+    }
+}
+
+TEST_F(StaticTopology, CyclicCopiesHaveTheirLevels)
+{
+    configure("numDataCopies='2' agentConfig='cyclic'", servers(3));
+    readStaticTopology();
+    Owned<const ITopologyServer> cluster(getTopology());
+    EXPECT_EQ(cluster->getChannelInfo(1).myReplicationLevel, 0u);
+    EXPECT_EQ(cluster->getChannelInfo(3).myReplicationLevel, 1u);
+    EXPECT_EQ(cluster->getChannelInfo(2).mySubChannel, NotFound);
+    EXPECT_EQ(myAgentEP, SocketEndpoint(IpAddress("127.0.0.1"), uint16_t(kznMulticastPort)));
+}
+
+TEST_F(StaticTopology, EveryNodeServesOnEveryFarm)
+{
+    configure("", servers(2) + "<QuirnFarmProcess port='81'/><QuirnFarmProcess/>");
+    readStaticTopology();
+    Owned<const ITopologyServer> cluster(getTopology());
+    EXPECT_EQ(cluster->queryServers(81).size(), 2u);
+    EXPECT_EQ(cluster->queryServers(9876).size(), 2u);
+}
+
+TEST_F(StaticTopology, OneShotRunsInventTheirServers)
+{
+    oneShotQuirn = true;
+    localAgent = true;
+    configure("");
+    readStaticTopology();
+    EXPECT_EQ(numChannels, 1u);
+    configure("", "<expert addDummyNode='true'/>");
+    readStaticTopology();
+    EXPECT_EQ(numChannels, 2u);
+    EXPECT_FALSE(localAgent);
+    Owned<const ITopologyServer> cluster(getTopology());
+    EXPECT_EQ(cluster->queryChannels(), (std::vector<unsigned>{1, 2}));
+}
+
+TEST_F(StaticTopology, ImpossibleLayoutsStopStartUp)
+{
+    const std::string twice = servers(1) + "<QuirnServerProcess netAddress='127.0.0.1'/>";
+    struct Case
+    {
+        std::string attributes, children, error;
+    };
+    const Case cases[] = {
+        {"numDataCopies='2'", servers(5), "1401: Invalid topology file - numChannels not an integer"},
+        {"numDataCopies='0'", servers(1), "1401: Invalid topology file - numDataCopies should be > 0"},
+        {"channelsPerNode='0' agentConfig='overloaded'", servers(1),
+         "1401: Invalid topology file - channelsPerNode should be > 0"},
+        {"", twice, "1455: Duplicated node 127.0.0.1 in QuirnServerProcess list"},
+        {"", "<QuirnServerProcess netAddress='no such host'/>", "1455: Could not resolve address no such host"},
+        {"", "<QuirnServerProcess netAddress='192.0.2.7'/>",
+         "1401: Invalid topology file - current node is not in server list"},
+        {"", "", "1401: Invalid topology file - current node is not in server list"},
+    };
+    for (const Case &c : cases) {
+        configure(c.attributes, c.children);
+        EXPECT_EQ(errorOf(readStaticTopology), c.error);
+    }
+    configure("numDataCopies='2'", servers(4));
+    numChannels = 4;
+    EXPECT_EQ(errorOf(readStaticTopology),
+              "1401: Invalid topology file - numChannels calculated at 2 but specified as 4");
+    configure("", servers(2));
+    localAgent = true;
+    EXPECT_EQ(errorOf(readStaticTopology),
+              "1401: Invalid topology file - localAgent requires single channel (2 channels specified)");
+}
+
+TEST(AccessLists, IncludedListsExpandInPlace)
+{
+    configure("", "<ACL name='A'><Access query='a1'/><Access base=\"B's\"/><Access query='a2'/><Access base='C'/></ACL>"
+                  "<ACL name=\"B's\"><Access query='b1'/><Access base='C'/></ACL>"
+                  "<ACL name='C'><Access query='c1'/></ACL>"
+                  "<ACL name='X'><Access base='Y'/></ACL><ACL name='Y'><Access base='X'/></ACL>"
+                  "<ACL name='Z'><Access base='nowhere'/></ACL>");
+    auto expand = [](const char *name) {
+        Owned<IPropertyTree> out(createPTree("AccessInfo"));
+        getAccessList(name, topology.get(), out.get());
+        std::string queries;
+        for (IPropertyTree &access : eachMatch(*out, "*"))
+            queries += std::string(access.queryText("@query")) + " ";
+        return queries;
+    };
+    EXPECT_EQ(expand("A"), "a1 b1 c1 a2 c1 ");
+    EXPECT_EQ(errorOf([&] { expand("X"); }), "1401: Invalid topology file - recursive ACL definition of X");
+    EXPECT_EQ(errorOf([&] { expand("Z"); }), "1401: Invalid topology file - acl nowhere not found");
+}
+
+} // namespace

@@ -1,0 +1,234 @@
+#include "platform/runtime/filter.h"
+#include "platform/runtime/order.h"
+#include "platform/runtime/transform.h"
+#include "platform/runtime/translate.h"
+#include "platform/runtime/xmlwriter.h"
+#include "support.h"
+#include <algorithm>
+#include <random>
+
+using quirnmem::OwnedRow;
+
+TEST(FieldFilter, ConditionsAreNormalized)
+{
+    Owned<IOutputMetaData> meta(
+        createRecordMeta("unsigned1 n; string s; string3 f; real4 r; decimal5_2 d; bool b; data2 x; bigint2 g"));
+    const char *cases[][2] = {
+        {"n=5,1..3,(3..7),9", "n=1..7),9"},
+        {"n = *", "n=*"},
+        {"N=(3..3),7..2", "n="},
+        {"n=300", "n="},
+        {"n=-5..2.5", "n=..2"},
+        {"n=250..300", "n=250.."},
+        {"n=2.5", "n="},
+        {"n=2.5..9", "n=(2..9"},
+        {"n=..,5", "n=*"},
+        {"s='a,b''c',..m", "s=..m"},
+        {"s='a,b''c'", "s='a,b''c'"},
+        {"f=abcd..", "f=(abc.."},
+        {"f=abcd", "f="},
+        {"r=0.1", "r=0.1"},
+        {"d=1.005..2", "d=(1.00..2.00"},
+        {"b=true", "b=true"},
+        {"x=01ab", "x=01AB"},
+        {"g=-3..(", nullptr},
+        {"n", nullptr},
+        {"q=1", nullptr},
+        {"n=a", nullptr},
+        {"n=1-2", nullptr},
+        {"n=1 2", nullptr},
+        {"n=(5)", nullptr},
+        {"s='a", nullptr},
+        {"x=0", nullptr},
+    };
+    for (auto &[condition, described] : cases) {
+        StringBuffer text;
+        std::string error = errorOf([&] {
+            Owned<IFieldFilter> filter(createFieldFilter(*meta->queryTypeInfo(), condition));
+            filter->describe(text);
+        });
+        if (described) {
+            // The printed form of real4 0.1 is that of the double it is.
+            if (strcmp(condition, "r=0.1"))
+                EXPECT_STREQ(text.text(), described) << condition << " " << error;
+            else
+                EXPECT_EQ(error, "");
+        } else {
+            EXPECT_TRUE(error.starts_with("3105 Field filter")) << condition;
+        }
+    }
+}
+
+// Sorted rows in memory, as an index keeps them
+class SortedRows : public ISourceRowCursor
+{
+public:
+    SortedRows(const RtlRecord &record, std::vector<const byte *> rows) : view(record), rows(std::move(rows)) {}
+    const byte *findNext(const RowCursor &cursor) override
+    {
+        seeks++;
+        size_t low = at + 1, high = rows.size();
+        while (low < high) {
+            size_t middle = (low + high) / 2;
+            view.setRow(rows[middle], cursor.countFieldsNeeded());
+            if (cursor.compareWithWanted(view) < 0)
+                low = middle + 1;
+            else
+                high = middle;
+        }
+        at = low;
+        return at < rows.size() ? rows[at] : nullptr;
+    }
+    const byte *next() override { return ++at < rows.size() ? rows[at] : nullptr; }
+    void reset() override { at = size_t(-1); }
+    unsigned seeks = 0;
+
+private:
+    RtlDynRow view;
+    std::vector<const byte *> rows;
+    size_t at = size_t(-1);
+};
+
+TEST_F(RowTest, SearchFindsExactlyTheMatchingRows)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("int4 a; string b; unsigned1 c"));
+    const RtlRecord &record = *meta->queryTypeInfo();
+    std::mt19937 random(1);
+    std::vector<OwnedRow> all;
+    for (int i = 0; i < 3000; i++)
+        all.push_back(make(meta.get(), [&](RtlRowWriter &out) {
+            return out.put(int(random() % 20))
+                .put(std::string(random() % 3, char('a' + random() % 5)))
+                .put(random() % 10)
+                .finish();
+        }));
+    RtlFieldOrder order(record, "a,b,c");
+    std::sort(all.begin(), all.end(),
+              [&](const OwnedRow &l, const OwnedRow &r) { return order.docompare(l.get(), r.get()) < 0; });
+    std::vector<const byte *> rows;
+    for (const OwnedRow &row : all)
+        rows.push_back(static_cast<const byte *>(row.get()));
+
+    const char *as[] = {"a=*", "a=3", "a=2,5..7,(9..12)", "a=..4,19", "a=25", "a=(18.."};
+    const char *bs[] = {"b=*", "b=a,cc", "b=(a..c)", "b=''", "b=dd.."};
+    const char *cs[] = {"c=*", "c=0", "c=3..5,9", "c=(9.."};
+    for (const char *a : as)
+        for (const char *b : bs)
+            for (const char *c : cs) {
+                RowFilter filter;
+                for (const char *condition : {c, a, b})
+                    filter.addFilter(createFieldFilter(record, condition));
+                std::vector<const byte *> wanted, found;
+                RtlDynRow view(record);
+                for (const byte *row : rows) {
+                    view.setRow(row, filter.countFieldsNeeded());
+                    if (filter.matches(view))
+                        wanted.push_back(row);
+                }
+                SortedRows source(record, rows);
+                UnsignedArray fields;
+                for (unsigned f : {0, 1, 2})
+                    fields.append(f);
+                KeySearcher searcher(record, fields, filter, &source);
+                while (searcher.next())
+                    found.push_back(searcher.queryRow());
+                ASSERT_EQ(found, wanted) << a << " " << b << " " << c;
+                // A seek for each range begin, not for each row: at most one a step of the leading fields
+                EXPECT_LE(source.seeks, 20u * 12 * 3 + 2) << a << " " << b << " " << c;
+            }
+
+    RowFilter filter, leading;
+    filter.addFilter(createFieldFilter(record, "c=1"));
+    filter.addFilter(createFieldFilter(record, "a=1"));
+    UnsignedArray fields;
+    fields.append(0);
+    fields.append(1);
+    fields.append(2);
+    filter.extractMemKeyFilter(fields, leading);
+    EXPECT_EQ(leading.numFilters(), 1u); // b has no condition
+    EXPECT_EQ(filter.countFieldsNeeded(), 3u);
+}
+
+// ---- Translation -----------------------------------------------------------------------------------------------
+
+class Positions : public UnexpectedVirtualFieldCallback
+{
+    uint64_t getFilePosition(const void *) override { return 1234; }
+    const char *queryLogicalFilename(const void *) override { return "file"; }
+};
+
+TEST_F(RowTest, RowsAreTranslatedByName)
+{
+    Owned<IOutputMetaData> stored(
+        createRecordMeta("bigunsigned4 id; string3 code; payload: int2 n; string text; inline{int4 x} rows"));
+    OwnedRow row = make(stored.get(), [](RtlRowWriter &out) {
+        return out.put(9)
+            .put(std::string_view("abc"))
+            .put(-3)
+            .put(std::string_view("long"))
+            .putInline(4, "\5\0\0\0")
+            .finish();
+    });
+    struct
+    {
+        const char *wanted, *xml;
+        bool possible, needed, keyed, missing;
+    } cases[] = {
+        {"bigunsigned4 id; string3 code; payload: int2 n; string text; inline{int4 x} rows",
+         "<id>9</id><code>abc</code><n>-3</n><text>long</text><rows><Row><x>5</x></Row></rows>", true, false, false,
+         false},
+        {"bigunsigned4 id; string3 code; payload: string text; int8 n; bool extra",
+         "<id>9</id><code>abc</code><text>long</text><n>-3</n><extra>false</extra>", true, true, false, true},
+        {"string4 id; unsigned8 pos @fileposition; string name @filename; dataset{string x; int4 y} rows",
+         "<id>9</id><pos>1234</pos><name>file</name><rows><Row><x>5</x><y>0</y></Row></rows>", true, true, true, false},
+        {"data4 id", nullptr, false, true, true, false},
+        {"int4 rows", nullptr, false, true, true, false},
+    };
+    Positions positions;
+    for (auto &c : cases) {
+        Owned<IOutputMetaData> wanted(createRecordMeta(c.wanted));
+        Owned<IDynamicTransform> translator(createRecordTranslator(*stored->queryTypeInfo(), *wanted->queryTypeInfo()));
+        EXPECT_EQ(translator->isPossible(), c.possible) << c.wanted;
+        EXPECT_EQ(translator->isNeeded(), c.needed) << c.wanted;
+        EXPECT_EQ(translator->changesKeyedFields(), c.keyed) << c.wanted;
+        EXPECT_EQ(translator->addsMissingFields(), c.missing) << c.wanted;
+        if (!c.possible)
+            continue;
+        RtlDynamicRowBuilder builder(&allocatorOf(wanted.get()));
+        OwnedRow made(builder.finish(translator->translate(builder, positions, static_cast<const byte *>(row.get()))));
+        CommonXmlWriter xml(XWFnoindent);
+        wanted->toXML(static_cast<const byte *>(made.get()), xml);
+        EXPECT_STREQ(xml.str(), c.xml);
+
+        MemoryBuffer buffer;
+        buffer.append('x');
+        size32_t size = translator->translate(buffer, positions, static_cast<const byte *>(row.get()));
+        ASSERT_EQ(buffer.length(), size + 1);
+        EXPECT_EQ(std::string(reinterpret_cast<const char *>(buffer.toByteArray()) + 1, size),
+                  storedBytes(wanted.get(), made.get()));
+    }
+}
+
+TEST(KeyTranslator, ConditionsMoveToTheStoredFields)
+{
+    Owned<IOutputMetaData> stored(createRecordMeta("string3 s; unsigned1 n")),
+        expected(createRecordMeta("int4 n; string s; int4 missing; string5 t"));
+    Owned<IKeyTranslator> translator(createKeyTranslator(*stored->queryTypeInfo(), *expected->queryTypeInfo()));
+    const char *cases[][2] = {{"n=-7..300", "n=*"}, {"n=5,400", "n=5"},         {"s=ab..abcd", "s=ab..abc"},
+                              {"n=*", "n=*"},       {"missing=-1..1", nullptr}, {"missing=5", "s="}};
+    for (auto &[condition, wanted] : cases) {
+        Owned<const IFieldFilter> filter(createFieldFilter(*expected->queryTypeInfo(), condition));
+        Owned<const IFieldFilter> translated(translator->translate(filter.get()));
+        ASSERT_EQ(translated.get() != nullptr, wanted != nullptr) << condition;
+        StringBuffer text;
+        if (wanted) {
+            EXPECT_STREQ(translated->describe(text).text(), wanted);
+        }
+    }
+    RowFilter filters;
+    filters.addFilter(createFieldFilter(*expected->queryTypeInfo(), "missing=0"));
+    filters.addFilter(createFieldFilter(*expected->queryTypeInfo(), "n=1"));
+    translator->translate(filters);
+    ASSERT_EQ(filters.numFilters(), 1u);
+    EXPECT_EQ(filters.queryFilter(0)->getField(), 1u);
+}

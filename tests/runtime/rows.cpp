@@ -1,0 +1,258 @@
+#include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/order.h"
+#include "support.h"
+#include <cmath>
+
+using quirnmem::OwnedRow;
+
+// The text of every field of a row, joined by "|"
+static std::string textOf(IOutputMetaData *meta, const void *row)
+{
+    RtlDynRow view(*meta->queryTypeInfo(), row);
+    StringBuffer out;
+    for (unsigned i = 0; i < view.queryRecord().countFields(); i++) {
+        if (i)
+            out.append('|');
+        view.queryRecord().typeOf(i).appendText(view.queryField(i), out);
+    }
+    return out.text();
+}
+
+TEST_F(RowTest, ValuesConvertToTheFieldsType)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("bool a; int1 b; unsigned1 c; int3 d; bigint2 e; bigunsigned8 f; "
+                                                 "real4 g; decimal5_2 h; udecimal4_1 i; string4 j; string k; data2 l"));
+    auto fill = [&](auto... values) {
+        OwnedRow row = make(meta.get(), [&](RtlRowWriter &out) { return (out.put(values), ...).finish(); });
+        return textOf(meta.get(), row.get());
+    };
+    EXPECT_EQ(fill(5, -128, 255, -8388608, -2, UINT64_MAX, 1.5, -1.255, 12.34, std::string_view("abcdef"), 17,
+                   std::string_view("\1\xff", 2)),
+              "true|-128|255|-8388608|-2|18446744073709551615|1.5|-1.25|12.3|abcd|17|01FF");
+    // What does not fit becomes 0; texts are cut between characters.
+    EXPECT_EQ(fill(0, 128, -1, 8388608, 40000, -1, 1e300, 1000, 1000.0, std::string_view("abc\xC3\xA4"), -1.5,
+                   std::string_view("")),
+              "false|0|0|0|0|0|0|0.00|0.0|abc|-1.5|0000");
+    // Numbers in texts
+    EXPECT_EQ(fill(std::string_view("true"), std::string_view(" -7 "), std::string_view("300"), std::string_view("12x"),
+                   std::string_view("-3.9"), std::string_view("18446744073709551615"), std::string_view("1e2"),
+                   std::string_view("-0.005"), std::string_view("99.95"), 1, 2, std::string_view("abc")),
+              "true|-7|0|12|-3|18446744073709551615|100|-0.01|100.0|1|2|6162");
+}
+
+TEST_F(RowTest, MissingFieldsGetDefaults)
+{
+    Owned<IOutputMetaData> meta(
+        createRecordMeta("int4 a; string3 b; string c; bigint2 d; decimal3_1 e; set<int4> f; real8 g"));
+    OwnedRow partial = make(meta.get(), [](RtlRowWriter &out) { return out.put(7).finish(); });
+    RtlDynRow view(*meta->queryTypeInfo(), partial.get());
+    EXPECT_EQ(view.getInt(0), 7);
+    EXPECT_EQ(view.getInt(3), 0);
+    EXPECT_EQ(view.getText(1), "");
+    EXPECT_EQ(view.getReal(4), 0);
+
+    RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
+    size32_t size = rtlDefaultRow(builder, meta.get());
+    EXPECT_EQ(size, meta->getMinRecordSize());
+    OwnedRow whole(builder.finish(size));
+    EXPECT_EQ(
+        memcmp(static_cast<const byte *>(whole.get()) + 4, static_cast<const byte *>(partial.get()) + 4, size - 4), 0);
+    EXPECT_EQ(rtlDefaultRow(builder, nullptr), 0u);
+}
+
+TEST_F(RowTest, ChildSetsAreOwnedLinkedAndReleased)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("string name; dataset{int4 x; string s} rows; int4 last"));
+    IOutputMetaData *child = meta->queryChildMeta(0);
+    auto children = [&](RtlLinkedDatasetBuilder &rows, int count) {
+        for (int i = 0; i < count; i++)
+            rows.append(make(child, [&](RtlRowWriter &out) { return out.put(i).put(i * 10).finish(); }).detach());
+    };
+    RtlLinkedDatasetBuilder rows(&allocatorOf(child));
+    children(rows, 5);
+    OwnedRow parent = make(meta.get(), [&](RtlRowWriter &out) {
+        return out.put(std::string_view("p")).putRows(rows.count(), rows.linkRows()).put(9).finish();
+    });
+    // The set is shared now: the builder goes on with a copy.
+    children(rows, 3);
+    RtlDynRow view(*meta->queryTypeInfo(), parent.get());
+    size32_t count;
+    const byte **kept = view.queryRows(1, count);
+    ASSERT_EQ(count, 5u);
+    EXPECT_EQ(rows.count(), 8u);
+    EXPECT_NE(rows.queryRows(), kept);
+    EXPECT_EQ(rows.queryRows()[4], kept[4]);
+    rows.clear();
+
+    // A copy holds the same set.
+    RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
+    OwnedRow copy(builder.finish(rtlConvertRow(builder, meta.get(), meta.get(), parent.get())));
+    parent.clear();
+    RtlDynRow copied(*meta->queryTypeInfo(), copy.get());
+    EXPECT_EQ(copied.queryRows(1, count), kept);
+    EXPECT_EQ(RtlDynRow(*child->queryTypeInfo(), kept[3]).getText(1), "30");
+    EXPECT_EQ(copied.getInt(2), 9);
+}
+
+TEST_F(RowTest, AnUnfinishedRowLeavesNothingBehind)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("dataset{int4 x} rows; string s"));
+    IOutputMetaData *child = meta->queryChildMeta(0);
+    std::string error = errorOf([&] {
+        make(meta.get(), [&](RtlRowWriter &out) -> size32_t {
+            RtlLinkedDatasetBuilder rows(&allocatorOf(child));
+            rows.append(make(child, [](RtlRowWriter &o) { return o.put(1).finish(); }).detach());
+            out.putRows(rows.count(), rows.linkRows());
+            throwError(1999, "transform failed");
+        });
+    });
+    EXPECT_EQ(error, "1999 transform failed");
+}
+
+TEST_F(RowTest, LimitsOfBuilders)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("int4 a; string b"));
+    byte buffer[10];
+    RtlFixedRowBuilder small(buffer, sizeof buffer);
+    EXPECT_EQ(RtlRowWriter(small, *meta->queryTypeInfo()).put(1).put(std::string_view("xy")).finish(), 10u);
+    EXPECT_EQ(errorOf([&] { RtlRowWriter(small, *meta->queryTypeInfo()).put(1).put(std::string_view("xyz")); }),
+              "3102 Field 'b' needs 11 bytes but the row holds 10");
+
+    RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
+    builder.row();
+    EXPECT_TRUE(errorOf([&] { builder.finish(100000); }).starts_with("3102 "));
+
+    Owned<IOutputMetaData> number(createRecordMeta("int4 x"));
+    RtlLinkedDatasetBuilder limited(&allocatorOf(number.get()), 2);
+    for (int i = 0; i < 4; i++)
+        limited.append(make(number.get(), [&](RtlRowWriter &out) { return out.put(i).finish(); }).detach());
+    EXPECT_EQ(limited.count(), 2u);
+}
+
+TEST_F(RowTest, ConversionGoesByName)
+{
+    Owned<IOutputMetaData> from(
+        createRecordMeta("string id; real8 score; dataset{int4 x; int4 y} points; set<int4> s"));
+    Owned<IOutputMetaData> to(
+        createRecordMeta("inline{string x; bool more} Points; int4 ID; string3 other; set<int4> s"));
+    RtlLinkedDatasetBuilder rows(&allocatorOf(from->queryChildMeta(0)));
+    for (int i = 1; i <= 2; i++)
+        rows.append(
+            make(from->queryChildMeta(0), [&](RtlRowWriter &out) { return out.put(i).put(-i).finish(); }).detach());
+    OwnedRow row = make(from.get(), [&](RtlRowWriter &out) {
+        int32_t items[] = {4, 5};
+        return out.put(42).put(1.5).putRows(rows.count(), rows.linkRows()).putSet(false, 8, items).finish();
+    });
+    RtlDynamicRowBuilder builder(&allocatorOf(to.get()));
+    OwnedRow converted(builder.finish(rtlConvertRow(builder, to.get(), from.get(), row.get())));
+    EXPECT_EQ(storedBytes(to.get(), converted.get()), std::string("\14\0\0\0"
+                                                                  "\1\0\0\0"
+                                                                  "1\0"
+                                                                  "\1\0\0\0"
+                                                                  "2\0"
+                                                                  "\52\0\0\0"
+                                                                  "   "
+                                                                  "\0\10\0\0\0\4\0\0\0\5\0\0\0",
+                                                                  36));
+
+    // Back into memory: child rows are made.
+    RtlDynamicRowBuilder back(&allocatorOf(from.get()));
+    OwnedRow read(back.finish(rtlConvertRow(back, from.get(), to.get(), converted.get())));
+    size32_t count;
+    const byte **points = RtlDynRow(*from->queryTypeInfo(), read.get()).queryRows(2, count);
+    ASSERT_EQ(count, 2u);
+    EXPECT_EQ(RtlDynRow(*from->queryChildMeta(0)->queryTypeInfo(), points[1]).getInt(0), 2);
+}
+
+TEST_F(RowTest, DictionariesFindTheirRows)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("string key; int4 value"));
+    struct Lookup : IHVundHashLookupInfo
+    {
+        RtlFieldOrder order;
+        explicit Lookup(const RtlRecord &record) : order(record, "key") {}
+        IHash *queryKeyHash() override { return &order; }
+        ICompare *queryKeyCompare() override { return &order; }
+    } lookup(*meta->queryTypeInfo());
+    auto entry = [&](int key, int value) {
+        return make(meta.get(), [&](RtlRowWriter &out) { return out.put(key).put(value).finish(); });
+    };
+    RtlLinkedDictionaryBuilder dictionary(&allocatorOf(meta.get()), &lookup);
+    EXPECT_EQ(rtlFindInDictionary(lookup, 0, nullptr, entry(1, 0).get()), nullptr);
+    for (int i = 0; i < 1000; i++)
+        dictionary.appendOwn(entry(i % 500, i).detach());
+    EXPECT_GE(dictionary.count() * 3 / 4, 500u);
+    for (int i = 0; i < 500; i++) {
+        const byte *found = rtlFindInDictionary(lookup, dictionary.count(), dictionary.queryRows(), entry(i, 0).get());
+        ASSERT_TRUE(found);
+        EXPECT_EQ(RtlDynRow(*meta->queryTypeInfo(), found).getInt(1), i); // the first of equal keys stays
+    }
+    EXPECT_EQ(rtlFindInDictionary(lookup, dictionary.count(), dictionary.queryRows(), entry(500, 0).get()), nullptr);
+}
+
+// ---- Orders ----------------------------------------------------------------------------------------------------
+
+// Every value against every other, in every type that can hold it: they compare as their numbers do, and equal ones
+// hash equal.
+TEST_F(RowTest, NumbersOfAllTypesShareOneOrder)
+{
+    const char *types[] = {"int1",         "int4",  "int8",  "unsigned8",   "bigint3",
+                           "bigunsigned8", "real4", "real8", "decimal20_2", "udecimal20_0"};
+    const double values[] = {-9007199254740992.0, -200, -1.5, -1, 0, 0.25, 1, 1.5, 100, 127, 300, 70000,
+                             9007199254740992.0};
+    struct Stored
+    {
+        double value;
+        Owned<IOutputMetaData> meta;
+        OwnedRow row;
+    };
+    std::vector<Stored> all;
+    for (const char *type : types)
+        for (double value : values) {
+            Stored stored{value, Owned<IOutputMetaData>(createRecordMeta((std::string(type) + " v").c_str())), {}};
+            stored.row = make(stored.meta.get(), [&](RtlRowWriter &out) { return out.put(value).finish(); });
+            if (RtlDynRow(*stored.meta->queryTypeInfo(), stored.row.get()).getReal(0) == value)
+                all.push_back(std::move(stored));
+        }
+    ASSERT_GT(all.size(), 90u);
+    for (const Stored &left : all)
+        for (const Stored &right : all) {
+            RtlFieldOrder order(*left.meta->queryTypeInfo(), "v", *right.meta->queryTypeInfo(), "v");
+            RtlFieldOrder rightOrder(*right.meta->queryTypeInfo(), "v");
+            int wanted = left.value < right.value ? -1 : left.value > right.value;
+            ASSERT_EQ(order.docompare(left.row.get(), right.row.get()), wanted)
+                << rtlLayoutText(left.meta.get()) << " " << left.value << " " << rtlLayoutText(right.meta.get()) << " "
+                << right.value;
+            if (!wanted) {
+                ASSERT_EQ(order.hash(left.row.get()), rightOrder.hash(right.row.get()))
+                    << left.value << rtlLayoutText(left.meta.get()) << rtlLayoutText(right.meta.get());
+            }
+        }
+}
+
+TEST_F(RowTest, TextsComparePadded)
+{
+    Owned<IOutputMetaData> fixed(createRecordMeta("int4 n; string4 s")), open(createRecordMeta("string s; real8 n"));
+    auto inFixed = [&](const char *s, int n) {
+        return make(fixed.get(), [&](RtlRowWriter &o) { return o.put(n).put(std::string_view(s)).finish(); });
+    };
+    auto inOpen = [&](const char *s, int n) {
+        return make(open.get(), [&](RtlRowWriter &o) { return o.put(std::string_view(s)).put(n).finish(); });
+    };
+    RtlFieldOrder order(*fixed->queryTypeInfo(), "s, -n", *open->queryTypeInfo(), "s,-n");
+    RtlFieldOrder openOrder(*open->queryTypeInfo(), "s, n");
+    EXPECT_EQ(order.docompare(inFixed("ab", 1).get(), inOpen("ab  ", 1).get()), 0);
+    EXPECT_EQ(order.hash(inFixed("ab", 1).get()), openOrder.hash(inOpen("ab", 1).get()));
+    EXPECT_LT(order.docompare(inFixed("ab", 1).get(), inOpen("abc", 1).get()), 0);
+    EXPECT_GT(order.docompare(inFixed("ab", 1).get(), inOpen("ab\t", 1).get()), 0);
+    EXPECT_GT(order.docompare(inFixed("ab", 1).get(), inOpen("ab", 2).get()), 0);    // descending
+    EXPECT_EQ(order.docompare(inFixed("ab", 1).get(), inOpen("ab", 2).get(), 1), 0); // the first field alone
+    EXPECT_EQ(errorOf([&] { RtlFieldOrder(*fixed->queryTypeInfo(), "s,x"); }),
+              "3103 Record layout: no field to order by near 'x'");
+    EXPECT_NE(errorOf([&] { RtlFieldOrder(*fixed->queryTypeInfo(), "s", *open->queryTypeInfo(), "n"); }), "");
+
+    RtlSteppingMeta stepping(*fixed->queryTypeInfo(), "s,n");
+    ASSERT_EQ(stepping.countFields(), 2u);
+    EXPECT_EQ(stepping.queryFields()[0].offset, 4u);
+    EXPECT_NE(errorOf([&] { RtlSteppingMeta(*open->queryTypeInfo(), "n"); }), "");
+}

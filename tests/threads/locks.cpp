@@ -1,0 +1,134 @@
+#include "platform/threads/lock.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+#include <vector>
+
+template <class Lock> class RecursiveLocks : public testing::Test
+{
+};
+using LockKinds = testing::Types<CriticalSection, SpinLock>;
+TYPED_TEST_SUITE(RecursiveLocks, LockKinds);
+
+TYPED_TEST(RecursiveLocks, ExcludeOthersUntilTheLastLeave)
+{
+    TypeParam lock;
+    auto othersGetIn = [&] {
+        bool in = false;
+        std::thread([&] {
+            in = lock.tryEnter();
+            if (in)
+                lock.leave();
+        }).join();
+        return in;
+    };
+    lock.enter();
+    {
+        LockScope again(lock);
+        EXPECT_FALSE(othersGetIn());
+    }
+    EXPECT_FALSE(othersGetIn());
+    lock.leave();
+    EXPECT_TRUE(othersGetIn());
+}
+
+TEST(UnlockScope, LeavesALockHeldOnceAndRefusesOthers)
+{
+    CriticalSection lock;
+    LockScope held(lock);
+    {
+        UnlockScope free(lock);
+        std::thread([&] { LockScope block(lock); }).join();
+    }
+    LockScope twice(lock);
+    EXPECT_THROW(
+        try { UnlockScope free(lock); } catch (IException *e) {
+            e->Release();
+            throw 1;
+        },
+        int);
+}
+
+TEST(ReadWriteLock, KeepsReadersAndWritersApart)
+{
+    ReadWriteLock lock;
+    int left = 0, right = 0;
+    std::atomic<bool> torn{false};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 6; i++)
+        threads.emplace_back([&, i] {
+            for (int n = 0; n < 3000; n++) {
+                if (i < 2) {
+                    WriteLockScope write(lock);
+                    ReadLockScope inside(lock);
+                    left++;
+                    right++;
+                } else {
+                    ReadLockScope read(lock);
+                    torn = torn || left != right;
+                }
+            }
+        });
+    for (auto &thread : threads)
+        thread.join();
+    EXPECT_FALSE(torn);
+    EXPECT_EQ(left, 6000);
+}
+
+TEST(ReadWriteLock, WaitingWriterStopsNewReadersButNotPresentOnes)
+{
+    ReadWriteLock lock;
+    std::atomic<int> order{0};
+    int writerCame = 0, readerCame = 0;
+    lock.lockRead();
+    std::thread writer([&] {
+        WriteLockScope write(lock);
+        writerCame = ++order;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::thread reader([&] {
+        ReadLockScope read(lock);
+        readerCame = ++order;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    lock.lockRead(); // would never return if the writer went first
+    EXPECT_EQ(order, 0);
+    lock.unlockRead();
+    lock.unlockRead();
+    writer.join();
+    reader.join();
+    EXPECT_EQ(writerCame, 1);
+    EXPECT_EQ(readerCame, 2);
+}
+
+TEST(Singleton, IsMadeOnceAndAgainAfterAFailure)
+{
+    static Singleton<int> holder;
+    EXPECT_EQ(holder.query(), nullptr);
+    EXPECT_THROW(holder.query([]() -> int * { throw 1; }), int);
+    std::atomic<int> made{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++)
+        threads.emplace_back([&] {
+            EXPECT_EQ(*holder.query([&] {
+                made++;
+                return new int(7);
+            }),
+                      7);
+        });
+    for (auto &thread : threads)
+        thread.join();
+    EXPECT_EQ(made, 1);
+    delete holder.detach();
+    EXPECT_EQ(holder.query(), nullptr);
+}
+
+TEST(SafeQueue, TellsNullEntriesFromEmpty)
+{
+    SafeRowQueue queue;
+    const void *row = &queue;
+    queue.enqueue(nullptr);
+    EXPECT_TRUE(queue.dequeue(row));
+    EXPECT_EQ(row, nullptr);
+    EXPECT_FALSE(queue.dequeue(row));
+}

@@ -1,0 +1,142 @@
+#include "platform/tree/config.h"
+#include "tests/tree/helpers.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sys/stat.h>
+
+namespace {
+
+class Configuration : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        char name[] = "/tmp/tree-test-XXXXXX";
+        folder = mkdtemp(name);
+    }
+    void TearDown() override
+    {
+        std::filesystem::remove_all(folder);
+        unsetenv("TREETEST_traceLevel");
+        unsetenv("TREETEST_expert__deep");
+        unsetenv("TREETEST_empty");
+        releaseComponentConfig();
+    }
+    std::string file(const char *name, const char *text)
+    {
+        std::string path = folder + "/" + name;
+        std::ofstream(path) << text;
+        return path;
+    }
+
+    std::string folder;
+};
+
+constexpr char defaults[] = R"(
+version: "1.0"
+quirn:
+  traceLevel: 0
+  queueNames: quirn.quirn
+  server: false
+  nothing: ~
+  logging:
+    disabled: true
+  QuirnFarmProcess:
+    - port: 9876
+    - port: 9877
+  preload: [a, b]
+)";
+
+} // namespace
+
+TEST_F(Configuration, LaterSourcesWin)
+{
+    std::string more = file("more.yaml", "quirn:\n  traceLevel: 1\n  server: true\n  logging: {level: 5}\n"
+                                         "  QuirnFarmProcess:\n    - port: 1\n");
+    setenv("TREETEST_traceLevel", "2", 1);
+    setenv("TREETEST_expert__deep", "7", 1);
+    setenv("TREETEST_empty", "", 1);
+    std::string configOption = "--config=" + more;
+    const char *arguments[] = {"--program=x", configOption.c_str(), "--tracelevel=3", "word", "--expert.a.b=1", "--xml",
+                               nullptr};
+    Owned<IPropertyTree> config(
+        loadConfiguration(defaults, arguments, "quirn", "TREETEST", (folder + "/none.xml").c_str()));
+    EXPECT_EQ(
+        xmlOf(config.get()),
+        R"(<quirn queueNames="quirn.quirn" server="true" traceLevel="3" xml="true">)"
+        R"(<logging disabled="true" level="5"/><preload>a</preload><preload>b</preload><QuirnFarmProcess port="1"/>)"
+        R"(<expert deep="7"><a b="1"/></expert></quirn>)");
+    EXPECT_EQ(config->queryChild("expert")->queryFlags(), unsigned(ipt_caseInsensitive | ipt_liveAttributes));
+    Owned<IPropertyTree> same(getComponentConfig());
+    EXPECT_EQ(same.get(), config.get());
+    EXPECT_EQ(getExpertOptionInt("deep", 1), 7);
+    EXPECT_EQ(getExpertOptionInt("shallow", 1), 1);
+
+    std::string legacy = file("old.xml", "<Old port='5'/>");
+    config.take(loadConfiguration(defaults, nullptr, "quirn", nullptr, legacy.c_str()));
+    EXPECT_EQ(xmlOf(config.get()), R"(<quirn port="5"/>)");
+}
+
+TEST_F(Configuration, ErrorsNameTheSource)
+{
+    auto load = [&](const char *yaml) {
+        std::string option = "--config=" + file("bad.yaml", yaml);
+        const char *arguments[] = {"program", option.c_str(), nullptr};
+        std::string error = errorOf([&] { loadConfiguration(nullptr, arguments, "quirn", nullptr, nullptr); });
+        std::string start = "3014: Configuration error in " + folder + "/bad.yaml: ";
+        EXPECT_EQ(error.substr(0, start.size()), start);
+        return error.substr(std::min(error.size(), start.size()));
+    };
+    EXPECT_EQ(load("version: \"2.0\"\nquirn: {}\n"), "the version is not 1.0");
+    EXPECT_EQ(load("other: {}\n"), "no section \"quirn\"");
+    EXPECT_EQ(load("quirn:\n  a/b: 1\n"), "\"a/b\" is no name of an option");
+    EXPECT_EQ(load("quirn:\n  a: [[1]]\n"), "line 2, column 7: a list within a list");
+    EXPECT_EQ(load("quirn:\n  a: [1\n").substr(0, 7), "line 3,");
+
+    const char *missing[] = {"program", "--config=/nonexistent.yaml", nullptr};
+    EXPECT_EQ(errorOf([&] { loadConfiguration(nullptr, missing, "quirn", nullptr, nullptr); }),
+              "3014: Configuration error in /nonexistent.yaml: No such file or directory");
+}
+
+TEST_F(Configuration, Directories)
+{
+    auto directories = fromXML("<Directories query='/q/{component}/{instance}' temp=''/>");
+    StringBuffer out;
+    EXPECT_TRUE(getConfigurationDirectory(directories.get(), "query", "quirn", "one", out));
+    EXPECT_STREQ(out.text(), "/q/quirn/one");
+    EXPECT_FALSE(getConfigurationDirectory(directories.get(), "temp", "quirn", "one", out));
+    EXPECT_FALSE(getConfigurationDirectory(nullptr, "query", "quirn", "one", out));
+
+    const char *before = queryBaseDirectory(1);
+    EXPECT_EQ(before, (std::filesystem::current_path() / "data2").string());
+    setBaseDirectory("/elsewhere", 1);
+    EXPECT_STREQ(queryBaseDirectory(1), "/elsewhere");
+    EXPECT_EQ(std::string(before).substr(std::string(before).size() - 5), "data2"); // still readable
+
+    setenv("TMPDIR", folder.c_str(), 1);
+    std::string own = folder + "/quirn-" + std::to_string(geteuid());
+    StringBuffer spill;
+    EXPECT_EQ(getSpillFilePath(spill, "quirn").text(), own + "/spill");
+    struct stat found;
+    ASSERT_EQ(stat(spill.text(), &found), 0);
+    EXPECT_EQ(found.st_mode & 0777, 0700u);
+    std::filesystem::create_symlink("/tmp", own + "/temp");
+    StringBuffer temp;
+    EXPECT_NE(errorOf([&] { getTempFilePath(temp, "quirn"); }), ""); // someone else's link
+    unsetenv("TMPDIR");
+}
+
+TEST_F(Configuration, RenewedTree)
+{
+    Owned<ISyncedPropertyTree> synced(createSyncedPropertyTree(nullptr));
+    EXPECT_FALSE(synced->isValid());
+    unsigned version = synced->getVersion();
+    synced->setTree(createPTree("certificate"));
+    EXPECT_TRUE(synced->isValid());
+    EXPECT_GT(synced->getVersion(), version);
+    Owned<IPropertyTree> held(synced->getTree());
+    synced->setTree(nullptr);
+    EXPECT_STREQ(held->queryName(), "certificate");
+}

@@ -1,0 +1,89 @@
+#include "tests/tree/helpers.h"
+
+TEST(JSON, ReadsAndWrites)
+{
+    struct Case
+    {
+        const char *text;
+        const char *asXML;
+        const char *asJSON;
+    };
+    const Case cases[] = {
+        {R"({"foo": {"x": 1.50, "y": true, "z": null}})",
+         "<__object__><foo><x>1.50</x><y>true</y><z/></foo></__object__>",
+         R"({"foo": {"x": "1.50","y": "true","z": ""}})"},
+        {R"({"q": {"r": [{"a": "1"}, {"a": "2"}], "s": "t", "@id": "7"}})",
+         R"(<__object__><q id="7"><r><a>1</a></r><r><a>2</a></r><s>t</s></q></__object__>)",
+         R"({"q": {"@id": "7","r": [{"a": "1"},{"a": "2"}],"s": "t"}})"},
+        {R"({"a": {"@k": 1, "#value": "text"}})", R"(<__object__><a k="1">text</a></__object__>)",
+         R"({"a": {"@k": "1","#value": "text"}})"},
+        {R"([1, {"b": 2}, [3, []]])",
+         "<__array__><__item__>1</__item__><__object__><b>2</b></__object__><__array__><__item__>3</__item__>"
+         "<__array__/></__array__></__array__>",
+         R"(["1",{"b": "2"},["3",[]]])"},
+        {R"({"m": [[1, 2], [3]]})",
+         "<__object__><m><__item__>1</__item__><__item__>2</__item__></m><m><__item__>3</__item__></m></__object__>",
+         R"({"m": [["1","2"],["3"]]})"},
+        {R"({"a/b": "\u00e9\"\\\n", "e": [], "a/b": 2})", nullptr, R"({"a/b": ["é\"\\\n","2"]})"},
+        {"{}", "<__object__/>", "{}"},
+        {"[]", "<__array__/>", "[]"},
+    };
+    for (const Case &c : cases) {
+        auto tree = fromJSON(c.text);
+        Owned<IPropertyTree> shown(createPTree("shown")); // the anonymous root itself is not written
+        shown->addChild(nullptr, tree.getLink());
+        if (c.asXML) {
+            EXPECT_EQ(xmlOf(shown.get()), std::string("<shown>") + c.asXML + "</shown>");
+        }
+        EXPECT_EQ(jsonOf(tree.get()), c.asJSON);
+        EXPECT_EQ(jsonOf(fromJSON(jsonOf(tree.get())).get()), c.asJSON);
+        EXPECT_EQ(jsonOf(fromJSON(jsonOf(tree.get(), ptw_format)).get()), c.asJSON);
+    }
+    EXPECT_EQ(xmlOf(fromJSON(R"({"a": 1, "b": 2})").get()), "<a>1</a><b>2</b>");
+}
+
+TEST(JSON, RefusesWithPosition)
+{
+    const std::pair<std::string, const char *> cases[] = {
+        {"", "line 1, column 1: the text is empty"},
+        {"\"scalar\"", "line 1, column 1: the root is no object or array"},
+        {"{}\n {}", "line 2, column 2: text after the root"},
+        {"{\"a\": 12abc}", "line 1, column 9: invalid number"},
+        {"{\"a\": 1,}", "line 1, column 9: missing name of a member"},
+        {"[1,]", "line 1, column 4: "},
+        {"[1 2]", "line 1, column 4: missing , or ]"},
+        {"{\"a\"\n 1}", "line 2, column 2: missing :"},
+        {"{\"a\": \"\\u0000\"}", "line 1, column 15: zero character in a string"},
+        {"{\"a\": \"\xC3(\"}", "line 1, column "},
+        {"{\"a\": {\"@b\": {}}}", "line 1, column 14: an attribute or own value is no scalar"},
+        {"{\"a\": ", "line 1, column 7: "},
+        {"[", "line 1, column 2: "},
+    };
+    for (auto &[text, expected] : cases) {
+        std::string start = std::string("3011: JSON error at ") + expected;
+        EXPECT_EQ(errorOf([&, &text = text] { fromJSON(text); }).substr(0, start.size()), start) << text;
+    }
+    EXPECT_EQ(errorOf([&] { fromJSON(std::string(100000, '[')); }), "3013: Tree nested too deeply or too large");
+}
+
+TEST(JSON, RequestsInAURL)
+{
+    StringArray nodes;
+    nodes.append("search");
+    NameValueSet parameters;
+    for (auto [name, value] : {std::pair{"x", "1"}, {"a/b[1]", "y"}, {"x", "2"}, {"@log", "true"}, {".trim", "0"}})
+        parameters.add(name, value);
+    Owned<IPropertyTree> request(createPTreeFromHttpParameters(nodes, parameters, true, ipt_none));
+    EXPECT_EQ(jsonOf(request.get()), R"({"@log": "true","x": ["1","2"],"a/b[1]": "y"})");
+
+    auto withBody = [&](const char *node, const char *body) {
+        StringArray path;
+        path.append("search");
+        path.append("json");
+        path.append(node);
+        Owned<IPropertyTree> tree(createPTreeFromHttpPath(path, fromJSON(body).detach(), ipt_none));
+        return xmlOf(tree.get());
+    };
+    EXPECT_EQ(withBody("input(req)", R"({"a": 1})"), "<search><req><a>1</a></req></search>");
+    EXPECT_EQ(withBody("input()", R"({"a": 1, "@k": 2})"), R"(<search k="2"><a>1</a></search>)");
+}

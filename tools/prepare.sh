@@ -1,0 +1,41 @@
+# Sourced by ./run, ./test and bench/run: installs what is missing on a Debian machine and builds a preset.
+
+packages="g++ cmake ninja-build ccache libssl-dev libxxhash-dev libre2-dev libexpat1-dev rapidjson-dev
+  libyaml-cpp-dev liblz4-dev libsqlite3-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev libbenchmark-dev"
+
+say() { printf '%s\n' "$*" >&2; }
+
+install_missing() {
+  command -v dpkg-query >/dev/null || { say "This is no Debian machine: install by hand $(echo $packages)"; return; }
+  local missing=""
+  for package in $packages; do
+    dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing="$missing $package"
+  done
+  [ -z "$missing" ] && return
+  say "Installing$missing"
+  local root=""
+  if [ "$(id -u)" != 0 ]; then
+    command -v sudo >/dev/null || { say "Cannot install without root rights. Run as root: apt-get install$missing"; exit 1; }
+    root=sudo
+  fi
+  local log; log=$(mktemp)
+  if ! { $root apt-get update && DEBIAN_FRONTEND=noninteractive $root apt-get install -y --no-install-recommends $missing; } >"$log" 2>&1 </dev/null; then
+    tail -n 5 "$log" >&2
+    say "Could not install$missing (all of it: $log)"
+    exit 1
+  fi
+  rm -f "$log"
+}
+
+# build PRESET [TARGET...]: quiet unless it fails
+build() {
+  local preset=$1; shift
+  local log="build/$preset.log"
+  mkdir -p build
+  say "Building ($preset)"
+  if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
+    grep -E -A8 'error|FAILED|CMake Error' "$log" | head -n 60 >&2
+    say "The build failed (all of it: $log)"
+    exit 1
+  fi
+}
