@@ -110,9 +110,9 @@ void bindSocket(int fd, int family, const SocketEndpoint &to)
     sockaddr_storage address;
     socklen_t length = toSockaddr(to, family, address);
     if (!length)
-        throwSocketError(SocketBadAddress, "Not an address to listen on", to);
+        throwSocketError(SocketBadAddress, "Not an address for this socket", to);
     if (::bind(fd, reinterpret_cast<sockaddr *>(&address), length) != 0)
-        throwSocketError(errno == EADDRNOTAVAIL ? SocketBadAddress : socketErrorOf(errno), "Could not listen on", to,
+        throwSocketError(errno == EADDRNOTAVAIL ? SocketBadAddress : socketErrorOf(errno), "Could not bind to", to,
                          errno);
 }
 

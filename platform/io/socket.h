@@ -10,9 +10,6 @@
 #include "platform/threads/semaphore.h" // WAIT_FOREVER
 #include <vector>
 
-struct sockaddr;
-struct sockaddr_storage;
-
 // IPv4 or IPv6; null when made. An IPv4-mapped IPv6 address is its IPv4 address.
 class IpAddress
 {

@@ -137,7 +137,7 @@ void atomicWriteFile(const char *path, size_t len, const void *data)
     if (const char *name = strrchr(path, '/'); name && name != path)
         makeDirectoryPath(StringBuffer(size_t(name - path), path).text());
     struct stat old;
-    mode_t mode = stat(path, &old) == 0 ? old.st_mode & 07777 : 0640;
+    mode_t mode = stat(path, &old) == 0 ? old.st_mode & 0777 : 0640;
 
     StringBuffer temporary;
     getTemporaryName(path, temporary);

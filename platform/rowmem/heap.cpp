@@ -163,6 +163,8 @@ static bool trimLane(RowLane &lane)
     return any;
 }
 
+static RowHead *placeAt(const Page &page, uint32_t mark) { return reinterpret_cast<RowHead *>(page.start + mark - 1); }
+
 void freePlace(RowHead *head, Page &page)
 {
     // Read before the place is given back: the page may belong to another lane a moment later.
@@ -187,6 +189,27 @@ void freePlace(RowHead *head, Page &page)
     // After the end of the run nobody else looks for free pages.
     if (lane.run.isClosed())
         trimLane(lane);
+}
+
+/// Frees the places that the lane would have handed out next, so that the page is known to be free with its last row.
+static void leaveCurrentPage(RowLane &lane)
+{
+    Page *page;
+    uint32_t chain = 0;
+    {
+        std::lock_guard<SpinFlag> block(lane.busy);
+        page = std::exchange(lane.current, nullptr);
+        while (lane.left) {
+            RowHead *head = takePlace(lane);
+            head->owner.store(chain, std::memory_order_relaxed);
+            chain = markOf(*page, head);
+        }
+    }
+    while (chain) {
+        RowHead *head = placeAt(*page, chain);
+        chain = head->owner.load(std::memory_order_relaxed);
+        freePlace(head, *page);
+    }
 }
 
 // ---- Heaps -----------------------------------------------------------------------------------------------------
@@ -271,20 +294,9 @@ bool SizeHeap::trim()
 void SizeHeap::close()
 {
     trim();
-    for (auto &slot : lanes) {
-        RowLane *lane = slot.load(std::memory_order_acquire);
-        if (!lane)
-            continue;
-        std::vector<RowHead *> places;
-        {
-            std::lock_guard<SpinFlag> block(lane->busy);
-            while (lane->left)
-                places.push_back(takePlace(*lane));
-            lane->current = nullptr;
-        }
-        for (RowHead *head : places)
-            freePlace(head, pageOf(head));
-    }
+    for (auto &slot : lanes)
+        if (RowLane *lane = slot.load(std::memory_order_acquire))
+            leaveCurrentPage(*lane);
 }
 
 void SizeHeap::freeAll()
@@ -363,17 +375,20 @@ void HeapSet::close()
 
 void HeapSet::freeAll()
 {
-    // End hooks first, without a lock: they release other rows, and some of these may be here, too.
-    std::vector<std::pair<Page *, char *>> pages;
-    forEachPage([&](Page &page, char *end) { pages.emplace_back(&page, end); });
-    for (auto [page, end] : pages) {
-        size_t step = page->placeSize;
-        for (char *place = page->start; place < end; place += step) {
+    // End hooks first. They release other rows, and some of these may be here, too: each gets a reference more, so that
+    // none goes before its turn.
+    std::vector<std::pair<RowHead *, Page *>> finished;
+    forEachPage([&](Page &page, char *end) {
+        for (char *place = page.start; place < end; place += page.placeSize) {
             auto *head = reinterpret_cast<RowHead *>(place);
-            if (head->count.load(std::memory_order_relaxed))
-                endRow(head, *page);
+            if (head->count.load(std::memory_order_relaxed) && head->owner.load(std::memory_order_relaxed) & endArmed) {
+                head->count.fetch_add(1, std::memory_order_relaxed);
+                finished.emplace_back(head, &page);
+            }
         }
-    }
+    });
+    for (auto [head, page] : finished)
+        endRow(head, *page);
     forEachHeap([](SizeHeap &heap) { heap.freeAll(); });
     while (Page *page = large.pages)
         freeLarge(reinterpret_cast<RowHead *>(page->start), *page);
@@ -423,7 +438,7 @@ void HeapletBase::freeRow(const void *row, Page &page)
         freeLarge(head, page);
         return;
     }
-    memset(head + 1, freedByte, page.placeSize - sizeof(RowHead));
+    memset(const_cast<void *>(row), freedByte, page.placeSize - sizeof(RowHead));
     freePlace(head, page);
 }
 
@@ -507,7 +522,7 @@ static IdleRuns &idleRuns()
     return instance;
 }
 
-IException *createHeapFullException(uint64_t bytes, unsigned activityId) { return new HeapFull(bytes, activityId); }
+IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId) { return new HeapFull(bytes, activityId); }
 
 RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows)
 {
@@ -543,6 +558,10 @@ void RunHeap::close()
     closed.store(true, std::memory_order_seq_cst);
     for (HeapSet *set : allSets())
         set->close();
+    {
+        std::lock_guard<std::mutex> block(reliefGuard);
+        relievers.clear();
+    }
     drop();
 }
 

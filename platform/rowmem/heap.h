@@ -63,7 +63,7 @@ constexpr uint8_t freedByte = 0xDE; // fills freed rows that are checked
 Page &pageOf(const void *place);
 /// Runs the end hook of an armed row.
 void endRow(RowHead *head, Page &page);
-[[nodiscard]] IException *createHeapFullException(uint64_t bytes, unsigned activityId);
+[[nodiscard]] IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId);
 
 constexpr unsigned numLanes = 8;
 

@@ -288,12 +288,23 @@ static void logStatsWhenDue()
     DBGLOG("Row memory:%s", appendFigures(figures).text());
 }
 
-IRowManager *createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
-                              IInterface *allocatorCache, bool checkRows)
+static IRowManager *openManager(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger,
+                                IInterface *allocatorCache, bool checkRows)
 {
     logStatsWhenDue();
     checkRows = checkRows || settings.checkRows.load(std::memory_order_relaxed);
-    return new RowManager(*RunHeap::open(memoryLimit, limiter, &logger, checkRows), allocatorCache);
+    return new RowManager(*RunHeap::open(limit, limiter, logger, checkRows), allocatorCache);
+}
+
+IRowManager *createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
+                              IInterface *allocatorCache, bool checkRows)
+{
+    return openManager(memoryLimit, limiter, &logger, allocatorCache, checkRows);
+}
+
+IRowManager *createRowManager(memsize_t memoryLimit)
+{
+    return openManager(memoryLimit, nullptr, nullptr, nullptr, false);
 }
 
 void setTotalMemoryLimit(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,

@@ -78,7 +78,8 @@ void PageSource::reserve(size_t pages)
     freePages.assign((pages + 63) / 64, 0);
     mark(0, pages, true);
     blocksFrom = pages - std::max<size_t>(pages / 50, 16);
-    lowestFree = idleResident = 0;
+    lowestFree = 0;
+    idleResident = 0;
 }
 
 void PageSource::unmap()
@@ -171,12 +172,12 @@ Page *PageSource::take(size_t count, PageUse use)
 
 void PageSource::give(Page *page, size_t count)
 {
-    std::lock_guard<std::mutex> block(guard);
     size_t first = size_t(page - region.pages);
     page->use.store(PageUse::none, std::memory_order_relaxed);
-    bool keep = huge || isLocked() || retain || idleResident + count <= maxIdleResident;
+    bool keep = huge || retain || isLocked() || idleResident + count <= maxIdleResident;
     if (!keep)
-        madvise(reinterpret_cast<char *>(region.start) + (first << pageShift), count << pageShift, MADV_DONTNEED);
+        madvise(page->start, count << pageShift, MADV_DONTNEED);
+    std::lock_guard<std::mutex> block(guard);
     for (size_t i = first; i < first + count; i++)
         region.pages[i].resident = keep;
     idleResident += keep ? count : 0;

@@ -54,7 +54,6 @@ private:
     std::vector<uint64_t> freePages; // a bit each
     size_t blocksFrom = 0;           // pages from here on are for data blocks
     size_t lowestFree = 0;           // no free page for rows stands before this one
-    size_t idleResident = 0;         // free pages that hold memory of the system
     void *mapping = nullptr;
     size_t mappingSize = 0;
     bool huge = false, wantHuge = false, wantTransparent = false, retain = true;
@@ -63,6 +62,7 @@ private:
     bool warned = false;
     std::atomic<bool> locked{false};
     std::atomic<size_t> usedPages{0};
+    std::atomic<size_t> idleResident{0}; // free pages that hold memory of the system
 };
 PageSource &pageSource();
 

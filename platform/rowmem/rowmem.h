@@ -114,6 +114,8 @@ public:
 /// used again.
 IRowManager *createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const IContextLogger &logger,
                               IInterface *allocatorCache = nullptr, bool checkRows = false);
+/// For rows outside of any run. It logs to the process's log.
+IRowManager *createRowManager(memsize_t memoryLimit = 0);
 
 // ---- The row memory of the process -----------------------------------------------------------------------------
 

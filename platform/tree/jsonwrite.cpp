@@ -19,6 +19,7 @@ public:
     {
         std::string_view name = element.nameView();
         std::vector<const PTree *> children;
+        children.reserve(element.childCount());
         element.forEachChild([&children](PTree &child) {
             children.push_back(&child);
             return false;
@@ -79,15 +80,34 @@ private:
                 writeText(element.contentView());
             }
         }
-        for (const std::vector<const PTree *> &group : groupByName(children, element.ignoresCase())) {
-            member(group[0]->nameView());
-            if (group.size() == 1)
-                writeValue(*group[0], indent + 2);
-            else
-                writeItems(group, indent + 2);
+        if (isSimpleRecord(children, element.ignoresCase())) {
+            for (const PTree *child : children) {
+                member(child->nameView());
+                writeValue(*child, indent + 2);
+            }
+        } else {
+            for (const std::vector<const PTree *> &group : groupByName(children, element.ignoresCase())) {
+                member(group[0]->nameView());
+                if (group.size() == 1)
+                    writeValue(*group[0], indent + 2);
+                else
+                    writeItems(group, indent + 2);
+            }
         }
         startLine(indent);
         out.append('}');
+    }
+
+    // Few children of different names, as most elements have: they need no grouping.
+    static bool isSimpleRecord(const std::vector<const PTree *> &children, bool ignoreCase)
+    {
+        if (children.size() > 12)
+            return false;
+        for (size_t i = 1; i < children.size(); ++i)
+            for (size_t j = 0; j < i; ++j)
+                if (sameName(children[i]->nameView(), children[j]->nameView(), ignoreCase))
+                    return false;
+        return true;
     }
 
     static std::vector<std::vector<const PTree *>> groupByName(const std::vector<const PTree *> &children,

@@ -5,10 +5,10 @@
 #include "platform/core/refcount.h"
 #include "platform/tree/tree.h"
 
-// What the readers of XML and JSON have in common.
+/// What the readers of XML and JSON have in common.
 
-// Every reader's error: 3010 (XML), 3011 (JSON), 3013 (nested too deeply or too large). The message tells the position
-// and never quotes the input, which may be confidential.
+/// Every reader's error: 3010 (XML), 3011 (JSON), 3013 (nested too deeply or too large). The message tells the position
+/// and never quotes the input, which may be confidential.
 class IPTreeReadException : public IException
 {
 public:
@@ -16,7 +16,7 @@ public:
     virtual unsigned queryLine() const = 0;   // from 1
 };
 
-// Receives what a pull reader finds. The texts are borrowed for the time of the call.
+/// Receives what a pull reader finds. The texts are borrowed for the time of the call.
 class IPTreeNotifyEvent : public IInterface
 {
 public:

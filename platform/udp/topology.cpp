@@ -35,7 +35,8 @@ std::atomic<bool> frozen{false};
 struct Channel
 {
     SocketEndpointArray agents;
-    std::vector<unsigned> levels; // replication level of each
+    std::vector<unsigned> levels;       // replication level of each
+    std::unordered_set<uint32_t> nodes; // also those that found no place among the agents
     ChannelInfo mine{NotFound, 0, 0};
 };
 
@@ -140,10 +141,10 @@ private:
     void addAgent(const QuirnEndpointInfo &info)
     {
         Channel &channel = channels[info.channel];
-        // A node that is listed again would be asked twice, and its failure would look like that of only one of two.
-        if (std::find(channel.agents.begin(), channel.agents.end(), info.ep) != channel.agents.end())
-            return;
         ServerIdentifier agent{info.ep.address.queryIPv4()};
+        // A node that is listed again would be asked twice, and its failure would look like that of only one of two.
+        if (!channel.nodes.insert(agent.netAddress).second)
+            return;
         if (!agent.isNull())
             delays.try_emplace(agent.netAddress);
         const bool mine = !agent.isNull() && agent.isMe();

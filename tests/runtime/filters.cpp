@@ -28,7 +28,7 @@ TEST(FieldFilter, ConditionsAreNormalized)
         {"f=abcd..", "f=(abc.."},
         {"f=abcd", "f="},
         {"r=0.1", "r=0.1"},
-        {"d=1.005..2", "d=(1.00..2.00"},
+        {"d=1.005..2", "d=1.01..2.00"},
         {"b=true", "b=true"},
         {"x=01ab", "x=01AB"},
         {"g=-3..(", nullptr},

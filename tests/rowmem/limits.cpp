@@ -1,0 +1,240 @@
+#include "platform/rowmem/blocks.h"
+#include "platform/rowmem/rowmem.h"
+#include "tests/rowmem/testlogger.h"
+
+#include <atomic>
+#include <gtest/gtest.h>
+#include <thread>
+#include <vector>
+
+using namespace quirnmem;
+
+static constexpr memsize_t MiB = 1 << 20;
+
+namespace {
+/// Holds rows that it gives up when asked.
+struct Sorter : IMemoryReliever
+{
+    Sorter(IRowManager &manager, unsigned cost) : manager(manager), cost(cost) {}
+    void fill(size_t rows)
+    {
+        for (size_t i = 0; i < rows; i++)
+            held.append(manager.allocate(1000, cost));
+    }
+    unsigned reliefCost() const override { return cost; }
+    bool relieve() override
+    {
+        asked++;
+        if (!held.length())
+            return false;
+        held.clear();
+        return true;
+    }
+    IRowManager &manager;
+    const unsigned cost;
+    RowArray held;
+    std::atomic<int> asked{0};
+};
+} // namespace
+
+TEST(MemoryLimit, RefusesWhatPassesIt)
+{
+    TestLogger logger;
+    Owned<IRowManager> manager(createRowManager(8 * MiB, nullptr, logger));
+    RowArray rows;
+    EXPECT_EQ(codeOf([&] {
+                  for (;;)
+                      rows.append(manager->allocate(1000, 5));
+              }),
+              3030);
+    EXPECT_NE(logger.take().find("activity 5"), std::string::npos);
+    EXPECT_GT(rows.length(), 7000u);
+    EXPECT_LE(manager->getPeakUsage(), 8 * MiB);
+    rows.clear(); // now its pages are free, but of the wrong size
+    EXPECT_EQ(codeOf([&] { OwnedRow row(manager->allocate(7 * MiB, 5)); }), -1);
+    manager->setMemoryLimit(1); // counts as 4 MiB
+    EXPECT_EQ(codeOf([&] { OwnedRow row(manager->allocate(3 * MiB, 5)); }), -1);
+    EXPECT_EQ(codeOf([&] { OwnedRow row(manager->allocate(5 * MiB, 5)); }), 3030);
+}
+
+TEST(MemoryLimit, AsksForReliefCheapestFirst)
+{
+    Owned<IRowManager> manager(createRowManager(8 * MiB));
+    Sorter dear(*manager, 9), cheap(*manager, 1);
+    dear.fill(3000);
+    cheap.fill(3000);
+    manager->addReliever(&dear);
+    manager->addReliever(&cheap);
+    OwnedRow first(manager->allocate(4 * MiB, 5));
+    EXPECT_EQ(cheap.asked, 1);
+    EXPECT_EQ(dear.asked, 0);
+    OwnedRow second(manager->allocate(3 * MiB, 5));
+    EXPECT_EQ(dear.held.length(), 0u);
+    manager->removeReliever(&cheap);
+    int before = cheap.asked;
+    EXPECT_EQ(codeOf([&] { OwnedRow third(manager->allocate(4 * MiB, 5)); }), 3030);
+    EXPECT_EQ(cheap.asked, before);
+    manager->removeReliever(&dear);
+}
+
+TEST(MemoryLimit, ReliefServesAllThreadsThatWait)
+{
+    Owned<IRowManager> manager(createRowManager(16 * MiB));
+    Sorter sorter(*manager, 1);
+    std::atomic<int> refused{0};
+    manager->addReliever(&sorter);
+    for (int round = 0; round < 5; round++) {
+        sorter.fill(12000);
+        std::vector<std::thread> threads;
+        for (int t = 0; t < 8; t++)
+            threads.emplace_back([&] {
+                RowArray rows;
+                refused += codeOf([&] {
+                               for (int i = 0; i < 1000; i++)
+                                   rows.append(manager->allocate(1000, 2));
+                           }) != -1;
+            });
+        for (auto &thread : threads)
+            thread.join();
+    }
+    EXPECT_EQ(refused, 0);
+    manager->removeReliever(&sorter);
+}
+
+TEST(MemoryLimit, StopsAThreadWhoseTimeIsOver)
+{
+    struct Limiter : ITimeLimiter
+    {
+        void checkAbort() override { throwError(99, "time is over"); }
+        unsigned checkInterval() const override { return 20; }
+    } limiter;
+    TestLogger logger;
+    Owned<IRowManager> manager(createRowManager(0, &limiter, logger));
+    EXPECT_EQ(codeOf([&] {
+                  for (;;)
+                      releaseRow(manager->allocate(1000, 5));
+              }),
+              99);
+    manager->detachRun();
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    EXPECT_EQ(codeOf([&] {
+                  for (int i = 0; i < 1000; i++)
+                      releaseRow(manager->allocate(1000, 5));
+              }),
+              -1);
+}
+
+TEST(MemoryLimit, TracesPeaksByActivity)
+{
+    TestLogger logger;
+    Owned<IRowManager> manager(createRowManager(0, nullptr, logger));
+    manager->setTracePeak(true);
+    OwnedRow large(manager->allocate(2 * MiB - 8, 4));
+    OwnedRow larger(manager->allocate(3 * MiB - 8, 6));
+    OwnedRow small(manager->allocate(10, 5));
+    OwnedRow last(manager->allocate(2 * MiB - 8, 4));
+    std::string log = logger.take();
+    EXPECT_NE(log.find("New memory peak of 7405568 bytes: activity 6: 3145728 bytes in 1 rows, activity 4: 2097152"),
+              std::string::npos)
+        << log;
+}
+
+/// The process's limit can only be set while no rows exist.
+class ProcessMemory : public testing::Test
+{
+protected:
+    static void limit(memsize_t bytes) { setTotalMemoryLimit(false, false, false, false, bytes, 0, nullptr); }
+    void TearDown() override { limit(0); }
+};
+
+TEST_F(ProcessMemory, FullOfRowsStillTakesDataBlocks)
+{
+    limit(32 * MiB);
+    EXPECT_EQ(getTotalMemoryLimit(), 32 * MiB);
+    Owned<IRowManager> manager(createRowManager());
+    RowArray rows;
+    int code = 0;
+    try {
+        for (;;)
+            rows.append(manager->allocate(5000, 1));
+    } catch (IHeapFullException *e) {
+        code = e->errorCode();
+        e->Release();
+    }
+    EXPECT_EQ(code, 1412);
+    EXPECT_GE(getHeapPercentAllocated(), 95u);
+    EXPECT_EQ(codeOf([] { limit(64 * MiB); }), 3031);
+    std::vector<Owned<DataBlock>> blocks;
+    for (int i = 0; i < 400; i++)
+        blocks.emplace_back(queryDataBlocks()->allocate());
+    EXPECT_EQ(getDataBuffersActive(), 400u);
+    while (DataBlock *block = queryDataBlocks()->tryAllocate())
+        blocks.emplace_back(block);
+    EXPECT_EQ(codeOf([] { queryDataBlocks()->allocate(); }), 1412);
+}
+
+TEST_F(ProcessMemory, WarnsWhenUsePassesALevel)
+{
+    struct Warned : IMemoryReliever
+    {
+        unsigned reliefCost() const override { return 0; }
+        bool relieve() override { return times++, false; }
+        std::atomic<int> times{0};
+    } static warned;
+    setTotalMemoryLimit(false, false, true, false, 32 * MiB, 8 * MiB, &warned);
+    Owned<IRowManager> manager(createRowManager());
+    OwnedRow below(manager->allocate(7 * MiB, 1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(warned.times, 0);
+    OwnedRow above(manager->allocate(2 * MiB, 1));
+    for (int i = 0; i < 1000 && !warned.times; i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_EQ(warned.times, 1);
+}
+
+TEST_F(ProcessMemory, ServesRowsWhateverTheSystemRefuses)
+{
+    setTotalMemoryLimit(true, true, false, true, 32 * MiB, 0, nullptr); // huge and locked pages are rarely allowed
+    Owned<IRowManager> manager(createRowManager());
+    EXPECT_EQ(codeOf([&] { releaseRow(manager->allocate(100, 1)); }), -1);
+    EXPECT_EQ(lockQuirnMem(false), 0);
+    EXPECT_FALSE(getQuirnMemLocked());
+}
+
+TEST(DataBlocks, AreHeldByTheRowsInside)
+{
+    DataBlock *block = queryDataBlocks()->allocate();
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % DATA_ALIGNMENT_SIZE, 0u);
+    unsigned active = getDataBuffersActive();
+    const void *row = block->data() + 13, *last = block->data() + DataBlock::dataSize() - 1;
+    linkRow(row);
+    linkRow(last);
+    EXPECT_FALSE(block->Release());
+    EXPECT_TRUE(HeapletBase::isShared(row));
+    releaseRow(row);
+    EXPECT_EQ(getDataBuffersActive(), active);
+    releaseRow(last);
+    EXPECT_EQ(getDataBuffersActive(), active - 1);
+}
+
+TEST(DataBlocks, CountAgainstAQueryUntilTheirEnd)
+{
+    std::vector<Owned<DataBlock>> blocks;
+    {
+        Owned<IRowManager> manager(createRowManager(4 * MiB));
+        for (;;) {
+            blocks.emplace_back(queryDataBlocks()->allocate());
+            if (!blocks.back()->attachToRowMgr(manager.get()))
+                break;
+        }
+        EXPECT_TRUE(blocks[0]->attachToRowMgr(manager.get())); // counted once
+        EXPECT_TRUE(blocks.back()->attachToRowMgr(nullptr));
+        EXPECT_EQ(blocks.size() - 1, 4 * MiB / DATA_ALIGNMENT_SIZE);
+        EXPECT_EQ(manager->getMemoryUsage(), 4 * MiB);
+        blocks.erase(blocks.begin());
+        EXPECT_EQ(manager->getMemoryUsage(), 4 * MiB - DATA_ALIGNMENT_SIZE);
+    }
+    blocks.clear(); // later than their query
+    Owned<IRowManager> next(createRowManager());
+    EXPECT_EQ(next->getMemoryUsage(), 0u);
+}
