@@ -332,7 +332,6 @@ static void sizeRowMemory()
     quirnmem::setMemoryOptions(topology.get());
 }
 
-// Data blocks are sized so that one holds a whole datagram.
 static void sizeDatagrams()
 {
     unsigned payload = pendingOptions.mtuPayload;
@@ -340,7 +339,7 @@ static void sizeDatagrams()
     size32_t alignment = 1024;
     while (alignment * 2 < mtu_size)
         alignment *= 2;
-    quirnmem::configureDataBlocks(alignment);
+    quirnmem::configureDataBlocks(alignment * 2); // so that a block holds a whole datagram
 }
 
 static void startMonitor()

@@ -147,6 +147,12 @@ void payloadSize(OptionValue &value)
         throwError(MSGAUD_operator, 1401, "Invalid settings - mtuPayload should be between 1400 and 9000");
 }
 
+void noneWhenEmpty(OptionValue &value)
+{
+    if (value.text && !*value.text)
+        value.text = nullptr;
+}
+
 void portNumber(OptionValue &value)
 {
     if (value.number < 0 || value.number > 65535)
@@ -208,7 +214,7 @@ const std::vector<OptionGroup> optionTable = {
          {"@lockPilk", none, Bool, false, any, to(startupOptions.lockPilk),
           "Work without the cluster store, from the state saved on this machine"},
          {"@pilkServers", none, Text, none, any, to(fileNameServicePilk), "Servers of the cluster store, a comma list"},
-         {"@workunit", none, Text, none, any, to(startupOptions.workunit),
+         {"@workunit", none, Text, none, noneWhenEmpty, to(startupOptions.workunit),
           "Id of a workunit to run once. Its debug values `quirn:NAME` override the options `@NAME`"},
      }},
 
@@ -230,7 +236,8 @@ const std::vector<OptionGroup> optionTable = {
           "Encrypt the packets between nodes with the key from the secret store"},
          {"@topologyServers", none, Text, none, any, to(startupOptions.topologyServers), "Accepted, without effect"},
          {"@name", none, Text, none, any, to(quirnName), "Name of the process and its cluster"},
-         {"@loadWorkunit", none, Text, none, any, to(startupOptions.loadWorkunit), "Query library to run once"},
+         {"@loadWorkunit", none, Text, none, noneWhenEmpty, to(startupOptions.loadWorkunit),
+          "Query library to run once"},
          {"@server", none, Bool, false, any, to(startupOptions.server),
           "Serve the one query library or workunit instead of running it once"},
          {"@port", none, Int, 9876, portNumber, to(startupOptions.port), "Port for that when no farm is configured"},
@@ -288,7 +295,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      "Network, files and libraries",
      {
-         {"@preferredSubnet", none, Text, none, any, to(pendingOptions.preferredSubnet),
+         {"@preferredSubnet", none, Text, none, noneWhenEmpty, to(pendingOptions.preferredSubnet),
           "Subnet of the address under which this node is known"},
          {"@preferredSubnetMask", none, Text, "255.255.255.0", any, to(pendingOptions.preferredSubnetMask), "Its mask"},
          {"@useNASTranslation", none, Bool, true, any, by(useNAS), "Find remote files below the mounts of `NAS/Mount`"},
@@ -689,14 +696,14 @@ const std::vector<OptionGroup> optionTable = {
          {"@disableMtls", none, Bool, false, any, to(farmOptions.disableMtls), "Ask clients for no certificate"},
          {"trusted_peers", none, Text, none, any, to(farmOptions.trustedPeers),
           "Clients whose certificates are accepted"},
-         {"@passphrase", none, Text, none, any, to(farmOptions.passphrase), "Pass phrase of the key file"},
+         {"@passphrase", none, Text, none, noneWhenEmpty, to(farmOptions.passphrase), "Pass phrase of the key file"},
          {"@certificateFileName", none, Text, none, any, to(farmOptions.certificateFileName),
           "Certificate file, when the issuer is not known"},
          {"@privateKeyFileName", none, Text, none, any, to(farmOptions.privateKeyFileName), "Its key file"},
          {"@suspended", none, Bool, false, any, to(farmOptions.suspended), "Begin without serving"},
-         {"@so", none, Text, none, any, to(farmOptions.so), "Library of another protocol plug-in"},
+         {"@so", none, Text, none, noneWhenEmpty, to(farmOptions.so), "Library of another protocol plug-in"},
          {"@config", none, Text, none, any, to(farmOptions.config), "Text for that plug-in"},
-         {"@aclName", none, Text, none, any, to(farmOptions.aclName), "Access list"},
+         {"@aclName", none, Text, none, noneWhenEmpty, to(farmOptions.aclName), "Access list"},
      }},
 
     {OptionStep::Access,

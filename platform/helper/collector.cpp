@@ -1,5 +1,6 @@
 // Junctions that bring strands together again.
 
+#include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/helper/junctions.h"
 #include "platform/helper/keptfailure.h"

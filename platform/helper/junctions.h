@@ -16,7 +16,8 @@ struct JunctionOptions
 IStrandJunction *createSplitter(const JunctionOptions &options, unsigned numOutputs, StrandOrder *order,
                                 IOrderedCallbackCollection *callbacks);
 /// n to n for sources: takes the end-of-section markers out and tells the order of them.
-IStrandJunction *createSectionReader(unsigned numStreams, StrandOrder *order, IOrderedCallbackCollection *callbacks);
+IStrandJunction *createSectionReader(unsigned numStreams, bool isGrouped, StrandOrder *order,
+                                     IOrderedCallbackCollection *callbacks);
 
 enum class CollectOrder
 {

@@ -217,7 +217,8 @@ bool Splitter::takeReturned(RowArray &rows)
 class SectionReader : public CInterfaceOf<IStrandJunction>
 {
 public:
-    SectionReader(unsigned numStreams, StrandOrder *order, IOrderedCallbackCollection *callbacks) : order(order)
+    SectionReader(unsigned numStreams, bool isGrouped, StrandOrder *order, IOrderedCallbackCollection *callbacks)
+        : isGrouped(isGrouped), order(order)
     {
         for (unsigned i = 0; i < numStreams; ++i)
             outputs.emplace_back(new Output(*this, i, callbacks ? callbacks->queryCallback(i) : nullptr));
@@ -230,7 +231,7 @@ public:
     {
         for (auto &output : outputs) {
             output->endedSections = 0;
-            output->ended = false;
+            output->inGroup = output->ended = false;
         }
         if (order)
             order->reset();
@@ -260,7 +261,7 @@ private:
             }
             if (row)
                 inGroup = true;
-            else if (!std::exchange(inGroup, false)) {
+            else if (!std::exchange(inGroup, false) || !owner.isGrouped) {
                 ended = true;
                 if (callback)
                     callback->noteEndOfInput();
@@ -288,6 +289,7 @@ private:
         return *outputs[i];
     }
 
+    const bool isGrouped;
     Linked<StrandOrder> order;
     std::vector<Owned<Output>> outputs;
 };
@@ -300,7 +302,8 @@ IStrandJunction *createSplitter(const JunctionOptions &options, unsigned numOutp
     return new Splitter(options, numOutputs, order, callbacks);
 }
 
-IStrandJunction *createSectionReader(unsigned numStreams, StrandOrder *order, IOrderedCallbackCollection *callbacks)
+IStrandJunction *createSectionReader(unsigned numStreams, bool isGrouped, StrandOrder *order,
+                                     IOrderedCallbackCollection *callbacks)
 {
-    return new SectionReader(numStreams, order, callbacks);
+    return new SectionReader(numStreams, isGrouped, order, callbacks);
 }

@@ -26,7 +26,7 @@ public:
                  IOrderedCallbackCollection *callbacks)
     {
         Owned<StrandOrder> order(callbacks ? nullptr : new StrandOrder(numStrands, isSource));
-        input.take(isSource ? createSectionReader(numStrands, order.get(), callbacks)
+        input.take(isSource ? createSectionReader(numStrands, options.isGrouped, order.get(), callbacks)
                             : createSplitter(options, numStrands, order.get(), callbacks));
         if (order)
             output.take(createCollector(options, numStrands, CollectOrder::byOrder, order.get()));

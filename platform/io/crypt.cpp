@@ -83,9 +83,8 @@ public:
     static EVP_CIPHER_CTX *start(bool encrypt, const void *key, size_t keyLen, const byte *salt, const byte *counter,
                                  const void *bound, size_t boundLen)
     {
-        static const EVP_CIPHER *const aes = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
         thread_local Cipher own;
-        require(EVP_CipherInit_ex(own.context.get(), aes, nullptr, own.keys.find(Key(key, keyLen), salt), counter,
+        require(EVP_CipherInit_ex(own.context.get(), nullptr, nullptr, own.keys.find(Key(key, keyLen), salt), counter,
                                   encrypt));
         update(own.context.get(), nullptr, bound, boundLen);
         return own.context.get();
@@ -104,6 +103,13 @@ public:
     }
 
 private:
+    // The cipher is chosen once: that costs as much as a short message.
+    Cipher()
+    {
+        static const EVP_CIPHER *const aes = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
+        require(EVP_CipherInit_ex(context.get(), aes, nullptr, nullptr, nullptr, true));
+    }
+
     struct Free
     {
         void operator()(EVP_CIPHER_CTX *context) const { EVP_CIPHER_CTX_free(context); }

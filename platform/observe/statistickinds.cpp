@@ -2,6 +2,9 @@
 
 #include "platform/observe/statistickinds.h"
 
+#include <mutex>
+#include <set>
+#include <string>
 #include <string_view>
 
 using observe::KindInfo;
@@ -137,7 +140,10 @@ static constinit std::atomic<const char *> componentName{""};
 void setStatisticsComponentName(StatisticCreatorType type, const char *name)
 {
     // The few old names stay: somebody may be reading them.
-    componentName = StringBuffer(name).detach();
+    static std::mutex lock;
+    static auto &names = *new std::set<std::string>;
+    std::lock_guard guard(lock);
+    componentName = names.insert(name).first->c_str();
     componentType = type;
 }
 StatisticCreatorType queryStatisticsComponentType() { return componentType; }

@@ -32,8 +32,10 @@ struct Inspection
             return;
         auto bytes = static_cast<const uint8_t *>(row);
         uint32_t length = HeapletBase::capacity(row);
-        if (bytes[0] != freedByte || memcmp(bytes, bytes + 1, length - 1) != 0)
-            throwErrorf(MSGAUD_programmer, errorBadUse, "Row %p was changed after its release", row);
+        if (bytes[0] == freedByte && memcmp(bytes, bytes + 1, length - 1) == 0)
+            return;
+        releaseRow(row);
+        throwErrorf(MSGAUD_programmer, errorBadUse, "Row %p was changed after its release", row);
     }
 
     uint64_t traceFrom;
@@ -102,11 +104,13 @@ public:
         : own(flags & QHFunique ? run.takeSet() : nullptr), rows(run, own ? *own : run.common), rowSize(rowSize),
           owner(run.addOwner(activityId, end)), largestRow(rowSize)
     {
+        run.hold(); // the cache of allocators, which holds the pools, may outlive the manager
     }
     ~Pool() override
     {
         if (own)
             rows.run.giveSet(own);
+        rows.run.drop();
     }
     void freeAll() override
     {

@@ -38,7 +38,7 @@ static bool storeInteger(const RtlFieldType &type, byte *at, RtlInteger value)
             bits ^= rtlSignBit(type.size);
         bits = __builtin_bswap64(bits << (64 - 8 * type.size));
     }
-    memcpy(at, &bits, type.size);
+    rtlStoreLittle(at, type.size, bits);
     return fits;
 }
 

@@ -30,6 +30,7 @@ struct IHVundArg : IInterface // counted
 };
 
 typedef IHVundArg *(*HelperFactory)(); // "fAc<activity id>": a new helper with one reference
+
 // Base of hand-written helpers: override what differs
 template <class I> class CVundArgOf : public CInterfaceOf<I>
 {
@@ -60,6 +61,7 @@ protected:
         memcpy(&v, parentExtract + offset, sizeof v);
         return v;
     }
+
     ICodeContext *ctx = nullptr;
     IHVundArg *colocal = nullptr;
     const byte *parentExtract = nullptr;
@@ -71,11 +73,15 @@ template <class I> class CVundSinkArgOf : public CVundArgOf<I>
 {
 };
 
+// ---- What a query library exports --------------------------------------------------------------------------------
+
 #define QUIRN_EXPORT extern "C" __attribute__((visibility("default"))) // query libraries are built with hidden symbols
 #define QUIRN_HELPER(id, Class)                                                                                        \
     QUIRN_EXPORT IHVundArg *fAc##id() { return new Class; }
+
 constexpr unsigned CurrentHelperVersion = 655;    // accepted: 650 to 655
 constexpr const char *CurrentHelperBuild = "1.0"; // the workunit's build version
+
 // From "createProcess"; one per run, one thread at a time unless the workflow is parallel
 struct IOxtProcess : IInterface
 {
@@ -98,6 +104,7 @@ private:
 
 #define QUIRN_PROCESS(...)                                                                                             \
     QUIRN_EXPORT IOxtProcess *createProcess() { return new CVundProcess({__VA_ARGS__}); }
+
 struct IResourceContext // zero-terminated, lives with the library; null = none
 {
     virtual const char *loadResource(unsigned id) = 0;

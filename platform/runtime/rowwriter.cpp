@@ -5,7 +5,7 @@
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/scalar.h"
 
-const RtlFieldType &RtlRowWriter::next()
+inline const RtlFieldType &RtlRowWriter::next()
 {
     if (field == record.countFields())
         throwUnexpected("more values than the record has fields");
@@ -29,6 +29,16 @@ byte *RtlRowWriter::place(size32_t length)
     return at;
 }
 
+inline byte *RtlRowWriter::placeFixed(const RtlFieldType &type)
+{
+    if (!ensured)
+        return place(type.size);
+    byte *at = out.row() + offset;
+    offset += type.size;
+    field++;
+    return at;
+}
+
 byte *RtlRowWriter::placeBlock(size32_t header, size32_t length)
 {
     if (length > NotFound - header)
@@ -42,7 +52,7 @@ RtlRowWriter &RtlRowWriter::putInt(int64_t value)
 {
     const RtlFieldType &type = next();
     if (type.isNumber()) {
-        rtlStoreNumber(type, place(type.size), RtlInteger::of(value));
+        rtlStoreNumber(type, placeFixed(type), RtlInteger::of(value));
         return *this;
     }
     StringBuffer text;
@@ -54,7 +64,7 @@ RtlRowWriter &RtlRowWriter::putUInt(uint64_t value)
 {
     const RtlFieldType &type = next();
     if (type.isNumber()) {
-        rtlStoreNumber(type, place(type.size), RtlInteger::of(value));
+        rtlStoreNumber(type, placeFixed(type), RtlInteger::of(value));
         return *this;
     }
     StringBuffer text;
@@ -66,7 +76,7 @@ RtlRowWriter &RtlRowWriter::putReal(double value)
 {
     const RtlFieldType &type = next();
     if (type.isNumber()) {
-        rtlStoreNumber(type, place(type.size), value);
+        rtlStoreNumber(type, placeFixed(type), value);
         return *this;
     }
     StringBuffer text;
@@ -78,7 +88,7 @@ RtlRowWriter &RtlRowWriter::put(std::string_view text)
 {
     const RtlFieldType &type = next();
     if (type.size && !type.hasRows()) {
-        rtlStoreFixed(type, place(type.size), text);
+        rtlStoreFixed(type, placeFixed(type), text);
         return *this;
     }
     if (type.kind != RtlTypeKind::text && type.kind != RtlTypeKind::data)
@@ -99,9 +109,10 @@ RtlRowWriter &RtlRowWriter::putRows(size32_t count, const byte **rows)
         const byte **rows;
         ~Release() { rtlReleaseRowset(count, rows); }
     } taken{count, rows};
-    if (next().kind != RtlTypeKind::dataset)
+    const RtlFieldType &type = next();
+    if (type.kind != RtlTypeKind::dataset)
         throwUnexpected("rows for a field that is no dataset");
-    byte *at = place(12);
+    byte *at = placeFixed(type);
     memcpy(at, &count, 4);
     memcpy(at + 4, &rows, 8);
     taken.rows = nullptr;
@@ -155,7 +166,7 @@ RtlRowWriter &RtlRowWriter::putField(const RtlFieldType &from, const byte *value
     }
     if (to.text == from.text) {
         size32_t length = from.valueSize(value);
-        memcpy(place(length), value, length);
+        memcpy(to.size ? placeFixed(to) : place(length), value, length);
         return *this;
     }
     bool toText = to.isText() || to.kind == RtlTypeKind::data;
@@ -163,7 +174,7 @@ RtlRowWriter &RtlRowWriter::putField(const RtlFieldType &from, const byte *value
     if (toText && fromText && to.kind == from.kind)
         return put(from.getText(value));
     if (to.isNumber() && from.isNumber()) {
-        byte *at = place(to.size);
+        byte *at = placeFixed(to);
         if (from.kind == RtlTypeKind::real)
             rtlStoreNumber(to, at, rtlLoadReal(from, value));
         else if (from.kind == RtlTypeKind::decimal)

@@ -47,6 +47,7 @@ private:
     RtlRowWriter &putUInt(uint64_t);
     RtlRowWriter &putReal(double);
     const RtlFieldType &next();
+    byte *placeFixed(const RtlFieldType &);
     byte *place(size32_t length);
     byte *placeBlock(size32_t header, size32_t length);
     void putChildren(const RtlFieldType &to, const RtlFieldType &from, const byte *value);
@@ -56,7 +57,7 @@ private:
     const RtlRecord &record;
     unsigned field = 0;
     size32_t offset = 0;  // bytes written
-    size32_t ensured = 0; // bytes that the builder is known to have
+    size32_t ensured = 0; // bytes that the builder has: once not 0, enough for all later fields when empty
 };
 
 // The same layout: a copy, child sets linked. Disk form to memory: child rows made. Else field by field, by name.

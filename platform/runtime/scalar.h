@@ -46,6 +46,21 @@ inline uint64_t rtlLoadLittle(const byte *at, unsigned size)
     memcpy(&v, at, size);
     return v;
 }
+inline void rtlStoreLittle(byte *at, unsigned size, uint64_t bits)
+{
+    auto store = [at](auto v) { memcpy(at, &v, sizeof v); };
+    switch (size) {
+    case 1:
+        return store(uint8_t(bits));
+    case 2:
+        return store(uint16_t(bits));
+    case 4:
+        return store(uint32_t(bits));
+    case 8:
+        return store(bits);
+    }
+    memcpy(at, &bits, size);
+}
 inline uint64_t rtlLoadBig(const byte *at, unsigned size)
 {
     return __builtin_bswap64(rtlLoadLittle(at, size)) >> (64 - 8 * size);

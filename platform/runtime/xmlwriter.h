@@ -125,7 +125,7 @@ public:
 protected:
     void beginArrayLevel(const char *name); // delimiter, indent, one level deeper; writes no name or bracket
     void endArrayLevel();
-    bool isNestedArray() const { return levels.size() > 2; } // the innermost array lies inside something
+    bool isNestedArray() const { return levels.size() > 2; } // before endArrayLevel: the array lies inside something
     void writeName(const char *name);
     StringBuffer out;
 

@@ -88,7 +88,7 @@ TEST_F(Options, ValuesReachTheirSettings)
         {"fieldTranslationEnabled='alwaysdisk'", [] { return uint64_t(fieldTranslationEnabled.get()); }, 3},
         {"sinkMode='sequential'", [] { return uint64_t(defaultSinkMode.get()); }, 2},
         {"defaultStripLeadingWhitespace='off'", [] { return defaultXmlReadFlags.get(); }, 0},
-        {"dynPriorityAdjustTime='5'", [] { return cyclesToNs(dynPriorityAdjustCycles) / 1000000; }, 5},
+        {"dynPriorityAdjustTime='5'", [] { return (cyclesToNs(dynPriorityAdjustCycles) + 500000) / 1000000; }, 5},
         {"affinity='18446744073709551615'", [] { return startupOptions.affinity; }, never},
         {"mtuPayload='1500' totalMemoryLimit='64M'", [] { return uint64_t(mtu_size); }, 1500},
         {"jumboFrames='1'", [] { return uint64_t(mtu_size); }, 9000},

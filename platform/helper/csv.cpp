@@ -1,0 +1,276 @@
+#include "platform/helper/csv.h"
+#include "platform/core/error.h"
+#include "platform/io/stream.h"
+
+#include <algorithm>
+
+// ---- Reading ---------------------------------------------------------------------------------------------------
+
+void CSVSplitter::init(unsigned maxColumns, ICsvParameters *parameters, const char *quotes, const char *separators,
+                       const char *terminators, const char *escapes)
+{
+    tokens.clear();
+    addTokens(quotes, quote, &ICsvParameters::quoteAt, parameters);
+    addTokens(separators, separator, &ICsvParameters::separatorAt, parameters);
+    addTokens(terminators, terminator, &ICsvParameters::terminatorAt, parameters);
+    addTokens(escapes, escape, &ICsvParameters::escapeAt, parameters);
+    std::stable_sort(tokens.begin(), tokens.end(),
+                     [](const Token &left, const Token &right) { return left.text.size() > right.text.size(); });
+    std::fill(std::begin(startsToken), std::end(startsToken), false);
+    for (const Token &token : tokens)
+        startsToken[byte(token.text[0])] = true;
+    longestToken = tokens.empty() ? 1 : tokens.front().text.size();
+    lengths.resize(maxColumns);
+    data.resize(maxColumns);
+    reset();
+}
+
+void CSVSplitter::addTokens(const char *list, Kind kind, const char *(ICsvParameters::*at)(unsigned),
+                            ICsvParameters *parameters)
+{
+    auto add = [&](const std::string &text) {
+        if (!text.empty())
+            tokens.push_back({text, kind});
+    };
+    if (!list) {
+        for (unsigned i = 0; const char *text = (parameters->*at)(i); ++i)
+            add(text);
+        return;
+    }
+    std::string text;
+    for (; *list; ++list) {
+        if (*list == ',') {
+            add(text);
+            text.clear();
+        } else if (*list == '\\' && list[1]) {
+            ++list;
+            text += *list == 't' ? '\t' : *list == 'r' ? '\r' : *list == 'n' ? '\n' : *list;
+        } else {
+            text += *list;
+        }
+    }
+    add(text);
+}
+
+void CSVSplitter::reset()
+{
+    std::fill(lengths.begin(), lengths.end(), 0);
+    std::fill(data.begin(), data.end(), "");
+    column = 0;
+    usedUnescaped = 0;
+    lineLength = 0;
+}
+
+CSVSplitter::Found CSVSplitter::find(const char *at, const char *end) const
+{
+    if (!startsToken[byte(*at)])
+        return {plain, 1};
+    for (const Token &token : tokens)
+        if (token.text.size() <= size_t(end - at) && memcmp(at, token.text.data(), token.text.size()) == 0)
+            return {token.kind, size32_t(token.text.size())};
+    return {plain, 1};
+}
+
+void CSVSplitter::addColumn(const char *from, const char *to)
+{
+    if (column >= lengths.size())
+        return;
+    data[column] = from;
+    lengths[column++] = unsigned(to - from);
+}
+
+CSVSplitter::End CSVSplitter::split(const char *text, size32_t available)
+{
+    reset();
+    const char *const end = text + available;
+    const char *at = text, *fieldStart = text;
+    std::string *changed = nullptr; // the field, when it is not as it stands in the line
+    const char *openQuote = nullptr;
+    size32_t quoteLength = 0;
+    bool wasQuoted = false;
+
+    auto beginField = [&](const char *start) {
+        fieldStart = start;
+        changed = nullptr;
+        wasQuoted = false;
+    };
+    auto change = [&] {
+        if (changed)
+            return;
+        if (usedUnescaped == unescaped.size())
+            unescaped.emplace_back();
+        changed = &unescaped[usedUnescaped++];
+        changed->assign(fieldStart, at);
+    };
+    const char *fieldEnd = nullptr; // of a quoted field: where its text ends
+    auto endField = [&] {
+        if (changed)
+            addColumn(changed->data(), changed->data() + changed->size());
+        else
+            addColumn(fieldStart, wasQuoted ? fieldEnd : at);
+    };
+
+    while (at < end) {
+        Found found = find(at, end);
+        if (openQuote) {
+            if (found.kind == quote && found.length == quoteLength && memcmp(at, openQuote, quoteLength) == 0) {
+                const char *behind = at + quoteLength;
+                if (size_t(end - behind) >= quoteLength && memcmp(behind, openQuote, quoteLength) == 0) {
+                    change();
+                    changed->append(at, quoteLength);
+                    at = behind + quoteLength;
+                    continue;
+                }
+                fieldEnd = at;
+                openQuote = nullptr;
+                at = behind;
+                continue;
+            }
+            if (found.kind != escape)
+                found = {plain, 1};
+        } else {
+            if (found.kind == quote && at == fieldStart && !changed && !wasQuoted) {
+                openQuote = at;
+                quoteLength = found.length;
+                at += found.length;
+                beginField(at);
+                wasQuoted = true;
+                continue;
+            }
+            if (found.kind == separator) {
+                endField();
+                at += found.length;
+                beginField(at);
+                continue;
+            }
+            if (found.kind == terminator) {
+                endField();
+                lineLength = size32_t(at + found.length - text);
+                return End::terminated;
+            }
+        }
+        if (found.kind == escape && size_t(end - at) > found.length) {
+            change();
+            at += found.length;
+            changed->push_back(*at++);
+            continue;
+        }
+        if (wasQuoted && !openQuote && !changed) { // text behind the closing quote belongs to the field
+            const char *here = std::exchange(at, fieldEnd);
+            change();
+            at = here;
+        }
+        if (changed)
+            changed->append(at, found.length);
+        at += found.length;
+    }
+    if (openQuote)
+        fieldEnd = at;
+    endField();
+    lineLength = available;
+    return openQuote ? End::openQuote : End::unterminated;
+}
+
+size32_t CSVSplitter::splitLine(size32_t available, const byte *line)
+{
+    split(reinterpret_cast<const char *>(line), available);
+    return lineLength;
+}
+
+size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
+{
+    // A terminator at the end of what is seen may be the beginning of a longer one.
+    uint64_t most = uint64_t(maxRowSize) + longestToken;
+    for (uint64_t wanted = 4096;; wanted *= 4) {
+        auto asked = size32_t(std::min<uint64_t>({wanted, most, UINT32_MAX}));
+        size32_t got = 0;
+        auto text = static_cast<const char *>(in->peek(asked, got));
+        if (!got) {
+            reset();
+            return 0;
+        }
+        auto seen = size32_t(std::min<uint64_t>(got, most));
+        End end = split(text, seen);
+        bool isWhole = got < asked || (end == End::terminated && lineLength + longestToken <= seen);
+        if (isWhole && lineLength <= maxRowSize)
+            return lineLength;
+        if (isWhole || seen == most)
+            throwErrorf(0, "File contained a line of length greater than %u bytes.", maxRowSize);
+    }
+}
+
+// ---- Writing ---------------------------------------------------------------------------------------------------
+
+void CSVOutputStream::init(ICsvParameters *parameters, bool)
+{
+    auto first = [](const char *text) { return std::string(text ? text : ""); };
+    quote = first(parameters->quoteAt(0));
+    separator = first(parameters->separatorAt(0));
+    terminator = first(parameters->terminatorAt(0));
+    escape = first(parameters->escapeAt(0));
+}
+
+void CSVOutputStream::beginLine()
+{
+    clear();
+    separatorDue = false;
+}
+
+void CSVOutputStream::writeHeaderLn(size32_t length, const char *text)
+{
+    append(length, text);
+    if (!std::string_view(text, length).ends_with(terminator))
+        append(terminator.size(), terminator.data());
+}
+
+void CSVOutputStream::endLine() { append(terminator.size(), terminator.data()); }
+
+StringBuffer &CSVOutputStream::nextField()
+{
+    if (std::exchange(separatorDue, true))
+        append(separator.size(), separator.data());
+    return *this;
+}
+
+bool CSVOutputStream::needsQuotes(std::string_view text) const
+{
+    if (quote.empty() || text.empty())
+        return false;
+    auto holds = [&](const std::string &token) { return !token.empty() && text.find(token) != std::string_view::npos; };
+    return text.front() == ' ' || text.back() == ' ' || holds(separator) || holds(quote) || holds(terminator) ||
+           text.find_first_of("\r\n") != std::string_view::npos;
+}
+
+void CSVOutputStream::writeText(unsigned len, const char *utf8)
+{
+    std::string_view text(utf8, len);
+    nextField();
+    if (!needsQuotes(text)) {
+        append(len, utf8);
+        return;
+    }
+    const std::string &before = escape.empty() ? quote : escape;
+    append(quote.size(), quote.data());
+    for (size_t from = 0;;) {
+        size_t found = text.find(quote, from);
+        append(std::min(found, text.size()) - from, text.data() + from);
+        if (found == std::string_view::npos)
+            break;
+        append(before.size(), before.data()).append(quote.size(), quote.data());
+        from = found + quote.size();
+    }
+    append(quote.size(), quote.data());
+}
+
+void CSVOutputStream::writeInt(int64_t value) { nextField().append((long long)value); }
+void CSVOutputStream::writeUInt(uint64_t value) { nextField().append((unsigned long long)value); }
+void CSVOutputStream::writeReal(double value) { nextField().append(value); }
+void CSVOutputStream::writeBool(bool value) { nextField().append(value); }
+
+void CSVOutputStream::writeData(unsigned len, const void *bytes)
+{
+    static const char digits[] = "0123456789ABCDEF";
+    nextField();
+    for (auto at = static_cast<const byte *>(bytes), end = at + len; at < end; ++at)
+        append(digits[*at >> 4]).append(digits[*at & 15]);
+}

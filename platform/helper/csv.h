@@ -1,0 +1,99 @@
+#pragma once
+
+#include "platform/core/text.h"
+#include "platform/runtime/transform.h"
+
+#include <deque>
+#include <string>
+#include <vector>
+
+class ISerialInputStream;
+
+/// Splits lines of CSV into columns, in place where it can.
+///
+/// A field that begins with a quote ends at the next single one; a doubled quote is one of them, and separators and
+/// line ends inside belong to the field.
+class CSVSplitter
+{
+public:
+    /// The texts are lists of alternatives joined by ",", with \, \t \r \n \\ in them. Null: those of the parameters.
+    void init(unsigned maxColumns, ICsvParameters *parameters, const char *quotes, const char *separators,
+              const char *terminators, const char *escapes);
+
+    /// Splits the next line without consuming it. Its length with the terminator; 0 at the end.
+    size32_t splitLine(ISerialInputStream *in, size32_t maxRowSize);
+    /// The length that was used: all of it when no terminator was found.
+    size32_t splitLine(size32_t available, const byte *line);
+    size32_t lineSize() const { return lineLength; } // what the last split answered
+
+    // maxColumns entries, valid until the next split. Columns that the line lacks have length 0.
+    const unsigned *queryLengths() const { return lengths.data(); }
+    const char *const *queryData() const { return data.data(); }
+    void reset();
+
+private:
+    enum Kind : uint8_t
+    {
+        plain,
+        quote,
+        separator,
+        terminator,
+        escape
+    };
+    struct Token
+    {
+        std::string text;
+        Kind kind;
+    };
+    struct Found
+    {
+        Kind kind;
+        size32_t length;
+    };
+    enum class End : uint8_t
+    {
+        terminated,
+        unterminated, // the text ended first
+        openQuote     // the same inside quotes
+    };
+
+    void addTokens(const char *list, Kind kind, const char *(ICsvParameters::*at)(unsigned),
+                   ICsvParameters *parameters);
+    Found find(const char *at, const char *end) const;
+    End split(const char *text, size32_t available);
+    void addColumn(const char *from, const char *to);
+
+    std::vector<Token> tokens; // longest first
+    bool startsToken[256];
+    size_t longestToken = 1;
+    std::vector<unsigned> lengths;
+    std::vector<const char *> data;
+    unsigned column = 0;
+    std::deque<std::string> unescaped; // fields that differ from what the line holds
+    size_t usedUnescaped = 0;
+    size32_t lineLength = 0;
+};
+
+/// One line of CSV.
+class CSVOutputStream : public StringBuffer, public ICsvFieldWriter
+{
+public:
+    void init(ICsvParameters *parameters, bool second); // the flag is without effect
+    void beginLine();                                   // clears the text
+    void writeHeaderLn(size32_t length, const char *text);
+    void endLine();
+
+    void writeText(unsigned len, const char *utf8) override;
+    void writeInt(int64_t value) override;
+    void writeUInt(uint64_t value) override;
+    void writeReal(double value) override;
+    void writeBool(bool value) override;
+    void writeData(unsigned len, const void *bytes) override;
+
+private:
+    StringBuffer &nextField();
+    bool needsQuotes(std::string_view text) const;
+
+    std::string quote, separator, terminator, escape;
+    bool separatorDue = false;
+};

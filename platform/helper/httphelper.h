@@ -1,0 +1,64 @@
+#pragma once
+
+#include "platform/core/containers.h"
+#include "platform/core/text.h"
+
+enum class HttpMethod
+{
+    NONE = 0, // not HTTP
+    GET = 1,
+    POST = 2
+};
+
+enum TextMarkupFormat
+{
+    MarkupFmt_Unknown = 0,
+    MarkupFmt_XML = 1,
+    MarkupFmt_JSON = 2,
+    MarkupFmt_URL = 3 // parameters of a GET or a form; requests alone
+};
+
+/// One HTTP request. Whoever reads it from the connection fills it, and changes of the worker come before members of
+/// the request run; after that many threads read. Of a native request everything is empty.
+class HttpHelper
+{
+public:
+    /// The names of the query sets; both are borrowed.
+    HttpHelper(const StringArray &allTargets, const NameValueSet &targetAliases)
+        : allTargets(allTargets), targetAliases(targetAliases)
+    {
+    }
+
+    HttpMethod queryMethod() const { return method; }
+    bool isHttp() const { return method != HttpMethod::NONE; }
+    const char *queryVersion() const { return version.get() ? version.get() : ""; } // "1.0", "1.1"
+    const NameValueSet &queryHeaders() const { return headers; } // without regard to case; repeats joined by ", "
+    const StringArray &queryPathNodes() const { return pathNodes; }
+    const NameValueSet &queryParameters() const { return parameters; } // decoded, repeats kept in order
+    const NameValueSet &queryFormFields() const { return formFields; }
+    bool readParameter(const char *name, bool dft) const;
+
+    const char *queryTarget() const;    // node 0; "" when absent or "any"
+    const char *queryQueryName() const; // node 1; "" when absent
+    bool isKnownTarget() const;         // node 0 is a query set or an alias of one
+    const char *queryContentType() const { return contentType.get() ? contentType.get() : ""; }
+    bool isForm() const;
+    /// Gives a request without a content type the one that its path asks for.
+    void settleContentType();
+    TextMarkupFormat requestMarkup() const;
+    TextMarkupFormat responseMarkup() const;
+    void setUseEnvelope(bool on) { envelope = on; }
+    bool usesEnvelope() const { return envelope; } // the request was SOAP
+
+private:
+    friend class HttpRequestReader;
+    bool pathAsksForJson() const;
+
+    const StringArray &allTargets;
+    const NameValueSet &targetAliases;
+    HttpMethod method = HttpMethod::NONE;
+    StringAttr version, contentType;
+    NameValueSet headers{true}, parameters, formFields;
+    StringArray pathNodes; // each decoded on its own
+    bool envelope = false;
+};

@@ -1,0 +1,450 @@
+#include "platform/workunit/handle.h"
+#include "platform/core/buffer.h"
+#include "platform/core/clock.h"
+#include "platform/runtime/conversions.h"
+#include "platform/tree/xml.h"
+#include "platform/workunit/results.h"
+#include "platform/workunit/statistics.h"
+#include "platform/workunit/workflow.h"
+
+namespace {
+const IPropertyTree *findOption(const IPropertyTree &workunit, const char *name)
+{
+    const IPropertyTree *options = workunit.queryChildNamed("Options");
+    if (!options)
+        return nullptr;
+    if (const IPropertyTree *exact = options->findChild("Option", "@name", name))
+        return exact;
+    for (const IPropertyTree &option : eachMatch(options, "Option"))
+        if (equalNoCase(option.queryAttribute("@name"), name))
+            return &option;
+    return nullptr;
+}
+
+/// The graphs of a workunit never change, so a graph reads its element without a lock.
+class Graph final : public CInterfaceOf<IWorkUnitGraph>
+{
+public:
+    Graph(WorkUnitState &state, IPropertyTree &graph)
+        : state(&state), graph(&graph), name(graph.queryAttribute("@name"))
+    {
+    }
+    const char *queryName() const override { return name.get(); }
+    unsigned getWfid() const override
+    {
+        const IPropertyTree *tree = graph->queryChildNamed("graph");
+        return tree ? unsigned(tree->readInt("@wfid")) : 0;
+    }
+    IPropertyTree *getTree(bool withStatistics) const override
+    {
+        Linked<IPropertyTree> tree(graph->queryChildNamed("graph"));
+        if (!tree || !withStatistics)
+            return tree.detach();
+        ReadLockScope block(state->content);
+        const IPropertyTree *all = state->tree->queryChildNamed("Statistics");
+        const IPropertyTree *mine = all ? all->findChild("Graph", "@name", name.get()) : nullptr;
+        if (!mine)
+            return tree.detach();
+        Owned<IPropertyTree> extended(copyPTree(tree.get()));
+        extended->addChild("Statistics", copyPTree(mine));
+        return extended.detach();
+    }
+
+private:
+    Linked<WorkUnitState> state;
+    Linked<IPropertyTree> graph;
+    StringAttr name;
+};
+
+const char *graphTypeText(WUGraphType) { return "activities"; }
+} // namespace
+
+// ---- Reading
+
+const char *WorkUnitHandle::text(const char *attribute) const
+{
+    ReadLockScope block(state->content);
+    return state->keepText(state->tree->queryAttribute(attribute));
+}
+
+StringBuffer &WorkUnitHandle::getClusterName(StringBuffer &out) const
+{
+    ReadLockScope block(state->content);
+    return out.append(state->tree->queryAttribute("@cluster"));
+}
+
+WUState WorkUnitHandle::getState() const
+{
+    ReadLockScope block(state->content);
+    return WUState(state->tree->readInt("@state"));
+}
+
+unsigned WorkUnitHandle::getCodeVersion() const
+{
+    ReadLockScope block(state->content);
+    return unsigned(state->tree->readInt("@codeVersion"));
+}
+
+template <class T>
+T WorkUnitHandle::readOption(const char *name, T dft, T (IPropertyTree::*read)(const char *, T) const) const
+{
+    ReadLockScope block(state->content);
+    const IPropertyTree *option = findOption(*state->tree, name);
+    return option ? (option->*read)("@value", dft) : dft;
+}
+bool WorkUnitHandle::hasOption(const char *name) const
+{
+    ReadLockScope block(state->content);
+    return findOption(*state->tree, name) != nullptr;
+}
+int WorkUnitHandle::getOptionInt(const char *name, int dft) const
+{
+    return readOption(name, dft, &IPropertyTree::readInt);
+}
+int64_t WorkUnitHandle::getOptionInt64(const char *name, int64_t dft) const
+{
+    return readOption(name, dft, &IPropertyTree::readInt64);
+}
+bool WorkUnitHandle::getOptionBool(const char *name, bool dft) const
+{
+    return readOption(name, dft, &IPropertyTree::readBool);
+}
+StringBuffer &WorkUnitHandle::getOption(const char *name, StringBuffer &out) const
+{
+    ReadLockScope block(state->content);
+    if (const IPropertyTree *option = findOption(*state->tree, name))
+        out.append(option->queryAttribute("@value"));
+    return out;
+}
+void WorkUnitHandle::getOptions(StringArray &names, StringArray &values) const
+{
+    ReadLockScope block(state->content);
+    for (const IPropertyTree &option : eachMatch(*state->tree, "Options/Option")) {
+        const char *value = option.queryAttribute("@value");
+        names.append(option.queryAttribute("@name"));
+        values.append(value ? value : "");
+    }
+}
+
+int WorkUnitHandle::getApplicationInt(const char *application, const char *name, int dft) const
+{
+    ReadLockScope block(state->content);
+    const IPropertyTree *values = state->tree->findChild("Application", "@name", application);
+    StringBuffer attribute("@");
+    const char *value = values ? values->queryAttribute(attribute.append(name).text()) : nullptr;
+    return value && *value ? int(rtlStrToInt8(size32_t(strlen(value)), value)) : dft;
+}
+
+IPropertyTree *WorkUnitHandle::queryWorkflowTree() const
+{
+    ReadLockScope block(state->content);
+    return state->tree->queryChildNamed("Workflow");
+}
+
+unsigned WorkUnitHandle::numGraphs(WUGraphType type) const
+{
+    ReadLockScope block(state->content);
+    unsigned count = 0;
+    for (const IPropertyTree &graph : eachMatch(*state->tree, "Graphs/Graph"))
+        count += equalNoCase(graph.queryAttribute("@type"), graphTypeText(type));
+    return count;
+}
+IWorkUnitGraph *WorkUnitHandle::getGraph(unsigned idx, WUGraphType type) const
+{
+    ReadLockScope block(state->content);
+    for (IPropertyTree &graph : eachMatch(*state->tree, "Graphs/Graph"))
+        if (equalNoCase(graph.queryAttribute("@type"), graphTypeText(type)) && idx-- == 0)
+            return new Graph(*state, graph);
+    REQUIRE(!"a graph of that number");
+    return nullptr;
+}
+IWorkUnitGraph *WorkUnitHandle::findGraph(const char *name) const
+{
+    ReadLockScope block(state->content);
+    const IPropertyTree *graphs = state->tree->queryChildNamed("Graphs");
+    IPropertyTree *graph = graphs ? graphs->findChild("Graph", "@name", name) : nullptr;
+    return graph ? new Graph(*state, *graph) : nullptr;
+}
+
+IWorkUnitResult *WorkUnitHandle::getResult(const char *name, int sequence) const
+{
+    ReadLockScope block(state->content);
+    IPropertyTree *result = findResult(*state->tree, name, sequence);
+    return result ? createWorkUnitResult(*state, *result) : nullptr;
+}
+
+StringBuffer &WorkUnitHandle::getParameters(StringBuffer &out) const
+{
+    ReadLockScope block(state->content);
+    const IPropertyTree *parameters = state->tree->queryChildNamed("Parameters");
+    return parameters && parameters->exists("*") ? toXML(parameters, out) : out;
+}
+
+unsigned WorkUnitHandle::getExceptionSeverity(unsigned code, unsigned dft) const
+{
+    ReadLockScope block(state->content);
+    const IPropertyTree *severities = state->tree->queryChildNamed("Severities");
+    StringBuffer wanted;
+    wanted.append(code);
+    const IPropertyTree *severity = severities ? severities->findChild("Severity", "@code", wanted.text()) : nullptr;
+    return severity ? unsigned(severity->readInt("@severity", int(dft))) : dft;
+}
+
+void WorkUnitHandle::getLibraryNames(StringArray &out) const
+{
+    ReadLockScope block(state->content);
+    for (const IPropertyTree &library : eachMatch(*state->tree, "Libraries/Library"))
+        out.appendUnique(library.queryAttribute("@name"));
+}
+
+IPropertyTree *WorkUnitHandle::getTraceOptions() const
+{
+    ReadLockScope block(state->content);
+    const IPropertyTree *headers = state->tree->queryChildNamed("TraceOptions");
+    return headers ? copyPTree(headers) : nullptr;
+}
+
+IWUGraphStats *WorkUnitHandle::createGraphStats(const char *graph, StatisticCreatorType creatorType,
+                                                const char *creator, unsigned wfid, unsigned subgraph, bool merge) const
+{
+    return createWorkUnitGraphStats(*state, {graph, creatorType, creator, wfid, subgraph, merge});
+}
+
+IPropertyTree *WorkUnitHandle::getTree() const
+{
+    ReadLockScope block(state->content);
+    return copyPTree(state->tree.get());
+}
+
+// ---- Writing
+
+void WorkUnitHandle::setText(const char *attribute, const char *value)
+{
+    WriteLockScope block(state->content);
+    state->tree->setAttribute(attribute, value);
+}
+
+void WorkUnitHandle::setState(WUState value)
+{
+    WriteLockScope block(state->content);
+    state->tree->writeInt("@state", value);
+    state->tree->setAttribute("@stateText", nullptr);
+}
+
+void WorkUnitHandle::setOption(const char *name, const char *value)
+{
+    WriteLockScope block(state->content);
+    if (const IPropertyTree *old = findOption(*state->tree, name))
+        return const_cast<IPropertyTree *>(old)->setAttribute("@value", value ? value : "");
+    Owned<IPropertyTree> option(createPTree("Option"));
+    option->setAttribute("@name", name);
+    option->setAttribute("@value", value ? value : "");
+    state->tree->ensureChild("Options")->addChild(nullptr, option.detach());
+}
+
+void WorkUnitHandle::setDebugListener(unsigned port, const char *host)
+{
+    WriteLockScope block(state->content);
+    state->tree->writeInt("@debugPort", int(port));
+    state->tree->setAttribute("@debugHost", host);
+}
+
+void WorkUnitHandle::setSessionId(SessionId id)
+{
+    WriteLockScope block(state->content);
+    state->tree->writeInt64("@session", id);
+}
+
+void WorkUnitHandle::addException(unsigned severity, const char *source, unsigned code, const char *message,
+                                  const char *file, unsigned line, unsigned column, unsigned activity)
+{
+    CDateTime now;
+    now.setNow();
+    StringBuffer time;
+    Owned<IPropertyTree> exception(createPTree("Exception"));
+    exception->writeText(nullptr, message);
+    exception->setAttribute("@source", source);
+    exception->setAttribute("@time", now.getText(time).text());
+    exception->writeInt("@severity", int(severity));
+    exception->writeInt("@code", int(code));
+    if (file && *file) {
+        exception->setAttribute("@file", file);
+        exception->writeInt("@line", int(line));
+        exception->writeInt("@column", int(column));
+    }
+    if (activity)
+        exception->writeInt("@activity", int(activity));
+    WriteLockScope block(state->content);
+    state->tree->ensureChild("Exceptions")->addChild(nullptr, exception.detach());
+}
+
+void WorkUnitHandle::setStatistic(StatisticCreatorType creatorType, const char *creator, StatisticScopeType scopeType,
+                                  const char *scope, StatisticKind kind, const char *description, uint64_t value,
+                                  uint64_t count, uint64_t max, StatsMergeAction action)
+{
+    WriteLockScope block(state->content);
+    writeStatistic(*state->tree, {creatorType, creator, scopeType, scope, kind, description, value, count, max},
+                   action);
+}
+
+// ---- Results
+
+template <class F> void WorkUnitHandle::writeResult(const char *name, int seq, F write)
+{
+    WriteLockScope block(state->content);
+    IPropertyTree &result = needResult(*state->tree, name, seq);
+    clearResult(result);
+    write(result);
+    result.writeInt("@status", ResultStatusCalculated);
+}
+
+void WorkUnitHandle::setResultBool(const char *name, int seq, bool value)
+{
+    writeResult(name, seq, [&](IPropertyTree &result) { result.writeBool(nullptr, value); });
+}
+void WorkUnitHandle::setResultData(const char *name, int seq, unsigned len, const void *data)
+{
+    writeResult(name, seq, [&](IPropertyTree &result) { result.writeBinary(nullptr, len, data); });
+}
+void WorkUnitHandle::setResultDecimal(const char *name, int seq, unsigned len, unsigned precision, bool isSigned,
+                                      const void *data)
+{
+    StringBuffer text;
+    if (isSigned)
+        outputXmlDecimal(data, len, precision, nullptr, text);
+    else
+        outputXmlUDecimal(data, len, precision, nullptr, text);
+    writeResult(name, seq, [&](IPropertyTree &result) { result.writeText(nullptr, text.text()); });
+}
+void WorkUnitHandle::setResultInt(const char *name, int seq, int64_t value)
+{
+    writeResult(name, seq, [&](IPropertyTree &result) { result.writeInt64(nullptr, value); });
+}
+void WorkUnitHandle::setResultUInt(const char *name, int seq, uint64_t value)
+{
+    StringBuffer text;
+    text.append(value);
+    writeResult(name, seq, [&](IPropertyTree &result) { result.writeText(nullptr, text.text()); });
+}
+void WorkUnitHandle::setResultReal(const char *name, int seq, double value)
+{
+    writeResult(name, seq, [&](IPropertyTree &result) { result.writeReal(nullptr, value); });
+}
+void WorkUnitHandle::setResultString(const char *name, int seq, unsigned len, const char *str)
+{
+    StringBuffer text;
+    rtlToUtf8(text, len, str);
+    writeResult(name, seq, [&](IPropertyTree &result) { result.writeText(nullptr, text.length(), text.text()); });
+}
+void WorkUnitHandle::setResultUnicode(const char *name, int seq, unsigned len, const UChar *str)
+{
+    unsigned utf8Len = 0;
+    char *utf8 = nullptr;
+    rtlUnicodeToUtf8X(utf8Len, utf8, len, str);
+    RtlText text(utf8);
+    writeResult(name, seq, [&](IPropertyTree &result) { result.writeText(nullptr, utf8Len, text.get()); });
+}
+void WorkUnitHandle::setResultRaw(const char *name, int seq, unsigned len, const void *data)
+{
+    writeResult(name, seq, [&](IPropertyTree &result) {
+        result.writeBinary(nullptr, len, data);
+        result.setAttribute("@format", "raw");
+    });
+}
+/// Its elements stay in the form in which the query reads them again, so the transformer has nothing to do.
+void WorkUnitHandle::setResultSet(const char *name, int seq, bool isAll, unsigned len, const void *data,
+                                  ISetToXmlTransformer *)
+{
+    writeResult(name, seq, [&](IPropertyTree &result) {
+        result.writeBinary(nullptr, len, data);
+        result.setAttribute("@format", "raw");
+        if (isAll)
+            result.writeBool("@isAll", true);
+    });
+}
+
+void WorkUnitHandle::setResultDataset(const char *name, int seq, size_t len, const void *data, uint64_t rows,
+                                      bool extend)
+{
+    REQUIRE(len <= UINT32_MAX);
+    WriteLockScope block(state->content);
+    IPropertyTree &result = needResult(*state->tree, name, seq);
+    const char *format = result.queryAttribute("@format");
+    if (!extend || !format || strcmp(format, "raw") != 0)
+        clearResult(result);
+    result.appendBinary(nullptr, size32_t(len), data);
+    result.setAttribute("@format", "raw");
+    result.setAttribute("@hash", nullptr);
+    result.writeInt64("@rows", result.readInt64("@rows") + int64_t(rows));
+    result.writeInt("@status", ResultStatusCalculated);
+}
+
+void WorkUnitHandle::setResultFile(int seq, uint64_t rows, const char *logicalName, bool asResultFile)
+{
+    writeResult(nullptr, seq, [&](IPropertyTree &result) {
+        result.writeInt64("@rows", int64_t(rows));
+        result.setAttribute(asResultFile ? "@resultFile" : "@file", logicalName);
+    });
+}
+
+// ---- Files, parameters, workflow
+
+void WorkUnitHandle::addFile(const char *name, const StringArray &clusters, unsigned usageCount, WUFileKind kind)
+{
+    StringBuffer clusterList;
+    Owned<IPropertyTree> file(createPTree("File"));
+    file->setAttribute("@name", name);
+    file->setAttribute("@clusters", clusters.join(",", clusterList).text());
+    file->writeInt("@usageCount", int(usageCount));
+    file->writeInt("@kind", kind);
+    WriteLockScope block(state->content);
+    IPropertyTree *files = state->tree->ensureChild("Files");
+    if (IPropertyTree *old = files->findChild("File", "@name", name))
+        files->removeChild(old);
+    files->addChild(nullptr, file.detach());
+}
+
+void WorkUnitHandle::updateSuppliedXmlParams()
+{
+    WriteLockScope block(state->content);
+    for (const IPropertyTree &result : eachMatch(*state->tree, "Results/Result")) {
+        const char *name = result.queryAttribute("@name");
+        if (result.readInt("@seq") != ResultSequenceStored || !result.readInt("@status") || !isPTreeName(name))
+            continue;
+        IPropertyTree *parameters = state->tree->ensureChild("Parameters");
+        if (parameters->queryChildNamed(name))
+            continue;
+        Owned<IPropertyTree> parameter(copyPTree(&result));
+        parameter->rename(name);
+        for (const char *attribute : {"@name", "@seq", "@status", "@type", "@rows", "@hash", "@xmlns"})
+            parameter->setAttribute(attribute, nullptr);
+        parameters->addChild(nullptr, parameter.detach());
+    }
+}
+
+void WorkUnitHandle::setWorkflow(const CWorkflowItems &items)
+{
+    Owned<IPropertyTree> next(createPTree("Workflow"));
+    for (unsigned i = 0; i < items.ordinality(); i++)
+        items.at(i).save(*next->addChild(nullptr, createPTree("Item")));
+    WriteLockScope block(state->content);
+    state->replaceWorkflow(next.detach());
+}
+
+void WorkUnitHandle::resetWorkflow()
+{
+    WriteLockScope block(state->content);
+    const IPropertyTree *now = state->tree->queryChildNamed("Workflow");
+    if (!now)
+        return;
+    Owned<IPropertyTree> next(copyPTree(now));
+    for (IPropertyTree &item : eachMatch(*next, "Item"))
+        item.setAttribute("@state", nullptr);
+    state->replaceWorkflow(next.detach());
+}
+
+void WorkUnitHandle::deschedule()
+{
+    if (isScheduled())
+        setState(WUStateCompleted);
+}

@@ -1,0 +1,114 @@
+#include "platform/workunit/workunit.h"
+#include "platform/core/containers.h"
+#include "platform/tree/xml.h"
+#include "platform/workunit/handle.h"
+
+#include <algorithm>
+#include <cctype>
+
+IWorkUnit *createLocalWorkUnit(IPropertyTree *tree)
+{
+    Owned<IPropertyTree> taken(tree ? tree : createPTree("WorkUnit"));
+    Owned<WorkUnitState> state(new WorkUnitState(taken.detach()));
+    return new WorkUnitHandle(*state, false);
+}
+
+IWorkUnit *createLocalWorkUnit(const char *xml) { return createLocalWorkUnit(createPTreeFromXMLString(xml)); }
+
+IPropertyTree *queryExtendedWU(IWorkUnit *wu) { return wu->queryTree(); }
+
+bool isWorkUnitId(const char *wuid)
+{
+    auto allowed = [](char c) { return isalnum(uint8_t(c)) || c == '-'; };
+    return wuid && *wuid && *wuid != '-' && std::all_of(wuid, wuid + strlen(wuid), allowed);
+}
+
+void checkWorkUnitId(const char *wuid)
+{
+    if (!isWorkUnitId(wuid))
+        throwErrorf(MSGAUD_user, WUErrInvalidId, "Invalid workunit id '%s'", wuid ? wuid : "");
+}
+
+IWorkUnitResult *getWorkUnitResult(const IConstWorkUnit *wu, const char *name, int sequence)
+{
+    return wu->getResult(name, sequence);
+}
+
+void addExceptionToWorkunit(IWorkUnit *wu, unsigned severity, const char *source, unsigned code, const char *text,
+                            const char *file, unsigned line, unsigned column, unsigned activity)
+{
+    wu->addException(severity, source, code, text, file, line, column, activity);
+}
+
+// ---- Names of files
+
+static bool isLogicalName(const StringBuffer &name)
+{
+    constexpr unsigned longestName = 255;
+    constexpr const char *refused = "/\\'\"<>[]*?";
+    if (name.isEmpty() || name.length() > longestName)
+        return false;
+    for (const char *scope = name.text();;) {
+        const char *end = strstr(scope, "::");
+        std::string_view step(scope, end ? size_t(end - scope) : strlen(scope));
+        if (step.empty() || step == "." || step == ".." || step.find_first_of(refused) != step.npos ||
+            std::any_of(step.begin(), step.end(), [](char c) { return uint8_t(c) < ' '; }))
+            return false;
+        if (!end)
+            return true;
+        scope = end + 2;
+    }
+}
+
+/// Drops "foreign::store::".
+static const char *skipForeignPrefix(const char *name)
+{
+    constexpr const char *prefix = "foreign::";
+    if (!beginsWithNoCase(name, prefix))
+        return name;
+    const char *end = strstr(name + strlen(prefix), "::");
+    return end ? end + 2 : name;
+}
+
+void expandLogicalFilename(StringBuffer &out, const char *name, const IConstWorkUnit *wu, bool resolveLocally,
+                           bool ignoreForeignPrefix)
+{
+    if (!name || !*name)
+        return;
+    if (resolveLocally && strchr(name, '/')) {
+        out.append(name);
+        return;
+    }
+    StringBuffer expanded;
+    bool isAbsolute = *name == '~';
+    if (isAbsolute)
+        name++;
+    else if (wu && !wu->getOption("scope", expanded).isEmpty())
+        expanded.append("::");
+    expanded.append(ignoreForeignPrefix ? skipForeignPrefix(name) : name);
+    expanded.toLowerCase();
+    if (isLogicalName(expanded))
+        out.append(expanded);
+}
+
+TraceFlags loadTraceFlags(const IConstWorkUnit *wu, const TraceOptions &options, TraceFlags dft)
+{
+    struct OptionsAsTree
+    {
+        const IConstWorkUnit *wu;
+        bool exists(const char *attribute) const { return wu->hasOption(attribute + 1); }
+        bool readBool(const char *attribute) const { return wu->getOptionBool(attribute + 1, false); }
+    } tree{wu};
+    return loadTraceFlags(&tree, options, dft);
+}
+
+// ---- The batch engine
+
+void (*executeVundGraphHook)(const char *name, IConstWorkUnit &wu, const IPropertyTree *config) = nullptr;
+
+void executeVundGraph(const char *name, IConstWorkUnit &wu, const IPropertyTree *config)
+{
+    if (!executeVundGraphHook)
+        throwErrorf(MSGAUD_user, WUErrNoBatchEngine, "No batch engine to run graph %s", name);
+    executeVundGraphHook(name, wu, config);
+}
