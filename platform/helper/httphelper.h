@@ -57,7 +57,7 @@ private:
     const StringArray &allTargets;
     const NameValueSet &targetAliases;
     HttpMethod method = HttpMethod::NONE;
-    StringAttr version, contentType;
+    StringAttr version, target, contentType; // target: as sent
     NameValueSet headers{true}, parameters, formFields;
     StringArray pathNodes; // each decoded on its own
     bool envelope = false;

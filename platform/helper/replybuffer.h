@@ -74,13 +74,14 @@ private:
     const bool isBlocked, isRaw, isHttp;
     bool isAppended = false;
 
-    MemoryBuffer text;       // not sent yet
-    unsigned wholeRows = 0;  // bytes of it that end with a row
-    std::string datasetEnd;  // text that ends what is open
-    bool isOpen = false;     // a dataset or scalar
-    bool hasRows = false;    // of the open dataset
+    MemoryBuffer text;      // not sent yet
+    unsigned wholeRows = 0; // bytes of it that end with a row
+    std::string datasetEnd; // text that ends what is open
+    bool isOpen = false;    // a dataset or scalar
+    bool hasRows = false;   // of the open dataset
     bool delimiterDue = false;
-    bool sentAny = false; // of the open result
+    bool sentAny = false;     // of the open result
+    bool isStreaming = false; // has the socket's stream of text
     StringAttr resultName, blockName, closingText;
     unsigned sequence = 0;
     struct Piece

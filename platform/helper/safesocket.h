@@ -18,6 +18,9 @@
 #include "platform/io/socket.h"
 #include "platform/threads/lock.h"
 
+#include <atomic>
+#include <memory>
+
 class IContextLogger;
 enum StatisticKind : uint16_t;
 
@@ -84,7 +87,63 @@ public:
     virtual bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) = 0;
 };
 
-SafeSocket *createSafeSocket(ISocket *taken); // new reference; the last release closes the socket
+class HttpReply;
+class SocketInput;
+
+class CSafeSocket : public CInterfaceOf<SafeSocket>
+{
+public:
+    explicit CSafeSocket(ISocket *taken); // the last release closes it
+    ~CSafeSocket() override;
+
+    ISocket *querySocket() override { return socket.get(); }
+    CriticalSection &queryCrit() override { return crit; }
+
+    bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded, bool &isStatus,
+                      unsigned maxBlockSize) override;
+    bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) override;
+
+    void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) override;
+    void setHttpMode(bool on) override;
+    void setHttpKeepAlive(bool on) override;
+    void setAdaptiveRoot(bool on) override;
+    void startMember(TextMarkupFormat markup) override;
+    void endMember(bool keep) override;
+    void write(const void *data, unsigned length, bool takeOver) override;
+    bool sendText(const void *source, unsigned length, const void *text, bool last) override;
+    void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
+    void flush() override;
+    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName) override;
+    void sendException(const char *source, int code, const char *message, bool isBlocked,
+                       const IContextLogger &logger) override;
+    void sendHeartBeat(const IContextLogger &logger) override;
+    bool checkConnection() override { return !broken && socket->isConnected(); }
+    uint64_t bytesOut() const override { return sentBytes.load(std::memory_order_relaxed); }
+    uint64_t getStatistic(StatisticKind kind) const override;
+
+    bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize) override;
+    bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) override;
+
+private:
+    void readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize);
+    void readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
+    [[noreturn]] void refuse(const char *reason);
+    void send(size_t length, const void *data);
+    void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
+    void sendTextBlocks(unsigned length, const void *text);
+    void sendKeptText();
+
+    const Owned<ISocket> socket;
+    const std::unique_ptr<SocketInput> input; // the reader's: the worker, or whoever asks the client
+    CriticalSection askCrit;                  // one question at a time; taken before `crit`
+
+    CriticalSection crit; // all below
+    const std::unique_ptr<HttpReply> reply;
+    const void *textSource = nullptr; // who has the stream of text
+    MemoryBuffer keptText;            // of sources that ended while another had it
+    std::atomic<bool> broken{false};
+    std::atomic<uint64_t> sentBytes{0}, writes{0}, writeNs{0};
+};
 
 /// Holds the socket for one member of a reply. Left by an exception, the member is dropped.
 class ReplyMemberScope

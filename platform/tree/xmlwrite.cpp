@@ -125,7 +125,7 @@ private:
                 if (uint8_t(c) >= 128)
                     c = '_';
         if (legal.empty())
-            legal = "_";
+            legal.push_back('_');
         out.append(legal.size(), legal.data());
     }
 

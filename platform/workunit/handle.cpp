@@ -1,6 +1,7 @@
 #include "platform/workunit/handle.h"
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
+#include "platform/runtime/codecontext.h"
 #include "platform/runtime/conversions.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/results.h"

@@ -66,7 +66,7 @@ public:
     }
 
 private:
-    void transformMarkup(IDataVal &out, CXmlToRawTransformer *transformer) const;
+    void transformMarkup(IDataVal &, CXmlToRawTransformer *) const { throwUnimplemented("results kept as XML"); }
 
     Linked<WorkUnitState> state; // keeps the texts
     Linked<IPropertyTree> result;

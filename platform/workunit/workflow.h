@@ -67,6 +67,17 @@ public:
     StringAttr eventName;
     StringAttr eventText; // a pattern; null = any
     int eventCount = -1;  // how often it still runs; -1 = for ever
+
+    bool waitsForEvent() const { return mode == ItemMode::event || !eventName.isEmpty(); }
+    bool wantsEvent(const char *name, const char *text) const;
+    /// Marks the item to be run for this event. Of the machine's thread, like the two texts.
+    void noteEvent(const char *name, const char *text);
+    bool takeEvent() { return std::exchange(hasEvent, false); }
+    StringAttr arrivedName;
+    StringAttr arrivedText;
+
+private:
+    bool hasEvent = false;
 };
 
 class CWorkflowItems : public CInterface
@@ -82,6 +93,8 @@ public:
     CWorkflowItem &at(unsigned idx) const { return *items.item(idx); }
 
 private:
+    void add(CWorkflowItem *taken);
+
     IArrayOf<CWorkflowItem> items;
     CopyMapToMyClass<unsigned, CWorkflowItem> byId;
 };
@@ -202,8 +215,25 @@ protected:
     const IContextLogger &logctx;
 
 private:
-    class Run;
-    friend class Run;
-    std::unique_ptr<Run> run;
+    struct Run;
+    class ItemClaim;
+    class SingleTurn;
+
+    void runTopItems();
+    void runEventItems();
+    void runEventItem(CWorkflowItem &item);
+    void execute(CWorkflowItem &item);
+    void executeWithRetries(CWorkflowItem &item);
+    void executeBody(CWorkflowItem &item);
+    void executeCondition(CWorkflowItem &item);
+    void executeAll(const UnsignedArray &wfids);
+    void executeInParallel(const UnsignedArray &wfids);
+    void runClause(const char *type, unsigned wfid);
+    void noteFailure(unsigned wfid, IException *e);
+    void prepareAgain(CWorkflowItem &item);
+    void prepareInputsAgain(CWorkflowItem &item);
+    bool hasNewerInput(time_t when, CWorkflowItem &item, UnsignedArray &seen);
+
+    std::unique_ptr<Run> current;
     std::atomic<bool> waiting{false};
 };

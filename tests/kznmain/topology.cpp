@@ -10,7 +10,7 @@ std::string servers(unsigned count)
 {
     std::string xml = count ? "<QuirnServerProcess netAddress='127.0.0.1'/>" : "";
     for (unsigned i = 1; i < count; i++)
-        xml += "<QuirnServerProcess netAddress='192.0.2." + std::to_string(i) + "'/>";
+        xml += "<QuirnServerProcess netAddress='198.51.100." + std::to_string(i) + "'/>";
     return xml;
 }
 
@@ -108,7 +108,7 @@ TEST_F(StaticTopology, ImpossibleLayoutsStopStartUp)
          "1401: Invalid topology file - channelsPerNode should be > 0"},
         {"", twice, "1455: Duplicated node 127.0.0.1 in QuirnServerProcess list"},
         {"", "<QuirnServerProcess netAddress='no such host'/>", "1455: Could not resolve address no such host"},
-        {"", "<QuirnServerProcess netAddress='192.0.2.7'/>",
+        {"", "<QuirnServerProcess netAddress='198.51.100.7'/>",
          "1401: Invalid topology file - current node is not in server list"},
         {"", "", "1401: Invalid topology file - current node is not in server list"},
     };

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "platform/core/text.h"
+
+class HttpHelper;
+class SocketInput;
+
+/// A request that is answered with this status and no more: whoever sent it may mean something else than we read.
+struct HttpRefusal
+{
+    const char *status;
+};
+
+/// Reads one HTTP request into its helper. Used by the safe socket alone.
+class HttpRequestReader
+{
+public:
+    HttpRequestReader(SocketInput &input, HttpHelper &request, unsigned maxBody)
+        : input(input), request(request), maxBody(maxBody)
+    {
+    }
+
+    void readHead(const char *firstBytes); // the first four were read
+    bool expectsContinue() const { return isContinueExpected; }
+    void readBody(StringBuffer &body);
+
+private:
+    void readLine(StringBuffer &line);
+    void readRequestLine(StringBuffer &line);
+    void readTarget(const char *target);
+    void addField(const StringBuffer &line);
+    void readFraming();
+    void readChunks(StringBuffer &body);
+    void appendBody(uint64_t length, StringBuffer &body);
+
+    SocketInput &input;
+    HttpHelper &request;
+    const uint64_t maxBody;
+    unsigned headLeft = 65536; // bytes that the head may still have
+    uint64_t contentLength = 0;
+    bool isChunked = false, isContinueExpected = false;
+};

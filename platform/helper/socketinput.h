@@ -1,0 +1,65 @@
+#pragma once
+
+#include "platform/core/types.h"
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+
+class ISocket;
+
+/// What a peer sends, with a time limit for each message.
+///
+/// A server reads ahead: what came together with a request stays here for the next one. A client must not, because
+/// another object may read on.
+class SocketInput
+{
+public:
+    explicit SocketInput(ISocket &socket, bool readsAhead = true);
+
+    void setReadsAhead(bool on) { readsAhead = on; }
+    /// False: closed before the first byte. Afterwards the rest of the message has to come in `restMs`.
+    bool waitForMessage(unsigned waitMs, unsigned restMs);
+    /// More time, for bytes that were announced.
+    void expect(uint64_t bytes) { deadline += bytes / 1024 * msPerKiB * 1000000; }
+
+    /// Exactly that many.
+    void read(size_t length, void *to);
+    byte readByte()
+    {
+        if (used == filled)
+            fill(1);
+        return buffer[used++];
+    }
+    /// Gives the next bytes to `take(length, bytes)`, piece by piece as they come: memory grows with what has arrived.
+    template <class F> void readPieces(uint64_t length, F take)
+    {
+        while (length) {
+            if (used == filled)
+                fill(length);
+            size_t piece = size_t(std::min<uint64_t>(length, filled - used));
+            take(piece, buffer.get() + used);
+            used += piece;
+            length -= piece;
+        }
+    }
+
+    void resetStatistics();
+    uint64_t readNs() const { return ns; }
+    uint64_t bytesRead() const { return bytes; }
+    uint64_t numReads() const { return reads; }
+
+private:
+    static constexpr size_t room = 0x10000;
+    static constexpr size_t headSize = 4; // what every message of a native server has at least
+    static constexpr uint64_t msPerKiB = 100;
+
+    void fill(uint64_t wanted);
+
+    ISocket &socket;
+    const std::unique_ptr<byte[]> buffer;
+    size_t used = 0, filled = 0;
+    uint64_t deadline = 0; // ns tick
+    bool readsAhead;
+    std::atomic<uint64_t> ns{0}, bytes{0}, reads{0};
+};

@@ -1,0 +1,99 @@
+#include "platform/loader/elffile.h"
+
+#include <cerrno>
+#include <elf.h>
+#include <fcntl.h>
+#include <link.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+#if defined(__x86_64__)
+constexpr unsigned thisMachine = EM_X86_64;
+#elif defined(__aarch64__)
+constexpr unsigned thisMachine = EM_AARCH64;
+#else
+#error "Name the ELF machine here"
+#endif
+
+[[noreturn]] void throwCannotOpen(const char *path)
+{
+    int code = errno;
+    throwErrorf(MSGAUD_operator, code, "Cannot open query library %s: %s", path, strerror(code));
+}
+
+class Reader
+{
+public:
+    explicit Reader(const char *path) : path(path), file(open(path, O_RDONLY | O_CLOEXEC))
+    {
+        struct stat found;
+        if (file < 0)
+            throwCannotOpen(path);
+        if (fstat(file, &found) != 0 || S_ISDIR(found.st_mode)) {
+            if (S_ISDIR(found.st_mode))
+                errno = EISDIR;
+            close(file);
+            throwCannotOpen(path);
+        }
+        size = uint64_t(found.st_size);
+    }
+    ~Reader() { close(file); }
+    Reader(const Reader &) = delete;
+    Reader &operator=(const Reader &) = delete;
+
+    bool holds(uint64_t offset, uint64_t length) const { return offset <= size && length <= size - offset; }
+    bool read(uint64_t offset, size_t length, void *out) const
+    {
+        if (!holds(offset, length))
+            return false;
+        ssize_t got = pread(file, out, length, off_t(offset));
+        if (got < 0)
+            throwCannotOpen(path);
+        return size_t(got) == length;
+    }
+    template <class T> bool readTable(uint64_t offset, unsigned count, std::vector<T> &out) const
+    {
+        out.resize(count);
+        return read(offset, count * sizeof(T), out.data());
+    }
+
+private:
+    const char *path;
+    int file;
+    uint64_t size = 0;
+};
+
+const char *findDamage(const Reader &file)
+{
+    ElfW(Ehdr) head;
+    if (!file.read(0, sizeof head, &head) || memcmp(head.e_ident, ELFMAG, SELFMAG) != 0)
+        return "it is no shared object";
+    if (head.e_ident[EI_CLASS] != ELFCLASS64 || head.e_ident[EI_DATA] != ELFDATA2LSB || head.e_machine != thisMachine)
+        return "it is made for another machine";
+    if (head.e_type != ET_DYN || head.e_phentsize != sizeof(ElfW(Phdr)) ||
+        (head.e_shnum && head.e_shentsize != sizeof(ElfW(Shdr))))
+        return "it is no shared object";
+
+    std::vector<ElfW(Phdr)> segments;
+    std::vector<ElfW(Shdr)> sections;
+    if (!file.readTable(head.e_phoff, head.e_phnum, segments) || !file.readTable(head.e_shoff, head.e_shnum, sections))
+        return "it was cut short";
+    for (const auto &segment : segments)
+        if (!file.holds(segment.p_offset, segment.p_filesz))
+            return "it was cut short";
+    for (const auto &section : sections)
+        if (section.sh_type != SHT_NOBITS && !file.holds(section.sh_offset, section.sh_size))
+            return "it was cut short";
+    return nullptr;
+}
+} // namespace
+
+bool checkSharedObjectFile(const char *path, StringBuffer &reason)
+{
+    Reader file(path);
+    const char *damage = findDamage(file);
+    reason.append(damage);
+    return !damage;
+}

@@ -1,0 +1,514 @@
+#include "platform/workunit/workflow.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/runtime/helperbase.h"
+#include "platform/threads/parallel.h"
+#include "platform/workunit/workunit.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <unordered_map>
+#include <unordered_set>
+
+// Threads wait for items that run on another thread. That cannot end in a ring: items name each other without loops
+// (checked before the first runs), a thread holds only items that need the one it waits for, and it gives up its turn
+// at the single slots meanwhile.
+
+struct WorkflowMachine::Run
+{
+    struct ItemRun
+    {
+        pthread_t runner = 0;
+        bool ranHere = false; // not when it was done before this run, or in the place of this run
+        Linked<IException> failure;
+    };
+
+    const char *keepText(const char *text)
+    {
+        if (!text || !*text)
+            return "";
+        return texts.emplace(text).first->c_str();
+    }
+
+    IGlobalCodeContext *ctx = nullptr;
+    IOxtProcess *process = nullptr;
+    bool inParallel = false;
+    std::atomic<int> spareThreads{0};
+    std::atomic<bool> condition{false};
+
+    mutable std::mutex lock; // guards all below
+    std::condition_variable changed;
+    std::unordered_map<unsigned, ItemRun> items;
+    pthread_t singleHolder = 0; // whose turn it is to use the single slots
+    unsigned singleDepth = 0;
+    std::unordered_set<std::string> texts; // handed out to generated code
+    const char *eventName = "";
+    const char *eventExtra = "";
+    int failCode = 0;
+    const char *failMessage = "";
+};
+
+/// One thread's right to run an item. When that item is done already, or another thread has brought it to an end, there
+/// is nothing to run.
+class WorkflowMachine::ItemClaim
+{
+public:
+    ItemClaim(Run &run, CWorkflowItem &item) : run(run), item(item)
+    {
+        std::unique_lock block(run.lock);
+        Run::ItemRun &mine = run.items[item.wfid];
+        if (item.state != ItemState::done && mine.runner == pthread_self())
+            throwErrorf(WUErrItemLoop, "Workflow item %u depends on itself", item.wfid);
+        if (item.state != ItemState::done && mine.runner) {
+            waitFor(block, mine);
+            if (item.state == ItemState::failed && mine.failure)
+                throw mine.failure.getLink();
+        }
+        if (item.state == ItemState::done)
+            return;
+        mine.runner = pthread_self();
+        mine.ranHere = true;
+        mine.failure.clear();
+        item.state = ItemState::running;
+        isHeld = true;
+    }
+    ~ItemClaim()
+    {
+        if (isHeld)
+            end(ItemState::failed, nullptr);
+    }
+    explicit operator bool() const { return isHeld; }
+    void end(ItemState state, IException *failure)
+    {
+        {
+            std::lock_guard block(run.lock);
+            Run::ItemRun &mine = run.items[item.wfid];
+            mine.runner = 0;
+            mine.failure.set(failure);
+            item.state = state;
+        }
+        isHeld = false;
+        run.changed.notify_all();
+    }
+
+private:
+    void waitFor(std::unique_lock<std::mutex> &block, const Run::ItemRun &other)
+    {
+        unsigned depth = run.singleHolder == pthread_self() ? std::exchange(run.singleDepth, 0) : 0;
+        if (depth) {
+            run.singleHolder = 0;
+            run.changed.notify_all();
+        }
+        run.changed.wait(block, [&] { return !other.runner && (!depth || !run.singleHolder); });
+        if (depth) {
+            run.singleHolder = pthread_self();
+            run.singleDepth = depth;
+        }
+    }
+
+    Run &run;
+    CWorkflowItem &item;
+    bool isHeld = false;
+};
+
+/// A turn at the machine's single slots; a thread may take it again.
+class WorkflowMachine::SingleTurn
+{
+public:
+    explicit SingleTurn(Run &run) : run(run)
+    {
+        std::unique_lock block(run.lock);
+        run.changed.wait(block, [&run] { return !run.singleHolder || run.singleHolder == pthread_self(); });
+        run.singleHolder = pthread_self();
+        run.singleDepth++;
+    }
+    ~SingleTurn()
+    {
+        {
+            std::lock_guard block(run.lock);
+            if (--run.singleDepth)
+                return;
+            run.singleHolder = 0;
+        }
+        run.changed.notify_all();
+    }
+    SingleTurn(const SingleTurn &) = delete;
+    SingleTurn &operator=(const SingleTurn &) = delete;
+
+    static bool isMine(const Run &run)
+    {
+        std::lock_guard block(run.lock);
+        return run.singleHolder == pthread_self();
+    }
+
+private:
+    Run &run;
+};
+
+namespace {
+/// What an item needs before or while it runs; clauses come after it and may use it.
+template <class F> void forEachInput(const CWorkflowItem &item, F visit)
+{
+    for (unsigned wfid : item.dependencies)
+        visit(wfid);
+    for (unsigned wfid : item.children)
+        if (wfid) // an else that is missing
+            visit(wfid);
+    if (item.persistWfid)
+        visit(item.persistWfid);
+}
+
+void checkLoops(const CWorkflowItems &items)
+{
+    std::unordered_map<unsigned, bool> isDone; // false while its inputs are looked at
+    auto check = [&](auto &self, unsigned wfid) -> void {
+        auto [at, isNew] = isDone.try_emplace(wfid, false);
+        if (!isNew && !at->second)
+            throwErrorf(WUErrItemLoop, "Workflow item %u depends on itself", wfid);
+        if (!isNew)
+            return;
+        forEachInput(items.item(wfid), [&](unsigned input) { self(self, input); });
+        isDone[wfid] = true;
+    };
+    for (unsigned i = 0; i < items.ordinality(); i++)
+        check(check, items.at(i).wfid);
+}
+
+UnsignedArray findTopItems(const CWorkflowItems &items)
+{
+    std::unordered_set<unsigned> named;
+    for (unsigned i = 0; i < items.ordinality(); i++) {
+        const CWorkflowItem &item = items.at(i);
+        forEachInput(item, [&](unsigned wfid) { named.insert(wfid); });
+        named.insert({item.onSuccess, item.onFailure, item.recoveryItem});
+    }
+    UnsignedArray top;
+    for (unsigned i = 0; i < items.ordinality(); i++)
+        if (const CWorkflowItem &item = items.at(i); !named.count(item.wfid) && !item.waitsForEvent())
+            top.append(item.wfid);
+    std::sort(top.begin(), top.end());
+    return top;
+}
+
+bool isAbort(const IException *e)
+{
+    auto *failure = dynamic_cast<const WorkflowException *>(e);
+    return failure && failure->type == WorkflowException::ABORT;
+}
+} // namespace
+
+WorkflowMachine::WorkflowMachine(const IContextLogger &logger) : logctx(logger), current(new Run) {}
+WorkflowMachine::~WorkflowMachine() = default;
+
+void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
+{
+    REQUIRE(!current->process);
+    current->ctx = ctx;
+    current->process = process;
+    current->inParallel = getParallelFlag() && getThreadNumFlag() > 1;
+    current->spareThreads = current->inParallel ? int(getThreadNumFlag()) - 1 : 0;
+    begin();
+    try {
+        checkLoops(*workflow);
+        runTopItems();
+        runEventItems();
+    } catch (...) {
+        try {
+            end();
+        } catch (IException *e) {
+            Owned<IException> later(e);
+            logctx.logOperatorException(e, __FILE__, __LINE__, "After a failed workflow");
+        }
+        throw;
+    }
+    end();
+}
+
+void WorkflowMachine::runTopItems() { executeInParallel(findTopItems(*workflow)); }
+
+// ---- Events
+
+void WorkflowMachine::runEventItems()
+{
+    auto someoneWaits = [this] {
+        for (unsigned i = 0; i < workflow->ordinality(); i++)
+            if (workflow->at(i).waitsForEvent() && workflow->at(i).eventCount)
+                return true;
+        return false;
+    };
+    if (!someoneWaits())
+        return;
+    schedulingStart();
+    while (someoneWaits()) {
+        checkForAbort(0, nullptr);
+        if (!schedulingPull() && !schedulingPullStop()) {
+            waiting = true;
+            return;
+        }
+        for (unsigned i = 0; i < workflow->ordinality(); i++)
+            if (workflow->at(i).takeEvent())
+                runEventItem(workflow->at(i));
+    }
+    schedulingPullStop();
+}
+
+void WorkflowMachine::runEventItem(CWorkflowItem &item)
+{
+    auto setEvent = [this](const char *name, const char *extra) {
+        std::lock_guard block(current->lock);
+        current->eventName = current->keepText(name);
+        current->eventExtra = current->keepText(extra);
+    };
+    prepareAgain(item);
+    setEvent(item.arrivedName.get(), item.arrivedText.get());
+    execute(item);
+    setEvent("", "");
+    if (item.eventCount > 0)
+        item.eventCount--;
+}
+
+// ---- Items
+
+void WorkflowMachine::execute(CWorkflowItem &item)
+{
+    ItemClaim claim(*current, item);
+    if (!claim)
+        return;
+    try {
+        executeWithRetries(item);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (item.onFailure && !isAbort(e))
+            runClause("FAILURE", item.onFailure);
+        claim.end(ItemState::failed, e);
+        throw failure.detach();
+    }
+    claim.end(ItemState::done, nullptr);
+    if (item.onSuccess)
+        runClause("SUCCESS", item.onSuccess);
+}
+
+/// Throws the first failure.
+void WorkflowMachine::executeWithRetries(CWorkflowItem &item)
+{
+    Owned<IException> first;
+    for (unsigned retriesLeft = item.maxRetries;; retriesLeft--) {
+        try {
+            executeBody(item);
+            return;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (isAbort(e))
+                throw failure.detach();
+            noteFailure(item.wfid, e);
+            if (!first)
+                first = std::move(failure);
+        }
+        if (!retriesLeft)
+            throw first.detach();
+        try {
+            if (item.recoveryItem) {
+                CWorkflowItem &recovery = workflow->item(item.recoveryItem);
+                prepareAgain(recovery);
+                execute(recovery);
+            }
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            throw isAbort(e) ? failure.detach() : first.detach();
+        }
+        prepareInputsAgain(item);
+    }
+}
+
+void WorkflowMachine::executeBody(CWorkflowItem &item)
+{
+    checkForAbort(item.wfid, nullptr);
+    bool isSingle = item.mode == ItemMode::persist || item.mode == ItemMode::critical;
+    if (!isSingle)
+        runDependencies(item);
+    time_t startTime = time(nullptr);
+    ElapsedTimer timer;
+    switch (item.mode) {
+    case ItemMode::persist: {
+        SingleTurn turn(*current);
+        doExecutePersistItem(item);
+        break;
+    }
+    case ItemMode::critical: {
+        SingleTurn turn(*current);
+        doExecuteCriticalItem(item);
+        break;
+    }
+    case ItemMode::condition:
+        executeCondition(item);
+        break;
+    case ItemMode::sequential:
+        executeAll(item.children);
+        break;
+    case ItemMode::parallel:
+        executeInParallel(item.children);
+        break;
+    default:
+        runItem(item);
+        break;
+    }
+    noteTiming(item.wfid, startTime, timer.elapsedNs());
+}
+
+void WorkflowMachine::executeCondition(CWorkflowItem &item)
+{
+    bool value;
+    {
+        SingleTurn turn(*current);
+        execute(workflow->item(item.children.item(0)));
+        value = current->condition;
+    }
+    unsigned place = value ? 1 : 2;
+    if (unsigned branch = place < item.children.length() ? item.children.item(place) : 0)
+        execute(workflow->item(branch));
+}
+
+void WorkflowMachine::executeAll(const UnsignedArray &wfids)
+{
+    for (unsigned wfid : wfids)
+        execute(workflow->item(wfid));
+}
+
+void WorkflowMachine::executeInParallel(const UnsignedArray &wfids)
+{
+    int wanted = int(wfids.length()) - 1;
+    if (!current->inParallel || wanted <= 0 || SingleTurn::isMine(*current))
+        return executeAll(wfids);
+
+    struct Loop : CAsyncFor
+    {
+        void Do(unsigned i) override { machine.execute(machine.workflow->item(wfids.item(i))); }
+        WorkflowMachine &machine;
+        const UnsignedArray &wfids;
+        Loop(WorkflowMachine &machine, const UnsignedArray &wfids) : machine(machine), wfids(wfids) {}
+    } loop(*this, wfids);
+    struct Helpers // the run's threads are lent to one loop at a time
+    {
+        Helpers(std::atomic<int> &spare, int wanted) : spare(spare)
+        {
+            int now = spare;
+            do
+                count = std::min(now, wanted);
+            while (!spare.compare_exchange_weak(now, now - count));
+        }
+        ~Helpers() { spare += count; }
+        std::atomic<int> &spare;
+        int count;
+    } helpers(current->spareThreads, wanted);
+    loop.For(wfids.length(), unsigned(helpers.count) + 1, true);
+}
+
+void WorkflowMachine::runDependencies(CWorkflowItem &item) { executeInParallel(item.dependencies); }
+void WorkflowMachine::runDependency(CWorkflowItem &, unsigned wfid) { execute(workflow->item(wfid)); }
+
+void WorkflowMachine::runItem(CWorkflowItem &item)
+{
+    GlobalCodeContextExtra itemContext(current->ctx, item.wfid);
+    current->process->perform(&itemContext, item.wfid);
+}
+
+// ---- Failures
+
+void WorkflowMachine::runClause(const char *type, unsigned wfid)
+{
+    try {
+        execute(workflow->item(wfid));
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (isAbort(e))
+            throw failure.detach();
+        reportContingencyFailure(type, e);
+    }
+}
+
+void WorkflowMachine::noteFailure(unsigned wfid, IException *e)
+{
+    e->Link(); // the hook's: it releases it when it throws
+    checkForAbort(wfid, e);
+    e->Release();
+    StringBuffer message;
+    e->errorMessage(message);
+    std::lock_guard block(current->lock);
+    current->failCode = e->errorCode();
+    current->failMessage = current->keepText(message.text());
+}
+
+/// Only what this run has done itself is done again: an item that was done before belongs to another run.
+void WorkflowMachine::prepareAgain(CWorkflowItem &item)
+{
+    {
+        std::lock_guard block(current->lock);
+        Run::ItemRun &run = current->items[item.wfid];
+        if (!run.ranHere || run.runner)
+            return;
+        run.ranHere = false;
+        item.state = ItemState::ready;
+    }
+    prepareInputsAgain(item);
+}
+
+void WorkflowMachine::prepareInputsAgain(CWorkflowItem &item)
+{
+    forEachInput(item, [this](unsigned wfid) { prepareAgain(workflow->item(wfid)); });
+}
+
+// ---- Persists
+
+bool WorkflowMachine::isOlderThanInputs(time_t when, CWorkflowItem &item)
+{
+    UnsignedArray seen;
+    return hasNewerInput(when, item, seen);
+}
+
+bool WorkflowMachine::hasNewerInput(time_t when, CWorkflowItem &item, UnsignedArray &seen)
+{
+    bool isNewer = false;
+    forEachInput(item, [&](unsigned wfid) {
+        if (isNewer || seen.contains(wfid))
+            return;
+        seen.append(wfid);
+        CWorkflowItem &input = workflow->item(wfid);
+        time_t built;
+        isNewer = (input.mode == ItemMode::persist && getPersistTime(built, input) && built > when) ||
+                  hasNewerInput(when, input, seen);
+    });
+    return isNewer;
+}
+
+// ---- What generated code asks and tells
+
+void WorkflowMachine::setCondition(bool value) { current->condition = value; }
+
+void WorkflowMachine::returnPersistVersion(PersistVersion *version)
+{
+    LockScope block(finishPersistCritSec);
+    persist.take(version);
+}
+
+const char *WorkflowMachine::queryEventName() const
+{
+    std::lock_guard block(current->lock);
+    return current->eventName;
+}
+const char *WorkflowMachine::queryEventExtra() const
+{
+    std::lock_guard block(current->lock);
+    return current->eventExtra;
+}
+int WorkflowMachine::queryLastFailCode() const
+{
+    std::lock_guard block(current->lock);
+    return current->failCode;
+}
+const char *WorkflowMachine::queryLastFailMessage() const
+{
+    std::lock_guard block(current->lock);
+    return current->failMessage;
+}
