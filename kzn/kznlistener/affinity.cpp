@@ -1,8 +1,20 @@
 #include "kzn/kznlistener/listener.h"
 #include "platform/observe/log.h"
 #include "platform/threads/cpu.h"
+#include "platform/threads/lock.h"
 
-static void traceAffinitySettings(const CpuSet &cores)
+namespace {
+
+/// What the process may run on. Requests that bind themselves read it while an operator may change it.
+struct
+{
+    CriticalSection crit;
+    CpuSet cpuMask;
+    unsigned cpuCores = 0;     // 0: unknown, no thread is bound
+    unsigned lastCore[2] = {}; // where the next thread of each kind begins to look
+} affinityRecord;
+
+void traceAffinitySettings(const CpuSet &cores)
 {
     StringBuffer list;
     for (unsigned core = 0; core < cores.size(); core++)
@@ -12,6 +24,24 @@ static void traceAffinitySettings(const CpuSet &cores)
         DBGLOG("Process affinity is set to use core(s) %s", list.text());
 }
 
+/// Successive threads take successive groups of the allowed cores, going round.
+CpuSet nextCores(unsigned count, unsigned &lastCore)
+{
+    const CpuSet &allowed = affinityRecord.cpuMask;
+    CpuSet chosen;
+    for (unsigned i = 0, start = lastCore; i < allowed.size() && count; i++) {
+        unsigned core = (start + i) % unsigned(allowed.size());
+        if (!allowed[core])
+            continue;
+        chosen.set(core);
+        count--;
+        lastCore = core + 1;
+    }
+    return chosen;
+}
+
+} // namespace
+
 void updateAffinity(uint64_t affinity)
 {
     if (affinity) {
@@ -19,11 +49,35 @@ void updateAffinity(uint64_t affinity)
             throwError(MSGAUD_operator, error, "Failed to set affinity");
         clearAffinityCpusCache();
     }
+    CpuSet cores;
+    bool isKnown = readProcessCpus(cores);
+    {
+        LockScope block(affinityRecord.crit);
+        affinityRecord.cpuMask = isKnown ? cores : CpuSet();
+        affinityRecord.cpuCores = unsigned(affinityRecord.cpuMask.count());
+        if (!isKnown)
+            affinityRecord.lastCore[0] = affinityRecord.lastCore[1] = 0;
+    }
     if (!traceLevel)
         return;
-    CpuSet cores;
-    if (readProcessCpus(cores))
+    if (isKnown)
         traceAffinitySettings(cores);
     else
         DBGLOG("Unable to get CPU affinity - thread affinity settings will be ignored");
+}
+
+void setThreadAffinity(int bindCores, WorkerKind kind)
+{
+    CpuSet cores;
+    {
+        LockScope block(affinityRecord.crit);
+        if (!affinityRecord.cpuCores)
+            return;
+        bool isPart = unsigned(bindCores) < affinityRecord.cpuCores;
+        cores = isPart ? nextCores(unsigned(bindCores), affinityRecord.lastCore[int(kind)]) : affinityRecord.cpuMask;
+    }
+    if (doTrace(traceAffinity))
+        traceAffinitySettings(cores);
+    if (int error = bindCurrentThread(cores))
+        logOperatorWarning(error, "Could not bind a thread to %d cores", bindCores);
 }

@@ -10,5 +10,17 @@ IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &ip, uint16_t p
 /// Takes workunits from the queues of the cluster store in place of clients' requests.
 IZorvProtocolListener *createQuirnWorkUnitListener(unsigned poolSize, bool suspended);
 
+IActiveQueryLimiterFactory *ensureLimiterFactory(); ///< borrowed; first called by start-up
+IActiveQueryLimiter *createActiveQueryLimiter(IZorvProtocolListener &listener);
+
 /// Binds the process to the cores whose bits are set (0 leaves it as it is) and notes which ones it may use.
 void updateAffinity(uint64_t affinity);
+
+/// Whose threads take turns on the cores: each kind goes round on its own.
+enum class WorkerKind
+{
+    socket,
+    workunit
+};
+/// Binds the calling thread to that many (above 0) of the process's cores.
+void setThreadAffinity(int bindCores, WorkerKind kind);

@@ -16,7 +16,7 @@ static Owned<IZorvProtocolPlugin> loadPluginLibrary(IZorvProtocolPluginContext &
     if (!load)
         throwErrorf(MSGAUD_operator, -1, "Failed to load protocol library %s loadZorvProtocolPlugin function",
                     libraryName);
-    Owned<IZorvProtocolPlugin> plugin(load(&ctx, nullptr));
+    Owned<IZorvProtocolPlugin> plugin(load(&ctx, ensureLimiterFactory()));
     if (!plugin)
         throwErrorf(MSGAUD_operator, -1, "Protocol library %s loadZorvProtocolPlugin function failed", libraryName);
     return plugin;
@@ -25,7 +25,7 @@ static Owned<IZorvProtocolPlugin> loadPluginLibrary(IZorvProtocolPluginContext &
 IZorvProtocolPlugin *ensureProtocolPlugin(IZorvProtocolPluginContext &ctx, const char *libraryName)
 {
     if (!libraryName) {
-        Owned<IZorvProtocolPlugin> builtIn(loadZorvProtocolPlugin(&ctx, nullptr));
+        Owned<IZorvProtocolPlugin> builtIn(loadZorvProtocolPlugin(&ctx, ensureLimiterFactory()));
         return builtIn.get(); // the process keeps it until it is unloaded
     }
     if (!protocolPlugins.getValue(libraryName))

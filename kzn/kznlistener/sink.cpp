@@ -1,49 +1,84 @@
+#include "kzn/kzn/settings.h"
+#include "kzn/kznlistener/accesstable.h"
 #include "kzn/kznlistener/listener.h"
-#include "platform/core/pattern.h"
-#include <memory>
-#include <vector>
+#include "platform/udp/topology.h"
 
 namespace {
 
-struct AccessTableEntry
-{
-    bool allow, allowBlind;
-    IpSubnet subnet;
-    TextPattern queries; ///< found in the query's name or text
-    StringAttr errorMsg;
-    int errorCode;
-};
-
-class QuirnProtocolMsgSink final : public CInterfaceOf<IZorvProtocolMsgSink>
+class QuirnProtocolMsgSink final : public CInterfaceOf<IZorvNativeProtocolMsgSink>
 {
 public:
-    QuirnProtocolMsgSink(unsigned poolSize, bool suspended) : poolSize(poolSize), suspended(suspended) {}
+    QuirnProtocolMsgSink(const SocketEndpoint &ep, unsigned poolSize, bool suspended)
+        : ep(ep), poolSize(poolSize), suspended(suspended)
+    {
+    }
+    CriticalSection &getActiveCrit() override { return activeCrit; }
     bool getIsSuspended() const override { return suspended; }
+    unsigned getActiveThreadCount() const override { return threadsActive; }
     unsigned getPoolSize() const override { return poolSize; }
+    unsigned getMaxActiveThreads() const override { return maxThreadsActive; }
+    void setMaxActiveThreads(unsigned count) override { maxThreadsActive = count; }
+    void incActiveThreadCount() override { threadsActive++; }
+    void decActiveThreadCount() override { threadsActive--; }
+
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
-                   const char *errorMsg, int errorCode) override;
+                   const char *errorMsg, int errorCode) override
+    {
+        accessTable.add(allow, allowBlind, ip, mask, query, errorMsg, errorCode);
+    }
+    void checkAccess(const IpAddress &peer, const char *queryName, const IRequestText &queryText,
+                     bool isBlind) override;
+    void queryAccessInfo(StringBuffer &info) override { accessTable.report(info); }
+    StringArray &getTargetNames(StringArray &targets) override;
+
+    IZorvProtocolMsgContext *createMsgContext(time_t) override { throwUnimplemented("createMsgContext"); }
+    void noteQuery(IZorvProtocolMsgContext *, const char *, bool, uint64_t, uint64_t, const QueryRunFigures &, bool,
+                   unsigned) override
+    {
+    }
+    void onQueryMsg(IZorvProtocolMsgContext *, IPropertyTree *, IZorvProtocolResponse *, unsigned, PTreeReaderOptions,
+                    const char *, unsigned, QueryRunFigures &, StringBuffer &) override
+    {
+    }
+    void onControlMsg(IZorvProtocolMsgContext *, IPropertyTree *, IZorvProtocolResponse *) override {}
+    void onDebugMsg(IZorvProtocolMsgContext *, const char *, IPropertyTree *, IXmlWriter &) override {}
 
 private:
+    const SocketEndpoint ep;
     const unsigned poolSize;
     const bool suspended;
-    std::vector<std::unique_ptr<AccessTableEntry>> accessTable;
+    AccessTable accessTable;
+    CriticalSection activeCrit; // of the two counts
+    unsigned threadsActive = 0, maxThreadsActive = 0;
 };
 
-void QuirnProtocolMsgSink::addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
-                                     const char *errorMsg, int errorCode)
+/// The cluster has to be able to steer itself, whatever rules an operator has set.
+bool isOfThisCluster(const IpAddress &peer)
 {
-    if (!ip && mask)
-        throwError(1439, "ip not specified");
-    IpSubnet subnet;
-    if (!subnet.set(ip ? ip : "0.0.0.0", mask ? mask : ip ? "255.255.255.255" : "0.0.0.0"))
-        throwError(1439, "Invalid mask");
-    accessTable.emplace_back(
-        new AccessTableEntry{allow, allowBlind, subnet, {query ? query : ".*", true}, errorMsg, errorCode});
+    if (peer.isOnThisMachine())
+        return true;
+    ServerIdentifier node;
+    node.netAddress = peer.queryIPv4();
+    return !node.isNull() && Owned<const ITopologyServer>(getTopology())->isServer(node);
+}
+
+void QuirnProtocolMsgSink::checkAccess(const IpAddress &peer, const char *queryName, const IRequestText &queryText,
+                                       bool isBlind)
+{
+    if (!beginsWithNoCase(queryName, "control:") || !isOfThisCluster(peer))
+        accessTable.check(peer, queryName, queryText, isBlind, !blindLogging);
+}
+
+StringArray &QuirnProtocolMsgSink::getTargetNames(StringArray &targets)
+{
+    for (unsigned i = 0; i < allQuerySetNames.length(); i++)
+        targets.append(allQuerySetNames.item(i));
+    return targets;
 }
 
 } // namespace
 
-IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &, uint16_t, unsigned poolSize, bool suspended)
+IZorvProtocolMsgSink *createQuirnProtocolMsgSink(const IpAddress &ip, uint16_t port, unsigned poolSize, bool suspended)
 {
-    return new QuirnProtocolMsgSink(poolSize, suspended);
+    return new QuirnProtocolMsgSink(SocketEndpoint(ip, port), poolSize, suspended);
 }

@@ -1,7 +1,7 @@
 #include "kzn/kznmain/farms.h"
 #include "kzn/kzn/process.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznlistener/listener.h"
+#include "kzn/kznmain/options.h"
 #include "kzn/kznmain/topology.h"
 #include "platform/io/file.h"
 #include "platform/observe/log.h"
@@ -9,119 +9,75 @@
 #include "platform/tree/config.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
-#include <cstdlib>
-#include <cstring>
 #include <ctime>
 
 namespace {
 
-/// A farm's number, absent: the default. Anything that is none must not pass for 0, which means something here.
-unsigned readNumber(const IPropertyTree &farm, const char *option, unsigned defaultValue, unsigned most)
-{
-    const char *text = farm.queryText(option);
-    if (!text || !*text)
-        return defaultValue;
-    char *end;
-    unsigned long value = strtoul(text, &end, 10);
-    if (*end || *text < '0' || *text > '9' || value > most)
-        throwErrorf(MSGAUD_operator, 1401, "Invalid settings - QuirnFarmProcess %s '%s' should be a number up to %u",
-                    option, text, most);
-    return unsigned(value);
-}
-
-struct Farm
-{
-    explicit Farm(const IPropertyTree &config)
-        : config(config), port(readNumber(config, "@port", readNumber(config, "@servicePort", 9876, 65535), 65535)),
-          listenQueue(readNumber(config, "@listenQueue", 600, 65535)),
-          numThreads(readNumber(config, "@numThreads", 0, 100000)), suspended(config.readBool("@suspended")),
-          protocol(config.queryText("@protocol"))
-    {
-        if (!numThreads)
-            numThreads = numServerThreads;
-        tls = config.readBool("@tls") || (protocol && !strcmp(protocol, "ssl"));
-        const char *named = config.queryText("@issuer");
-        issuer = named && *named ? named : config.readBool("@public", true) ? "public" : "local";
-    }
-
-    const IPropertyTree &config;
-    unsigned port, listenQueue, numThreads;
-    bool suspended, tls;
-    const char *protocol; ///< may be null
-    const char *issuer;
-};
-
 /// The file that a TLS option names, relative to the working directory at start.
-StringBuffer farmFile(const Farm &farm, const char *option, const char *what)
+StringBuffer findFarmFile(const FarmOptions &farm, const StringAttr &name, const char *option, const char *what)
 {
-    const char *name = farm.config.queryText(option);
-    if (!name || !*name)
-        throwErrorf(MSGAUD_operator, 1410, "Quirn SSL Farm Listener on port %u missing %s tag", farm.port, option + 1);
+    if (name.isEmpty())
+        throwErrorf(MSGAUD_operator, 1410, "Quirn SSL Farm Listener on port %u missing %s tag", farm.port, option);
     StringBuffer path;
-    if (*name != '/')
+    if (*name.get() != '/')
         path.append(codeDirectory);
-    path.append(name);
+    path.append(name.get());
     if (!Owned<IFile>(createFileObject(path.text()))->exists())
         throwErrorf(MSGAUD_operator, 1410, "Quirn SSL Farm Listener on port %u missing %s (%s)", farm.port, what,
                     path.text());
     return path;
 }
 
-Owned<ISyncedPropertyTree> createTlsConfig(const Farm &farm)
+Owned<ISyncedPropertyTree> createTlsConfig(const FarmOptions &farm)
 {
-    Owned<ISyncedPropertyTree> ofIssuer(getIssuerTlsSyncedConfig(farm.issuer, farm.config.queryText("trusted_peers"),
-                                                                 farm.config.readBool("@disableMtls")));
+    Owned<ISyncedPropertyTree> ofIssuer(
+        getIssuerTlsSyncedConfig(farm.issuer.get(), farm.trustedPeers.get(), farm.disableMtls));
     if (ofIssuer && ofIssuer->isValid()) {
-        DBGLOG("Quirn service, port(%u) TLS issuer (%s)", farm.port, farm.issuer);
+        DBGLOG("Quirn service, port(%u) TLS issuer (%s)", farm.port, farm.issuer.get());
         return ofIssuer;
     }
-    StringBuffer certificate = farmFile(farm, "@certificateFileName", "certificateFile");
-    StringBuffer privateKey = farmFile(farm, "@privateKeyFileName", "privateKeyFile");
-    const char *passphrase = farm.config.queryText("@passphrase");
-    return Owned<ISyncedPropertyTree>(
-        createSyncedPropertyTree(createSecureSocketConfig(certificate.text(), privateKey.text(), passphrase, false)));
+    StringBuffer certificate = findFarmFile(farm, farm.certificateFileName, "certificateFileName", "certificateFile");
+    StringBuffer privateKey = findFarmFile(farm, farm.privateKeyFileName, "privateKeyFileName", "privateKeyFile");
+    return Owned<ISyncedPropertyTree>(createSyncedPropertyTree(
+        createSecureSocketConfig(certificate.text(), privateKey.text(), farm.passphrase.get(), false)));
 }
 
-Owned<IZorvProtocolListener> createListener(const Farm &farm, IZorvProtocolPluginContext &ctx)
+Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtocolPluginContext &ctx)
 {
     if (!farm.port)
         return Owned<IZorvProtocolListener>(createQuirnWorkUnitListener(farm.numThreads, farm.suspended));
     Owned<ISyncedPropertyTree> tlsConfig;
     if (farm.tls)
         tlsConfig = createTlsConfig(farm);
-    const char *protocol = farm.tls ? "ssl" : farm.protocol ? farm.protocol : "native";
-    IZorvProtocolPlugin *plugin = ensureProtocolPlugin(ctx, farm.config.queryText("@so"));
+    IZorvProtocolPlugin *plugin = ensureProtocolPlugin(ctx, farm.so.get());
     Owned<IZorvProtocolMsgSink> sink(
-        createQuirnProtocolMsgSink(myNode.getIpAddress(), farm.port, farm.numThreads, farm.suspended));
-    return Owned<IZorvProtocolListener>(plugin->createListener(protocol, sink.get(), farm.port, farm.listenQueue,
-                                                               farm.config.queryText("@config"), tlsConfig.get()));
+        createQuirnProtocolMsgSink(myNode.getIpAddress(), uint16_t(farm.port), farm.numThreads, farm.suspended));
+    return Owned<IZorvProtocolListener>(plugin->createListener(farm.protocol.get(), sink.get(), farm.port,
+                                                               farm.listenQueue, farm.config.get(), tlsConfig.get()));
 }
 
-void addAccessList(const char *name, IZorvProtocolMsgSink &sink)
+void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
 {
-    Owned<IPropertyTree> rules(createPTree("AccessInfo"));
-    getAccessList(name, topology.get(), rules.get());
-    for (IPropertyTree &rule : eachMatch(rules.get(), "Access")) {
-        try {
-            sink.addAccess(rule.readBool("@allow", true), rule.readBool("@allowBlind", true), rule.queryText("@ip"),
-                           rule.queryText("@mask"), rule.queryText("@query"), rule.queryText("@error"),
-                           rule.readInt("@errorCode", -1));
-        } catch (IException *e) {
-            Owned<IException> cause(e);
-            StringBuffer xml, reason;
-            throwErrorf(MSGAUD_operator, 1439, "Error in access statement %s: %s",
-                        toXML(&rule, xml, 0, ptw_oneLine).text(), e->errorMessage(reason).text());
-        }
+    try {
+        AccessOptions rule = readAccessOptions(element);
+        sink.addAccess(rule.allow, rule.allowBlind, rule.ip.get(), rule.mask.get(), rule.query.get(), rule.error.get(),
+                       rule.errorCode);
+    } catch (IException *e) {
+        Owned<IException> cause(e);
+        StringBuffer xml, reason;
+        throwErrorf(MSGAUD_operator, 1439, "Error in access statement %s: %s",
+                    toXML(&element, xml, 0, ptw_oneLine).text(), e->errorMessage(reason).text());
     }
 }
 
-void noteFirstFarm(const Farm &farm)
+void noteFirstFarm(const FarmOptions &farm)
 {
     quirnPort = farm.port;
-    debugEndpoint = SocketEndpoint(myNode.getIpAddress(), farm.port);
-    quirnPortTlsClientConfig.take(
-        farm.tls ? createIssuerTlsConfig(farm.issuer, nullptr, true, farm.config.readBool("@selfSigned"), true, false)
-                 : nullptr);
+    debugEndpoint = SocketEndpoint(myNode.getIpAddress(), uint16_t(farm.port));
+    quirnPortTlsClientConfig.clear();
+    if (farm.tls)
+        quirnPortTlsClientConfig.take(
+            createIssuerTlsConfig(farm.issuer.get(), nullptr, true, farm.selfSigned, true, false));
 }
 
 } // namespace
@@ -130,13 +86,16 @@ void startFarms(IZorvProtocolPluginContext &ctx)
 {
     quirnPort = 0;
     for (IPropertyTree &config : eachMatch(topology.get(), "./QuirnFarmProcess")) {
-        Farm farm(config);
+        FarmOptions farm = readFarmOptions(config);
         if (!quirnPort)
             noteFirstFarm(farm);
         Owned<IZorvProtocolListener> listener = createListener(farm, ctx);
-        const char *accessList = config.queryText("@aclName");
-        if (accessList && *accessList)
-            addAccessList(accessList, *listener->queryMsgSink());
+        if (!farm.aclName.isEmpty()) {
+            Owned<IPropertyTree> rules(createPTree("AccessInfo"));
+            getAccessList(farm.aclName.get(), topology.get(), rules.get());
+            for (IPropertyTree &rule : eachMatch(rules.get(), "Access"))
+                addAccessRule(rule, *listener->queryMsgSink());
+        }
         socketListeners.append(listener.detach());
     }
     for (auto *listener : socketListeners) {

@@ -275,8 +275,7 @@ void Node::serve()
     DBGLOG("Startup completed - LPT=%u APT=%u", localTrees, atomTrees);
     if (startupOptions.recordStartupEvents && !startupOptions.recordAllEvents)
         stopQuirnEventRecording(nullptr);
-    const char *profileFile = topology->queryText("expert/@profileStartupFileName");
-    startupProfile.finish("startup", profileFile ? profileFile : "startuptrace.svg");
+    startupProfile.finish("startup", startupOptions.profileStartupFileName.get());
     waitForAbort();
 }
 
@@ -295,7 +294,7 @@ void Node::waitForAbort()
 void Node::runSingleQuery()
 {
     PhaseProfile profile;
-    if (topology->readBool("expert/@perftrace"))
+    if (startupOptions.perftrace)
         profile.start(0.2);
     agentQueryReleaseDelaySeconds = 0;
     if (const char *wuid = startupOptions.workunit.get()) {
@@ -305,19 +304,12 @@ void Node::runSingleQuery()
         Owned<IZorvProtocolPlugin> plugin(loadZorvProtocolPlugin(protocolContext.get(), nullptr));
         Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(myNode.getIpAddress(), 0, 1, false));
         Owned<IZorvProtocolListener> listener(plugin->createListener("runOnce", sink.get(), 0, 0, nullptr, nullptr));
-        const char *format = topology->queryText("@format");
-        if (!format)
-            format = topology->readBool("@xml")   ? "xml"
-                     : topology->readBool("@csv") ? "csv"
-                     : topology->readBool("@raw") ? "raw"
-                                                  : "ascii";
         StringBuffer request("<quirn format='");
-        encodeXML(format, request).append("'/>");
+        encodeXML(startupOptions.format.get(), request).append("'/>");
         guarded([&] { listener->runOnce(request.text()); });
         fflush(stdout);
     }
-    const char *profileFile = topology->queryText("expert/@perftraceFileName");
-    profile.finish("query", profileFile ? profileFile : "perftrace.svg");
+    profile.finish("query", startupOptions.perftraceFileName.get());
 }
 
 /// Stops whatever has been started; what has not is passed over. Requests still running use the packages and the

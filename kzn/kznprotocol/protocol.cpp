@@ -1,104 +1,92 @@
+// The built-in plug-in.
+
 #include "kzn/kznprotocol/protocol.h"
-#include "platform/core/clock.h"
+#include "kzn/kznprotocol/socketlistener.h"
 #include "platform/observe/log.h"
-#include "platform/threads/thread.h"
-#include "platform/udp/topology.h"
-#include <atomic>
+#include "platform/tree/config.h"
+
 #include <cstring>
+
+/// "a=b,c=d": each name before a "=" stands for the target behind it. A target's own name means that target.
+static void readAliases(const char *list, const StringArray &targetNames, NameValueSet &aliases)
+{
+    StringArray items;
+    splitList(list, ',', items);
+    for (unsigned i = 0; i < items.length(); i++) {
+        StringArray sides;
+        splitList(items.item(i), '=', sides);
+        if (sides.length() == 2 && !targetNames.contains(sides.item(0)))
+            aliases.set(sides.item(0), sides.item(1));
+    }
+}
+
+ProtocolSettings::ProtocolSettings(const IZorvProtocolPluginContext &ctx)
+{
+    StringArray targetNames;
+    splitList(ctx.ctxQueryProp("@querySets"), ',', targetNames, true);
+    readAliases(ctx.ctxQueryProp("@targetAliases"), targetNames, targetAliases);
+    maxBlockSize = unsigned(ctx.ctxGetPropInt("@maxBlockSize", 10000000));
+    defaultXmlReadFlags = ctx.ctxGetPropBool("@defaultStripLeadingWhitespace", true) ? ptr_ignoreWhiteSpace : ptr_none;
+    numRequestArrayThreads = unsigned(ctx.ctxGetPropInt("@requestArrayThreads", 5));
+    maxHttpConnectionRequests = unsigned(ctx.ctxGetPropInt("@maxHttpConnectionRequests", 0));
+    maxHttpKeepAliveWait = unsigned(ctx.ctxGetPropInt("@maxHttpKeepAliveWait", 5000));
+    trapTooManyActiveQueries = ctx.ctxGetPropBool("@trapTooManyActiveQueries", true);
+}
 
 namespace {
 
-/// Holds the port of a farm. Until requests can be read, every client is told so by a closed connection.
-class ProtocolSocketListener final : public Thread, public IZorvProtocolListener
-{
-public:
-    ProtocolSocketListener(IZorvProtocolMsgSink *sink, unsigned port, unsigned listenQueue)
-        : Thread("QuirnListener"), sink(sink), ep(myNode.getIpAddress(), uint16_t(port)), listenQueue(listenQueue)
-    {
-    }
-    COUNT_THROUGH(Thread)
-
-    IZorvProtocolMsgSink *queryMsgSink() override { return sink.get(); }
-    unsigned queryPort() const override { return ep.port; }
-    const SocketEndpoint &queryEndpoint() const override { return ep; }
-    void start() override;
-    bool stop() override;
-    void stopListening() override;
-    void disconnectQueue() override {}
-    void runOnce(const char *) override
-    {
-        throwError(MSGAUD_operator, errorUnimplemented, "Queries cannot be run by this build");
-    }
-    int run() override;
-
-private:
-    const Linked<IZorvProtocolMsgSink> sink;
-    const SocketEndpoint ep;
-    const unsigned listenQueue;
-    Owned<IListenSocket> socket; ///< from `start` on
-    std::atomic<bool> running{false};
-};
-
-void ProtocolSocketListener::start()
-{
-    DBGLOG("ProtocolSocketListener (%u threads) listening to socket on port %u", sink->getPoolSize(), ep.port);
-    socket.take(createListenSocket(ep.port, listenQueue));
-    running = true;
-    Thread::start();
-}
-
-int ProtocolSocketListener::run()
-{
-    while (running) {
-        try {
-            Owned<ISocket> client(socket->accept());
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            logException(e, "QuirnListener failed to accept a connection");
-            sleepMs(100); // out of descriptors or memory: others have to give some back first
-        }
-    }
-    DBGLOG("ProtocolSocketListener closed query socket");
-    return 0;
-}
-
-bool ProtocolSocketListener::stop()
-{
-    if (running.exchange(false))
-        socket->cancelAccept();
-    return join();
-}
-
-void ProtocolSocketListener::stopListening()
-{
-    if (!running)
-        return;
-    DBGLOG("Closing listening socket %u", ep.port);
-    socket->close();
-    DBGLOG("Closed listening socket %u", ep.port);
-}
+Owned<IActiveQueryLimiterFactory> queryLimiterFactory;
 
 class CZorvProtocolPlugin final : public CInterfaceOf<IZorvProtocolPlugin>
 {
 public:
+    explicit CZorvProtocolPlugin(const IZorvProtocolPluginContext &ctx) : settings(ctx) {}
+
     IZorvProtocolListener *createListener(const char *protocol, IZorvProtocolMsgSink *sink, unsigned port,
-                                          unsigned listenQueue, const char *, const ISyncedPropertyTree *) override
+                                          unsigned listenQueue, const char *,
+                                          const ISyncedPropertyTree *tlsConfig) override
     {
-        if (!strcmp(protocol, "ssl")) // never in the clear instead
-            throwErrorf(MSGAUD_operator, errorUnimplemented, "Port %u: this build cannot listen with TLS", port);
-        return new ProtocolSocketListener(sink, port, listenQueue);
+        if (traceLevel)
+            traceListener(protocol, *sink, listenQueue, tlsConfig);
+        auto *nativeSink = dynamic_cast<IZorvNativeProtocolMsgSink *>(sink);
+        REQUIRE(nativeSink);
+        bool isSSL = strcmp(protocol, "ssl") == 0;
+        REQUIRE(tlsConfig || !isSSL);
+        return new ProtocolSocketListener(nativeSink, port, listenQueue, isSSL ? tlsConfig : nullptr, settings,
+                                          queryLimiterFactory.get());
     }
+
+private:
+    static void traceListener(const char *protocol, const IZorvProtocolMsgSink &sink, unsigned listenQueue,
+                              const ISyncedPropertyTree *tlsConfig);
+
+    const ProtocolSettings settings;
 };
+
+void CZorvProtocolPlugin::traceListener(const char *protocol, const IZorvProtocolMsgSink &sink, unsigned listenQueue,
+                                        const ISyncedPropertyTree *tlsConfig)
+{
+    Owned<IPropertyTree> tls(tlsConfig ? tlsConfig->getTree() : nullptr);
+    const char *issuer = tls ? tls->queryText("@issuer") : nullptr;
+    DBGLOG("Creating Quirn socket listener, protocol %s, issuer=%s, pool size %u, listen queue %u%s", protocol,
+           issuer ? issuer : "none", sink.getPoolSize(), listenQueue, sink.getIsSuspended() ? " SUSPENDED" : "");
+}
 
 Owned<IZorvProtocolPlugin> builtIn;
 
 } // namespace
 
-IZorvProtocolPlugin *loadZorvProtocolPlugin(IZorvProtocolPluginContext *ctx, IActiveQueryLimiterFactory *)
+IZorvProtocolPlugin *loadZorvProtocolPlugin(IZorvProtocolPluginContext *ctx, IActiveQueryLimiterFactory *limiterFactory)
 {
+    if (!queryLimiterFactory)
+        queryLimiterFactory.link(limiterFactory);
     if (!builtIn && ctx)
-        builtIn.take(new CZorvProtocolPlugin);
+        builtIn.take(new CZorvProtocolPlugin(*ctx));
     return builtIn.getLink();
 }
 
-void unloadZorvProtocolPlugin() { builtIn.clear(); }
+void unloadZorvProtocolPlugin()
+{
+    queryLimiterFactory.clear();
+    builtIn.clear();
+}

@@ -1,11 +1,19 @@
-// The seam between the engine and what speaks to clients. A protocol plug-in library sees this header alone.
+// The seam between the engine and what speaks to clients. A protocol plug-in library sees this header alone, and that
+// of the responses.
 #pragma once
 
+#include "kzn/kznprotocol/response.h"
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
 #include "platform/io/socket.h"
+#include <ctime>
 
+class CriticalSection;
 class ISyncedPropertyTree;
+class NameValueSet;
+class StringArray;
+struct IXmlStreamFlusher;
+struct SpanTimeStamp;
 
 /// The configuration that a plug-in may read.
 class IZorvProtocolPluginContext : public IInterface
@@ -16,15 +24,87 @@ public:
     virtual const char *ctxQueryProp(const char *name) const = 0; ///< null when absent
 };
 
+/// What the runs of one request cost.
+struct QueryRunFigures
+{
+    unsigned memused = 0; ///< MB
+    unsigned agentsReplyLen = 0, agentsDuplicates = 0, agentsResends = 0;
+};
+
+/// A request as text. Written out when somebody first asks for it: most requests are neither logged nor searched.
+class IRequestText
+{
+public:
+    virtual const char *text() const = 0; ///< borrowed, never null
+
+protected:
+    ~IRequestText() = default;
+};
+
+/// One request between its first byte and its last log line. Used by the request's worker; members of an array share it
+/// while they run.
+class IZorvProtocolMsgContext : public IInterface
+{
+public:
+    /// Finds the query or throws. `target` may name a query set; afterwards it names the one that answered.
+    virtual void initQuery(StringBuffer &target, const char *queryName) = 0;
+    virtual void noteQueryActive() = 0;
+    virtual int getQueryPriority() = 0; ///< -2 before the query is found
+    virtual const IQuirnContextLogger &queryLogContext() = 0;
+    virtual bool checkSetBlind(bool blind) = 0; ///< the request's wish, or the node's rule
+    virtual void verifyAllowDebug() = 0;
+    virtual bool logFullQueries() = 0;
+    virtual bool trapTooManyActiveQueries() = 0;
+    virtual bool getStripWhitespace() = 0;
+    virtual int getBindCores() = 0;
+    virtual void setTraceLevel(unsigned level) = 0;
+    virtual void setIntercept(bool on) = 0; ///< log lines are kept for the reply
+    virtual bool getIntercept() = 0;
+    virtual void outputLogXML(IXmlStreamFlusher &out) = 0;
+    virtual void writeLogXML(IXmlWriter &writer) = 0;
+    virtual void startSpan(const char *id, const char *querySetName, const char *queryName, const NameValueSet *headers,
+                           const SpanTimeStamp &started) = 0;
+};
+
 /// The server side of one listener, as the plug-in sees it.
 class IZorvProtocolMsgSink : public IInterface
 {
 public:
+    // The requests that hold a limiter. Whoever needs two of these to agree holds the lock.
+    virtual CriticalSection &getActiveCrit() = 0;
     virtual bool getIsSuspended() const = 0;
+    virtual unsigned getActiveThreadCount() const = 0;
     virtual unsigned getPoolSize() const = 0;
+    virtual unsigned getMaxActiveThreads() const = 0;
+    virtual void setMaxActiveThreads(unsigned count) = 0;
+    virtual void incActiveThreadCount() = 0;
+    virtual void decActiveThreadCount() = 0;
+
     /// Appends a rule; the last one that matches a request decides. Null texts are left out; `errorCode` -1 is none.
     virtual void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                            const char *errorMsg, int errorCode) = 0;
+    /// Throws when the client may not run this. Control commands are checked as "control:NAME".
+    virtual void checkAccess(const IpAddress &peer, const char *queryName, const IRequestText &queryText,
+                             bool isBlind) = 0;
+    virtual void queryAccessInfo(StringBuffer &info) = 0;
+    virtual IZorvProtocolMsgContext *createMsgContext(time_t startTime) = 0;
+    virtual StringArray &getTargetNames(StringArray &targets) = 0; ///< appends
+    /// The request has ended, whatever became of it.
+    virtual void noteQuery(IZorvProtocolMsgContext *msgctx, const char *peer, bool failed, uint64_t bytesOut,
+                           uint64_t elapsedNs, const QueryRunFigures &figures, bool continuationNeeded,
+                           unsigned requestArraySize) = 0;
+    /// Runs a query. Adds to the figures; `idx` is the member's number in an array. `statsWuid`: the workunit that the
+    /// run's statistics went to, if any.
+    virtual void onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response,
+                            unsigned flags, PTreeReaderOptions xmlReadFlags, const char *target, unsigned idx,
+                            QueryRunFigures &figures, StringBuffer &statsWuid) = 0;
+};
+
+class IZorvNativeProtocolMsgSink : public IZorvProtocolMsgSink
+{
+public:
+    virtual void onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response) = 0;
+    virtual void onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg, IXmlWriter &out) = 0;
 };
 
 class IZorvProtocolListener : public IInterface
@@ -40,7 +120,17 @@ public:
     virtual void runOnce(const char *query) = 0; ///< one request on the calling thread
 };
 
-class IActiveQueryLimiterFactory;
+/// Counts one request of a listener from its creation to its release.
+class IActiveQueryLimiter : public IInterface
+{
+public:
+    virtual bool isAccepted() const = 0;
+};
+class IActiveQueryLimiterFactory : public IInterface
+{
+public:
+    virtual IActiveQueryLimiter *create(IZorvProtocolListener *listener) = 0;
+};
 
 class IZorvProtocolPlugin : public IInterface
 {

@@ -1,5 +1,6 @@
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznquery/querydll.h"
+#include "platform/core/error.h"
 
 Owned<IQuirnQueryPackageManagerSet> globalPackageSetManager;
 
@@ -12,6 +13,10 @@ public:
     explicit CQuirnPackageSetManager(IQueryDll *taken) : standAloneDll(taken) {}
     void requestReload(bool, bool, bool) override {}
     void load() override {}
+    IQueryFactory *lookupLibrary(const char *libraryName, unsigned, const IQuirnContextLogger &) const override
+    {
+        throwErrorf(1456, "No library available for %s", libraryName);
+    }
     unsigned getActivePackageCount() const override { return 0; }
 
 private:

@@ -4,6 +4,8 @@
 #include "platform/core/refcount.h"
 
 class IQueryDll;
+class IQueryFactory;
+class IQuirnContextLogger;
 
 class IQuirnQueryPackageManagerSet : public IInterface
 {
@@ -11,6 +13,9 @@ public:
     /// Posts a reload. `waitUntilComplete` returns after a reload that includes this request.
     virtual void requestReload(bool waitUntilComplete, bool forceRetry, bool incremental) = 0;
     virtual void load() = 0; ///< once, right after creation; throws when there is no usable configuration
+    /// A loaded query library, new reference; 1456 when there is none of that name and interface.
+    virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
+                                         const IQuirnContextLogger &logctx) const = 0;
     virtual unsigned getActivePackageCount() const = 0;
 };
 

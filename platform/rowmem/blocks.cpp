@@ -13,7 +13,7 @@ class BlockHeap : public IDataBlockSource
 public:
     DataBlock *tryAllocate() override
     {
-        auto *block = reinterpret_cast<DataBlock *>(heap.allocate(0, cells));
+        auto *block = reinterpret_cast<DataBlock *>(heap.allocateShared(0));
         if (block)
             block->account.store(nullptr, std::memory_order_relaxed);
         return block;
@@ -59,7 +59,6 @@ private:
 
     RunHeap &run = openRun();
     SizeHeap heap{run, DATA_ALIGNMENT_SIZE};
-    PoolCell cells[numLanes];
 };
 
 static std::atomic<BlockHeap *> blockHeap{nullptr}; // made for the first block

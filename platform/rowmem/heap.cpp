@@ -3,7 +3,7 @@
 #include "platform/core/text.h"
 #include "platform/observe/log.h"
 #include "platform/threads/carry.h"
-#include "platform/threads/cpu.h"
+#include "platform/threads/thread.h"
 
 #include <algorithm>
 #include <bit>
@@ -36,288 +36,333 @@ uint32_t placeSizeOf(unsigned sizeClass)
     return uint32_t(pageSize) / (48 + 15 - sizeClass) & ~7u;
 }
 
-// ---- Lanes -----------------------------------------------------------------------------------------------------
+// ---- Hands -----------------------------------------------------------------------------------------------------
 
-void SpinFlag::lock()
+constinit thread_local Hands *myHands = nullptr;
+
+/// Puts places, chained from `first` to `last`, on their page's freed ones. Returns what was there before.
+static uint64_t pushFreed(Page &page, RowHead *first, RowHead *last, uint32_t number)
 {
-    for (unsigned turn = 0; !tryLock(); turn++)
-        while (held.load(std::memory_order_relaxed))
-            if (turn++ > 50)
-                yieldProcessor();
+    uint32_t mark = markOf(page.start, first);
+    uint64_t before = page.freed.load(std::memory_order_relaxed), after;
+    do {
+        last->owner.store(uint32_t(before), std::memory_order_relaxed);
+        after = ((before >> 32) + number) << 32 | mark;
+    } while (!page.freed.compare_exchange_weak(before, after, std::memory_order_seq_cst, std::memory_order_relaxed));
+    return before;
 }
 
-// The functions below are called under the lane's lock.
-
-static void addPage(RowLane &lane, Page &page)
+static void freePlaces(Page &page, RowHead *first, RowHead *last, uint32_t number)
 {
-    page.lane = &lane;
-    page.previous = nullptr;
-    page.next = lane.pages;
-    if (lane.pages)
-        lane.pages->previous = &page;
-    lane.pages = &page;
+    // Read before the places are given back: the page may belong to another heap a moment later.
+    SizeHeap &heap = *page.heap;
+    uint32_t places = page.places;
+    uint64_t before = pushFreed(page, first, last, number);
+    bool isFirst = !before, isLast = (before >> 32) + number == places;
+    if (isFirst)
+        heap.putReady(page);
+    // After the end of the run nobody else looks for free pages.
+    if ((isFirst || isLast) && heap.run.isClosed())
+        heap.trim();
 }
-
-static void removePage(RowLane &lane, Page &page)
-{
-    (page.previous ? page.previous->next : lane.pages) = page.next;
-    if (page.next)
-        page.next->previous = page.previous;
-}
-
-/// Goes on with another page that the lane has; false when there is none.
-static bool takeOwnPage(RowLane &lane)
-{
-    if (!lane.taken)
-        lane.taken = lane.ready.exchange(nullptr, std::memory_order_acquire);
-    if (Page *page = lane.taken) {
-        lane.taken = page->nextReady;
-        // Also a release: the list's link was read before the page may be pushed again.
-        uint64_t freed = page->freed.exchange(0, std::memory_order_acq_rel);
-        lane.current = page;
-        lane.base = page->start;
-        lane.chain = uint32_t(freed);
-        lane.left = uint32_t(freed >> 32);
-        return true;
-    }
-    if (Page *page = lane.fresh) {
-        lane.fresh = page->nextReady;
-        lane.current = page;
-        lane.base = lane.next = page->start;
-        lane.chain = 0;
-        lane.left = page->places;
-        return true;
-    }
-    return false;
-}
-
-static RowHead *takePlace(RowLane &lane)
-{
-    lane.left--;
-    RowHead *head;
-    if (lane.chain) {
-        head = reinterpret_cast<RowHead *>(lane.base + lane.chain - 1);
-        lane.chain = head->owner.load(std::memory_order_relaxed);
-    } else {
-        head = reinterpret_cast<RowHead *>(lane.next);
-        lane.next += lane.placeSize;
-    }
-    return head;
-}
-
-/// Takes the wholly free pages out of the lane, as a list through `nextReady`.
-static Page *takeFreePages(RowLane &lane)
-{
-    Page *free = nullptr;
-    auto addFree = [&](Page *page) {
-        removePage(lane, *page);
-        page->nextReady = free;
-        free = page;
-    };
-    while (Page *page = lane.fresh) {
-        lane.fresh = page->nextReady;
-        addFree(page);
-    }
-    // The current page can be among the ready ones. When it is not, but places of it are freed, then another thread is
-    // about to put it there.
-    if (lane.current && lane.left == lane.current->places) {
-        addFree(lane.current);
-        lane.current = nullptr;
-        lane.left = lane.chain = 0;
-    }
-    Page *lists[] = {lane.taken, lane.ready.exchange(nullptr, std::memory_order_seq_cst)};
-    lane.taken = nullptr;
-    for (Page *list : lists) {
-        while (Page *page = list) {
-            list = page->nextReady;
-            auto number = unsigned(page->freed.load(std::memory_order_seq_cst) >> 32);
-            bool isCurrent = page == lane.current;
-            if (number + (isCurrent ? lane.left : 0) == page->places) {
-                addFree(page);
-                if (isCurrent) {
-                    lane.current = nullptr;
-                    lane.left = lane.chain = 0;
-                }
-            } else {
-                page->nextReady = lane.taken;
-                lane.taken = page;
-            }
-        }
-    }
-    return free;
-}
-
-/// Without the lock.
-static bool trimLane(RowLane &lane)
-{
-    Page *free;
-    {
-        std::lock_guard<SpinFlag> block(lane.busy);
-        free = takeFreePages(lane);
-    }
-    bool any = free != nullptr;
-    while (Page *page = free) {
-        free = page->nextReady;
-        lane.run.givePages(page, 1);
-    }
-    return any;
-}
-
-static RowHead *placeAt(const Page &page, uint32_t mark) { return reinterpret_cast<RowHead *>(page.start + mark - 1); }
 
 void freePlace(RowHead *head, Page &page)
 {
-    // Read before the place is given back: the page may belong to another lane a moment later.
-    RowLane &lane = *page.lane;
-    uint32_t places = page.places, mark = markOf(page, head);
     head->count.store(0, std::memory_order_relaxed);
-    uint64_t before = page.freed.load(std::memory_order_relaxed), after;
-    do {
-        head->owner.store(uint32_t(before), std::memory_order_relaxed);
-        after = ((before >> 32) + 1) << 32 | mark;
-    } while (!page.freed.compare_exchange_weak(before, after, std::memory_order_seq_cst, std::memory_order_relaxed));
-
-    auto number = uint32_t(after >> 32);
-    if (__builtin_expect(number != 1 && number != places, 1))
-        return;
-    if (number == 1) {
-        Page *next = lane.ready.load(std::memory_order_relaxed);
-        do
-            page.nextReady = next;
-        while (!lane.ready.compare_exchange_weak(next, &page, std::memory_order_seq_cst, std::memory_order_relaxed));
-    }
-    // After the end of the run nobody else looks for free pages.
-    if (lane.run.isClosed())
-        trimLane(lane);
+    Hands *mine = myHands;
+    if (mine && mine->hands[page.hand].page == &page)
+        mine->hands[page.hand].put(head);
+    else
+        freePlaces(page, head, head, 1);
 }
 
-/// Frees the places that the lane would have handed out next, so that the page is known to be free with its last row.
-static void leaveCurrentPage(RowLane &lane)
+RowHead *Hand::cut()
 {
-    Page *page;
-    uint32_t chain = 0;
-    {
-        std::lock_guard<SpinFlag> block(lane.busy);
-        page = std::exchange(lane.current, nullptr);
-        while (lane.left) {
-            RowHead *head = takePlace(lane);
-            head->owner.store(chain, std::memory_order_relaxed);
-            chain = markOf(*page, head);
+    uint16_t uncut = page->uncut.load(std::memory_order_relaxed);
+    if (!uncut)
+        return nullptr;
+    auto *head = reinterpret_cast<RowHead *>(start + size_t(page->places - uncut) * page->placeSize);
+    head->count.store(0, std::memory_order_relaxed); // before others may look at it
+    page->uncut.store(uint16_t(uncut - 1), std::memory_order_release);
+    return head;
+}
+
+void Hand::leave()
+{
+    if (!page)
+        return;
+    if (!chain) // places that are not cut are found through a free one
+        if (RowHead *head = cut())
+            put(head);
+    Hand left = std::exchange(*this, Hand());
+    Page &old = *left.page;
+    if (left.free + old.uncut.load(std::memory_order_relaxed) == old.places) {
+        left.heap->putFresh(old);
+    } else {
+        old.inHand.store(false, std::memory_order_seq_cst);
+        if (left.chain) {
+            RowHead *first = placeAt(left.start, left.chain), *last = first;
+            for (uint32_t i = 1; i < left.free; i++)
+                last = placeAt(left.start, last->owner.load(std::memory_order_relaxed));
+            freePlaces(old, first, last, left.free);
         }
     }
-    while (chain) {
-        RowHead *head = placeAt(*page, chain);
-        chain = head->owner.load(std::memory_order_relaxed);
-        freePlace(head, *page);
+    if (left.heap->run.isClosed())
+        left.heap->trim();
+}
+
+void emptyMyHands()
+{
+    Hands *mine = myHands;
+    while (mine && mine->used) {
+        auto number = unsigned(std::countr_zero(mine->used));
+        mine->used &= mine->used - 1;
+        mine->hands[number].leave();
     }
+}
+
+/// Null when the thread is about to end.
+static Hands *needMyHands()
+{
+    struct Owner // also for threads that run no termination hooks
+    {
+        ~Owner()
+        {
+            emptyMyHands();
+            delete std::exchange(myHands, nullptr);
+            ended = true;
+        }
+        bool ended = false;
+    };
+    static thread_local Owner owner;
+    static std::atomic<uint32_t> lastThread{0};
+    if (!myHands && !owner.ended) {
+        myHands = new Hands;
+        myHands->thread = lastThread.fetch_add(1, std::memory_order_relaxed) + 1;
+    }
+    return myHands;
+}
+
+static void emptyHandsAtEndOfJob(Hands &mine)
+{
+    if (mine.hooked)
+        return;
+    addThreadTerminationHook([](bool) {
+        emptyMyHands();
+        if (myHands)
+            myHands->hooked = false;
+    });
+    mine.hooked = true;
 }
 
 // ---- Heaps -----------------------------------------------------------------------------------------------------
 
-// Where a thread was let in last. The library is loaded with the program, so the fast kind of thread-local fits.
-static thread_local unsigned myLane __attribute__((tls_model("initial-exec"))) = 0;
-
-RowHead *SizeHeap::allocate(uint32_t owner, PoolCell *cells)
+static uint8_t nextHand()
 {
-    unsigned number = myLane;
-    RowLane *lane = lanes[number].load(std::memory_order_acquire);
-    if (!lane) {
-        lane = &first;
-        number = 0;
-    }
-    if (__builtin_expect(!lane->busy.tryLock(), 0))
-        lane = moveOn(number);
-    if (__builtin_expect(!lane->left, 0)) {
-        if (!refill(*lane, owner))
-            return nullptr;
-        PoolCell::add(cells[number].scans);
-    }
-    RowHead *head = takePlace(*lane);
-    PoolCell::add(cells[number].allocations);
-    lane->busy.unlock();
-    head->owner.store(owner, std::memory_order_relaxed);
-    head->count.store(1, std::memory_order_release);
-    return head;
+    static std::atomic<unsigned> last{0};
+    return uint8_t(last.fetch_add(1, std::memory_order_relaxed) % Hands::number);
 }
 
-/// Somebody holds the lane: the thread settles in the next one, which comes back locked.
-RowLane *SizeHeap::moveOn(unsigned &number)
-{
-    number = myLane = (number + 1) % numLanes;
-    RowLane *lane = lanes[number].load(std::memory_order_acquire);
-    if (!lane) {
-        std::lock_guard<std::mutex> block(making);
-        lane = lanes[number].load(std::memory_order_relaxed);
-        if (!lane) {
-            lane = new RowLane(run, placeSize());
-            lanes[number].store(lane, std::memory_order_release);
-        }
-    }
-    lane->busy.lock();
-    return lane;
-}
+SizeHeap::SizeHeap(RunHeap &run, uint32_t placeSize) : run(run), placeSize(placeSize), hand(nextHand()) {}
 
-/// Comes and goes with the lane locked, but leaves it for what may throw or take long.
-bool SizeHeap::refill(RowLane &lane, uint32_t owner)
+RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
 {
-    lane.busy.unlock();
+    scans.fetch_add(1, std::memory_order_relaxed);
     run.checkTime();
-    lane.busy.lock();
-    while (!lane.left && !takeOwnPage(lane)) {
-        lane.busy.unlock();
+    Hands *mine = needMyHands();
+    if (!mine)
+        return takeShared(owner);
+    emptyHandsAtEndOfJob(*mine);
+    Hand &into = mine->hands[hand];
+    into.leave();
+    bool found;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        found = takePage(into);
+    }
+    if (!found) {
+        Page *page = run.takePages(1, owner);
+        prepare(*page);
+        page->inHand.store(true, std::memory_order_relaxed);
+        into.leave(); // taking pages may have released and allocated rows
+        into = {this, page, page->start, 0, 0};
+    }
+    mine->used |= uint64_t(1) << hand;
+    return into.take();
+}
+
+RowHead *SizeHeap::allocateShared(uint32_t owner)
+{
+    RowHead *head = takeShared(owner);
+    return head ? begin(head, owner) : nullptr;
+}
+
+RowHead *SizeHeap::takeShared(uint32_t owner)
+{
+    std::unique_lock<std::mutex> block(lock);
+    for (;;) {
+        if (RowHead *head = shared.take())
+            return head;
+        if (shared.page)
+            shared.page->inHand.store(false, std::memory_order_seq_cst);
+        shared = Hand();
+        if (takePage(shared))
+            continue;
+        block.unlock();
         Page *page = run.takePages(1, owner);
         if (!page)
-            return false;
-        page->placeSize = lane.placeSize;
-        page->places = uint16_t(pageSize / lane.placeSize);
-        page->freed.store(0, std::memory_order_relaxed);
-        page->use.store(run.rowUse, std::memory_order_relaxed);
-        if (run.rowUse == PageUse::checkedRows)
-            memset(page->start, freedByte, pageSize);
-        lane.busy.lock();
-        addPage(lane, *page);
-        page->nextReady = lane.fresh;
-        lane.fresh = page;
+            return nullptr;
+        prepare(*page);
+        putFresh(*page);
+        block.lock();
     }
+}
+
+/// Under the lock. False when the heap has no page with free places.
+bool SizeHeap::takePage(Hand &into)
+{
+    Page **link = &taken;
+    for (;;) {
+        if (!*link)
+            *link = ready.exchange(nullptr, std::memory_order_acquire);
+        Page *page = *link;
+        if (!page)
+            break;
+        if (page->inHand.load(std::memory_order_acquire)) { // there are never more of these than threads
+            link = &page->nextReady;
+            continue;
+        }
+        *link = page->nextReady;
+        // Also a release: the list's link was read before the page may be pushed again.
+        uint64_t freed = page->freed.exchange(0, std::memory_order_acq_rel);
+        page->inHand.store(true, std::memory_order_relaxed);
+        into = {this, page, page->start, uint32_t(freed), uint32_t(freed >> 32)};
+        return true;
+    }
+    Page *page = fresh;
+    if (!page)
+        return false;
+    fresh = page->nextReady;
+    page->inHand.store(true, std::memory_order_relaxed);
+    into = {this, page, page->start, 0, 0};
     return true;
+}
+
+/// Makes a page of the process one of this heap.
+void SizeHeap::prepare(Page &page)
+{
+    page.placeSize = placeSize;
+    page.places = uint16_t(pageSize / placeSize);
+    page.uncut.store(page.places, std::memory_order_relaxed);
+    page.freed.store(0, std::memory_order_relaxed);
+    page.use.store(run.rowUse, std::memory_order_relaxed);
+    if (run.rowUse == PageUse::checkedRows)
+        memset(page.start, freedByte, pageSize);
+    add(page);
+}
+
+void SizeHeap::add(Page &page)
+{
+    page.heap = this;
+    page.hand = hand;
+    std::lock_guard<std::mutex> block(lock);
+    page.previous = nullptr;
+    page.next = pages;
+    if (pages)
+        pages->previous = &page;
+    pages = &page;
+}
+
+void SizeHeap::removeLocked(Page &page)
+{
+    (page.previous ? page.previous->next : pages) = page.next;
+    if (page.next)
+        page.next->previous = page.previous;
+}
+
+void SizeHeap::remove(Page &page)
+{
+    std::lock_guard<std::mutex> block(lock);
+    removeLocked(page);
+}
+
+void SizeHeap::putReady(Page &page)
+{
+    Page *next = ready.load(std::memory_order_relaxed);
+    do
+        page.nextReady = next;
+    while (!ready.compare_exchange_weak(next, &page, std::memory_order_seq_cst, std::memory_order_relaxed));
+}
+
+/// A page without rows that is in no list.
+void SizeHeap::putFresh(Page &page)
+{
+    std::lock_guard<std::mutex> block(lock);
+    page.uncut.store(page.places, std::memory_order_relaxed);
+    page.inHand.store(false, std::memory_order_relaxed);
+    page.nextReady = fresh;
+    fresh = &page;
 }
 
 bool SizeHeap::trim()
 {
-    bool any = false;
-    for (auto &slot : lanes)
-        if (RowLane *lane = slot.load(std::memory_order_acquire))
-            any = trimLane(*lane) || any;
+    Hand old;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        old = std::exchange(shared, Hand());
+    }
+    old.leave();
+    Page *free;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        free = takeFreePages();
+    }
+    bool any = free != nullptr;
+    while (Page *page = free) {
+        free = page->nextReady;
+        run.givePages(page, 1);
+    }
     return any;
 }
 
-void SizeHeap::close()
+/// Under the lock: a list through `nextReady`.
+Page *SizeHeap::takeFreePages()
 {
-    trim();
-    for (auto &slot : lanes)
-        if (RowLane *lane = slot.load(std::memory_order_acquire))
-            leaveCurrentPage(*lane);
+    Page *free = std::exchange(fresh, nullptr);
+    for (Page *page = free; page; page = page->nextReady)
+        removeLocked(*page);
+    Page **link = &taken;
+    for (;;) {
+        if (!*link)
+            *link = ready.exchange(nullptr, std::memory_order_seq_cst);
+        Page *page = *link;
+        if (!page)
+            return free;
+        if (page->inHand.load(std::memory_order_seq_cst) || !isWhollyFree(*page)) {
+            link = &page->nextReady;
+            continue;
+        }
+        *link = page->nextReady;
+        removeLocked(*page);
+        page->nextReady = free;
+        free = page;
+    }
 }
 
-void SizeHeap::freeAll()
+/// Under the lock, of a ready page that is in no hand.
+bool SizeHeap::isWhollyFree(Page &page)
 {
-    for (auto &slot : lanes) {
-        RowLane *lane = slot.load(std::memory_order_acquire);
-        if (!lane)
-            continue;
-        Page *pages;
-        {
-            std::lock_guard<SpinFlag> block(lane->busy);
-            pages = std::exchange(lane->pages, nullptr);
-            lane->current = lane->taken = lane->fresh = nullptr;
-            lane->left = lane->chain = 0;
-            lane->ready.store(nullptr, std::memory_order_relaxed);
-        }
-        while (Page *page = pages) {
-            pages = page->next;
-            run.givePages(page, 1);
-        }
-    }
+    auto number = uint32_t(page.freed.load(std::memory_order_seq_cst) >> 32);
+    uint16_t uncut = page.uncut.load(std::memory_order_acquire);
+    if (number + uncut == page.places)
+        return true;
+    if (!uncut || !run.isClosed())
+        return false;
+    // After the end of the run the last release has to see that it is the last.
+    Hand rest{this, &page, page.start, 0, 0};
+    while (RowHead *head = rest.take())
+        number = uint32_t(pushFreed(page, head, head, 1) >> 32) + 1;
+    return number == page.places;
 }
 
 SizeHeap &HeapSet::heapFor(uint32_t placeSize)
@@ -341,24 +386,33 @@ RowHead *HeapSet::allocateLarge(uint64_t placeSize, uint32_t owner)
     Page *page = run.takePages(count, owner);
     page->placeSize = uint32_t(count << pageShift);
     page->places = 1;
+    page->uncut.store(0, std::memory_order_relaxed);
     page->use.store(PageUse::large, std::memory_order_relaxed);
-    auto *head = reinterpret_cast<RowHead *>(page->start);
+    auto *head = placeAt(page->start, 1);
     head->owner.store(owner, std::memory_order_relaxed);
     head->count.store(1, std::memory_order_relaxed);
-    std::lock_guard<SpinFlag> block(large.busy);
-    addPage(large, *page);
+    large.add(*page);
     return head;
 }
 
 static void freeLarge(RowHead *head, Page &page)
 {
-    RowLane &lane = *page.lane;
-    {
-        std::lock_guard<SpinFlag> block(lane.busy);
-        removePage(lane, page);
-    }
+    SizeHeap &heap = *page.heap;
+    heap.remove(page);
     head->count.store(0, std::memory_order_relaxed);
-    lane.run.givePages(&page, page.placeSize >> pageShift);
+    heap.run.givePages(&page, page.placeSize >> pageShift);
+}
+
+/// Runs the end hook of an armed row.
+static void endRow(RowHead *head, Page &page)
+{
+    uint32_t owner = head->owner.load(std::memory_order_relaxed);
+    if (!(owner & endArmed))
+        return;
+    head->owner.store(owner & ~endArmed, std::memory_order_relaxed);
+    RunHeap &run = page.heap->run;
+    if (!run.isClosed()) // else whoever knows how to end it is gone
+        run.owner(owner & ~endArmed).end->endRow(head + 1);
 }
 
 bool HeapSet::trim()
@@ -368,30 +422,30 @@ bool HeapSet::trim()
     return any;
 }
 
-void HeapSet::close()
-{
-    forEachHeap([](SizeHeap &heap) { heap.close(); });
-}
-
 void HeapSet::freeAll()
 {
-    // End hooks first. They release other rows, and some of these may be here, too: each gets a reference more, so that
-    // none goes before its turn.
-    std::vector<std::pair<RowHead *, Page *>> finished;
+    std::vector<std::pair<RowHead *, Page *>> alive;
     forEachPage([&](Page &page, char *end) {
         for (char *place = page.start; place < end; place += page.placeSize) {
             auto *head = reinterpret_cast<RowHead *>(place);
-            if (head->count.load(std::memory_order_relaxed) && head->owner.load(std::memory_order_relaxed) & endArmed) {
-                head->count.fetch_add(1, std::memory_order_relaxed);
-                finished.emplace_back(head, &page);
-            }
+            if (head->count.load(std::memory_order_relaxed))
+                alive.emplace_back(head, &page);
         }
     });
-    for (auto [head, page] : finished)
+    // End hooks release other rows, and some of these may be here, too: with a reference more none goes before its
+    // turn.
+    for (auto [head, page] : alive)
+        head->count.fetch_add(1, std::memory_order_relaxed);
+    for (auto [head, page] : alive)
         endRow(head, *page);
-    forEachHeap([](SizeHeap &heap) { heap.freeAll(); });
-    while (Page *page = large.pages)
-        freeLarge(reinterpret_cast<RowHead *>(page->start), *page);
+    for (auto [head, page] : alive) {
+        if (page->use.load(std::memory_order_relaxed) == PageUse::large)
+            freeLarge(head, *page);
+        else
+            freePlace(head, *page);
+    }
+    emptyMyHands();
+    trim();
 }
 
 bool HeapSet::isEmpty()
@@ -406,17 +460,6 @@ bool HeapSet::isEmpty()
 Page &pageOf(const void *place)
 {
     return region.pages[(reinterpret_cast<uintptr_t>(place) - region.start) >> pageShift];
-}
-
-void endRow(RowHead *head, Page &page)
-{
-    uint32_t owner = head->owner.load(std::memory_order_relaxed);
-    if (!(owner & endArmed))
-        return;
-    head->owner.store(owner & ~endArmed, std::memory_order_relaxed);
-    RunHeap &run = page.lane->run;
-    if (!run.isClosed()) // else whoever knows how to end it is gone
-        run.owner(owner & ~endArmed).end->endRow(head + 1);
 }
 
 void HeapletBase::freeRow(const void *row, Page &page)
@@ -468,7 +511,7 @@ void HeapletBase::armEnd(void *row)
 {
     auto *head = static_cast<RowHead *>(row) - 1;
     uint32_t owner = head->owner.load(std::memory_order_relaxed);
-    if (pageOf(row).lane->run.owner(owner & ~endArmed).end)
+    if (pageOf(row).heap->run.owner(owner & ~endArmed).end)
         head->owner.store(owner | endArmed, std::memory_order_relaxed);
 }
 
@@ -522,7 +565,10 @@ static IdleRuns &idleRuns()
     return instance;
 }
 
-IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId) { return new HeapFull(bytes, activityId); }
+IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId)
+{
+    return new HeapFull(bytes, activityId);
+}
 
 RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows)
 {
@@ -555,9 +601,10 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
 void RunHeap::close()
 {
     detachRun();
+    emptyMyHands();
     closed.store(true, std::memory_order_seq_cst);
     for (HeapSet *set : allSets())
-        set->close();
+        set->trim();
     {
         std::lock_guard<std::mutex> block(reliefGuard);
         relievers.clear();
@@ -648,6 +695,7 @@ void RunHeap::checkTime()
 
 bool RunHeap::trim()
 {
+    emptyMyHands();
     bool any = false;
     for (HeapSet *set : allSets())
         any = set->trim() || any;
@@ -676,6 +724,7 @@ HeapSet *RunHeap::takeSet()
 
 void RunHeap::giveSet(HeapSet *set)
 {
+    emptyMyHands();
     set->trim();
     if (!set->isEmpty())
         return; // rows outlive their pool; the next run finds it empty

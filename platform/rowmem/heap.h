@@ -10,97 +10,136 @@ class IContextLogger;
 
 // How rows are handed out and come back.
 //
-// A lane hands out the places of one page after another under its own lock. A released place is pushed on its page's
-// `freed` without any lock; whoever pushes the first one also puts the page on the lane's `ready` list, and only from
-// there the lane takes a page again, with all that has been freed on it. So a page with freed places is on that list,
-// or is about to be put on it by one thread, and nobody else may give it away.
+// A thread that allocates has a page of the heap in its hand. It alone cuts places from that page, and the places that
+// it releases itself come straight back to the hand: neither takes a lock or an atomic operation.
 //
-// Nothing described here is ever freed, only used again: a row may be released long after its run.
+// A place that another thread releases is pushed on its page's `freed`. Whoever pushes the first one also puts the page
+// on the heap's `ready` list, and only from there it comes into a hand again, with all that was freed on it. So a page
+// with freed places is on that list, or one thread is about to put it there, and nobody may give it away before.
+//
+// A thread lets go of its pages when it ends its job, and when it trims or ends a run. Nothing described here is ever
+// freed, only used again: a row may be released long after its run.
 
 namespace quirnmem {
 
 class RunHeap;
-class SizeHeap;
-
-class SpinFlag
-{
-public:
-    bool tryLock() { return !held.exchange(true, std::memory_order_acquire); }
-    void lock();
-    void unlock() { held.store(false, std::memory_order_release); }
-
-private:
-    std::atomic<bool> held{false};
-};
-
-struct alignas(64) RowLane
-{
-    RowLane(RunHeap &run, uint32_t placeSize) : run(run), placeSize(placeSize) {}
-
-    SpinFlag busy;      // guards all up to `ready`
-    uint32_t left = 0;  // free places of the current page
-    uint32_t chain = 0; // mark of the first freed one; 0: they are cut from `next` on
-    char *base = nullptr;
-    char *next = nullptr;
-    Page *current = nullptr;
-    Page *taken = nullptr; // ready pages whose turn has not come
-    Page *fresh = nullptr; // pages of which nothing was cut yet
-    Page *pages = nullptr; // all of them
-
-    alignas(64) std::atomic<Page *> ready{nullptr};
-    RunHeap &run;
-    const uint32_t placeSize;
-};
-
-/// A place is marked by its offset in the page + 1, so that 0 is none.
-inline uint32_t markOf(const Page &page, const RowHead *head)
-{
-    return uint32_t(reinterpret_cast<const char *>(head) - page.start) + 1;
-}
 
 constexpr uint8_t freedByte = 0xDE; // fills freed rows that are checked
 
-Page &pageOf(const void *place);
-/// Runs the end hook of an armed row.
-void endRow(RowHead *head, Page &page);
-[[nodiscard]] IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId);
-
-constexpr unsigned numLanes = 8;
-
-/// What a pool counts, a cell for each lane and written under that lane's lock.
-struct alignas(64) PoolCell
+/// A place is marked by its offset in the page + 1, so that 0 is none.
+inline uint32_t markOf(const char *pageStart, const RowHead *head)
 {
-    std::atomic<uint64_t> allocations{0}, scans{0};
-    static void add(std::atomic<uint64_t> &to)
+    return uint32_t(reinterpret_cast<const char *>(head) - pageStart) + 1;
+}
+inline RowHead *placeAt(char *pageStart, uint32_t mark) { return reinterpret_cast<RowHead *>(pageStart + mark - 1); }
+
+/// One page of one heap, whose places the holder hands out.
+struct Hand
+{
+    SizeHeap *heap = nullptr;
+    Page *page = nullptr;
+    char *start = nullptr; // the page's
+    uint32_t chain = 0;    // mark of the first free place
+    uint32_t free = 0;     // places in the chain
+
+    /// Null when the page has nothing left.
+    RowHead *take()
     {
-        to.store(to.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+        if (__builtin_expect(chain != 0, 1)) {
+            RowHead *head = placeAt(start, chain);
+            chain = head->owner.load(std::memory_order_relaxed);
+            free--;
+            return head;
+        }
+        return page ? cut() : nullptr;
     }
-};
-
-/// The places of one size. Threads that meet at a lane's lock spread over further lanes, made when first needed.
-class SizeHeap
-{
-public:
-    SizeHeap(RunHeap &run, uint32_t placeSize) : run(run), first(run, placeSize) { lanes[0] = &first; }
-
-    /// One reference, with that owner. Null only for data blocks, when there is no memory.
-    RowHead *allocate(uint32_t owner, PoolCell *cells);
-    /// Gives wholly free pages back. True when there were any.
-    bool trim();
-    /// Its places come back one by one from now on.
-    void close();
-    void freeAll();
-    template <class F> void forEachPage(F visit);
-    uint32_t placeSize() const { return first.placeSize; }
+    void put(RowHead *head)
+    {
+        head->owner.store(chain, std::memory_order_relaxed);
+        chain = markOf(start, head);
+        free++;
+    }
+    /// Lets go of the page. What was free comes to the heap.
+    void leave();
 
 private:
-    RowLane *moveOn(unsigned &number);
-    bool refill(RowLane &lane, uint32_t owner);
+    RowHead *cut();
+};
+
+/// What a thread has in its hands. A heap always uses the same one of them.
+struct Hands
+{
+    static constexpr unsigned number = 64;
+
+    Hand hands[number];
+    uint64_t used = 0;   // a bit each
+    uint32_t thread = 0; // from 1
+    bool hooked = false; // they are emptied when the thread's job ends
+};
+/// Null until the thread allocates its first row. The library is loaded with the program, so the fast kind of
+/// thread-local variable fits.
+extern constinit thread_local Hands *myHands __attribute__((tls_model("initial-exec")));
+void emptyMyHands();
+
+/// The places of one size.
+class alignas(64) SizeHeap
+{
+public:
+    /// Place size 0: for rows with pages of their own.
+    SizeHeap(RunHeap &run, uint32_t placeSize);
+
+    /// One reference, with that owner. `scans` counts the pages that were looked for.
+    RowHead *allocate(uint32_t owner, std::atomic<uint64_t> &scans)
+    {
+        Hands *mine = myHands;
+        RowHead *head = mine && mine->hands[hand].heap == this ? mine->hands[hand].take() : nullptr;
+        if (__builtin_expect(!head, 0))
+            head = allocateSlowly(owner, scans);
+        return begin(head, owner);
+    }
+    /// Without the calling thread's hands. Null when there is no memory for data blocks.
+    RowHead *allocateShared(uint32_t owner);
+
+    void add(Page &page);
+    void remove(Page &page);
+    void putReady(Page &page);
+    void putFresh(Page &page);
+    /// Gives wholly free pages back, except those in hands. True when there were any.
+    bool trim();
+    /// visit(page, end of the part that has held rows), under the heap's lock.
+    template <class F> void forEachPage(F visit)
+    {
+        std::lock_guard<std::mutex> block(lock);
+        for (Page *page = pages; page; page = page->next)
+            visit(*page,
+                  page->start + size_t(page->places - page->uncut.load(std::memory_order_acquire)) * page->placeSize);
+    }
 
     RunHeap &run;
-    std::atomic<RowLane *> lanes[numLanes]{};
-    std::mutex making;
-    RowLane first;
+    const uint32_t placeSize;
+    const uint8_t hand;
+
+private:
+    static RowHead *begin(RowHead *head, uint32_t owner)
+    {
+        head->owner.store(owner, std::memory_order_relaxed);
+        head->count.store(1, std::memory_order_release);
+        return head;
+    }
+    RowHead *allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans);
+    RowHead *takeShared(uint32_t owner);
+    bool takePage(Hand &into);
+    void prepare(Page &page);
+    void removeLocked(Page &page);
+    Page *takeFreePages();
+    bool isWhollyFree(Page &page);
+
+    alignas(64) std::atomic<Page *> ready{nullptr};
+    alignas(64) std::mutex lock; // of all that follows
+    Page *taken = nullptr;       // ready pages whose turn has not come
+    Page *fresh = nullptr;       // pages without rows
+    Page *pages = nullptr;       // all of them
+    Hand shared;                 // for allocateShared
 };
 
 constexpr unsigned numSizeClasses = 62;
@@ -118,19 +157,28 @@ public:
     /// A row with pages of its own.
     RowHead *allocateLarge(uint64_t placeSize, uint32_t owner);
     bool trim();
-    void close();
+    /// Ends and frees every row, whatever its count.
     void freeAll();
     bool isEmpty();
-    /// visit(page, end of the part that has held rows), under the lane's lock.
-    template <class F> void forEachPage(F visit);
+    /// visit(page, end of the part that has held rows), under its heap's lock.
+    template <class F> void forEachPage(F visit)
+    {
+        forEachHeap([&](SizeHeap &heap) { heap.forEachPage(visit); });
+        large.forEachPage(visit);
+    }
 
 private:
-    template <class F> void forEachHeap(F visit);
+    template <class F> void forEachHeap(F visit)
+    {
+        for (auto &slot : heaps)
+            if (SizeHeap *heap = slot.load(std::memory_order_acquire))
+                visit(*heap);
+    }
 
     RunHeap &run;
     std::atomic<SizeHeap *> heaps[numSizeClasses]{};
     std::mutex making;
-    RowLane large;
+    SizeHeap large;
 };
 
 struct RowOwner
@@ -148,7 +196,7 @@ public:
     /// By the manager, as the last thing it does.
     void close();
 
-    /// Never throws and calls nothing foreign.
+    /// False when that passes the limit. Never throws and calls nothing foreign.
     bool charge(uint64_t bytes);
     void discharge(uint64_t bytes);
     void hold() { holds.fetch_add(1, std::memory_order_relaxed); }
@@ -157,15 +205,22 @@ public:
     /// Pages that count against the run. Asks for memory to be given up, looks at the run's time, and throws.
     Page *takePages(size_t count, uint32_t owner);
     void givePages(Page *first, size_t count);
+    void checkTime();
 
     uint32_t addOwner(unsigned activityId, IRowEnd *end);
     uint32_t plainOwner(unsigned activityId);
     RowOwner &owner(uint32_t index) const;
+
     /// Heaps for one pool alone. Given back they serve another pool once they are empty.
     HeapSet *takeSet();
     void giveSet(HeapSet *set);
+    /// With the calling thread's hands. True when there were wholly free pages.
     bool trim();
-    template <class F> void forEachPage(F visit);
+    template <class F> void forEachPage(F visit)
+    {
+        for (HeapSet *set : allSets())
+            set->forEachPage(visit);
+    }
 
     void addReliever(IMemoryReliever *reliever);
     void removeReliever(IMemoryReliever *reliever);
@@ -176,19 +231,17 @@ public:
     bool isClosed() const { return closed.load(std::memory_order_seq_cst); }
     size_t numPages() const { return pagesInUse.load(std::memory_order_relaxed); }
 
-    HeapSet common{*this};
-    std::atomic<uint64_t> inUse{0}, peak{0};
+    std::atomic<uint64_t> inUse{0}, peak{0}; // bytes
     std::atomic<bool> tracePeak{false};
     PageUse rowUse = PageUse::rows;
-
-    void checkTime();
+    HeapSet common{*this};
 
 private:
     uint32_t addOwnerLocked(unsigned activityId, IRowEnd *end);
+    std::vector<HeapSet *> allSets();
+    void noteTracedPeak();
     bool makeRoom(unsigned roundsSeen);
     bool askRelievers();
-    void noteTracedPeak();
-    std::vector<HeapSet *> allSets();
 
     std::atomic<bool> closed{true};
     std::atomic<uint32_t> holds{0};
@@ -202,8 +255,8 @@ private:
 
     // Owners are found without a lock: pieces of doubling size that never move.
     static constexpr unsigned firstPiece = 64;
-    std::mutex ownerGuard;
     std::atomic<RowOwner *> ownerPieces[26]{};
+    std::mutex ownerGuard; // of the rest here
     uint32_t numOwners = 0;
     std::vector<std::pair<unsigned, uint32_t>> plainOwners; // by activity, sorted
     std::vector<HeapSet *> ownSets, idleSets;
@@ -216,6 +269,7 @@ private:
     pthread_t relievingThread = 0;
     std::atomic<unsigned> reliefRounds{0}; // that gave memory back
 };
+RunHeap &runOf(IRowManager &manager);
 
 struct ActivityRows
 {
@@ -225,49 +279,13 @@ struct ActivityRows
 /// What is alive now, largest first.
 std::vector<ActivityRows> rowsByActivity(RunHeap &run);
 
-RunHeap &runOf(IRowManager &manager);
+/// Gives a place back, from any thread.
+void freePlace(RowHead *head, Page &page);
+Page &pageOf(const void *place);
+[[nodiscard]] IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId);
 
 /// The process's heap of data blocks.
 bool trimDataBlocks();
 void freeDataBlock(const void *row, Page &page);
-/// Gives one place back, from any thread.
-void freePlace(RowHead *head, Page &page);
-
-// ---- Walking pages ---------------------------------------------------------------------------------------------
-
-template <class F> void SizeHeap::forEachPage(F visit)
-{
-    for (auto &slot : lanes) {
-        RowLane *lane = slot.load(std::memory_order_acquire);
-        if (!lane)
-            continue;
-        std::lock_guard<SpinFlag> block(lane->busy);
-        for (Page *page = lane->pages; page; page = page->next) {
-            bool cutting = page == lane->current && lane->left && !lane->chain;
-            visit(*page, cutting ? lane->next : page->start + size_t(page->places) * page->placeSize);
-        }
-    }
-}
-
-template <class F> void HeapSet::forEachHeap(F visit)
-{
-    for (auto &slot : heaps)
-        if (SizeHeap *heap = slot.load(std::memory_order_acquire))
-            visit(*heap);
-}
-
-template <class F> void HeapSet::forEachPage(F visit)
-{
-    forEachHeap([&](SizeHeap &heap) { heap.forEachPage(visit); });
-    std::lock_guard<SpinFlag> block(large.busy);
-    for (Page *page = large.pages; page; page = page->next)
-        visit(*page, page->start + page->placeSize);
-}
-
-template <class F> void RunHeap::forEachPage(F visit)
-{
-    for (HeapSet *set : allSets())
-        set->forEachPage(visit);
-}
 
 } // namespace quirnmem

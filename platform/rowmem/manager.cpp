@@ -43,6 +43,47 @@ struct Inspection
     bool any;
 };
 
+/// How many rows a pool has made. The first threads that come have a cell each, which they write without a lock.
+class RowCounter
+{
+public:
+    /// True now and then: it is time to look at the clock.
+    bool add()
+    {
+        Hands *mine = myHands;
+        Cell &cell = cells[mine ? mine->thread % std::size(cells) : 0];
+        uint64_t before;
+        if (mine && (cell.thread.load(std::memory_order_relaxed) == mine->thread || cell.isTakenBy(mine->thread))) {
+            before = cell.count.load(std::memory_order_relaxed);
+            cell.count.store(before + 1, std::memory_order_relaxed);
+        } else {
+            before = others.fetch_add(1, std::memory_order_relaxed);
+        }
+        return before % 1024 == 1023;
+    }
+    uint64_t total() const
+    {
+        uint64_t sum = others.load(std::memory_order_relaxed);
+        for (const Cell &cell : cells)
+            sum += cell.count.load(std::memory_order_relaxed);
+        return sum;
+    }
+
+private:
+    struct alignas(64) Cell
+    {
+        bool isTakenBy(uint32_t newThread)
+        {
+            uint32_t none = 0;
+            return thread.compare_exchange_strong(none, newThread, std::memory_order_relaxed);
+        }
+        std::atomic<uint32_t> thread{0};
+        std::atomic<uint64_t> count{0};
+    };
+    Cell cells[8];
+    std::atomic<uint64_t> others{0};
+};
+
 /// Rows of one owner: what both kinds of pools and the manager's plain rows share.
 class OwnedRows
 {
@@ -56,26 +97,25 @@ public:
         uint64_t placeSize = size + sizeof(RowHead);
         if (placeSize <= maxPlaceSize)
             return allocateFrom(heaps.heapFor(uint32_t(placeSize)), size, owner);
-        RowHead *head = heaps.allocateLarge(placeSize, owner);
-        largeRows.fetch_add(1, std::memory_order_relaxed);
-        return finish(head, size, owner);
+        counter.add();
+        scans.fetch_add(1, std::memory_order_relaxed);
+        return finish(heaps.allocateLarge(placeSize, owner), size, owner);
     }
     void *allocateFrom(SizeHeap &heap, uint64_t size, uint32_t owner)
     {
-        return finish(heap.allocate(owner, cells), size, owner);
+        // A thread that releases what it allocates needs no other page, and nothing else would stop it.
+        if (__builtin_expect(counter.add(), 0))
+            run.checkTime();
+        return finish(heap.allocate(owner, scans), size, owner);
     }
     void gatherStats(CRuntimeStatisticCollection &into, uint64_t largestRow) const
     {
-        uint64_t allocations = largeRows.load(std::memory_order_relaxed), scans = allocations;
-        for (const PoolCell &cell : cells) {
-            allocations += cell.allocations.load(std::memory_order_relaxed);
-            scans += cell.scans.load(std::memory_order_relaxed);
-        }
+        uint64_t allocations = counter.total(), searched = scans.load(std::memory_order_relaxed);
         if (!allocations)
             return;
         into.mergeValue(StNumAllocations, allocations);
-        into.mergeValue(StNumAllocationScans, scans);
-        into.mergeValue(StNumScansPerRow, scans / allocations);
+        into.mergeValue(StNumAllocationScans, searched);
+        into.mergeValue(StNumScansPerRow, searched / allocations);
         into.mergeValue(StSizeMaxRowSize, largestRow);
     }
 
@@ -92,8 +132,8 @@ private:
     }
 
     const Inspection inspection;
-    std::atomic<uint64_t> largeRows{0};
-    PoolCell cells[numLanes];
+    RowCounter counter;
+    std::atomic<uint64_t> scans{0};
 };
 
 /// What is the same for both kinds of pools.
@@ -246,7 +286,7 @@ public:
     bool hasLiveRows() override
     {
         run.trim();
-        return run.numPages() != 0;
+        return run.numPages() && !rowsByActivity(run).empty(); // another thread may still have a page in its hand
     }
     void reportLeaks() override
     {

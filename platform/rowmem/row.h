@@ -18,7 +18,7 @@
 namespace quirnmem {
 
 class IRowManager;
-struct RowLane;
+class SizeHeap;
 
 /// What stands before each row that has a place of its own.
 struct RowHead
@@ -42,14 +42,17 @@ enum class PageUse : uint8_t
 struct alignas(64) Page
 {
     char *start;
-    RowLane *lane;               // that hands out its places
-    std::atomic<uint64_t> freed; // places given back since the lane last took them: number << 32 | first one's mark
+    SizeHeap *heap;              // whose places these are
+    std::atomic<uint64_t> freed; // places given back by anyone: number << 32 | mark of the first
     Page *nextReady;
-    Page *next, *previous; // of the lane's pages
+    Page *next, *previous; // of the heap's pages
     uint32_t placeSize;    // with the row's head
     uint16_t places;
+    std::atomic<uint16_t> uncut; // places at the end that were never handed out
     std::atomic<PageUse> use;
-    bool resident; // holds memory of the system while it is free
+    std::atomic<bool> inHand; // a thread hands out its places
+    uint8_t hand;             // which of the thread's hands it can be in
+    bool resident;            // holds memory of the system while it is free
 };
 static_assert(sizeof(Page) == 64);
 constexpr unsigned pageShift = 16;

@@ -1,6 +1,10 @@
 #include "platform/securesocket/tlsconfig.h"
+#include "platform/core/error.h"
+#include "platform/io/secret.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
+#include <cstring>
+#include <mutex>
 
 IPropertyTree *createSecureSocketConfig(const char *certificateFile, const char *privateKeyFile, const char *passphrase,
                                         bool verifyPeer)
@@ -19,8 +23,9 @@ IPropertyTree *createIssuerTlsConfig(const char *issuer, const char *trustedPeer
 {
     IPropertyTree *config = createPTree("tls");
     config->setAttribute("@issuer", issuer);
-    // A client always looks at the server's certificate; a server asks for one unless mutual TLS is off.
-    config->writeBool("verify/@enable", isClient || !disableMtls);
+    // A client always looks at the server's certificate. A server asks for one unless mutual TLS is off, or its clients
+    // are the public.
+    config->writeBool("verify/@enable", isClient || (!disableMtls && strcmp(issuer, "public") != 0));
     config->writeBool("verify/@accept_selfsigned", acceptSelfSigned);
     config->writeBool("verify/@use_authority", useAuthority);
     if (trustedPeers && *trustedPeers)
@@ -28,8 +33,45 @@ IPropertyTree *createIssuerTlsConfig(const char *issuer, const char *trustedPeer
     return config;
 }
 
-// The secret store's certificates are not read yet, so no issuer is known and farms take theirs from files.
-ISyncedPropertyTree *getIssuerTlsSyncedConfig(const char *, const char *, bool)
+namespace {
+
+// The tree names the issuer alone, and the contexts read its secrets: what a renewal changes is the version.
+class IssuerConfig final : public CInterfaceOf<ISyncedPropertyTree>
 {
-    return createSyncedPropertyTree(nullptr);
+public:
+    IssuerConfig(const char *_issuer, IPropertyTree *taken) : issuer(_issuer), tree(taken) {}
+
+    IPropertyTree *getTree() const override { return isValid() ? tree.getLink() : nullptr; }
+    bool isValid() const override { return getSecretVersion("certificates", issuer.get()) != 0; }
+    unsigned getVersion() const override
+    {
+        unsigned present = getSecretVersion("certificates", issuer.get());
+        std::lock_guard<std::mutex> block(lock);
+        if (present != secretVersion) {
+            secretVersion = present;
+            renewals++;
+        }
+        return renewals;
+    }
+    void setTree(IPropertyTree *taken) override
+    {
+        releaseIfSet(taken);
+        throwUnexpectedCall("setTree of an issuer's configuration");
+    }
+
+private:
+    const StringAttr issuer;
+    const Owned<IPropertyTree> tree;
+    mutable std::mutex lock;
+    mutable unsigned secretVersion = 0;
+    mutable unsigned renewals = 0;
+};
+
+} // namespace
+
+ISyncedPropertyTree *getIssuerTlsSyncedConfig(const char *issuer, const char *trustedPeers, bool disableMtls)
+{
+    if (!issuer || !*issuer)
+        return createSyncedPropertyTree(nullptr);
+    return new IssuerConfig(issuer, createIssuerTlsConfig(issuer, trustedPeers, false, false, true, disableMtls));
 }

@@ -1,6 +1,8 @@
 #include "platform/store/planes.h"
 #include "platform/core/containers.h"
 #include "platform/core/refcount.h"
+#include "platform/observe/log.h"
+#include "platform/store/client.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
 #include <mutex>
@@ -22,28 +24,98 @@ unsigned getPlanePreference(const char *name)
     return preferredPlanes.find(name);
 }
 
-// The planes are read where the configuration keeps them. Those of the cluster store follow with its connection.
-void initializeStoragePlanes(bool, bool) {}
+namespace {
 
-void disableStoragePlanesPilkUpdates() {}
+// The planes of the cluster store: a tree that is replaced as a whole, and never changed.
+class StorePlanes final : public CInterfaceOf<ISDSSubscription>
+{
+public:
+    Owned<IPropertyTree> get()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        return Owned<IPropertyTree>(planes.getLink());
+    }
+
+    void follow()
+    {
+        SessionId session = querySessionManager().queryOwnSession();
+        if (!session || followed.exchange(session) == session)
+            return;
+        try {
+            subscription = querySDS().subscribe("StoragePlanes", this, true, false);
+            load();
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            followed = 0;
+            logException(e, "While reading the storage planes of the cluster store");
+        }
+    }
+    void leave()
+    {
+        if (followed.exchange(0))
+            querySDS().unsubscribe(subscription);
+    }
+    void notify(SubscriptionId, const char *, int, unsigned, const void *) override { load(); }
+
+private:
+    void load()
+    {
+        Owned<IRemoteConnection> connection(querySDS().connect("StoragePlanes", 0, StoreModeNone, 0));
+        Owned<IPropertyTree> read(connection ? linked(connection->queryTree()) : nullptr);
+        std::lock_guard<std::mutex> block(lock);
+        planes = std::move(read);
+    }
+
+    std::mutex lock;
+    Owned<IPropertyTree> planes; // null: none
+    std::atomic<SessionId> followed{0};
+    std::atomic<SubscriptionId> subscription{0};
+};
+
+StorePlanes &storePlanes()
+{
+    static StorePlanes *planes = new StorePlanes; // the thread of the store may still call it at exit
+    return *planes;
+}
+
+// What the configuration says goes before the store.
+template <class F> IPropertyTree *findPlane(F find)
+{
+    Owned<IPropertyTree> config(getComponentConfig());
+    const IPropertyTree *storage = config->queryChildNamed("storage");
+    IPropertyTree *found = storage ? find(*storage) : nullptr;
+    if (!found)
+        if (Owned<IPropertyTree> stored = storePlanes().get())
+            found = find(*stored);
+    return found;
+}
+
+bool getMarkedPlane(const char *mark, StringBuffer &name)
+{
+    Owned<IPropertyTree> plane(findPlane([mark](const IPropertyTree &planes) -> IPropertyTree * {
+        for (IPropertyTree &plane : eachMatch(planes, "Plane"))
+            if (plane.readBool(mark) && plane.exists("@name"))
+                return linked(&plane);
+        return nullptr;
+    }));
+    return plane && plane->readText("@name", name);
+}
+
+} // namespace
+
+void initializeStoragePlanes(bool connected, bool)
+{
+    if (connected)
+        storePlanes().follow();
+}
+
+void disableStoragePlanesPilkUpdates() { storePlanes().leave(); }
 
 IPropertyTree *getStoragePlane(const char *name)
 {
-    Owned<IPropertyTree> config(getComponentConfig());
-    const IPropertyTree *storage = config->queryChild("storage");
-    return storage ? linked(storage->findChild("Plane", "@name", name)) : nullptr;
-}
-
-static bool getMarkedPlane(const char *mark, StringBuffer &name)
-{
-    Owned<IPropertyTree> config(getComponentConfig());
-    Owned<IPTreeIterator> planes(config->getMatches("storage/Plane"));
-    for (bool more = planes->first(); more; more = planes->next()) {
-        const IPropertyTree &plane = planes->query();
-        if (plane.readBool(mark) && plane.readText("@name", name))
-            return true;
-    }
-    return false;
+    if (!name || !*name)
+        return nullptr;
+    return findPlane([name](const IPropertyTree &planes) { return linked(planes.findChild("Plane", "@name", name)); });
 }
 
 bool getDefaultStoragePlane(StringBuffer &name) { return getMarkedPlane("@default", name); }

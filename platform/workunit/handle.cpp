@@ -1,8 +1,10 @@
 #include "platform/workunit/handle.h"
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
+#include "platform/helper/xmlname.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/conversions.h"
+#include "platform/store/catalogue.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/results.h"
 #include "platform/workunit/statistics.h"
@@ -405,12 +407,24 @@ void WorkUnitHandle::addFile(const char *name, const StringArray &clusters, unsi
     files->addChild(nullptr, file.detach());
 }
 
+void WorkUnitHandle::noteFileRead(IDistributedFile *file)
+{
+    const char *name = file->queryName();
+    WriteLockScope block(state->content);
+    IPropertyTree *files = state->tree->ensureChild("Files");
+    if (files->findChild("FileRead", "@name", name))
+        return;
+    Owned<IPropertyTree> read(createPTree("FileRead"));
+    read->setAttribute("@name", name);
+    files->addChild(nullptr, read.detach());
+}
+
 void WorkUnitHandle::updateSuppliedXmlParams()
 {
     WriteLockScope block(state->content);
     for (const IPropertyTree &result : eachMatch(*state->tree, "Results/Result")) {
         const char *name = result.queryAttribute("@name");
-        if (result.readInt("@seq") != ResultSequenceStored || !result.readInt("@status") || !isPTreeName(name))
+        if (result.readInt("@seq") != ResultSequenceStored || !result.readInt("@status") || !name || !isXmlName(name))
             continue;
         IPropertyTree *parameters = state->tree->ensureChild("Parameters");
         if (parameters->queryChildNamed(name))

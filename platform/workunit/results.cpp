@@ -1,6 +1,7 @@
 #include "platform/workunit/results.h"
 #include "platform/core/buffer.h"
 #include "platform/core/hash.h"
+#include "platform/helper/rawtransform.h"
 
 namespace {
 /// Results of a query, and the outputs of the libraries that it calls.
@@ -66,7 +67,13 @@ public:
     }
 
 private:
-    void transformMarkup(IDataVal &, CXmlToRawTransformer *) const { throwUnimplemented("results kept as XML"); }
+    void transformMarkup(IDataVal &out, CXmlToRawTransformer *transformer) const
+    {
+        if (!transformer)
+            throwErrorf(errorInternal, "Result %s is kept as XML and can only be read with a format", name);
+        bool isSet = beginsWithNoCase(type, "set<");
+        transformer->transformTree(out, *result, !isSet);
+    }
 
     Linked<WorkUnitState> state; // keeps the texts
     Linked<IPropertyTree> result;

@@ -176,18 +176,38 @@ void checkLoops(const CWorkflowItems &items)
         check(check, items.at(i).wfid);
 }
 
+/// Those that no other item names. A clause that uses its own item names it, too: such an item is found because nothing
+/// else leads to it.
 UnsignedArray findTopItems(const CWorkflowItems &items)
 {
-    std::unordered_set<unsigned> named;
+    std::unordered_set<unsigned> named, clauses, reached;
     for (unsigned i = 0; i < items.ordinality(); i++) {
         const CWorkflowItem &item = items.at(i);
         forEachInput(item, [&](unsigned wfid) { named.insert(wfid); });
-        named.insert({item.onSuccess, item.onFailure, item.recoveryItem});
+        clauses.insert({item.onSuccess, item.onFailure, item.recoveryItem});
     }
+    auto reach = [&](auto &self, unsigned wfid) -> void {
+        if (!wfid || !reached.insert(wfid).second)
+            return;
+        const CWorkflowItem &item = items.item(wfid);
+        forEachInput(item, [&](unsigned input) { self(self, input); });
+        for (unsigned clause : {item.onSuccess, item.onFailure, item.recoveryItem})
+            self(self, clause);
+    };
+
     UnsignedArray top;
-    for (unsigned i = 0; i < items.ordinality(); i++)
-        if (const CWorkflowItem &item = items.at(i); !named.count(item.wfid) && !item.waitsForEvent())
-            top.append(item.wfid);
+    auto add = [&](auto isWanted) {
+        for (unsigned i = 0; i < items.ordinality(); i++) {
+            const CWorkflowItem &item = items.at(i);
+            if (clauses.count(item.wfid) || !isWanted(item.wfid))
+                continue;
+            if (!item.waitsForEvent())
+                top.append(item.wfid);
+            reach(reach, item.wfid);
+        }
+    };
+    add([&](unsigned wfid) { return !named.count(wfid); });
+    add([&](unsigned wfid) { return !reached.count(wfid); });
     std::sort(top.begin(), top.end());
     return top;
 }

@@ -1,5 +1,7 @@
 #include "platform/workunit/workunit.h"
 #include "platform/core/containers.h"
+#include "platform/core/hash.h"
+#include "platform/store/catalogue.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/handle.h"
 
@@ -40,7 +42,16 @@ void addExceptionToWorkunit(IWorkUnit *wu, unsigned severity, const char *source
     wu->addException(severity, source, code, text, file, line, column, activity);
 }
 
-// ---- Names of files
+// ---- Files
+
+uint64_t crcLogicalFileTime(IDistributedFile *file, uint64_t crc, const char *)
+{
+    CDateTime changed;
+    StringBuffer text;
+    if (file->getTime(changed))
+        changed.getText(text);
+    return hashBytes64(text.length(), text.text(), crc);
+}
 
 static bool isLogicalName(const StringBuffer &name)
 {

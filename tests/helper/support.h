@@ -8,8 +8,10 @@
 #include "platform/helper/streams.h"
 #include "platform/observe/statistics.h"
 #include "platform/rowmem/rowmem.h"
+#include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowwriter.h"
+#include "platform/runtime/serialize.h"
 
 #include <functional>
 #include <gtest/gtest.h>

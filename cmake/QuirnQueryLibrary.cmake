@@ -1,0 +1,34 @@
+# quirn_add_query_library(people QUERY people.xml SOURCES people.cpp [DATA file...] [MANIFEST type file ...])
+# A query library out of helpers written in C++ and a description. `ctest` then also checks that the two fit.
+function(quirn_add_query_library target)
+  cmake_parse_arguments(Q "" "QUERY" "SOURCES;DATA;MANIFEST" ${ARGN})
+  set(dir ${CMAKE_CURRENT_BINARY_DIR}/${target}.query)
+  set(manifest_files ${Q_MANIFEST})
+  set(is_type TRUE)
+  foreach(entry ${Q_MANIFEST})
+    if(is_type)
+      list(REMOVE_ITEM manifest_files ${entry})
+      set(is_type FALSE)
+    else()
+      set(is_type TRUE)
+    endif()
+  endforeach()
+
+  add_custom_command(OUTPUT ${dir}/resources.cpp
+    COMMAND quirnembed --name ${target} --out ${dir} --query ${Q_QUERY} --data ${Q_DATA} --manifest ${Q_MANIFEST}
+    DEPENDS quirnembed ${Q_QUERY} ${Q_DATA} ${manifest_files}
+    WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
+  add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
+  target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process
+  set_target_properties(${target} PROPERTIES PREFIX lib CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
+  target_compile_options(${target} PRIVATE -fno-gnu-unique) # else it could never be unloaded
+  target_link_options(${target} PRIVATE -Wl,-Bsymbolic)     # its own symbols first
+  if(NOT QUIRN_SANITIZE)                                    # sanitizers leave theirs to the program
+    target_link_options(${target} PRIVATE -Wl,-z,defs)
+  endif()
+
+  if(BUILD_TESTING)
+    add_test(NAME query.${target} COMMAND quirncheck_program $<TARGET_FILE:${target}>)
+    set_tests_properties(query.${target} PROPERTIES TIMEOUT 120 LABELS query)
+  endif()
+endfunction()

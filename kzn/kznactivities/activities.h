@@ -1,0 +1,34 @@
+#pragma once
+
+#include "kzn/kznquery/dispatch.h"
+
+// Every activity that works on agents, in the form of the server's list in kznserver/activities.h.
+// clang-format off
+#define AGENT_ACTIVITIES(ACTIVITY) \
+    ACTIVITY(createQuirnFetchActivityFactory, VAKfetch) \
+    ACTIVITY(createQuirnCSVFetchActivityFactory, VAKcsvfetch) \
+    ACTIVITY(createQuirnXMLFetchActivityFactory, VAKxmlfetch, VAKjsonfetch) \
+    ACTIVITY(createQuirnDiskReadActivityFactory, VAKdiskread) \
+    ACTIVITY(createQuirnCsvReadActivityFactory, VAKcsvread) \
+    ACTIVITY(createQuirnXmlReadActivityFactory, VAKxmlread, VAKjsonread) \
+    ACTIVITY(createQuirnDiskNormalizeActivityFactory, VAKdisknormalize) \
+    ACTIVITY(createQuirnDiskAggregateActivityFactory, VAKdiskaggregate) \
+    ACTIVITY(createQuirnDiskCountActivityFactory, VAKdiskcount) \
+    ACTIVITY(createQuirnDiskGroupAggregateActivityFactory, VAKdiskgroupaggregate) \
+    ACTIVITY(createQuirnIndexReadActivityFactory, VAKindexread) \
+    ACTIVITY(createQuirnIndexNormalizeActivityFactory, VAKindexnormalize) \
+    ACTIVITY(createQuirnIndexAggregateActivityFactory, VAKindexaggregate) \
+    ACTIVITY(createQuirnIndexCountActivityFactory, VAKindexcount) \
+    ACTIVITY(createQuirnIndexGroupAggregateActivityFactory, VAKindexgroupaggregate, VAKindexgroupexists, VAKindexgroupcount) \
+    ACTIVITY(createQuirnRemoteActivityFactory, VAKremotegraph) \
+    ACTIVITY(createQuirnKeyedJoinIndexActivityFactory, VAKkeyedjoin, VAKkeyeddenormalize, VAKkeyeddenormalizegroup)
+// clang-format on
+
+#define DECLARE_ACTIVITY(create, ...) AgentActivityCreator create;
+AGENT_ACTIVITIES(DECLARE_ACTIVITY)
+#undef DECLARE_ACTIVITY
+
+/// The half of a keyed join that fetches rows, beside the one in the list.
+AgentActivityCreator createQuirnKeyedJoinFetchActivityFactory;
+/// Stands for every node of a suspended query: it looks for the node's files and serves no packets.
+AgentActivityCreator createQuirnDummyActivityFactory;

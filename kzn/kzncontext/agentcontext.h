@@ -1,0 +1,72 @@
+#pragma once
+
+#include "kzn/kznquery/queryoptions.h"
+#include "platform/helper/contextlogger.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/workunit/workunit.h"
+
+class AgentContextLogger;
+class IActivityGraph;
+class IProbeManager;
+class IQueryFactory;
+class IQuirnQueryPacket;
+class IQuirnServerActivity;
+class IQuirnServerContext;
+class IQuirnWriteHandler;
+class IResolvedFile;
+class IWorkUnitRowReader;
+class QuirnPacketHeader;
+struct IXmlWriter;
+struct LibraryCallFactoryExtra;
+
+/// One run of a query, or the work on one packet, as its activities see it. Any thread of the run.
+class IQuirnAgentContext : public IQuirnContextLogger
+{
+public:
+    virtual ICodeContext *queryCodeContext() = 0;    // what generated code sees
+    virtual void checkAbort() = 0;                   // throws when the run is to end; cheap
+    virtual void notifyAbort(IException *e) = 0;     // ends the run. Null: without a reason. Links, as the next
+    virtual void notifyException(IException *e) = 0; // thrown by the next throwPendingException
+    virtual void throwPendingException() = 0;
+    virtual IActivityGraph *queryChildGraph(unsigned id) = 0;            // borrowed; 0: the running graph
+    virtual void noteChildGraph(unsigned id, IActivityGraph *graph) = 0; // links
+    virtual quirnmem::IRowManager &queryRowManager() = 0;
+    virtual const QueryOptions &queryOptions() const = 0;
+    virtual uint64_t queryElapsedCycles() const = 0;
+    virtual void addAgentsReplyLen(unsigned len, unsigned duplicates, unsigned resends) = 0;
+    virtual const char *queryAuthToken() const = 0; // "" when none
+    /// New reference. Null when an optional file does not exist.
+    virtual const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) = 0;
+    virtual IQuirnWriteHandler *createWriteHandler(const char *filename, bool overwrite, bool extend,
+                                                   const StringArray &clusters, bool isPrivilegedUser) = 0; // new
+    /// Answers an agent that asks for a file.
+    virtual void onFileCallback(const QuirnPacketHeader &header, const char *lfn, bool isOpt, bool isLocal,
+                                bool isPrivilegedUser) = 0;
+    virtual IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &extra,
+                                            IQuirnServerActivity *parentActivity) = 0; // new
+    // Null unless debugged
+    virtual IProbeManager *queryProbeManager() const = 0;
+    virtual IDebuggableContext *queryDebugContext() const = 0;
+    virtual void printResults(IXmlWriter *output, const char *name, unsigned sequence) = 0; // name null: all
+
+    // Without a workunit: nothing, false, null
+    virtual void setWUState(WUState state) = 0;
+    virtual bool checkWuAborted() = 0;
+    virtual IWorkUnit *updateWorkUnit() const = 0; // new reference, locked
+    virtual IConstWorkUnit *queryWorkUnit() const = 0;
+
+    virtual IQuirnServerContext *queryServerContext() = 0; // null on agents
+    /// New. wuid null: the run's own results.
+    virtual IWorkUnitRowReader *getWorkunitRowReader(const char *wuid, const char *name, unsigned sequence,
+                                                     IXmlToRowTransformer *xmlTransformer,
+                                                     IEngineRowAllocator *rowAllocator, bool isGrouped) = 0;
+    virtual IEngineRowAllocator *getRowAllocatorEx(IOutputMetaData *meta, unsigned activityId,
+                                                   unsigned heapFlags) const = 0; // new reference
+    virtual unsigned checkInterval() const = 0;           // ms after which long work calls checkAbort again
+    virtual void noteLibrary(IQueryFactory *library) = 0; // keeps it loaded for the run
+};
+
+/// New reference. `factory` and `logctx` are borrowed and outlive it, and so does the packet.
+IQuirnAgentContext *createAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx,
+                                       IQuirnQueryPacket *packet, bool hasChildren);

@@ -1,0 +1,157 @@
+#pragma once
+
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kzncontext/resultstore.h"
+#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznserver/graph.h"
+#include "platform/core/clock.h"
+#include "platform/helper/debugger.h"
+#include "platform/helper/timers.h"
+#include "platform/runtime/allocator.h"
+#include "platform/threads/lock.h"
+#include "platform/tree/tree.h"
+
+#include <atomic>
+
+class ProcessInfo;
+
+/// One run of one query. The variants for clients, workunits and agents say where files and results are. Whatever an
+/// operation cannot give here raises an internal error, and a variant may replace it.
+///
+/// Locks: contextCrit may be held when abortLock is taken, never the other way round.
+class CQuirnContextBase : public CInterface,
+                          public IQuirnAgentContext,
+                          public ICodeContext,
+                          public quirnmem::ITimeLimiter,
+                          public IRowAllocatorMetaActIdCacheCallback
+{
+public:
+    COUNT_THROUGH(CInterface)
+
+    /// Both are borrowed and outlive the context.
+    CQuirnContextBase(const IQueryFactory *factory, const IQuirnContextLogger &logctx);
+    ~CQuirnContextBase() override;
+
+    // IQuirnAgentContext. Not here: resolveLFN, createWriteHandler, onFileCallback, queryServerContext;
+    // queryDebugContext, updateWorkUnit and getRowAllocatorEx are among the operations of ICodeContext below
+    ICodeContext *queryCodeContext() override { return this; }
+    void checkAbort() override;
+    void notifyAbort(IException *e) override;
+    void notifyException(IException *e) override;
+    void throwPendingException() override;
+    IActivityGraph *queryChildGraph(unsigned id) override;
+    void noteChildGraph(unsigned id, IActivityGraph *childGraph) override;
+    quirnmem::IRowManager &queryRowManager() override { return *rowManager; }
+    const QueryOptions &queryOptions() const override { return options; }
+    uint64_t queryElapsedCycles() const override;
+    void addAgentsReplyLen(unsigned len, unsigned duplicates, unsigned resends) override;
+    const char *queryAuthToken() const override { return authToken.text(); }
+    IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &extra,
+                                    IQuirnServerActivity *parentActivity) override;
+    IProbeManager *queryProbeManager() const override { return probeManager.get(); }
+    void printResults(IXmlWriter *output, const char *name, unsigned sequence) override;
+    void setWUState(WUState state) override;
+    bool checkWuAborted() override;
+    IConstWorkUnit *queryWorkUnit() const override { return workUnit.get(); }
+    IWorkUnitRowReader *getWorkunitRowReader(const char *wuid, const char *name, unsigned sequence,
+                                             IXmlToRowTransformer *xmlTransformer, IEngineRowAllocator *rowAllocator,
+                                             bool isGrouped) override;
+    unsigned checkInterval() const override;
+    void noteLibrary(IQueryFactory *library) override;
+
+    // IQuirnContextLogger: all but three are the request's
+    void noteStatistic(StatisticKind kind, uint64_t value) const override { logctx.noteStatistic(kind, value); }
+    void setStatistic(StatisticKind kind, uint64_t value) const override { logctx.setStatistic(kind, value); }
+    void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override
+    {
+        logctx.mergeStats(activityId, from);
+    }
+    unsigned queryTraceLevel() const override { return logctx.queryTraceLevel(); }
+    const char *queryGlobalId() const override { return logctx.queryGlobalId(); }
+    const char *queryLocalId() const override { return logctx.queryLocalId(); }
+    const char *queryCallerId() const override { return logctx.queryCallerId(); }
+    const CRuntimeStatisticCollection &queryStats() const override { return logctx.queryStats(); }
+    ISpan *queryActiveSpan() const override { return logctx.queryActiveSpan(); }
+    void setActiveSpan(ISpan *span) const override { logctx.setActiveSpan(span); }
+    NameValueSet *getSpanContext() const override { return logctx.getSpanContext(); }
+    NameValueSet *getClientHeaders() const override { return logctx.getClientHeaders(); }
+    void setSpanAttribute(const char *name, const char *value) const override { logctx.setSpanAttribute(name, value); }
+    void setSpanAttribute(const char *name, uint64_t value) const override { logctx.setSpanAttribute(name, value); }
+    bool isIntercepted() const override { return logctx.isIntercepted(); }
+    void CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code, const char *prefix,
+                 const char *text) const override
+    {
+        logctx.CTXLOGa(category, cat, code, prefix, text);
+    }
+    void CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix, const char *format,
+                    va_list args) const override LOG_FORMAT(6, 0)
+    {
+        logctx.CTXLOGaeva(e, file, line, prefix, format, args);
+    }
+    void CTXLOGl(LogItem *taken) const override { logctx.CTXLOGl(taken); }
+    bool isBlind() const override { return logctx.isBlind(); }
+    void gatherStats(CRuntimeStatisticCollection &merged) const override { logctx.gatherStats(merged); }
+    StringBuffer &getStats(StringBuffer &out) const override { return logctx.getStats(out); }
+    StringBuffer &getLogPrefix(StringBuffer &out) const override; // with the query's name
+    void recordStatistics(IStatisticGatherer &gatherer) const override
+    {
+        globalStats.recordStatistics(gatherer, false);
+    }
+    bool collectingDetailedStatistics() const override { return workUnit || statsWu; }
+
+    // ICodeContext
+#define CODE_CONTEXT_OPERATION(result, name, parameters, arguments, constness)                                         \
+    result name parameters constness override;
+#include "platform/runtime/codecontextops.h"
+
+    IEngineRowAllocator *createAllocator(IRowAllocatorMetaActIdCache *cache, IOutputMetaData *meta, unsigned activityId,
+                                         unsigned cacheId, unsigned heapFlags) const override;
+
+protected:
+    /// Ends the running graph: statistics, reset, release. The three values are those of its start.
+    virtual void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles,
+                          bool aborting);
+    /// A stored dataset that the client sends as it is read. New.
+    virtual IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
+                                                           const char *id);
+    void cleanupGraphs();
+    // Under contextCrit; both check for aborts
+    IPropertyTree &useContext(unsigned sequence);
+    IDeserializedResultStore &useResultStore(unsigned sequence);
+
+    // What holds rows stands behind what owns their memory, so that it is released first
+    const IQueryFactory *const factory;
+    const IQuirnContextLogger &logctx;
+    Owned<IRowAllocatorMetaActIdCache> allocatorMetaCache;
+    Owned<quirnmem::IRowManager> rowManager;
+    QueryOptions options; // changed by the variants before the run starts
+
+    Owned<IDebuggableContext> debugContext; // null unless debugged, as the next
+    Owned<IProbeManager> probeManager;
+    Owned<IWUGraphStats> graphStats; // of the running graph
+    Owned<IConstWorkUnit> workUnit;  // null for requests
+    Owned<IConstWorkUnit> statsWu;   // receives statistics alone
+    IArrayOf<IQueryFactory> loadedLibraries;
+    MapToMyClass<unsigned, IActivityGraph> childGraphs; // of the running graph; filled before it runs
+    Owned<IActivityGraph> graph;                        // the running one
+    StringBuffer authToken;
+
+    const uint64_t startCycles;
+    const unsigned startTime; // msTick
+    unsigned lastWuAbortCheck;
+    std::atomic<unsigned> totAgentsReplyLen{0}, totAgentsDuplicates{0}, totAgentsResends{0};
+
+    CriticalSection abortLock; // the next three and lastWuAbortCheck
+    bool exceptionLogged = false;
+    std::atomic<bool> aborted{false};
+    Linked<IException> exception; // pending
+
+    CriticalSection contextCrit; // stored values
+    Owned<IPropertyTree> context, persists, temporaries, rereadResults;
+    PTreeReaderOptions xmlStoredDatasetReadFlags = ptr_none;
+    Owned<IDeserializedResultStore> deserializedResultStore;
+
+    mutable CRuntimeStatisticCollection globalStats; // of the run itself
+    CriticalSection timerCrit;                       // functionTimers
+    MapStringToMyClass<VundSectionTimer> functionTimers;
+};

@@ -1,0 +1,85 @@
+#include "kzn/kznlistener/accesstable.h"
+#include "kzn/kznprotocol/protocol.h"
+#include "platform/core/pattern.h"
+
+static constexpr int errorAccessDenied = 1418;
+static constexpr int errorInvalidRule = 1439;
+static constexpr int noCode = -1;
+
+struct AccessTable::Rule
+{
+    bool allow, allowBlind;
+    IpSubnet subnet;
+    TextPattern queries; // found in the query's name or text
+    StringAttr errorMsg;
+    int errorCode;
+    std::atomic<Rule *> next{nullptr};
+
+    bool matches(const char *text) const { return queries.found(strlen(text), text); }
+};
+
+AccessTable::~AccessTable()
+{
+    for (Rule *rule = first; rule;)
+        delete std::exchange(rule, rule->next);
+}
+
+void AccessTable::add(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
+                      const char *errorMsg, int errorCode)
+{
+    if (!ip && mask)
+        throwError(errorInvalidRule, "ip not specified");
+    IpSubnet subnet;
+    if (!subnet.set(ip ? ip : "0.0.0.0", mask ? mask : ip ? "255.255.255.255" : "0.0.0.0"))
+        throwError(errorInvalidRule, "Invalid mask");
+    std::unique_ptr<Rule> rule(
+        new Rule{allow, allowBlind, subnet, {query ? query : ".*", true}, errorMsg ? errorMsg : "", errorCode});
+    LockScope block(adding);
+    std::atomic<Rule *> *end = &first;
+    while (Rule *last = end->load(std::memory_order_relaxed))
+        end = &last->next;
+    end->store(rule.release(), std::memory_order_release);
+}
+
+[[noreturn]] static void refuse(const IpAddress &peer, const char *queryName, const char *queryText, const char *reason,
+                                int code)
+{
+    StringBuffer message, decoded, host, codeText;
+    decodeXML(strlen(queryText), queryText, decoded);
+    peer.getText(host);
+    if (code != noCode)
+        codeText.appendFormat("errorCode = %d : ", code);
+    if (*reason)
+        message.appendFormat("Cannot run %s : %s from host %s because %s %s", queryName, decoded.text(), host.text(),
+                             codeText.text(), reason);
+    else
+        message.appendFormat("Access to %s : %s from host %s is not allowed %s", queryName, decoded.text(), host.text(),
+                             codeText.text());
+    throwError(code == noCode ? errorAccessDenied : code, message.text());
+}
+
+void AccessTable::check(const IpAddress &peer, const char *queryName, const IRequestText &queryText, bool isBlind,
+                        bool quotesText) const
+{
+    const Rule *decisive = nullptr;
+    for (const Rule *rule = first.load(std::memory_order_acquire); rule;
+         rule = rule->next.load(std::memory_order_acquire))
+        if (rule->subnet.contains(peer) && (rule->matches(queryName) || rule->matches(queryText.text())))
+            decisive = rule;
+    if (decisive && !(isBlind ? decisive->allowBlind : decisive->allow))
+        refuse(peer, queryName, quotesText ? queryText.text() : "", decisive->errorMsg.get(), decisive->errorCode);
+}
+
+void AccessTable::report(StringBuffer &info) const
+{
+    info.append("<ACCESSINFO>\n");
+    for (const Rule *rule = first.load(std::memory_order_acquire); rule;
+         rule = rule->next.load(std::memory_order_acquire)) {
+        info.appendFormat("<AccessInfo  allow='%d' allowBlind='%d' base='", rule->allow, rule->allowBlind);
+        rule->subnet.getBaseText(info).append("' mask='");
+        rule->subnet.getMaskText(info).append("' filter='");
+        encodeXML(rule->queries.source(), info).append("' errorMsg='");
+        encodeXML(rule->errorMsg.get(), info).appendFormat("' errorCode='%d'/>\n", rule->errorCode);
+    }
+    info.append("</ACCESSINFO>\n");
+}

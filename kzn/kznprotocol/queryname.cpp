@@ -1,0 +1,120 @@
+#include "kzn/kznprotocol/queryname.h"
+#include "platform/tree/json.h"
+#include "platform/tree/xml.h"
+
+#include <cstdlib>
+
+namespace {
+
+bool readsAsTrue(const char *value)
+{
+    return equalNoCase(value, "true") || equalNoCase(value, "yes") || equalNoCase(value, "on") || atoi(value) != 0;
+}
+
+/// Takes the events of a pull reader until it has seen the start of the query's element.
+class QueryNameExtractor final : public CInterfaceOf<IPTreeNotifyEvent>
+{
+public:
+    QueryNameExtractor(TextMarkupFormat mlFmt, RequestName &out) : mlFmt(mlFmt), out(out) {}
+    bool wantsMore() const { return more; }
+
+    void beginNode(const char *tag, offset_t) override;
+    void newAttribute(const char *attr, const char *value) override
+    {
+        if (!isFound() || !equalNoCase(attr, "@stripWhitespaceFromStoredDataset"))
+            return;
+        out.whitespace = readsAsTrue(value) ? WhiteSpaceHandling::Strip : WhiteSpaceHandling::Preserve;
+        more = false;
+    }
+    void beginNodeContent(const char *) override { more = !isFound(); }
+    void endNode(const char *tag, size32_t, const void *, bool, offset_t) override
+    {
+        if (isFound())
+            more = false;
+        else if (headerDepth && strcmp(localName(tag), "Header") == 0)
+            headerDepth--;
+    }
+
+private:
+    static const char *localName(const char *tag)
+    {
+        const char *colon = strchr(tag, ':');
+        return colon ? colon + 1 : tag;
+    }
+    bool isFound() const { return !out.name.isEmpty(); }
+    bool isEnvelopePart(const char *name);
+
+    const TextMarkupFormat mlFmt;
+    RequestName &out;
+    unsigned headerDepth = 0; // open SOAP headers
+    bool more = true;
+};
+
+bool QueryNameExtractor::isEnvelopePart(const char *name)
+{
+    if (mlFmt != MarkupFmt_XML)
+        return false;
+    if (!out.isSoap)
+        return out.isSoap = strcmp(name, "Envelope") == 0;
+    if (strcmp(name, "Header") == 0)
+        headerDepth++;
+    return headerDepth || strcmp(name, "Body") == 0;
+}
+
+void QueryNameExtractor::beginNode(const char *tag, offset_t)
+{
+    const char *name = localName(tag);
+    if (isFound() || strcmp(tag, "__object__") == 0 || isEnvelopePart(name))
+        return;
+    out.name.append(name);
+    if (name != tag)
+        out.prefix.append(size_t(name - tag - 1), tag);
+}
+
+void scanName(const StringBuffer &text, TextMarkupFormat markup, RequestName &out)
+{
+    QueryNameExtractor extractor(markup, out);
+    Owned<IPTreePullReader> reader(
+        markup == MarkupFmt_JSON ? createJSONPullReader(text.length(), text.text(), extractor, ptr_ignoreWhiteSpace)
+                                 : createXMLPullReader(text.length(), text.text(), extractor, ptr_ignoreWhiteSpace));
+    while (extractor.wantsMore() && reader->next()) {
+    }
+}
+
+bool cutEnding(StringBuffer &name, const char *ending)
+{
+    if (!endsWith(name.text(), ending))
+        return false;
+    name.setLength(name.length() - unsigned(strlen(ending)));
+    return true;
+}
+
+} // namespace
+
+bool hasInputNode(const HttpHelper &http)
+{
+    for (unsigned i = 2; i < http.queryPathNodes().length(); i++)
+        if (strncmp(http.queryPathNodes().item(i), "input(", 6) == 0)
+            return true;
+    return false;
+}
+
+void findQueryName(const StringBuffer &text, TextMarkupFormat markup, const HttpHelper &http, RequestName &out)
+{
+    if (markup == MarkupFmt_URL || hasInputNode(http)) {
+        out.name.append(http.queryQueryName());
+        if (equalNoCase(http.queryTarget(), "control"))
+            out.prefix.append("control");
+        return;
+    }
+    if (markup != MarkupFmt_XML && markup != MarkupFmt_JSON)
+        return;
+    scanName(text, markup, out);
+    if (*http.queryQueryName()) {
+        out.name.clear();
+        out.name.append(http.queryQueryName());
+    } else {
+        out.isRequestArray = cutEnding(out.name, "RequestArray");
+        out.isRequest = !out.isRequestArray && cutEnding(out.name, "Request");
+    }
+}

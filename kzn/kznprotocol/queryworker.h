@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/threads/pool.h"
+
+#include <ctime>
+
+/// The thread of a listener's pool that runs a query, whoever asked for it.
+class ProtocolQueryWorker : public CInterfaceOf<IPooledThread>
+{
+public:
+    void init(void *) override { noteStart(); }
+    bool canReuse() const override { return true; }
+    bool stop() override // a query that has begun is answered
+    {
+        if (traceLevel)
+            DBGLOG("QuirnQueryWorker thread stop requested with query active - ignoring");
+        return true;
+    }
+
+protected:
+    void noteStart()
+    {
+        startNs = nsTick();
+        startTime = time(nullptr);
+    }
+
+    uint64_t startNs = nsTick(); // of the request
+    time_t startTime = time(nullptr);
+};

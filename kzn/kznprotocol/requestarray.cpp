@@ -1,0 +1,41 @@
+#include "kzn/kznprotocol/requestarray.h"
+#include "platform/helper/contextlogger.h"
+#include "platform/helper/safesocket.h"
+
+void CHttpRequestAsyncFor::Do(unsigned index)
+{
+    QueryRunFigures ofMember;
+    try {
+        run(index, ofMember);
+    } catch (IException *e) {
+        onException(e);
+    } catch (...) {
+        onException(makeError(errorInternal, "Unknown exception"));
+    }
+    LockScope block(crit);
+    figures.memused += ofMember.memused;
+    figures.agentsReplyLen += ofMember.agentsReplyLen;
+    figures.agentsDuplicates += ofMember.agentsDuplicates;
+    figures.agentsResends += ofMember.agentsResends;
+}
+
+void CHttpRequestAsyncFor::run(unsigned index, QueryRunFigures &ofMember)
+{
+    IPropertyTree *member = requestArray.item(index);
+    StringBuffer statsWuid; // in the reply already
+    Owned<IZorvProtocolResponse> response(createProtocolResponse(
+        member->queryName(), request.client, request.httpHelper, request.logctx, request.flags, request.xmlReadFlags));
+    request.sink.onQueryMsg(&request.msgctx, member, response.get(), request.flags, request.xmlReadFlags,
+                            request.querySetName, index, ofMember, statsWuid);
+}
+
+void CHttpRequestAsyncFor::onException(IException *e)
+{
+    Owned<IException> caught(e);
+    StringBuffer message("EXCEPTION: ");
+    e->errorMessage(message);
+    request.logctx.logOperatorException(nullptr, nullptr, 0, "%s", message.text());
+    request.client->sendHttpException(request.httpHelper, e, request.queryName);
+    LockScope block(crit);
+    failed = true;
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "kzn/kznprotocol/protocol.h"
+#include "platform/core/containers.h"
+#include "platform/threads/lock.h"
+#include "platform/threads/parallel.h"
+
+/// Runs the members of an HTTP request, each with a response of its own. A member that fails answers for itself; the
+/// others go on.
+class CHttpRequestAsyncFor final : public CAsyncFor
+{
+public:
+    struct Request // shared by the members; all borrowed
+    {
+        IZorvProtocolMsgSink &sink;
+        IZorvProtocolMsgContext &msgctx;
+        SafeSocket *client;
+        const HttpHelper &httpHelper;
+        const IQuirnContextLogger &logctx;
+        const char *queryName, *querySetName;
+        unsigned flags;
+        PTreeReaderOptions xmlReadFlags;
+    };
+    CHttpRequestAsyncFor(const Request &request, const IArrayOf<IPropertyTree> &requestArray, QueryRunFigures &figures)
+        : request(request), requestArray(requestArray), figures(figures)
+    {
+    }
+
+    void Do(unsigned index) override;
+    bool hasFailures() const { return failed; }
+
+private:
+    void run(unsigned index, QueryRunFigures &ofMember);
+    void onException(IException *e);
+
+    const Request request;
+    const IArrayOf<IPropertyTree> &requestArray;
+
+    CriticalSection crit; // of the next two
+    QueryRunFigures &figures;
+    bool failed = false;
+};

@@ -1,0 +1,405 @@
+#include "kzn/kznprotocol/requestrun.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznlistener/listener.h"
+#include "kzn/kznprotocol/requestarray.h"
+#include "platform/core/clock.h"
+#include "platform/helper/contextlogger.h"
+#include "platform/helper/httpreply.h"
+#include "platform/helper/replybuffer.h"
+#include "platform/helper/safesocket.h"
+#include "platform/observe/statistics.h"
+
+static constexpr int errorTooManyActiveQueries = 1419;
+static constexpr int errorUnsupportedFormat = 1442;
+static constexpr char tooManyActiveQueries[] = "Too many active queries";
+static constexpr unsigned noSequence = NotFound; // of sections that are no results
+
+/// Runs something whose failure concerns the log alone.
+template <class F> static void logFailure(const IContextLogger &logctx, const char *what, F action)
+{
+    StringBuffer reason;
+    try {
+        action();
+        return;
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        e->errorMessage(reason);
+    } catch (...) {
+        reason.append("(Unknown exception)");
+    }
+    logctx.CTXLOG("QuirnSocketWorker failed to %s socket %s", what, reason.text());
+}
+
+RequestRun::RequestRun(const ClientConnection &connection, IZorvProtocolMsgContext &msgctx, const Source &source)
+    : connection(connection), client(connection.client), msgctx(msgctx), logctx(msgctx.queryLogContext()),
+      source(source), protocolFlags(isHttp() ? 0u : ProtocolFlag_Native)
+{
+    source.peer.getText(peerStr);
+}
+
+RequestRun::Outcome RequestRun::serve()
+{
+    try {
+        dispatch();
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        answerFailure(e);
+    } catch (...) {
+        answerFailure(Owned<IException>(makeError(errorInternal, "Unknown exception")).get());
+    }
+    if (outcome == Outcome::answered)
+        finish();
+    return outcome;
+}
+
+void RequestRun::dispatch()
+{
+    if (source.isStatus) {
+        if (client)
+            client->write("OK", 2);
+        isComplete = true;
+        return;
+    }
+    findName();
+    source.http.setUseEnvelope(request.isSoap);
+    if (request.name.isEmpty()) {
+        if (doTrace(traceSockets, traceMax))
+            DBGLOG("missing/invalid query name from socket");
+        outcome = Outcome::closing;
+    } else if (equalNoCase(request.prefix.text(), "control")) {
+        runControl();
+    } else {
+        runQuery();
+    }
+}
+
+void RequestRun::findName()
+{
+    TextMarkupFormat markup = isHttp() ? source.http.requestMarkup() : MarkupFmt_XML;
+    findQueryName(source.text, markup, source.http, request);
+    if (!request.name.isEmpty())
+        return;
+    if (markup == MarkupFmt_URL)
+        throwError(5302, "HTTP-GET Query not specified");
+    if (hasInputNode(source.http))
+        return;
+    const char *kind = markup == MarkupFmt_JSON ? "JSON" : "XML";
+    Owned<IException> e(makeErrorf(-1, "ERROR: Invalid %s queryName not found - received from %s:%u - %s", kind,
+                                   peerStr.text(), connection.listener.queryPort(),
+                                   msgctx.checkSetBlind(false) ? "" : source.text.text()));
+    logctx.logOperatorException(e.get(), __FILE__, __LINE__, "Invalid query %s", kind);
+    throw e.detach();
+}
+
+// ---- Control commands ------------------------------------------------------------------------------------------
+
+void RequestRun::runControl()
+{
+    const char *name = request.name.text();
+    if (isHttp())
+        client->setHttpMode(name, false, source.http);
+    unsigned treeFlags = equalNoCase(name, "aclupdate") ? ipt_fast | ipt_caseInsensitive : ipt_fast;
+    queryPT = createQueryPTree(source.http, source.text, treeFlags, ptr_ignoreWhiteSpace | ptr_ignoreNameSpaces, name);
+    StringBuffer command(strchr(name, ':') ? "" : "control:");
+    queryPT->rename(command.append(name).text());
+    sanitizedText.set(queryPT.get(), msgctx.checkSetBlind(false));
+    if (client)
+        connection.sink.checkAccess(source.peer, command.text(), sanitizedText, false);
+
+    Owned<IZorvProtocolResponse> response(createProtocolResponse(command.text(), client, source.http, logctx,
+                                                                 protocolFlags | ProtocolFlag_Control,
+                                                                 connection.settings.defaultXmlReadFlags));
+    connection.sink.onControlMsg(&msgctx, queryPT.get(), response.get());
+    bool locks = equalNoCase(name, "lock") || equalNoCase(name, "childlock");
+    if (locks && isHttp())
+        client->setHttpKeepAlive(true);
+    response->finalize(0);
+    isComplete = true;
+    if (!locks)
+        return;
+    response.clear();
+    if (isHttp())
+        client->flush();
+    outcome = Outcome::keepsLock;
+}
+
+// ---- Queries ---------------------------------------------------------------------------------------------------
+
+void RequestRun::runQuery()
+{
+    const char *name = request.name.text();
+    if (isHttp()) {
+        client->setHttpMode(name, request.isRequestArray, source.http);
+        const char *target = source.http.queryTarget();
+        const char *meant = connection.settings.targetAliases.get(target);
+        querySetName.append(meant ? meant : target);
+    }
+    bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
+    if (!isDebugCommand)
+        msgctx.initQuery(querySetName, name);
+    PTreeReaderOptions readFlags = chooseReadFlags();
+    ElapsedTimer reading;
+    buildTree(readFlags);
+    identify();
+    logctx.noteStatistic(StTimeQueryConsume, reading.elapsedNs());
+    logRequest();
+    if (isDebugCommand) {
+        runDebugCommand();
+        return;
+    }
+
+    Owned<IActiveQueryLimiter> limiter;
+    if (!admit(limiter))
+        return;
+    bindThread();
+    if (isHttp())
+        runMembers(readFlags);
+    else
+        runNative(readFlags);
+}
+
+PTreeReaderOptions RequestRun::chooseReadFlags() const
+{
+    PTreeReaderOptions flags = connection.settings.defaultXmlReadFlags | ptr_ignoreNameSpaces;
+    bool strips = request.whitespace == WhiteSpaceHandling::Default ? msgctx.getStripWhitespace()
+                                                                    : request.whitespace == WhiteSpaceHandling::Strip;
+    return strips ? flags | ptr_ignoreWhiteSpace : flags & ~ptr_ignoreWhiteSpace;
+}
+
+void RequestRun::buildTree(PTreeReaderOptions readFlags)
+{
+    try {
+        queryPT =
+            createQueryPTree(source.http, source.text, ipt_caseInsensitive | ipt_fast, readFlags, request.name.text());
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        unsigned port = connection.listener.queryPort();
+        const char *text = msgctx.checkSetBlind(false) ? "" : source.text.text();
+        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid XML received from %s:%u - %s", peerStr.text(), port,
+                                    text);
+        logctx.CTXLOG("ERROR: Invalid XML received from %s:%u - %s", peerStr.text(), port, text);
+        throw caught.detach();
+    }
+}
+
+void RequestRun::identify()
+{
+    RequestIdentity identity(*queryPT);
+    uid.set(identity.uid);
+    isBlind = identity.isBlind;
+    sanitizedText.set(queryPT.get(), isBlind);
+    msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
+                     isHttp() ? &source.http.queryHeaders() : &identity.traceHeaders, received);
+    if (client)
+        connection.sink.checkAccess(source.peer, request.name.text(), sanitizedText, isBlind);
+    if (identity.isDebug)
+        msgctx.verifyAllowDebug();
+    bool wasBlind = isBlind;
+    isBlind = msgctx.checkSetBlind(isBlind);
+    if (isBlind && !wasBlind)
+        sanitizedText.hideValues();
+}
+
+void RequestRun::logRequest() const
+{
+    if (source.http.requestMarkup() == MarkupFmt_URL && isHttp() && logctx.queryTraceLevel() && isLogWanted())
+        DBGLOG("%s", sanitizedText.text());
+    if (msgctx.logFullQueries())
+        logctx.CTXLOG("%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", peerStr.text(),
+                      connection.listener.queryPort(), uid.get() ? uid.get() : "-",
+                      request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
+}
+
+void RequestRun::runDebugCommand()
+{
+    CommonXmlWriter writer(0, 1);
+    connection.sink.onDebugMsg(&msgctx, uid.get(), queryPT.get(), writer);
+    Owned<FlushingStringBuffer> answer(new FlushingStringBuffer(client, false, MarkupFmt_XML, false, isHttp(), logctx));
+    answer->startDataset("Debug", nullptr, noSequence);
+    answer->append(writer.length(), writer.str());
+}
+
+/// False: too many run already, and the client has been told.
+bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
+{
+    if (connection.limiterFactory)
+        limiter.take(connection.limiterFactory->create(&connection.listener));
+    if (!limiter || limiter->isAccepted())
+        return true;
+    if (isHttp()) {
+        sendHttpServerTooBusy();
+        logctx.CTXLOG("FAILED: %s", sanitizedText.text());
+        logctx.CTXLOG("EXCEPTION: %s", tooManyActiveQueries);
+        return false;
+    }
+    Owned<IException> e(makeError(errorTooManyActiveQueries, tooManyActiveQueries));
+    if (msgctx.trapTooManyActiveQueries())
+        logctx.logOperatorException(e.get(), __FILE__, __LINE__, nullptr);
+    throw e.detach();
+}
+
+void RequestRun::sendHttpServerTooBusy()
+{
+    static constexpr char message[] = "HTTP/1.0 503 Server Too Busy\r\n\r\nServer too busy, please try again later";
+    if (connection.settings.trapTooManyActiveQueries) {
+        Owned<IException> e(makeError(errorTooManyActiveQueries, tooManyActiveQueries));
+        logctx.logOperatorException(e.get(), __FILE__, __LINE__, "%s", message);
+    } else {
+        logctx.CTXLOG("%s  %s", tooManyActiveQueries, message);
+    }
+    mustClose = true;
+    try {
+        client->setHttpMode(false);
+        client->write(message, sizeof(message) - 1);
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        logctx.logOperatorException(e, __FILE__, __LINE__, "Exception caught in sendHttpServerTooBusy");
+    } catch (...) {
+        logctx.logOperatorException(nullptr, nullptr, 0, "sendHttpServerTooBusy write failed (Unknown exception)");
+    }
+}
+
+void RequestRun::bindThread()
+{
+    int bindCores = queryPT->readInt("@bindCores", msgctx.getBindCores());
+    if (bindCores > 0)
+        setThreadAffinity(bindCores, WorkerKind::socket);
+}
+
+void RequestRun::runMembers(PTreeReaderOptions readFlags)
+{
+    IArrayOf<IPropertyTree> members;
+    splitRequest(*queryPT, request.name.text(), request.isRequestArray, members);
+    requestArraySize = members.length();
+    if (!request.isRequestArray) {
+        msgctx.setIntercept(queryPT->readBool("@log"));
+        msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
+    }
+    if (source.http.readParameter(".trim", true))
+        protocolFlags |= ProtocolFlag_Trim;
+    msgctx.noteQueryActive();
+    CHttpRequestAsyncFor runner({connection.sink, msgctx, client, source.http, logctx, request.name.text(),
+                                 querySetName.text(), protocolFlags, readFlags},
+                                members, figures);
+    runner.For(members.length(), connection.settings.numRequestArrayThreads);
+    failed = runner.hasFailures();
+}
+
+void RequestRun::readNativeOptions()
+{
+    if (const char *format = queryPT->queryText("@format")) {
+        if (equalNoCase(format, "raw")) {
+            protocolFlags |= ProtocolFlag_NativeRaw | (client ? ProtocolFlag_Blocked : 0u);
+            mlResponseFmt = MarkupFmt_Unknown;
+        } else if (equalNoCase(format, "bxml")) {
+            protocolFlags |= ProtocolFlag_Blocked;
+        } else if (equalNoCase(format, "ascii")) {
+            protocolFlags |= ProtocolFlag_NativeAscii;
+            mlResponseFmt = MarkupFmt_Unknown;
+        } else if (!equalNoCase(format, "xml")) {
+            throwErrorf(errorUnsupportedFormat, "Unsupported format specified: %s", format);
+        }
+    }
+    if (queryPT->readBool("@trim"))
+        protocolFlags |= ProtocolFlag_Trim;
+    msgctx.setIntercept(queryPT->readBool("@log"));
+    msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
+    if (queryPT->readBool("@perf")) {
+        perf = std::make_unique<PerfTracer>();
+        perf->start();
+    }
+}
+
+void RequestRun::runNative(PTreeReaderOptions readFlags)
+{
+    readNativeOptions();
+    msgctx.noteQueryActive();
+    Owned<IZorvProtocolResponse> response(
+        createProtocolResponse(queryPT->queryName(), client, source.http, logctx, protocolFlags, readFlags));
+    connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags, querySetName.text(), 0,
+                               figures, statsWuid);
+}
+
+// ---- After the run ---------------------------------------------------------------------------------------------
+
+void RequestRun::answerFailure(IException *e)
+{
+    failed = true;
+    outcome = Outcome::answered;
+    isComplete = false;
+    StringBuffer message;
+    e->errorMessage(message);
+    logctx.CTXLOG("FAILED: %s", sanitizedText.text());
+    logctx.CTXLOG("EXCEPTION: %s", message.text());
+    if (!client)
+        fprintf(stderr, "EXCEPTION: %s\n", message.text());
+    else if (isHttp())
+        client->sendHttpException(source.http, e, request.name.text());
+    else
+        client->sendException("Quirn", queryClientErrorCode(e), message.text(), protocolFlags & ProtocolFlag_Blocked,
+                              logctx);
+}
+
+void RequestRun::finish()
+{
+    if (isHttp())
+        logFailure(logctx, "write to", [this] { client->flush(); });
+    noteFigures();
+    connection.sink.noteQuery(&msgctx, peerStr.text(), failed, bytesOut, elapsedNs, figures, source.continuationNeeded,
+                              requestArraySize);
+    if (!isHttp() && !source.continuationNeeded) {
+        if (client && !isComplete)
+            logFailure(logctx, "close", [this] { sendTrailer(); });
+        mustClose = true;
+    }
+    if (mustClose)
+        outcome = Outcome::closing;
+}
+
+void RequestRun::noteFigures()
+{
+    elapsedNs = nsTick() - source.startNs;
+    if (!client)
+        return;
+    bytesOut = client->bytesOut();
+    for (StatisticKind kind : {StTimeSocketReadIO, StTimeSocketWriteIO, StSizeSocketRead, StSizeSocketWrite,
+                               StNumSocketReads, StNumSocketWrites})
+        logctx.noteStatistic(kind, client->getStatistic(kind));
+}
+
+void RequestRun::sendTrailer()
+{
+    if (queryPT)
+        sendSections();
+    client->write("\0\0\0", 4);
+}
+
+void RequestRun::sendSections()
+{
+    auto startSection = [this](const char *name) {
+        Owned<FlushingStringBuffer> section(
+            new FlushingStringBuffer(client, protocolFlags & ProtocolFlag_Blocked, mlResponseFmt,
+                                     protocolFlags & ProtocolFlag_NativeRaw, false, logctx));
+        section->startDataset(name, nullptr, noSequence);
+        return section;
+    };
+    if (perf) {
+        perf->stop();
+        const StringBuffer &stacks = perf->queryResult();
+        startSection("PerfTrace")->encodeString(stacks.length(), stacks.text(), true);
+    }
+    if (msgctx.getIntercept())
+        msgctx.outputLogXML(*startSection("Tracing"));
+    if (!statsWuid.isEmpty())
+        startSection("Statistics")->appendFormat(" <wuid>%s</wuid>\n", statsWuid.text());
+    if (!queryPT->readBool("@summaryStats", alwaysSendSummaryStats))
+        return;
+    StringBuffer summary;
+    summary.appendFormat(" COMPLETE: %s %s complete in %u msecs memory=%u Mb agentsreply=%u duplicatePackets=%u "
+                         "resentPackets=%u resultsize=%llu continue=%d",
+                         request.name.text(), uid.get() ? uid.get() : "-", unsigned(elapsedNs / 1000000),
+                         figures.memused, figures.agentsReplyLen, figures.agentsDuplicates, figures.agentsResends,
+                         (unsigned long long)bytesOut, source.continuationNeeded);
+    logctx.getStats(summary).append('\n');
+    startSection("SummaryStats")->encodeString(summary.length(), summary.text(), true);
+}

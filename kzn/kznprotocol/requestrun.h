@@ -1,0 +1,106 @@
+#pragma once
+
+#include "kzn/kznprotocol/protocol.h"
+#include "kzn/kznprotocol/queryname.h"
+#include "kzn/kznprotocol/requesttree.h"
+#include "platform/observe/monitor.h"
+#include "platform/observe/span.h"
+
+#include <memory>
+
+/// Settings of the built-in plug-in. They never change.
+struct ProtocolSettings
+{
+    explicit ProtocolSettings(const IZorvProtocolPluginContext &ctx);
+
+    NameValueSet targetAliases; // to the name of the query set that is meant
+    unsigned maxBlockSize;      // bytes of a request
+    PTreeReaderOptions defaultXmlReadFlags;
+    unsigned numRequestArrayThreads;
+    unsigned maxHttpConnectionRequests;
+    unsigned maxHttpKeepAliveWait; // ms
+    bool trapTooManyActiveQueries;
+};
+
+/// What the requests of one client have in common. All borrowed.
+struct ClientConnection
+{
+    IZorvProtocolListener &listener;
+    IZorvNativeProtocolMsgSink &sink;
+    const ProtocolSettings &settings;
+    IActiveQueryLimiterFactory *limiterFactory; // null: no limit
+    SafeSocket *client;                         // null for a request that came from no client: it answers on stdout
+};
+
+/// One request, from its text to its last log line.
+class RequestRun
+{
+public:
+    struct Source
+    {
+        const StringBuffer &text;
+        HttpHelper &http;
+        const IpAddress &peer;
+        bool continuationNeeded; // another block of the same native conversation follows
+        bool isStatus;           // "are you there?"
+        uint64_t startNs;        // tick
+    };
+    enum class Outcome
+    {
+        answered,
+        closing,  // this was the last one on its connection
+        keepsLock // the next request goes on in the same message context
+    };
+
+    RequestRun(const ClientConnection &connection, IZorvProtocolMsgContext &msgctx, const Source &source);
+    Outcome serve();
+
+private:
+    bool isHttp() const { return source.http.isHttp(); }
+    void dispatch();
+    void findName();
+    void runControl();
+    void runQuery();
+    void buildTree(PTreeReaderOptions readFlags);
+    PTreeReaderOptions chooseReadFlags() const;
+    void identify();
+    void logRequest() const;
+    void runDebugCommand();
+    bool admit(Owned<IActiveQueryLimiter> &limiter);
+    void sendHttpServerTooBusy();
+    void bindThread();
+    void readNativeOptions();
+    void runMembers(PTreeReaderOptions readFlags);
+    void runNative(PTreeReaderOptions readFlags);
+    void answerFailure(IException *e);
+
+    void finish();
+    void noteFigures();
+    void sendTrailer();
+    void sendSections();
+
+    const ClientConnection &connection;
+    SafeSocket *const client;
+    IZorvProtocolMsgContext &msgctx;
+    const IQuirnContextLogger &logctx;
+    const Source source;
+    const SpanTimeStamp received;
+
+    RequestName request;
+    TextMarkupFormat mlResponseFmt = MarkupFmt_XML; // of sections behind a native reply
+    StringBuffer peerStr, querySetName, statsWuid;
+    Owned<IPropertyTree> queryPT;
+    SanitizedText sanitizedText;
+    StringAttr uid; // null when the request gives none
+    bool isBlind = false;
+    unsigned protocolFlags;
+    std::unique_ptr<PerfTracer> perf; // when asked for
+
+    Outcome outcome = Outcome::answered;
+    bool failed = false;
+    bool isComplete = false; // a native reply has had its end
+    bool mustClose = false;
+    unsigned requestArraySize = 0;
+    uint64_t elapsedNs = 0, bytesOut = 0;
+    QueryRunFigures figures;
+};

@@ -1,0 +1,137 @@
+#include "kzn/kznprotocol/requesttree.h"
+#include "kzn/kznprotocol/queryname.h"
+#include "platform/core/error.h"
+#include "platform/tree/json.h"
+#include "platform/tree/xml.h"
+
+static constexpr int errorMalformed = 1409;
+
+static IPropertyTree *queryFirstChild(const IPropertyTree &tree) { return tree.queryChild("*"); }
+
+static bool needsSoap(const HttpHelper &http) { return beginsWithNoCase(http.queryContentType(), "application/soap"); }
+
+/// The element of the query within what an HTTP client sent.
+static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const HttpHelper &http, const char *queryName)
+{
+    const char *root = sent->queryName();
+    if (http.requestMarkup() == MarkupFmt_JSON) {
+        if (strcmp(root, "__array__") == 0)
+            throwError(errorMalformed, "JSON request array not implemented");
+        if (strcmp(root, "__object__") != 0)
+            return sent;
+        Linked<IPropertyTree> body(queryFirstChild(*sent));
+        if (!body)
+            throwError(errorMalformed, "Malformed JSON request (missing Body)");
+        return body;
+    }
+    if (equalNoCase(root, "envelope")) {
+        IPropertyTree *body = sent->queryChildNamed("Body");
+        Linked<IPropertyTree> request(body ? queryFirstChild(*body) : nullptr);
+        if (!request)
+            throwError(errorMalformed, "Malformed SOAP request (missing Body)");
+        sent = std::move(request);
+    } else if (needsSoap(http)) {
+        throwError(errorMalformed, "Malformed SOAP request");
+    }
+    sent->setAttribute("@xmlns:m", nullptr);
+    sent->rename(queryName);
+    return sent;
+}
+
+static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
+                                      PTreeReaderOptions options, const char *queryName)
+{
+    StringArray nodes; // from the query on
+    for (unsigned i = 1; i < http.queryPathNodes().length(); i++)
+        nodes.append(http.queryPathNodes().item(i));
+    if (http.requestMarkup() == MarkupFmt_URL) {
+        if (!nodes.length())
+            throwError(5302, "HTTP-GET Query not specified");
+        const NameValueSet &fields = http.queryFormFields().count() ? http.queryFormFields() : http.queryParameters();
+        return Owned<IPropertyTree>(createPTreeFromHttpParameters(nodes, fields, true, flags));
+    }
+    http.settleContentType();
+    Owned<IPropertyTree> tree(http.requestMarkup() == MarkupFmt_JSON
+                                  ? createPTreeFromJSONString(text.length(), text.text(), flags, options)
+                                  : createPTreeFromXMLString(text.length(), text.text(), flags, options));
+    if (tree && http.isHttp() && hasInputNode(http))
+        tree.take(createPTreeFromHttpPath(nodes, tree.detach(), flags));
+    if (!tree)
+        throwError(errorMalformed, "Malformed request");
+    return http.isHttp() ? unwrapHttpRequest(std::move(tree), http, queryName) : std::move(tree);
+}
+
+Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
+                                      PTreeReaderOptions options, const char *queryName)
+{
+    Owned<IPropertyTree> tree = buildTree(http, text, flags, options, queryName);
+    static constexpr char strip[] = "_stripWhitespaceFromStoredDataset";
+    bool ignores = (options & ptr_ignoreWhiteSpace) != 0;
+    if (http.requestMarkup() == MarkupFmt_URL || !tree->exists(strip) || tree->readBool(strip) == ignores)
+        return tree;
+    tree.clear(); // two trees of a large request would be one too many
+    options = ignores ? options & ~ptr_ignoreWhiteSpace : options | ptr_ignoreWhiteSpace;
+    return buildTree(http, text, flags, options, queryName);
+}
+
+RequestIdentity::RequestIdentity(const IPropertyTree &request)
+    : uid(request.queryText("@uid")), isBlind(request.readBool("@blind") || request.readBool("_blind")),
+      isDebug(request.readBool("@debug"))
+{
+    if (!uid)
+        uid = request.queryText("_TransactionId");
+    const IPropertyTree *trace = request.queryChildNamed("_trace");
+    if (!trace)
+        return;
+    for (const char *name : {"traceparent", "Global-Id", "Caller-Id"})
+        if (const char *value = trace->queryText(name))
+            traceHeaders.set(name, value);
+}
+
+static void shareContents(const IPropertyTree &from, IPropertyTree &to)
+{
+    for (IPropertyTree &child : eachMatch(from, "*"))
+        to.addChild(nullptr, linked(&child));
+}
+
+static void addAttributes(const IPropertyTree &from, IPropertyTree &to)
+{
+    Owned<IPTreeAttributeIterator> attribute(from.getAttributes());
+    for (bool valid = attribute->first(); valid; valid = attribute->next())
+        to.setAttribute(attribute->queryName(), attribute->queryValue());
+}
+
+void splitRequest(const IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members)
+{
+    auto addMember = [&](const IPropertyTree &contents) {
+        Owned<IPropertyTree> member(createPTree(queryName, ipt_caseInsensitive | ipt_fast));
+        shareContents(contents, *member);
+        addAttributes(request, *member);
+        if (&contents != &request)
+            addAttributes(contents, *member);
+        members.append(member.detach());
+    };
+    if (!isArray) {
+        addMember(request);
+        return;
+    }
+    StringBuffer memberName(queryName);
+    memberName.append("Request");
+    for (IPropertyTree &child : eachMatch(request, "*"))
+        if (equalNoCase(child.queryName(), memberName.text()))
+            addMember(child);
+}
+
+void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)
+{
+    tree.set(newTree);
+    hidden = hideValues;
+    written.clear();
+}
+
+const char *SanitizedText::text() const
+{
+    if (tree && written.isEmpty())
+        toXML(tree.get(), written, 0, hidden ? ptw_oneLine | ptw_hideValues : ptw_oneLine);
+    return written.text();
+}

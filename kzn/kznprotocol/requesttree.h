@@ -1,0 +1,39 @@
+#pragma once
+
+#include "kzn/kznprotocol/protocol.h"
+#include "platform/core/containers.h"
+#include "platform/tree/tree.h"
+
+/// The request as a tree whose root is the query's element: from the parameters of the URL or a form, or from the text
+/// as its content type says. Throws when it is malformed.
+Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
+                                      PTreeReaderOptions options, const char *queryName);
+
+/// What a query request says about itself.
+struct RequestIdentity
+{
+    explicit RequestIdentity(const IPropertyTree &request);
+
+    const char *uid; // borrowed from the tree; null when it gives none
+    bool isBlind;    // its values are not to be logged
+    bool isDebug;
+    NameValueSet traceHeaders{true};
+};
+
+/// The requests that an HTTP request runs: one, or those of an array. Their elements are shared with the request.
+void splitRequest(const IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members);
+
+/// The request's tree for logs and access rules.
+class SanitizedText final : public IRequestText
+{
+public:
+    const char *text() const override;
+    void set(const IPropertyTree *tree, bool hideValues); // linked
+    /// From now on; the text so far may still be borrowed by somebody.
+    void hideValues() { set(tree.get(), true); }
+
+private:
+    Linked<const IPropertyTree> tree; // null: no text
+    bool hidden = false;
+    mutable StringBuffer written;
+};

@@ -1,0 +1,127 @@
+#include "kzn/kznprotocol/socketworker.h"
+#include "kzn/kznprotocol/socketlistener.h"
+#include "platform/helper/safesocket.h"
+
+void QuirnSocketWorker::init(void *acceptedSocket)
+{
+    noteStart();
+    rawClient.take(static_cast<ISocket *>(acceptedSocket));
+}
+
+void QuirnSocketWorker::threadmain()
+{
+    Owned<ISocket> socket = listener.createSecureSocket(std::move(rawClient));
+    if (!socket)
+        return;
+    Owned<SafeSocket> client(new CSafeSocket(socket.detach()));
+    doMain(client.get(), "");
+}
+
+/// A connection on which no request has arrived would hold up the shutdown for ever.
+bool QuirnSocketWorker::stop()
+{
+    LockScope block(waitCrit);
+    if (!waitingOn)
+        return ProtocolQueryWorker::stop();
+    waitingOn->shutdown();
+    return true;
+}
+
+/// False: the listener is stopping.
+bool QuirnSocketWorker::beginWait(ISocket *socket)
+{
+    LockScope block(waitCrit);
+    if (!listener.isServing())
+        return false;
+    waitingOn = socket;
+    return true;
+}
+
+void QuirnSocketWorker::endWait()
+{
+    LockScope block(waitCrit);
+    waitingOn = nullptr;
+}
+
+/// False: the connection is over.
+bool QuirnSocketWorker::readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source,
+                                    unsigned readWait, bool isFirst)
+{
+    struct Waiting
+    {
+        ~Waiting() { worker.endWait(); }
+        QuirnSocketWorker &worker;
+    } waiting{*this};
+    if (!beginWait(client.querySocket()))
+        return false;
+    try {
+        if (client.readBlocktms(text, readWait, &source.http, source.continuationNeeded, source.isStatus,
+                                listener.settings.maxBlockSize))
+            return true;
+        if (doTrace(traceSockets, traceMax))
+            DBGLOG("No data reading query from socket");
+    } catch (ISocketException *e) {
+        Owned<ISocketException> caught(e);
+        int code = e->errorCode();
+        bool isExpected = !isFirst && (code == SocketNotOpened || code == SocketBrokenPipe || code == SocketTimeout ||
+                                       code == SocketClosedByPeer);
+        StringBuffer reason;
+        if (!isExpected && doTrace(traceSockets))
+            logOperatorError("Error reading query from socket: %s", e->errorMessage(reason).text());
+    }
+    return false;
+}
+
+static bool mayKeepAlive(const HttpHelper &http)
+{
+    const char *wish = http.queryHeaders().get("Connection");
+    return wish ? equalNoCase(wish, "Keep-Alive") : strcmp(http.queryVersion(), "1.0") != 0;
+}
+
+/// All requests of a connection, or the one text.
+void QuirnSocketWorker::doMain(SafeSocket *client, const char *runQuery)
+{
+    const ProtocolSettings &settings = listener.settings;
+    ClientConnection connection{listener, listener.nativeSink(), settings, listener.limiterFactory.get(), client};
+    StringArray allTargets;
+    connection.sink.getTargetNames(allTargets);
+    StringBuffer text(runQuery);
+    SocketEndpoint peer;
+    if (client)
+        client->querySocket()->getPeer(peer);
+    Owned<IZorvProtocolMsgContext> msgctx(connection.sink.createMsgContext(startTime));
+    unsigned remainingHttpConnectionRequests = std::max(settings.maxHttpConnectionRequests, 1u);
+    unsigned readWait = WAIT_FOREVER;
+    bool resetQstart = false;
+
+    for (;;) {
+        HttpHelper http(allTargets, settings.targetAliases);
+        RequestRun::Source source{text, http, peer.address, false, false, startNs};
+        if (client && !readRequest(*client, text, source, readWait, !resetQstart))
+            return;
+        if (resetQstart) {
+            noteStart();
+            source.startNs = startNs;
+            msgctx.take(connection.sink.createMsgContext(startTime));
+        }
+        if (http.isHttp()) {
+            if (!mayKeepAlive(http))
+                remainingHttpConnectionRequests = 1;
+            client->setHttpKeepAlive(remainingHttpConnectionRequests > 1);
+        }
+        switch (RequestRun(connection, *msgctx, source).serve()) {
+        case RequestRun::Outcome::closing:
+            return;
+        case RequestRun::Outcome::keepsLock:
+            resetQstart = false;
+            break;
+        case RequestRun::Outcome::answered:
+            resetQstart = true;
+            if (!http.isHttp())
+                break; // the client goes on with its next block
+            if (!--remainingHttpConnectionRequests)
+                return;
+            readWait = settings.maxHttpKeepAliveWait;
+        }
+    }
+}

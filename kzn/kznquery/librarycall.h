@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/core/containers.h"
+
+/// One call of a query library, as the calling graph describes it.
+struct LibraryCallFactoryExtra
+{
+    UnsignedArray outputs;       // the library's outputs that are read, in the order of the call's own outputs
+    UnsignedArray unusedOutputs; // all others, ascending
+    unsigned maxOutputs = 0;
+    unsigned graphid = 0;
+    StringAttr libraryName;
+    StringAttr embeddedGraphName;
+    unsigned interfaceHash = 0;
+    bool embedded = false; // a graph of the calling query itself
+
+    void calcUnused()
+    {
+        for (unsigned output = 0; output < maxOutputs; ++output)
+            if (!outputs.contains(output))
+                unusedOutputs.append(output);
+    }
+};

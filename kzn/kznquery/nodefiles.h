@@ -1,0 +1,14 @@
+#pragma once
+
+#include "platform/runtime/kinds.h"
+
+class IPropertyTree;
+class IResolvedFile;
+
+// The files that an activity of a graph reads. Borrowed; null when there is none or only the run knows its name.
+const char *queryNodeFileName(const IPropertyTree &node, VundActivityKind kind);
+const char *queryNodeIndexName(const IPropertyTree &node, VundActivityKind kind);
+
+// Cross references: what is there already is not added again.
+void addXrefFileInfo(IPropertyTree &reply, const IResolvedFile &file);
+IPropertyTree *addXrefLibraryInfo(IPropertyTree &reply, const char *libraryName); // borrowed; null: was there already

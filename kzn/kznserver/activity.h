@@ -1,0 +1,219 @@
+#pragma once
+
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kzndebug/probe.h"
+#include "kzn/kznserver/factory.h"
+#include "kzn/kznserver/graph.h"
+#include "kzn/kznserver/serveractivity.h"
+#include "platform/helper/codecontextex.h"
+#include "platform/helper/timers.h"
+#include "platform/runtime/meta.h"
+#include "platform/threads/lock.h"
+
+/// Base of the server's activities: the states of a run, one input, dependencies, helper, allocator, statistics.
+///
+/// An activity is its own single output, and the logger of its own code. Under it stands, for most kinds:
+///
+///     const void *nextRow() override
+///     {
+///         ActivityTimer timer(activityStats, timeActivities);
+///         ...  // inputStream->nextRow(), ++processed for each row that is returned
+///     }
+///
+/// doStart runs the dependencies, creates the helper at the first start, starts it, and then the inputs. Whoever
+/// overrides doStart, stop or reset calls the base's too; doStart first.
+class CQuirnServerActivity : public CInterfaceOf<IQuirnServerActivity>,
+                             public IFinalQuirnInput,
+                             public IEngineRowStream,
+                             public IQuirnContextLogger
+{
+public:
+    using Counted = CInterfaceOf<IQuirnServerActivity>;
+    COUNT_THROUGH(Counted)
+
+    CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                         IProbeManager *probeManager);
+    /// Without factory and context: for placeholders. Takes the helper over.
+    explicit CQuirnServerActivity(IHVundArg &taken);
+    ~CQuirnServerActivity() override;
+    void beforeDispose() override;
+
+    // IActivityBase and IQuirnServerActivity
+    unsigned queryId() const override { return activityId; }
+    bool isSink() const override { return factory && factory->isSink(); }
+    VundActivityKind getKind() const override { return factory ? factory->getKind() : VAKnone; }
+    bool isPassThrough() const override { return false; }
+    uint64_t queryTotalCycles() const override { return activityStats.totalCycles; }
+    uint64_t queryLocalCycles() const override;
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override;
+    IFinalQuirnInput *queryOutput(unsigned idx) override { return idx == 0 || idx == NotFound ? this : nullptr; }
+    IFinalQuirnInput *queryInput(unsigned idx) const override { return idx == 0 ? input : nullptr; }
+    void execute(unsigned parentExtractSize, const byte *parentExtract) override;
+    void onCreate(IHVundArg *colocalParent) override { _onCreate(colocalParent, 1); }
+    QuirnSourceCharacteristics getSourceCharacteristics() const override;
+    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
+                                      const StrandOptions *consumerOptions, bool consumerOrdered,
+                                      IOrderedCallbackCollection *orderedCallbacks) override;
+    void stop() override;
+    void abort() override;
+    void reset() override;
+    void addDependency(IQuirnServerActivity &source, unsigned sourceIdx, int controlId) override;
+    unsigned querySubgraphId() const override { return factory->querySubgraphId(); }
+    const IQuirnServerActivityFactory *queryFactory() const override { return factory; }
+    int64_t evaluate() override;
+    void executeChild(size32_t &retSize, void *&ret, unsigned parentExtractSize, const byte *parentExtract) override;
+    void serializeCreateStartContext(MemoryBuffer &out) override;
+    void serializeExtra(MemoryBuffer &) override {}
+    void stopSink(unsigned idx) override;
+    void connectInputStreams(bool consumerOrdered) override;
+    IFinalQuirnInput *querySelectOutput(unsigned) override { return nullptr; }
+    bool querySetStreamInput(unsigned, unsigned, IFinalQuirnInput *) override { return false; }
+    void gatherIterationUsage(IQuirnServerLoopResultProcessor &, unsigned, const byte *) override {}
+    void associateIterationOutputs(IQuirnServerLoopResultProcessor &, unsigned, const byte *, IProbeManager *,
+                                   IArrayOf<IQuirnProbe> &) override
+    {
+    }
+    void resetOutputsUsed() override {}
+    void noteOutputUsed() override {}
+    const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) override
+    {
+        return ctx->resolveLFN(filename, isOpt, isPrivilegedUser);
+    }
+    const IResolvedFile *queryVarFileInfo() const override;
+    IQuirnAgentContext *queryContext() const override { return ctx; }
+    void serializeSkipInfo(MemoryBuffer &out, unsigned seekLen, const void *rawSeek, unsigned numFields,
+                           const void *seek, const SmartStepExtra &stepExtra) const override;
+    const IQuirnContextLogger &queryLogCtx() const override { return *this; }
+    void mergeStats(MemoryBuffer &in) override { stats.deserializeMerge(in); }
+    ISectionTimer *registerTimer(unsigned id, const char *name) override { return registerStatsTimer(id, name, 0); }
+    IEngineRowAllocator *createRowAllocator(IOutputMetaData *metadata) override;
+    void gatherStatistics(IStatisticGatherer *statsBuilder) const override;
+    void noteLibrary(IQueryFactory *library) override;
+    ISectionTimer *registerStatsTimer(unsigned id, const char *name, unsigned statsOption) override;
+
+    // IFinalQuirnInput and IEngineRowStream
+    IOutputMetaData *queryOutputMeta() const override { return meta; }
+    IEngineRowStream *queryConcreteOutputStream(unsigned whichInput) override;
+    IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override;
+    IQuirnServerActivity *queryActivity() override { return this; }
+    IIndexReadActivityInfo *queryIndexReadActivity() override;
+    void resetEOF() override {}
+
+    // IQuirnContextLogger: lines go to the context, or to the process's log without one; statistics stay here
+    void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.add(kind, value); }
+    void setStatistic(StatisticKind kind, uint64_t value) const override { stats.set(kind, value); }
+    void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override;
+    unsigned queryTraceLevel() const override;
+    const char *queryGlobalId() const override;
+    const char *queryLocalId() const override;
+    const char *queryCallerId() const override;
+    const CRuntimeStatisticCollection &queryStats() const override { return stats; }
+    ISpan *queryActiveSpan() const override;
+    void setActiveSpan(ISpan *span) const override;
+    NameValueSet *getSpanContext() const override;
+    NameValueSet *getClientHeaders() const override;
+    void setSpanAttribute(const char *name, const char *value) const override;
+    void setSpanAttribute(const char *name, uint64_t value) const override;
+    void recordStatistics(IStatisticGatherer &gatherer) const override { stats.recordStatistics(gatherer, false); }
+    StringBuffer &getLogPrefix(StringBuffer &out) const override;
+    bool isIntercepted() const override;
+    void CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code, const char *prefix,
+                 const char *text) const override;
+    void CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix, const char *format,
+                    va_list args) const override LOG_FORMAT(6, 0);
+    void CTXLOGl(LogItem *taken) const override;
+    bool isBlind() const override;
+    void gatherStats(CRuntimeStatisticCollection &merged) const override;
+    StringBuffer &getStats(StringBuffer &out) const override;
+    bool collectingDetailedStatistics() const override;
+
+protected:
+    // What kinds override
+    virtual bool needsAllocator() const { return false; } // true: rowAllocator is there from onCreate on
+    virtual void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused);
+    virtual void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused);
+    virtual QuirnSourceCharacteristics getAllInputsCharacteristics() const;
+    virtual QuirnSourceCharacteristics getActivityCharacteristics() const;
+    virtual void checkAbort() { ctx->checkAbort(); } // throws when the run is to end
+    virtual void updateEdgeStats(IStatisticGatherer *statsBuilder) const;
+    virtual unsigned getTotalRowsProcessed() const { return processed; }
+
+    // What kinds call
+    void _onCreate(IHVundArg *colocalParent, unsigned numParallel); // threads that use its child queries at once
+    template <class I> I &helperOf() const { return helperAs<I>(*basehelper, activityId, getKind()); }
+    void ensureCreated(); // for a helper that is needed before doStart
+    void ensureRowAllocator();
+    IEngineRowAllocator *createRowAllocatorEx(IOutputMetaData *metadata, unsigned extraHeapFlags) const; // new
+    void executeDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId);
+    void stopDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId);
+    void safeStop(IEngineRowStream *stream); // logs and drops what it throws; null is allowed
+    bool isInputOrdered(bool consumerOrdered, unsigned idx) const;
+    /// Names the activity in the message. Takes the exception over and returns it, or the one that is to be thrown.
+    [[nodiscard]] IException *makeWrappedException(IException *taken) const;
+    const IResolvedFile *resolveLFNIndex(const char *filename, bool isOpt, bool isPrivilegedUser); // new or null
+    const IResolvedFile *resolveLFNFlat(const char *filename, bool isOpt, bool isPrivilegedUser);
+    void addEdgeStats(IStatisticGatherer *statsBuilder, unsigned idx, unsigned starts, unsigned rows,
+                      unsigned numStrands) const;
+    ICodeContext *queryCodeContext() const { return ctx->queryCodeContext(); }
+
+    /// Takes the timers that the helper registers for its own activity; the rest goes on to the run's code context.
+    class InterceptRegisterTimer : public IndirectCodeContextEx
+    {
+    public:
+        explicit InterceptRegisterTimer(CQuirnServerActivity &activity) : activity(activity) {}
+        ISectionTimer *registerTimer(unsigned id, const char *name) override { return registerStatsTimer(id, name, 0); }
+        ISectionTimer *registerStatsTimer(unsigned id, const char *name, unsigned statsOption) override
+        {
+            return id == activity.activityId ? activity.registerStatsTimer(id, name, statsOption)
+                                             : IndirectCodeContextEx::registerStatsTimer(id, name, statsOption);
+        }
+
+    private:
+        CQuirnServerActivity &activity;
+    };
+
+    struct Dependency
+    {
+        IQuirnServerActivity *activity; // borrowed from the graph
+        unsigned sourceIdx;
+        int controlId;
+    };
+
+    IFinalQuirnInput *input = nullptr; // borrowed, as the stream; null for sources
+    unsigned sourceIdx = 0;
+    IEngineRowStream *inputStream = nullptr; // null until the streams are connected
+    Owned<IStrandJunction> junction;         // joins the strands of the input
+    const Owned<IHVundArg> basehelper;
+    IQuirnAgentContext *const ctx;
+    InterceptRegisterTimer interceptedCtx{*this};
+    const IQuirnServerActivityFactory *const factory;
+    std::vector<Dependency> dependencies;
+    IArrayOf<IActivityGraph> childGraphs;
+    CachedOutputMetaData meta;
+    IHVundArg *colocalParent = nullptr; // of the activity around the child query that this one belongs to
+    Owned<IEngineRowAllocator> rowAllocator;
+
+    mutable CriticalSection statecrit; // changes of state
+    mutable CriticalSection statscrit; // functionTimers, merges
+    mutable CRuntimeStatisticCollection stats;
+    MapStringToMyClass<VundSectionTimer> functionTimers;
+    ActivityTimeAccumulator activityStats;
+    IProbeManager *const probeManager; // null unless debugged
+    unsigned processed = 0;            // rows since onCreate
+    unsigned numStarts = 0;
+    const unsigned activityId;
+    std::atomic<activityState> state{STATEreset};
+    bool createPending = true; // the helper's onCreate waits for the first start
+    const bool debugging;
+    bool timeActivities;
+    std::atomic<bool> aborted{false};
+    bool connected = false; // the dependencies' streams
+    bool collectFactoryStatistics;
+    const bool executeDependenciesSequentially;
+    const bool traceActivityCharacteristics;
+
+private:
+    mutable std::atomic<bool> sourceCharacteristicsCalculated{false};
+    mutable std::atomic<QuirnSourceCharacteristics> cachedSourceCharacteristics{QuirnSourceCharacteristics::none};
+};

@@ -1,0 +1,170 @@
+#pragma once
+
+#include "kzn/kznquery/activityfactory.h"
+#include "kzn/kznserver/serverfactory.h"
+#include "kzn/kznserver/statistics.h"
+
+#include <memory>
+#include <vector>
+
+/// Base of the factories of the server's activities. It reads the node once; statistics alone change after loading.
+class CQuirnServerActivityFactoryBase : public ActivityFactoryOf<IQuirnServerActivityFactory>
+{
+public:
+    explicit CQuirnServerActivityFactoryBase(const ActivityNode &node, const StatisticsMapping &stats = actStatistics);
+
+    void gatherStats(IStatisticGatherer &builder, int channel, bool reset) const override;
+
+    bool isSink() const override { return false; }
+    bool isFunction() const override { return false; }
+    unsigned querySubgraphId() const override { return subgraphId; }
+    void addDependency(unsigned source, VundActivityKind sourceKind, unsigned sourceIdx, int controlId,
+                       const char *edgeId) override;
+    const IntArray &queryDependencies() const override { return dependencies; }
+    const IntArray &queryDependencyIndexes() const override { return dependencyIndexes; }
+    const IntArray &queryDependencyControlIds() const override { return dependencyControlIds; }
+    const StringArray &queryDependencyEdgeIds() const override { return dependencyEdgeIds; }
+    IOutputMetaData *queryOutputMeta() const override { return meta; }
+    IHVundArg &getHelper() const override { return *helperFactory(); }
+    IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
+    void noteProcessed(unsigned idx, unsigned processed) const override;
+    void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg, IArrayOf<IActivityGraph> &childGraphs,
+                              IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
+                              const IQuirnContextLogger &logctx, unsigned numParallel) const override;
+    void noteStarted() const override;
+    void noteStarted(unsigned idx) const override;
+    void noteDependent(unsigned) override { dependentCount++; }
+    IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg, unsigned childId,
+                                     IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
+                                     const IQuirnContextLogger &logctx) const override;
+    uint64_t queryLocalTimeNs() const override { return mystats.get(StTimeLocalExecute); }
+    bool isGraphInvariant() const override { return false; }
+    const StatisticsMapping &queryStatsMapping() const override { return mystats.queryMapping(); }
+    bool isInputOrdered(bool consumerOrdered, unsigned idx) const override;
+    unsigned getHeapFlags() const override { return heapFlags; }
+    bool isActivityCodeSigned() const override { return isCodeSigned; }
+    RecordTranslationMode getEnableFieldTranslation() const override
+    {
+        return CActivityFactory::getEnableFieldTranslation();
+    }
+    SinkMode getSinkMode() const override { return sinkMode; }
+    bool executeDependenciesSequentially() const override { return forceExecuteDependenciesSequentially; }
+    bool startInputsSequentially() const override { return forceStartInputsSequentially; }
+    QuirnSourceCharacteristics getActivityCharacteristics() const override { return defaultActivityCharacteristics; }
+    StringBuffer &describe(StringBuffer &out) const override;
+
+protected:
+    virtual void gatherEdgeStats(IStatisticGatherer &builder, int channel, bool reset) const;
+
+    IntArray dependencies;
+    IntArray dependencyIndexes;
+    IntArray dependencyControlIds;
+    StringArray dependencyEdgeIds;
+    unsigned dependentCount = 0;
+    unsigned optParallel;
+    bool optStableInput = true; // the input's order is always kept; kinds that run in strands clear it
+    bool optUnstableInput = false;
+    bool optUnordered;
+    bool isCodeSigned;
+    SinkMode sinkMode;
+    bool forceExecuteDependenciesSequentially;
+    bool forceStartInputsSequentially;
+    QuirnSourceCharacteristics defaultActivityCharacteristics;
+    unsigned heapFlags;
+};
+
+/// One input.
+class CQuirnServerActivityFactory : public CQuirnServerActivityFactoryBase
+{
+public:
+    using CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase;
+    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override;
+    unsigned getInput(unsigned idx, unsigned &sourceidx) const override;
+    unsigned numInputs() const override { return input == NotFound ? 0 : 1; }
+
+protected:
+    unsigned input = NotFound;
+    unsigned inputidx = 0;
+};
+
+/// The whole factory of a kind whose activity needs nothing but its factory:
+///
+///     IQuirnServerActivityFactory *createQuirnServerSortActivityFactory(const ActivityNode &node)
+///     {
+///         return new SimpleServerFactory<CQuirnServerSortActivity>(node, sortStatistics);
+///     }
+template <class Activity, class Base = CQuirnServerActivityFactory> class SimpleServerFactory : public Base
+{
+public:
+    using Base::Base;
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new Activity(ctx, this, probeManager);
+    }
+};
+
+/// The inputs of a factory that has any number. Gaps count as output 0 of the first activity.
+class CQuirnServerMultiInputInfo
+{
+public:
+    void set(unsigned idx, unsigned source, unsigned sourceidx);
+    unsigned get(unsigned idx, unsigned &sourceidx) const; // NotFound past the end
+    unsigned ordinality() const { return inputs.ordinality(); }
+
+private:
+    UnsignedArray inputs;
+    UnsignedArray inputIndexes;
+};
+
+class CQuirnServerMultiInputFactory : public CQuirnServerActivityFactoryBase
+{
+public:
+    using CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase;
+    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override { inputs.set(idx, source, sourceidx); }
+    unsigned getInput(unsigned idx, unsigned &sourceidx) const override { return inputs.get(idx, sourceidx); }
+    unsigned numInputs() const override { return inputs.ordinality(); }
+
+private:
+    CQuirnServerMultiInputInfo inputs;
+};
+
+/// One input, several outputs, each with statistics of its own.
+class CQuirnServerMultiOutputFactory : public CQuirnServerActivityFactory
+{
+public:
+    using CQuirnServerActivityFactory::CQuirnServerActivityFactory;
+    void noteProcessed(unsigned idx, unsigned processed) const override;
+    using CQuirnServerActivityFactory::noteStarted;
+    void noteStarted(unsigned idx) const override;
+    void resetNodeProgressInfo() override;
+
+protected:
+    void setNumOutputs(unsigned num); // from the constructor
+    void gatherEdgeStats(IStatisticGatherer &, int, bool) const override {}
+
+    unsigned numOutputs = 0;
+    std::vector<std::unique_ptr<CRuntimeStatisticCollection>> edgestatsArray; // at least one
+};
+
+/// A sink, unless all of its uses are dependencies, whose activities then run it.
+class CQuirnServerInternalSinkFactory : public CQuirnServerActivityFactory
+{
+public:
+    CQuirnServerInternalSinkFactory(const ActivityNode &node, unsigned usageCount, bool isInternal, bool isRoot,
+                                    const StatisticsMapping &stats = actStatistics)
+        : CQuirnServerActivityFactory(node, stats), isInternal(isInternal), isRoot(isRoot), usageCount(usageCount)
+    {
+    }
+    bool isSink() const override
+    {
+        bool isRunByUsers = isInternal && dependentCount && dependentCount == usageCount;
+        return !isRunByUsers && isRoot;
+    }
+
+protected:
+    void gatherEdgeStats(IStatisticGatherer &, int, bool) const override {}
+
+    const bool isInternal;
+    const bool isRoot;
+    const unsigned usageCount;
+};

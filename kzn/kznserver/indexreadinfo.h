@@ -1,0 +1,28 @@
+#pragma once
+
+class IIndexReadContext;
+class IKeyArray;
+class IQuirnServerActivity;
+class IResolvedFile;
+class ITranslatorSet;
+struct RemoteActivityId;
+
+/// What a keyed join takes from an index read that stands on its right side. Not counted.
+class IIndexReadActivityInfo
+{
+public:
+    // New references; each may be null
+    virtual IKeyArray *getKeySet() const = 0;
+    virtual const IResolvedFile *getVarFileInfo() const = 0;
+    virtual ITranslatorSet *getTranslators() const = 0;
+
+    virtual void mergeSegmentMonitors(IIndexReadContext *irc) const = 0; // adds the read's filter
+    virtual IQuirnServerActivity *queryActivity() = 0;
+    virtual const RemoteActivityId &queryRemoteId() const = 0;
+
+protected:
+    ~IIndexReadActivityInfo() = default;
+};
+
+/// Of a read that has nothing to read.
+IIndexReadActivityInfo &queryDummyIndexReadInfo();

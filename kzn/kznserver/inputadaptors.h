@@ -1,0 +1,169 @@
+#pragma once
+
+#include "kzn/kznserver/input.h"
+#include "platform/runtime/meta.h"
+#include "platform/threads/lock.h"
+
+// Inputs that are no activities.
+
+/// Base of inputs that have nothing to start, stop or reset.
+class CPseudoQuirnInput : public CInterface, public IEngineRowStream, public IFinalQuirnInput
+{
+public:
+    COUNT_THROUGH(CInterface)
+
+    void stop() override {}
+    void resetEOF() override {}
+    QuirnSourceCharacteristics getSourceCharacteristics() const override { return QuirnSourceCharacteristics::none; }
+    void start(unsigned, const byte *, bool) override {}
+    void reset() override {}
+    uint64_t queryTotalCycles() const override { return 0; }
+    IEngineRowStream *queryConcreteOutputStream(unsigned whichInput) override;
+    IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override;
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
+                                      const StrandOptions *consumerOptions, bool consumerOrdered,
+                                      IOrderedCallbackCollection *orderedCallbacks) override;
+    virtual void checkAbort() {}
+
+    // Not supported
+    IQuirnServerActivity *queryActivity() override;
+    IIndexReadActivityInfo *queryIndexReadActivity() override;
+    IOutputMetaData *queryOutputMeta() const override;
+};
+
+/// Passes everything on to another input, of which it reads one stream.
+class CIndirectQuirnInput : public CPseudoQuirnInput
+{
+public:
+    void setInput(unsigned newSourceIdx, IFinalQuirnInput *borrowed)
+    {
+        sourceIdx = newSourceIdx;
+        input = borrowed;
+    }
+    IFinalQuirnInput *queryInput() const { return input; }
+
+    const void *nextRow() override { return stream->nextRow(); }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &extra) override
+    {
+        return stream->nextRowGE(seek, numFields, wasCompleteMatch, extra);
+    }
+    void stop() override
+    {
+        if (stream)
+            stream->stop();
+    }
+    void resetEOF() override { stream->resetEOF(); }
+    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        input->start(parentExtractSize, parentExtract, paused);
+        startJunction(junction.get());
+    }
+    void reset() override
+    {
+        if (input)
+            input->reset();
+        resetJunction(junction.get());
+    }
+    uint64_t queryTotalCycles() const override { return input ? input->queryTotalCycles() : 0; }
+    bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
+    {
+        return input->gatherConjunctions(collector);
+    }
+    unsigned numConcreteOutputs() const override { return input->numConcreteOutputs(); }
+    IFinalQuirnInput *queryConcreteInput(unsigned idx) override { return input->queryConcreteInput(idx); }
+    IEngineRowStream *queryConcreteOutputStream(unsigned idx) override { return input->queryConcreteOutputStream(idx); }
+    IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override
+    {
+        return input->queryConcreteOutputJunction(idx);
+    }
+    IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
+    IQuirnServerActivity *queryActivity() override { return input->queryActivity(); }
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
+                                      const StrandOptions *consumerOptions, bool consumerOrdered,
+                                      IOrderedCallbackCollection *orderedCallbacks) override;
+
+protected:
+    unsigned sourceIdx = 0;
+    IFinalQuirnInput *input = nullptr;  // borrowed, as the stream
+    IEngineRowStream *stream = nullptr; // null until the streams are connected
+    Owned<IStrandJunction> junction;
+};
+
+/// Starts its input with an extract of its owner's instead of the consumer's.
+class CExtractMapperInput : public CIndirectQuirnInput
+{
+public:
+    void setParentExtract(unsigned size, const byte *borrowed)
+    {
+        savedParentExtractSize = size;
+        savedParentExtract = borrowed;
+    }
+    void start(unsigned, const byte *, bool paused) override
+    {
+        CIndirectQuirnInput::start(savedParentExtractSize, savedParentExtract, paused);
+    }
+
+protected:
+    unsigned savedParentExtractSize = 0;
+    const byte *savedParentExtract = nullptr;
+};
+
+/// An input that several threads read, one call at a time.
+class CSafeQuirnInput : public CInterface, public IEngineRowStream, public IFinalQuirnInput
+{
+public:
+    COUNT_THROUGH(CInterface)
+    CSafeQuirnInput(unsigned sourceIdx, IFinalQuirnInput *input) : input(input), sourceIdx(sourceIdx) {} // links
+
+    void connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered);
+
+    const void *nextRow() override;
+    bool nextGroup(ConstPointerArray &group) override;
+    void stop() override;
+    void resetEOF() override;
+    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    void reset() override;
+    QuirnSourceCharacteristics getSourceCharacteristics() const override { return input->getSourceCharacteristics(); }
+    IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
+    uint64_t queryTotalCycles() const override { return input->queryTotalCycles(); }
+    IQuirnServerActivity *queryActivity() override { return input->queryActivity(); }
+    IIndexReadActivityInfo *queryIndexReadActivity() override { return input->queryIndexReadActivity(); }
+    IEngineRowStream *queryConcreteOutputStream(unsigned whichInput) override;
+    IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override;
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
+                                      const StrandOptions *consumerOptions, bool consumerOrdered,
+                                      IOrderedCallbackCollection *orderedCallbacks) override;
+
+private:
+    CriticalSection cs;
+    const Linked<IFinalQuirnInput> input;
+    Linked<IEngineRowStream> inputStream;
+    Owned<IStrandJunction> junction;
+    const unsigned sourceIdx;
+};
+
+/// The rows of an array, which it borrows. A null entry ends a group.
+class CPointerArrayQuirnInput : public CPseudoQuirnInput
+{
+public:
+    void init(unsigned count, const void **rows)
+    {
+        rowcount = count;
+        rowset = rows;
+        curRow = 0;
+    }
+    const void *nextRow() override;
+
+private:
+    const void **rowset = nullptr;
+    unsigned rowcount = 0;
+    unsigned curRow = 0;
+};
+
+/// The format of a loop's counter: one unsigned number.
+class CCounterRowMetaData : public CFixedRowMeta
+{
+public:
+    CCounterRowMetaData() : CFixedRowMeta(sizeof(unsigned)) {}
+};

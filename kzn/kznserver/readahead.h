@@ -1,0 +1,59 @@
+#pragma once
+
+#include "kzn/kznserver/recordpuller.h"
+#include "platform/helper/timers.h"
+#include "platform/threads/semaphore.h"
+
+/// Has another thread read an input, at most 1000 items ahead of the consumer. Under the debugger it does nothing but
+/// pass calls on.
+class CQuirnServerReadAheadInput : public CInterface,
+                                   public IEngineRowStream,
+                                   public IFinalQuirnInput,
+                                   public IRecordPullerCallback
+{
+public:
+    COUNT_THROUGH(CInterface)
+    CQuirnServerReadAheadInput(IQuirnAgentContext *ctx, unsigned preload);
+    ~CQuirnServerReadAheadInput() override; // ends a puller that still runs
+
+    void setInput(unsigned sourceIdx, IFinalQuirnInput *borrowed) { puller.setInput(this, sourceIdx, borrowed); }
+    IFinalQuirnInput *queryInput(unsigned idx) const { return idx == 0 ? puller.queryInput() : nullptr; }
+
+    const void *nextRow() override;
+    void stop() override;
+    void resetEOF() override; // not supported
+    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    void reset() override;
+    QuirnSourceCharacteristics getSourceCharacteristics() const override
+    {
+        return puller.queryInput()->getSourceCharacteristics() | QuirnSourceCharacteristics::hasRowLatency;
+    }
+    IOutputMetaData *queryOutputMeta() const override { return puller.queryInput()->queryOutputMeta(); }
+    uint64_t queryTotalCycles() const override { return totalCycles; }
+    IQuirnServerActivity *queryActivity() override { return puller.queryInput()->queryActivity(); }
+    IIndexReadActivityInfo *queryIndexReadActivity() override { return puller.queryInput()->queryIndexReadActivity(); }
+    IEngineRowStream *queryConcreteOutputStream(unsigned) override { return this; }
+    IStrandJunction *queryConcreteOutputJunction(unsigned) const override { return nullptr; }
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
+                                      const StrandOptions *consumerOptions, bool consumerOrdered,
+                                      IOrderedCallbackCollection *orderedCallbacks) override;
+
+    void processRow(const void *takenRow) override;
+    void processEOG() override {}
+    void processGroup(const ConstPointerArray &takenRows) override;
+    void processDone() override;
+    bool fireException(IException *e) override;
+
+private:
+    QueueOf<const void> buffer; // null entries end groups; with eof under crit
+    InterruptableSemaphore ready;
+    InterruptableSemaphore space;
+    CriticalSection crit;
+    bool eof = false;
+    const bool disabled;
+    IQuirnAgentContext *const ctx;
+    RecordPullerThread puller{true};
+    const unsigned preload;
+    OwnThreadCounter totalCycles; // inside nextRow
+    const bool timeActivities;
+};

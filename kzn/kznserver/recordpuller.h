@@ -1,0 +1,87 @@
+#pragma once
+
+#include "kzn/kznserver/input.h"
+#include "platform/threads/lock.h"
+#include "platform/threads/thread.h"
+
+#include <atomic>
+
+/// Owns at most one thread at a time, a new one for each run. Whoever derives from it joins before its own members go.
+class RestartableThread : public CInterface
+{
+public:
+    explicit RestartableThread(const char *name) : name(name) {}
+
+    virtual void start(const char *namePrefix, bool inheritThreadContext);
+    virtual void join(); // without a thread nothing happens
+    virtual int run() = 0;
+
+private:
+    class MyThread : public Thread
+    {
+    public:
+        MyThread(const char *name, RestartableThread *owner) : Thread(name), owner(owner) {}
+        int run() override { return owner->run(); }
+
+    private:
+        const Linked<RestartableThread> owner;
+    };
+
+    CriticalSection crit; // `thread`
+    Owned<MyThread> thread;
+    const StringAttr name;
+};
+
+/// Takes the rows of a puller, on the puller's thread. Not counted. After fireException nothing more comes.
+class IRecordPullerCallback : public IExceptionHandler
+{
+public:
+    virtual void processRow(const void *takenRow) = 0;
+    virtual void processEOG() = 0;
+    virtual void processGroup(const ConstPointerArray &takenRows) = 0; // takes the rows over
+    virtual void processDone() = 0;
+
+protected:
+    ~IRecordPullerCallback() = default;
+};
+
+/// Reads an input ahead of its consumer. start, stop and reset come from the consumer's thread.
+class RecordPullerThread : public RestartableThread
+{
+public:
+    explicit RecordPullerThread(bool groupAtOnce) : RestartableThread("RecordPullerThread"), groupAtOnce(groupAtOnce) {}
+
+    void setInput(IRecordPullerCallback *newHelper, unsigned newSourceIdx, IFinalQuirnInput *newInput) // borrowed
+    {
+        helper = newHelper;
+        sourceIdx = newSourceIdx;
+        input = newInput;
+    }
+    IFinalQuirnInput *queryInput() const { return input; }
+    IEngineRowStream *queryStream() const { return inputStream; }
+    uint64_t queryTotalCycles() const { return input->queryTotalCycles(); }
+    virtual void connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered);
+
+    /// Starts the input, then pulls: on a thread until the end, or with noThread up to `preload` items on this one.
+    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload, bool noThread,
+               const IQuirnAgentContext *ctx);
+    // On the calling thread. NotFound: no limit
+    void pullRecords(unsigned preload);
+    void pullGroups(unsigned preload);
+    void done() { helper->processDone(); }
+    int run() override;
+    void stop(); // the receiver must have been woken
+    void reset();
+    void resetJunction() { ::resetJunction(junction.get()); }
+    bool atEOF() const { return eof; }
+
+protected:
+    IFinalQuirnInput *input = nullptr;
+    Owned<IStrandJunction> junction;
+    unsigned sourceIdx = 0;
+    IEngineRowStream *inputStream = nullptr;
+    IRecordPullerCallback *helper = nullptr;
+    const bool groupAtOnce;
+    bool eog = false; // the pulling thread's
+    std::atomic<bool> eof{false};
+};

@@ -1,0 +1,23 @@
+#pragma once
+
+class IProbeManager;
+class IQuirnAgentContext;
+class IQuirnServerActivity;
+class IQuirnServerActivityFactory;
+class IQueryFactory;
+
+// Activities that stand in for others. New references.
+
+/// Its input's rows, unchanged.
+IQuirnServerActivity *createQuirnServerPassThroughActivity(IQuirnAgentContext *ctx,
+                                                           const IQuirnServerActivityFactory *factory,
+                                                           IProbeManager *probeManager);
+/// No rows.
+IQuirnServerActivity *createQuirnServerNullActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                                    IProbeManager *probeManager);
+/// A sink that stops its input without starting it.
+IQuirnServerActivity *createQuirnServerNullSinkActivity(IQuirnAgentContext *ctx,
+                                                        const IQuirnServerActivityFactory *factory,
+                                                        IProbeManager *probeManager);
+/// Gives the rows of one input to several outputs; made while a query runs.
+IQuirnServerActivityFactory *createQuirnServerSplitterFactory(IQueryFactory &queryFactory, unsigned numOutputs);

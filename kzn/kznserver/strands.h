@@ -1,0 +1,90 @@
+#pragma once
+
+#include "kzn/kznserver/activity.h"
+
+#include <atomic>
+
+/// How many rows go through an activity side by side.
+struct StrandOptions
+{
+    explicit StrandOptions(const IPropertyTree &graphNode);
+    StrandOptions(const StrandOptions &other, IQuirnAgentContext *ctx); // with the run's options where it says nothing
+
+    unsigned numStrands; // 0 = not decided
+    unsigned blockSize;  // rows that move between threads at a time; 0 = not decided
+};
+
+/// One strand, read by one thread. It touches nothing but its own members.
+class StrandProcessor : public CInterfaceOf<IEngineRowStream>
+{
+public:
+    StrandProcessor(CQuirnServerActivity &parent, IEngineRowStream *inputStream, bool needsAllocator);
+
+    virtual void start() { numProcessedLastGroup = processed; }
+    virtual void reset()
+    {
+        stopped = false;
+        abortRequested = false;
+    }
+    void stop() override;
+    void resetEOF() override { inputStream->resetEOF(); }
+
+    void requestAbort() { abortRequested.store(true, std::memory_order_relaxed); }
+    bool isAborting() const { return abortRequested.load(std::memory_order_relaxed); }
+    void gatherStrandStats(CRuntimeStatisticCollection &merged) const;
+    const ActivityTimeAccumulator &queryTimings() const { return activityStats; }
+    unsigned getRowsProcessed() const { return processed; }
+
+protected:
+    CQuirnServerActivity &parent;
+    Owned<IEngineRowAllocator> rowAllocator; // with a heap of its own, so that strands do not wait for each other
+    IEngineRowStream *const inputStream;     // borrowed; null for sources
+    ActivityTimeAccumulator activityStats;
+    mutable CRuntimeStatisticCollection stats;
+    unsigned processed = 0;
+    unsigned numProcessedLastGroup = 0;
+    const bool timeActivities;
+    bool stopped = false;
+    std::atomic<bool> abortRequested{false};
+};
+
+/// Base of activities whose rows may go through several strands. A kind makes the processors; its doStart calls the
+/// base's and then onStartStrands.
+class CQuirnServerStrandedActivity : public CQuirnServerActivity
+{
+public:
+    CQuirnServerStrandedActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                 IProbeManager *probeManager, const StrandOptions &options)
+        : CQuirnServerActivity(ctx, factory, probeManager), strandOptions(options, ctx)
+    {
+    }
+
+    virtual StrandProcessor *createStrandProcessor(IEngineRowStream *instream) = 0; // new; with an input
+    virtual StrandProcessor *createStrandSourceProcessor(bool inputOrdered) = 0;    // new; without one
+    const void *nextRow() override;                                                 // not supported
+
+    uint64_t queryTotalCycles() const override;
+    void onCreate(IHVundArg *colocalParent) override { _onCreate(colocalParent, numStrands()); }
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
+                                      const StrandOptions *consumerOptions, bool consumerOrdered,
+                                      IOrderedCallbackCollection *orderedCallbacks) override;
+    void stop() override; // once for each strand; the last one stops the activity
+    void reset() override;
+    void gatherStats(CRuntimeStatisticCollection &merged) const override;
+
+    void requestAbort();
+    unsigned numStrands() const { return strands.ordinality(); }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
+    unsigned getTotalRowsProcessed() const override;
+    void onStartStrands();
+
+    StrandOptions strandOptions;
+    IArrayOf<StrandProcessor> strands;
+    Owned<IStrandBranch> branch;
+    Owned<IStrandJunction> splitter;
+    Owned<IStrandJunction> sourceJunction;
+    std::atomic<unsigned> active{0}; // strands started and not stopped
+};

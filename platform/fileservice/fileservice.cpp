@@ -1,0 +1,165 @@
+#include "platform/fileservice/fileservice.h"
+#include "platform/io/file.h"
+#include "platform/store/planes.h"
+
+IDistributedFile *lookupDistributedFile(const CDfsLogicalFileName &name, IUserDescriptor *user, AccessMode mode,
+                                        bool hold, bool lockSuperOwner, IDistributedFileTransaction *transaction,
+                                        bool isPrivilegedUser, unsigned timeoutMs)
+{
+    if (!name.isValid() || !querySessionManager().queryOwnSession())
+        return nullptr;
+    return queryDistributedFileDirectory().lookup(name, user, mode, hold, lockSuperOwner, transaction, isPrivilegedUser,
+                                                  timeoutMs);
+}
+
+IDistributedFile *lookupDistributedFile(const char *name, IUserDescriptor *user, AccessMode mode, bool hold,
+                                        bool lockSuperOwner, IDistributedFileTransaction *transaction,
+                                        bool isPrivilegedUser, unsigned timeoutMs)
+{
+    CDfsLogicalFileName logical;
+    if (!logical.setChecked(name))
+        return nullptr;
+    return lookupDistributedFile(logical, user, mode, hold, lockSuperOwner, transaction, isPrivilegedUser, timeoutMs);
+}
+
+namespace {
+
+bool isWriting(AccessMode mode) { return unsigned(mode) & unsigned(AccessMode::write); }
+
+void splitPath(const char *path, StringBuffer &dir, StringBuffer &mask)
+{
+    splitFilename(path, &dir, &dir, &mask, &mask);
+}
+
+/// One part at a path of this machine, for a file that is made here.
+class SinglePartFile final : public CInterfaceOf<ILocalOrDistributedFile>
+{
+public:
+    SinglePartFile(const char *_name, const char *_path, const char *_mask, bool _external, IDistributedFile *taken)
+        : name(_name), path(_path), mask(_mask), external(_external), file(taken)
+    {
+    }
+    const char *queryName() const override { return name.get(); }
+    IDistributedFile *queryDistributedFile() override { return file.get(); }
+    bool isExternal() const override { return external; }
+    IFile *getPartFile(unsigned part, unsigned copy) override
+    {
+        RemoteFilename where;
+        return createFileObject(getPartFilename(where, part, copy));
+    }
+    RemoteFilename &getPartFilename(RemoteFilename &out, unsigned part, unsigned copy) override
+    {
+        REQUIRE(part == 0 && copy == 0);
+        out.set(path.get());
+        return out;
+    }
+    StringBuffer &getDirectoryAndMask(StringBuffer &dir, StringBuffer &out) override
+    {
+        StringBuffer fileName;
+        splitPath(path.get(), dir, fileName);
+        out.append(mask.isEmpty() ? fileName.text() : mask.get());
+        return dir;
+    }
+
+private:
+    const StringAttr name, path, mask; // no mask: the path's own name
+    const bool external;
+    const Owned<IDistributedFile> file;
+};
+
+/// A file of the catalogue where its descriptor says.
+class CatalogueFile final : public CInterfaceOf<ILocalOrDistributedFile>
+{
+public:
+    explicit CatalogueFile(IDistributedFile *taken) : file(taken), descriptor(taken->getDescriptor()) {}
+
+    const char *queryName() const override { return file->queryName(); }
+    IDistributedFile *queryDistributedFile() override { return file.get(); }
+    bool isExternal() const override { return false; }
+    IFile *getPartFile(unsigned part, unsigned copy) override
+    {
+        RemoteFilename where;
+        return createFileObject(getPartFilename(where, part, copy));
+    }
+    RemoteFilename &getPartFilename(RemoteFilename &out, unsigned part, unsigned copy) override
+    {
+        IPartDescriptor *found = descriptor->queryPartAt(part);
+        REQUIRE(found && copy < found->countCopies());
+        return found->locateCopy(copy, out);
+    }
+    StringBuffer &getDirectoryAndMask(StringBuffer &dir, StringBuffer &mask) override
+    {
+        StringBuffer path;
+        IPartDescriptor *first = descriptor->queryPartAt(0);
+        REQUIRE(first);
+        splitPath(first->getLocalPath(path, 0).text(), dir, mask);
+        return dir;
+    }
+
+private:
+    const Owned<IDistributedFile> file;
+    const Owned<IFileDescriptor> descriptor;
+};
+
+ILocalOrDistributedFile *findPath(const char *path, AccessMode mode)
+{
+    if (!isWriting(mode) && !Owned<IFile>(createFileObject(path))->exists())
+        return nullptr;
+    return new SinglePartFile(path, path, nullptr, true, nullptr);
+}
+
+/// The directory of the first cluster's plane; false: it is none.
+bool getPlaneDirectory(const StringArray *clusters, StringBuffer &out)
+{
+    if (!clusters || !clusters->length())
+        return false;
+    Owned<IPropertyTree> plane(getStoragePlane(clusters->item(0)));
+    return plane && plane->readText("@directory", out);
+}
+
+/// A new entry of the catalogue, which does not show there before it is published.
+IDistributedFile *createEntry(const char *name, const char *path, const char *mask)
+{
+    StringBuffer dir, fileName;
+    splitPath(path, dir, fileName);
+    Owned<IFileDescriptor> descriptor(createFileDescriptor());
+    descriptor->setLogicalName(name);
+    descriptor->setPartCount(1);
+    descriptor->setDirectory(dir.text());
+    descriptor->setMask(mask);
+    return queryDistributedFileDirectory().createFile(descriptor.get());
+}
+
+} // namespace
+
+ILocalOrDistributedFile *createLocalOrDistributedFile(const char *name, IUserDescriptor *user, bool onlyLocal,
+                                                      bool onlyDistributed, AccessMode mode, bool isPrivilegedUser,
+                                                      const StringArray *clusters)
+{
+    if (!name || !*name)
+        return nullptr;
+    if (!onlyDistributed && !strstr(name, "::"))
+        return findPath(name, mode);
+    CDfsLogicalFileName logical;
+    if (!logical.setChecked(name) || logical.namesOtherStore() || logical.namesRemoteStorage())
+        return nullptr;
+
+    Owned<IDistributedFile> known;
+    if (!onlyLocal)
+        known.take(lookupDistributedFile(logical, user, mode, false, false, nullptr, isPrivilegedUser, 0));
+    if (known && !isWriting(mode))
+        return new CatalogueFile(known.detach());
+
+    StringBuffer planeDirectory, path, mask;
+    const char *baseDir = getPlaneDirectory(clusters, planeDirectory) ? planeDirectory.text() : nullptr;
+    bool isLogical;
+    if (!makeSinglePhysicalPartName(logical.get(), path, false, isLogical, baseDir))
+        return nullptr;
+    if (!isWriting(mode) && !(onlyLocal && Owned<IFile>(createFileObject(path.text()))->exists()))
+        return nullptr;
+    logical.getPartMask(mask, 1);
+    if (!known && !onlyLocal && querySessionManager().queryOwnSession())
+        known.take(createEntry(logical.get(), path.text(), mask.text()));
+    // Not external while the store is only out of reach: then publishing fails, and nobody takes the file for written.
+    return new SinglePartFile(logical.get(), path.text(), mask.text(), onlyLocal, known.detach());
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "platform/core/refcount.h"
+#include "platform/runtime/meta.h"
+#include "platform/runtime/rowbuilder.h"
+
+#include <vector>
+
+struct IHVundHashAggregateExtra;
+struct IHVundRowAggregator;
+
+/// The row of one group while it grows.
+class AggregateRowBuilder : public CInterface, public RtlDynamicRowBuilder
+{
+public:
+    AggregateRowBuilder(IEngineRowAllocator *allocator, unsigned hash) : RtlDynamicRowBuilder(allocator), keyHash(hash)
+    {
+    }
+    ~AggregateRowBuilder() override;
+
+    unsigned size() const { return rowSize; }
+    void setSize(unsigned size) { rowSize = size; }
+    unsigned queryHash() const { return keyHash; }
+    const void *queryRow() const { return self; }
+    const void *finishRow(); // the reference passes to the caller; empty afterwards
+
+private:
+    const unsigned keyHash;
+    unsigned rowSize = 0; // 0: nothing in it yet
+};
+
+/// Aggregates by key. Groups come out in the order of their first rows.
+class RowAggregator
+{
+public:
+    RowAggregator(IHVundHashAggregateExtra &keys, IHVundRowAggregator &helper);
+    ~RowAggregator() { reset(); }
+    RowAggregator(const RowAggregator &) = delete;
+    RowAggregator &operator=(const RowAggregator &) = delete;
+
+    void start(IEngineRowAllocator *allocator, ICodeContext *context, unsigned activityId); // allocator borrowed
+    AggregateRowBuilder &addRow(const void *row);           // takes no reference; answers the group
+    AggregateRowBuilder &mergeElement(const void *partial); // the row of a group of another aggregator
+    AggregateRowBuilder *nextResult();                      // new reference; null at the end
+    void reset();                                           // ready for start; at any time
+
+private:
+    template <class Matches> size_t findSlot(unsigned hash, Matches matches) const;
+    AggregateRowBuilder &addGroup(size_t slot, Owned<AggregateRowBuilder> group);
+    void widen();
+
+    IHVundHashAggregateExtra &keys;
+    IHVundRowAggregator &helper;
+    IEngineRowAllocator *allocator = nullptr;
+    std::vector<Owned<AggregateRowBuilder>> groups;
+    std::vector<uint32_t> slots; // place in `groups` + 1, 0 = free; a power of two, at most half full
+    size_t given = 0;
+};
+
+/// Copies a row; its child rows are linked. Answers the size.
+size32_t cloneRow(ARowBuilder &out, const void *row, IOutputMetaData *meta);
+
+/// The format of a plain structure that is kept as a row.
+template <class T> class CClassMeta : public CFixedRowMeta
+{
+public:
+    CClassMeta() : CFixedRowMeta(sizeof(T), MDFneeddestruct) {}
+    void destruct(byte *row) override { reinterpret_cast<T *>(row)->~T(); }
+};

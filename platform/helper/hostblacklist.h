@@ -1,0 +1,26 @@
+#pragma once
+
+#include "platform/core/types.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+
+/// Hosts that could not be reached are left out for a while, at most so many times in a row.
+class HostBlacklist
+{
+public:
+    bool isOut(const std::string &host);
+    void noteFailure(const std::string &host, unsigned delayMs, unsigned maxTimes);
+    void noteSuccess(const std::string &host);
+
+private:
+    struct Entry
+    {
+        unsigned times = 0;
+        uint64_t until = 0; // ns tick
+    };
+    std::mutex lock;
+    std::map<std::string, Entry> hosts;
+};
+HostBlacklist &hostBlacklist(); // the process's

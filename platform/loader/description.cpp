@@ -1,0 +1,362 @@
+#include "platform/core/containers.h"
+#include "platform/helper/activitytext.h"
+#include "platform/loader/embed.h"
+#include "platform/runtime/helperbase.h"
+#include "platform/tree/xml.h"
+#include "platform/workunit/workflow.h"
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <set>
+#include <string_view>
+
+namespace {
+class ElementStarts final : public CInterfaceOf<IPTreeNotifyEvent>
+{
+public:
+    void beginNode(const char *, offset_t startOffset) override { starts.push_back(startOffset); }
+    void newAttribute(const char *, const char *) override {}
+    void beginNodeContent(const char *) override {}
+    void endNode(const char *, size32_t, const void *, bool, offset_t) override {}
+    std::vector<offset_t> starts; // in document order
+};
+
+/// A description with the lines of its elements.
+class Source
+{
+public:
+    explicit Source(const char *file) : file(file)
+    {
+        std::ifstream in(file, std::ios::binary);
+        std::string text((std::istreambuf_iterator<char>(in)), {});
+        if (!in)
+            throwErrorf(MSGAUD_user, errno, "%s: cannot be read", file);
+        try {
+            root.take(createPTreeFromXMLString(size32_t(text.size()), text.data(), ipt_none, ptr_ignoreWhiteSpace));
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            StringBuffer message;
+            auto *misread = dynamic_cast<IPTreeReadException *>(e);
+            fail(misread ? misread->queryLine() : 1, e->errorMessage(message).text());
+        }
+        Owned<ElementStarts> elements(new ElementStarts);
+        Owned<IPTreePullReader> reader(
+            createXMLPullReader(size32_t(text.size()), text.data(), *elements, ptr_ignoreWhiteSpace));
+        while (reader->next()) {
+        }
+        const offset_t *next = elements->starts.data();
+        noteLines(*root, text, next);
+    }
+
+    const IPropertyTree &query() const { return *root; }
+    [[noreturn]] void fail(const IPropertyTree &at, const std::string &what) const { fail(lines.at(&at), what); }
+
+private:
+    [[noreturn]] void fail(unsigned line, const std::string &what) const
+    {
+        throwErrorf(MSGAUD_user, errorBadData, "%s:%u: %s", file, line, what.c_str());
+    }
+    void noteLines(const IPropertyTree &element, const std::string &text, const offset_t *&next)
+    {
+        lines[&element] = unsigned(std::count(text.begin(), text.begin() + ptrdiff_t(*next++), '\n')) + 1;
+        for (const IPropertyTree &child : eachMatch(element, "*"))
+            noteLines(child, text, next);
+    }
+
+    const char *file;
+    Owned<IPropertyTree> root;
+    std::map<const IPropertyTree *, unsigned> lines;
+};
+
+std::string quoted(const char *text) { return "\"" + std::string(text ? text : "") + "\""; }
+
+/// Turns the short form of a graph into the one that the engine loads.
+class GraphWriter
+{
+public:
+    GraphWriter(const Source &source, const IPropertyTree &graph) : source(source), graph(graph) {}
+
+    IPropertyTree *write()
+    {
+        Owned<IPropertyTree> out(createPTree("graph"));
+        const char *wfid = graph.queryAttribute("@wfid");
+        out->setAttribute("@wfid", wfid ? wfid : "1");
+        copyFlags(graph, *out);
+        for (const IPropertyTree &subgraph : eachMatch(graph, "*")) {
+            if (strcmp(subgraph.queryName(), "Subgraph") != 0)
+                source.fail(subgraph, "a Graph holds Subgraph elements");
+            IPropertyTree &node = addNode(*out, takeId(subgraph));
+            writeActivities(subgraph, innerGraph(node));
+        }
+        for (const Dependency &dependency : dependencies)
+            writeDependency(*out, dependency);
+        checkLoops();
+        return out.detach();
+    }
+
+private:
+    struct Dependency
+    {
+        const IPropertyTree *activity;
+        unsigned target;
+        std::string text;
+    };
+    struct End // "id" or "id:number"
+    {
+        unsigned id;
+        int number;
+    };
+
+    static void copyFlags(const IPropertyTree &from, IPropertyTree &to)
+    {
+        for (const char *flag : {"@library", "@sequential", "@delayed"})
+            to.setAttribute(flag, from.queryAttribute(flag));
+    }
+    static IPropertyTree &addNode(IPropertyTree &parent, unsigned id)
+    {
+        IPropertyTree &node = *parent.addChild(nullptr, createPTree("node"));
+        node.writeInt("@id", int(id));
+        return node;
+    }
+    static IPropertyTree &innerGraph(IPropertyTree &node)
+    {
+        return *node.addChild(nullptr, createPTree("att"))->addChild(nullptr, createPTree("graph"));
+    }
+    static void addAtt(IPropertyTree &element, const char *name, const char *value)
+    {
+        IPropertyTree &att = *element.addChild(nullptr, createPTree("att"));
+        att.setAttribute("@name", name);
+        att.setAttribute("@value", value);
+    }
+    static void addAtt(IPropertyTree &element, const char *name, int value)
+    {
+        addAtt(element, name, std::to_string(value).c_str());
+    }
+
+    unsigned takeId(const IPropertyTree &element)
+    {
+        const char *text = element.queryAttribute("@id");
+        unsigned id = parseNumber(element, text ? text : "");
+        if (!id)
+            source.fail(element, "an id is a number from 1 on");
+        if (!ids.insert(id).second)
+            source.fail(element, "id " + std::to_string(id) + " is used twice");
+        return id;
+    }
+    unsigned parseNumber(const IPropertyTree &element, std::string_view text) const
+    {
+        constexpr size_t mostDigits = 9;
+        if (text.empty() || text.size() > mostDigits || text.find_first_not_of("0123456789") != text.npos)
+            source.fail(element, "\"" + std::string(text) + "\" is no number");
+        return unsigned(std::stoul(std::string(text)));
+    }
+    End parseEnd(const IPropertyTree &element, std::string_view text) const
+    {
+        size_t colon = text.find(':');
+        if (colon == text.npos)
+            return {parseNumber(element, text), 0};
+        return {parseNumber(element, text.substr(0, colon)), int(parseNumber(element, text.substr(colon + 1)))};
+    }
+    /// With its empty items: a list "2,,3" has a gap.
+    template <class F> static void forEachItem(const char *list, F visit)
+    {
+        for (std::string_view rest = list ? list : ""; !rest.empty();) {
+            size_t comma = rest.find(',');
+            std::string_view item = rest.substr(0, comma);
+            item.remove_prefix(std::min(item.find_first_not_of(' '), item.size()));
+            item = item.substr(0, item.find_last_not_of(' ') + 1);
+            visit(item);
+            if (comma == rest.npos)
+                return;
+            rest.remove_prefix(comma + 1);
+            if (rest.empty())
+                visit(rest);
+        }
+    }
+
+    /// Activities first, so that every child query finds the one that it belongs to.
+    void writeActivities(const IPropertyTree &from, IPropertyTree &to)
+    {
+        std::set<unsigned> members;
+        for (const IPropertyTree &element : eachMatch(from, "*")) {
+            if (!strcmp(element.queryName(), "Activity"))
+                members.insert(writeActivity(element, to));
+            else if (strcmp(element.queryName(), "ChildQuery") != 0)
+                source.fail(element, "neither an Activity nor a ChildQuery");
+        }
+        for (const IPropertyTree &activity : eachMatch(from, "Activity"))
+            writeInputs(activity, members, to);
+        for (const IPropertyTree &childQuery : eachMatch(from, "ChildQuery"))
+            writeChildQuery(childQuery, members, to);
+    }
+
+    unsigned writeActivity(const IPropertyTree &activity, IPropertyTree &to)
+    {
+        unsigned id = takeId(activity);
+        IPropertyTree &node = addNode(to, id);
+        addAtt(node, "_kind", int(parseKind(activity)));
+        Owned<IPTreeAttributeIterator> attributes(activity.getAttributes());
+        for (bool ok = attributes->first(); ok; ok = attributes->next()) {
+            static const std::set<std::string_view> ownMeaning{"@id", "@kind", "@in", "@after", "@label"};
+            if (!ownMeaning.count(attributes->queryName()))
+                addAtt(node, attributes->queryName() + 1, attributes->queryValue());
+        }
+        for (const IPropertyTree &child : eachMatch(activity, "*")) {
+            if (strcmp(child.queryName(), "att") != 0 && strcmp(child.queryName(), "hint") != 0)
+                source.fail(child, "an Activity holds att and hint elements");
+            node.addChild(nullptr, copyPTree(&child));
+        }
+        if (const char *after = activity.queryAttribute("@after"))
+            dependencies.push_back({&activity, id, after});
+        return id;
+    }
+
+    VundActivityKind parseKind(const IPropertyTree &activity) const
+    {
+        const char *text = activity.queryAttribute("@kind");
+        VundActivityKind kind = VAKnone;
+        if (text && isdigit(uint8_t(*text)))
+            kind = VundActivityKind(parseNumber(activity, text));
+        else if (text)
+            kind = findActivityKind(text);
+        if (kind <= VAKsubgraph || kind >= VAKlast)
+            source.fail(activity, "unknown kind " + quoted(text));
+        return kind;
+    }
+
+    void writeInputs(const IPropertyTree &activity, const std::set<unsigned> &members, IPropertyTree &to)
+    {
+        unsigned target = unsigned(activity.readInt("@id"));
+        int number = 0;
+        forEachItem(activity.queryAttribute("@in"), [&](std::string_view item) {
+            if (item.empty())
+                source.fail(activity, "input " + std::to_string(number) + " is missing");
+            End from = parseEnd(activity, item);
+            if (!members.count(from.id))
+                source.fail(activity, "no activity " + std::to_string(from.id) + " in the same subgraph");
+            IPropertyTree &edge = addEdge(to, from);
+            edge.writeInt("@source", int(from.id));
+            edge.writeInt("@target", int(target));
+            addAtt(edge, "_sourceIndex", from.number);
+            addAtt(edge, "_targetIndex", number++);
+            needs[target].push_back(from.id);
+        });
+    }
+    static IPropertyTree &addEdge(IPropertyTree &to, const End &from)
+    {
+        IPropertyTree &edge = *to.addChild(nullptr, createPTree("edge"));
+        edge.setAttribute("@id", (std::to_string(from.id) + "_" + std::to_string(from.number)).c_str());
+        return edge;
+    }
+
+    void writeChildQuery(const IPropertyTree &childQuery, const std::set<unsigned> &members, IPropertyTree &to)
+    {
+        unsigned id = takeId(childQuery);
+        const char *of = childQuery.queryAttribute("@of");
+        unsigned parent = parseNumber(childQuery, of ? of : "");
+        if (!members.count(parent))
+            source.fail(childQuery, "no activity " + std::to_string(parent) + " beside it");
+        IPropertyTree &node = addNode(to, id);
+        addAtt(node, "_kind", VAKsubgraph);
+        addAtt(node, "_parentActivity", int(parent));
+        IPropertyTree &inner = innerGraph(node);
+        inner.writeInt("@id", int(id));
+        inner.setAttribute("@wfid", graph.queryAttribute("@wfid"));
+        copyFlags(childQuery, inner);
+        writeActivities(childQuery, inner);
+    }
+
+    void writeDependency(IPropertyTree &out, const Dependency &dependency)
+    {
+        forEachItem(dependency.text.c_str(), [&](std::string_view item) {
+            End from = parseEnd(*dependency.activity, item);
+            if (!ids.count(from.id))
+                source.fail(*dependency.activity, "no activity " + std::to_string(from.id));
+            IPropertyTree &edge = addEdge(out, {from.id, 0});
+            addAtt(edge, "_sourceActivity", int(from.id));
+            addAtt(edge, "_targetActivity", int(dependency.target));
+            addAtt(edge, "_when", from.number);
+            needs[dependency.target].push_back(from.id);
+        });
+    }
+
+    void checkLoops() const
+    {
+        std::map<unsigned, bool> isDone;
+        auto check = [&](auto &self, unsigned id) -> void {
+            auto [at, isNew] = isDone.try_emplace(id, false);
+            if (!isNew && !at->second)
+                source.fail(graph, "activity " + std::to_string(id) + " needs itself");
+            if (auto found = needs.find(id); isNew && found != needs.end())
+                for (unsigned needed : found->second)
+                    self(self, needed);
+            at->second = true;
+        };
+        for (const auto &entry : needs)
+            check(check, entry.first);
+    }
+
+    const Source &source;
+    const IPropertyTree &graph;
+    std::set<unsigned> ids;
+    std::vector<Dependency> dependencies;
+    std::map<unsigned, std::vector<unsigned>> needs; // activity to those that it reads from or waits for
+};
+
+void addGraph(const Source &source, const IPropertyTree &graph, IPropertyTree &workunit)
+{
+    const char *name = graph.queryAttribute("@name");
+    IPropertyTree *graphs = workunit.ensureChild("Graphs");
+    if (!name || !*name || graphs->findChild("Graph", "@name", name))
+        source.fail(graph, name && *name ? "a second Graph " + quoted(name) : "a Graph needs a name");
+    Owned<IPropertyTree> out(createPTree("Graph"));
+    out->setAttribute("@name", name);
+    out->setAttribute("@type", "activities");
+    const IPropertyTree *finalForm = graph.queryChildNamed("graph");
+    out->addChild(nullptr, finalForm ? copyPTree(finalForm) : GraphWriter(source, graph).write());
+    graphs->addChild(nullptr, out.detach());
+}
+
+void addWorkflow(const Source &source, const IPropertyTree &workflow, IPropertyTree &workunit)
+{
+    try {
+        Owned<CWorkflowItems> items(new CWorkflowItems(&workflow));
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer message;
+        source.fail(workflow, e->errorMessage(message).text());
+    }
+    workunit.addChild(nullptr, copyPTree(&workflow));
+}
+} // namespace
+
+IPropertyTree *compileQueryDescription(const char *file, const char *name)
+{
+    Source source(file);
+    if (strcmp(source.query().queryName(), "Query") != 0)
+        source.fail(source.query(), "a description is a Query element");
+    Owned<IPropertyTree> workunit(createPTree("WorkUnit"));
+    workunit->setAttribute("@id", name);
+    workunit->setAttribute("@library", ("lib" + std::string(name) + ".so").c_str());
+    workunit->writeInt("@codeVersion", CurrentHelperVersion);
+    workunit->setAttribute("@buildVersion", CurrentHelperBuild);
+
+    static const std::map<std::string_view, const char *> collections{
+        {"Option", "Options"}, {"Result", "Results"}, {"Library", "Libraries"}};
+    for (const IPropertyTree &element : eachMatch(source.query(), "*")) {
+        std::string_view kind = element.queryName();
+        if (auto found = collections.find(kind); found != collections.end())
+            workunit->ensureChild(found->second)->addChild(nullptr, copyPTree(&element));
+        else if (kind == "Application")
+            workunit->addChild(nullptr, copyPTree(&element));
+        else if (kind == "Workflow")
+            addWorkflow(source, element, *workunit);
+        else if (kind == "Graph")
+            addGraph(source, element, *workunit);
+        else
+            source.fail(element, "unknown element " + quoted(element.queryName()));
+    }
+    return workunit.detach();
+}

@@ -1,0 +1,103 @@
+#include "platform/loader/embed.h"
+#include "platform/core/error.h"
+#include "platform/core/hash.h"
+#include "platform/core/text.h"
+#include "platform/loader/dllserver.h"
+#include "platform/tree/xml.h"
+
+#include <cerrno>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+namespace fs = std::filesystem;
+
+namespace {
+std::string readFile(const std::string &path)
+{
+    std::ifstream in(path, std::ios::binary);
+    std::string bytes((std::istreambuf_iterator<char>(in)), {});
+    if (!in)
+        throwErrorf(MSGAUD_user, errno, "%s: cannot be read", path.c_str());
+    return bytes;
+}
+
+/// A file that would stay the same is left alone, and nothing that depends on it is built again.
+void writeFile(const fs::path &path, std::string_view text)
+{
+    if (fs::exists(path) && readFile(path) == text)
+        return;
+    std::ofstream out(path, std::ios::binary | std::ios::trunc);
+    out << text;
+    out.close();
+    if (!out)
+        throwErrorf(MSGAUD_user, errno, "%s: cannot be written", path.c_str());
+}
+
+std::string inQuotes(const std::string &text)
+{
+    std::string out = "\"";
+    for (char c : text) {
+        if (uint8_t(c) < ' ')
+            throwError(MSGAUD_user, errorBadData, "Names of files cannot hold control characters");
+        if (c == '"' || c == '\\')
+            out += '\\';
+        out += c;
+    }
+    return out + "\"";
+}
+
+/// The source of the table. The bytes come in through the assembler: no limits, no copy, no parsing.
+class ResourceTable
+{
+public:
+    void add(unsigned id, const std::string &type, const std::string &name, const std::string &file)
+    {
+        std::string label = "quirnResource" + std::to_string(count++);
+        std::string bytes = readFile(file);
+        StringBuffer hash; // the compiler does not see when only the bytes changed
+        hash.appendFormat("%016llx", static_cast<unsigned long long>(hashBytes64(bytes.size(), bytes.data(), 0)));
+        contents += "    .balign 16\n" + label + ":\n    .incbin " + inQuotes(fs::absolute(file)) + " # " +
+                    hash.text() + "\n" + label + "End:\n    .byte 0\n";
+        labels +=
+            "extern \"C\" __attribute__((visibility(\"hidden\"))) const byte " + label + "[], " + label + "End[];\n";
+        entries += "    {" + std::to_string(id) + ", " + inQuotes(type) + ", " +
+                   (name.empty() ? "nullptr" : inQuotes(name)) + ", " + label + ", " + label + "End},\n";
+    }
+    std::string getText() const
+    {
+        return "#include \"platform/loader/resources.h\"\n\nasm(R\"resources(\n    .pushsection .rodata\n" + contents +
+               "    .popsection\n)resources\");\n" + labels +
+               "\nextern \"C\" const QueryResource quirnQueryResources[] = {\n" + entries +
+               "    {0, nullptr, nullptr, nullptr, nullptr}};\n";
+    }
+
+private:
+    unsigned count = 0;
+    std::string contents, labels, entries;
+};
+} // namespace
+
+void embedQuery(const EmbedRequest &request)
+{
+    Owned<IPropertyTree> workunit(compileQueryDescription(request.description.c_str(), request.name.c_str()));
+    StringBuffer xml;
+    toXML(workunit.get(), xml);
+    fs::path directory = request.directory;
+    fs::create_directories(directory);
+    fs::path workunitFile = directory / "workunit.xml";
+    writeFile(workunitFile, {xml.text(), xml.length()});
+
+    ResourceTable table;
+    table.add(1, "WORKUNIT", "", workunitFile);
+    for (unsigned i = 0; i < request.data.size(); i++)
+        table.add(i + 1, "DATA", "", request.data[i]);
+    for (unsigned i = 0; i < request.manifest.size(); i++) {
+        const auto &[type, file] = request.manifest[i];
+        std::string name = fs::path(file).filename();
+        if (!isPlainDllName(name.c_str()))
+            throwErrorf(MSGAUD_user, DllErrManifestName, "Invalid name of a manifest file: %s", name.c_str());
+        table.add(i + 1, type, name, file);
+    }
+    writeFile(directory / "resources.cpp", table.getText());
+}

@@ -1,0 +1,56 @@
+// quirnembed --name NAME --query FILE.xml --out DIR [--data FILE...] [--manifest TYPE FILE ...]
+// Makes the resources of a query library; run by quirn_add_query_library.
+#include "platform/core/error.h"
+#include "platform/core/text.h"
+#include "platform/loader/embed.h"
+
+#include <cstdio>
+
+static bool readArguments(int argc, char **argv, EmbedRequest &request)
+{
+    std::vector<std::string> manifest;
+    std::string option;
+    for (int i = 1; i < argc; i++) {
+        std::string argument = argv[i];
+        if (argument.starts_with("--"))
+            option = argument;
+        else if (option == "--name")
+            request.name = argument;
+        else if (option == "--query")
+            request.description = argument;
+        else if (option == "--out")
+            request.directory = argument;
+        else if (option == "--data")
+            request.data.push_back(argument);
+        else if (option == "--manifest")
+            manifest.push_back(argument);
+        else
+            return false;
+    }
+    if (manifest.size() % 2)
+        return false;
+    for (size_t i = 0; i < manifest.size(); i += 2)
+        request.manifest.push_back({manifest[i], manifest[i + 1]});
+    return !request.name.empty() && !request.description.empty() && !request.directory.empty();
+}
+
+int main(int argc, char **argv)
+{
+    EmbedRequest request;
+    if (!readArguments(argc, argv, request)) {
+        fputs("Usage: quirnembed --name NAME --query FILE --out DIR [--data FILE...] [--manifest TYPE FILE ...]\n",
+              stderr);
+        return 2;
+    }
+    try {
+        embedQuery(request);
+        return 0;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer message;
+        fprintf(stderr, "%s\n", e->errorMessage(message).text());
+    } catch (const std::exception &e) {
+        fprintf(stderr, "%s\n", e.what());
+    }
+    return 1;
+}

@@ -1,0 +1,129 @@
+#include "platform/packagemap/packagemap.h"
+#include "platform/tree/xml.h"
+
+namespace {
+
+class NameList final : public CInterfaceOf<ISimpleNameList>
+{
+public:
+    unsigned count() const override { return names.length(); }
+    const char *item(unsigned idx) const override { return idx < names.length() ? names.item(idx) : nullptr; }
+
+    StringArray names;
+};
+
+const char *firstAttribute(const IPropertyTree &element, const char *name, const char *otherwise)
+{
+    const char *value = element.queryAttribute(name);
+    return value ? value : element.queryAttribute(otherwise);
+}
+
+bool hasId(const IPropertyTree &element)
+{
+    const char *id = element.queryAttribute("@id");
+    return id && *id;
+}
+
+} // namespace
+
+const char *skipForeignOrRemote(const char *name)
+{
+    for (const char *prefix : {"foreign::", "remote::"}) {
+        if (!beginsWithNoCase(name, prefix))
+            continue;
+        const char *end = strstr(name + strlen(prefix), "::");
+        return end ? end + 2 : name;
+    }
+    return name;
+}
+
+CPackageNode::CPackageNode(const IPropertyTree *tree) : node(tree)
+{
+    if (!tree)
+        return;
+    StringBuffer xml;
+    toXML(tree, xml, 0, ptw_oneLine);
+    hash = hashBytes64(xml.length(), xml.text(), 0);
+}
+
+void CPackageNode::loadEnvironment()
+{
+    if (!node)
+        return;
+    for (const IPropertyTree &setting : eachMatch(*node, "Environment")) {
+        const char *name = firstAttribute(setting, "@id", "@name");
+        const char *value = firstAttribute(setting, "@val", "@value");
+        if (name && *name && value)
+            environment[name] = value;
+    }
+    Owned<IPTreeAttributeIterator> attributes(node->getAttributes());
+    for (bool more = attributes->first(); more; more = attributes->next()) {
+        const char *name = attributes->queryName() + 1;
+        if (!strncmp(name, "control:", 8) || !strcmp(name, "enableFieldTranslation"))
+            environment[name] = attributes->queryValue();
+    }
+}
+
+void CPackageNode::mergeEnvironment(const CPackageNode *base)
+{
+    environment.insert(base->environment.begin(), base->environment.end());
+}
+
+ISimpleNameList *CPackageNode::resolveSuperFile(const char *name) const
+{
+    if (!node || !name || !*name)
+        return nullptr;
+    name = skipForeignOrRemote(name);
+    for (const IPropertyTree &superFile : eachMatch(*node, "SuperFile")) {
+        const char *id = superFile.queryAttribute("@id");
+        if (!id || !equalNoCase(skipForeignOrRemote(id), name))
+            continue;
+        Owned<NameList> found(new NameList);
+        for (const IPropertyTree &subFile : eachMatch(superFile, "SubFile")) {
+            const char *value = subFile.queryAttribute("@value");
+            found->names.append(value ? value : subFile.queryText(nullptr));
+        }
+        return found.detach();
+    }
+    return nullptr;
+}
+
+const char *CPackageNode::queryEnv(const char *name) const
+{
+    auto found = environment.find(std::string_view(name));
+    return found == environment.end() ? nullptr : found->second.c_str();
+}
+
+RecordTranslationMode CPackageNode::getEnableFieldTranslation() const
+{
+    const char *mode = queryEnv("control:enableFieldTranslation");
+    if (!mode)
+        mode = queryEnv("enableFieldTranslation");
+    return mode ? getTranslationMode(mode, false) : getSysFieldTranslationEnabled();
+}
+
+bool CPackageNode::resolveLocally() const { return !node || (!isCompulsory() && node->readBool("@resolveLocally")); }
+
+bool CPackageNode::validate(StringArray &warn, StringArray &err) const
+{
+    if (!node)
+        return true;
+    const char *packageId = hasId(*node) ? queryId() : "";
+    StringBuffer text;
+    bool ok = true;
+    for (const char *kind : {"SuperFile", "File"}) {
+        for (const IPropertyTree &file : eachMatch(*node, kind)) {
+            text.clear();
+            if (!hasId(file)) {
+                text.appendFormat("Package '%s' contains %s element with no id attribute", packageId, kind);
+                err.append(text.text());
+                ok = false;
+            } else if (*kind == 'S' && !file.queryChildNamed("SubFile")) {
+                text.appendFormat("Package '%s' SuperFile '%s' has no sub files", packageId,
+                                  file.queryAttribute("@id"));
+                warn.append(text.text());
+            }
+        }
+    }
+    return ok;
+}

@@ -1,0 +1,339 @@
+#pragma once
+
+// Package maps tell which data the published queries see. A package names files and superfiles, gives environment
+// values, and may stand on base packages, which answer for what it does not define itself.
+
+#include "platform/core/containers.h"
+#include "platform/core/hash.h"
+#include "platform/core/refcount.h"
+#include "platform/core/text.h"
+#include "platform/runtime/translationmode.h"
+#include "platform/tree/tree.h"
+
+#include <functional>
+#include <map>
+#include <string>
+
+/// Sub files of a superfile.
+class ISimpleNameList : public IInterface
+{
+public:
+    virtual unsigned count() const = 0;
+    virtual const char *item(unsigned idx) const = 0; // null past the end
+};
+
+class IZorvPackage : public IInterface
+{
+public:
+    virtual ISimpleNameList *resolveSuperFile(const char *name) const = 0; // new reference; null: not defined here
+    virtual bool hasSuperFile(const char *name) const = 0;
+    virtual const char *locateSuperFile(const char *name) const = 0; // id of the package that defines it, or null
+    virtual const char *queryEnv(const char *name) const = 0;
+    virtual RecordTranslationMode getEnableFieldTranslation() const = 0;
+    virtual bool isCompulsory() const = 0;
+    virtual bool isPreload() const = 0;
+    virtual const IPropertyTree *queryTree() const = 0;
+    virtual hash64_t queryHash() const = 0;
+    virtual const char *queryId() const = 0;
+};
+
+class IZorvPackageMap : public IInterface
+{
+public:
+    virtual const IZorvPackage *queryPackage(const char *name) const = 0; // of exactly this id, in any case
+    virtual const IZorvPackage *matchPackage(const char *name) const = 0; // that serves a query of this name
+    virtual const char *queryPackageId() const = 0;
+    virtual bool isActive() const = 0;
+    /// Checks the map against its query set; true when there is no error. Nothing to check: all queries.
+    virtual bool validate(const StringArray &queriesToCheck, const StringArray &queriesToIgnore, StringArray &warn,
+                          StringArray &err, StringArray &unmatchedQueries, StringArray &unusedPackages,
+                          StringArray &unmatchedFiles, bool ignoreOptionalFiles) const = 0;
+    /// Adds the files that a query uses: "File" where the catalogue decides, "SuperFile" with its sub files where the
+    /// package does.
+    virtual void gatherFileMappingForQuery(const char *queryname, IPropertyTree *fileInfo) const = 0;
+    virtual const StringArray &getPartIds() const = 0;
+};
+
+enum PackageError : int
+{
+    errorPackageLoop = 0,
+    errorNoQuerySet = 5200,
+    errorPackageId = 5201,
+    errorNoBasePackage = 5203,
+    errorNoQuery = 5204
+};
+
+/// The name behind "foreign::STORE::" or "remote::STORAGE::" in any case; else the name itself.
+const char *skipForeignOrRemote(const char *name);
+inline hash64_t pkgHash64Data(size32_t len, const void *data, hash64_t seed) { return hashBytes64(len, data, seed); }
+
+/// One package as its own tree defines it. Read by many threads once its map is loaded.
+class CPackageNode : public CInterface
+{
+public:
+    explicit CPackageNode(const IPropertyTree *tree); // links; may be null
+
+    /// Values of "Environment" elements ("@id" or "@name", "@val" or "@value"), and the tree's own attributes
+    /// "@control:..." and "@enableFieldTranslation".
+    void loadEnvironment();
+    void mergeEnvironment(const CPackageNode *base); // adds what is not there yet
+
+    ISimpleNameList *resolveSuperFile(const char *name) const;
+    const char *queryEnv(const char *name) const;
+    RecordTranslationMode getEnableFieldTranslation() const;
+    bool isCompulsory() const { return node && node->readBool("@compulsory"); }
+    bool isPreload() const { return node && node->readBool("@preload"); }
+    const IPropertyTree *queryTree() const { return node.get(); }
+    hash64_t queryHash() const { return hash; }
+    void setHash(hash64_t value) { hash = value; }
+    const char *queryId() const { return node ? node->queryAttribute("@id") : nullptr; }
+
+    /// The elements `xpath2` below the first `xpath` of this package, else of its bases, depth first. Null when none
+    /// has an `xpath`.
+    virtual IPTreeIterator *lookupElements(const char *xpath, const char *xpath2) const = 0;
+    virtual bool resolveLocally() const;
+    virtual RecordTranslationMode getSysFieldTranslationEnabled() const = 0; // where the package says nothing
+    virtual const CPackageNode *queryRootPackage() const { return nullptr; }
+    virtual void checkPreload() = 0; // loads the files of a package with "@preload"
+    virtual bool validate(StringArray &warn, StringArray &err) const;
+
+protected:
+    bool definesSuperFile(const char *lowerCaseName) const
+    {
+        return node && node->findChild("SuperFile", "@id", lowerCaseName);
+    }
+
+    Linked<const IPropertyTree> node;
+    std::map<std::string, std::string, std::less<>> environment;
+    hash64_t hash = 0;
+};
+
+/// A package with the interface I, which is or extends IZorvPackage: the two halves joined.
+template <class I> class CPackageNodeOf : public CPackageNode, public I
+{
+public:
+    using CPackageNode::CPackageNode;
+    COUNT_THROUGH(CPackageNode)
+
+    ISimpleNameList *resolveSuperFile(const char *name) const override { return CPackageNode::resolveSuperFile(name); }
+    const char *queryEnv(const char *name) const override { return CPackageNode::queryEnv(name); }
+    RecordTranslationMode getEnableFieldTranslation() const override
+    {
+        return CPackageNode::getEnableFieldTranslation();
+    }
+    bool isCompulsory() const override { return CPackageNode::isCompulsory(); }
+    bool isPreload() const override { return CPackageNode::isPreload(); }
+    const IPropertyTree *queryTree() const override { return CPackageNode::queryTree(); }
+    hash64_t queryHash() const override { return CPackageNode::queryHash(); }
+    const char *queryId() const override { return CPackageNode::queryId(); }
+};
+
+enum BaseResolution
+{
+    basesUnresolved = 0,
+    basesResolving = 1, // met again in this state, a package stands on itself
+    basesResolved = 2
+};
+
+/// A package T (a CPackageNode that is an IZorvPackage) with the packages that it stands on.
+template <class T> class CResolvedPackage : public T
+{
+public:
+    using T::T;
+
+    /// Once, while the map is built, on its thread. Without a map only the environment is read.
+    void resolveBases(const IZorvPackageMap *packages) { resolve(packages, 0); }
+
+    unsigned getBaseCount() const { return bases.length(); }
+    const CResolvedPackage *getBaseNode(unsigned idx) const // null past the end
+    {
+        return idx < bases.length() ? bases.item(idx) : nullptr;
+    }
+
+    IPTreeIterator *lookupElements(const char *xpath, const char *xpath2) const override
+    {
+        if (const IPropertyTree *found = this->node ? this->node->queryChild(xpath) : nullptr)
+            return found->getMatches(xpath2);
+        for (const CResolvedPackage *base : bases)
+            if (IPTreeIterator *found = base->lookupElements(xpath, xpath2))
+                return found;
+        return nullptr;
+    }
+    /// Looks into this package and the bases it names itself, not into theirs.
+    const char *locateSuperFile(const char *name) const override
+    {
+        if (!name || !*name)
+            return nullptr;
+        StringBuffer id(skipForeignOrRemote(name));
+        id.toLowerCase();
+        if (this->definesSuperFile(id.text()))
+            return this->queryId();
+        for (const CResolvedPackage *base : bases)
+            if (base->definesSuperFile(id.text()))
+                return base->queryId();
+        return nullptr;
+    }
+    bool hasSuperFile(const char *name) const override { return locateSuperFile(name) != nullptr; }
+
+private:
+    static constexpr unsigned maxBaseDepth = 1000; // resolving and looking up recurse
+
+    void resolve(const IZorvPackageMap *packages, unsigned depth)
+    {
+        if (baseResolution == basesResolved)
+            return;
+        if (baseResolution == basesResolving || depth > maxBaseDepth)
+            throwError(errorPackageLoop, "PACKAGE_ERROR: circular or invalid base package definition");
+        this->loadEnvironment();
+        if (!packages)
+            return;
+        if (this->node) {
+            baseResolution = basesResolving;
+            for (const IPropertyTree &base : eachMatch(*this->node, "Base"))
+                addBase(base.queryAttribute("@id"), *packages, depth);
+        }
+        this->checkPreload();
+        baseResolution = basesResolved;
+    }
+    void addBase(const char *id, const IZorvPackageMap &packages, unsigned depth)
+    {
+        if (!id || !*id)
+            throwError(errorPackageId, "PACKAGE_ERROR: base element missing id attribute");
+        // The map shows its packages as finished ones, but this is the thread that still builds them.
+        auto *base = const_cast<CResolvedPackage *>(dynamic_cast<const CResolvedPackage *>(packages.queryPackage(id)));
+        if (!base)
+            throwErrorf(errorNoBasePackage, "PACKAGE_ERROR: base package %s not found", id);
+        base->resolve(&packages, depth + 1);
+        bases.append(linked(base));
+        hash64_t baseHash = base->queryHash();
+        this->hash = pkgHash64Data(sizeof(baseHash), &baseHash, this->hash);
+        this->mergeEnvironment(base);
+    }
+
+    IArrayOf<CResolvedPackage> bases;
+    BaseResolution baseResolution = basesUnresolved;
+};
+
+/// What the checks of a map read. All borrowed.
+struct PackageMapContent
+{
+    const IZorvPackageMap &map;
+    const char *querySet; // may be null
+    std::vector<const CPackageNode *> packages;
+};
+bool validatePackageMap(const PackageMapContent &content, const StringArray &queriesToCheck,
+                        const StringArray &queriesToIgnore, StringArray &warn, StringArray &err,
+                        StringArray &unmatchedQueries, StringArray &unusedPackages, StringArray &unmatchedFiles,
+                        bool ignoreOptionalFiles);
+void gatherFileMapping(const PackageMapContent &content, const char *queryname, IPropertyTree *fileInfo);
+
+/// The packages of one map, each a CResolvedPackage<T> that is shown as an I. Loaded by one thread, then read by any
+/// number.
+template <class T, class I> class CPackageMapOf : public CInterfaceOf<IZorvPackageMap>
+{
+public:
+    using Package = CResolvedPackage<T>;
+
+    CPackageMapOf(const char *packageId, const char *querySet, bool active)
+        : packageId(packageId), querySet(querySet), active(active)
+    {
+    }
+
+    void load(const IPropertyTree *map)
+    {
+        compulsory = map->readBool("@compulsory");
+        loadPackages(*map);
+        for (const IPropertyTree &part : eachMatch(map, "Part")) {
+            const char *id = part.queryAttribute("@id");
+            if (id && *id)
+                parts.append(id);
+            loadPackages(part);
+        }
+        for (auto &[id, package] : packages)
+            package->resolveBases(this);
+    }
+
+    const I *queryResolvedPackage(const char *name) const { return findPackage(name); }
+    const I *matchResolvedPackage(const char *name) const
+    {
+        if (!name || !*name)
+            return nullptr;
+        if (const Package *exact = findPackage(name))
+            return exact;
+        if (const Package *unnumbered = findPackage(withoutNumber(name).c_str()))
+            return unnumbered;
+        for (unsigned i = 0; i < wildMatches.length(); i++)
+            if (WildMatch(name, wildMatches.item(i), true))
+                return findPackage(wildIds.item(i));
+        return nullptr;
+    }
+
+    const IZorvPackage *queryPackage(const char *name) const override { return queryResolvedPackage(name); }
+    const IZorvPackage *matchPackage(const char *name) const override { return matchResolvedPackage(name); }
+    const char *queryPackageId() const override { return packageId.get(); }
+    bool isActive() const override { return active; }
+    bool isCompulsory() const { return compulsory; }
+    bool validate(const StringArray &queriesToCheck, const StringArray &queriesToIgnore, StringArray &warn,
+                  StringArray &err, StringArray &unmatchedQueries, StringArray &unusedPackages,
+                  StringArray &unmatchedFiles, bool ignoreOptionalFiles) const override
+    {
+        return validatePackageMap(content(), queriesToCheck, queriesToIgnore, warn, err, unmatchedQueries,
+                                  unusedPackages, unmatchedFiles, ignoreOptionalFiles);
+    }
+    void gatherFileMappingForQuery(const char *queryname, IPropertyTree *fileInfo) const override
+    {
+        gatherFileMapping(content(), queryname, fileInfo);
+    }
+    const StringArray &getPartIds() const override { return parts; }
+
+private:
+    struct IdOrder
+    {
+        using is_transparent = void;
+        bool operator()(const std::string &a, const std::string &b) const { return (*this)(a, b.c_str()); }
+        bool operator()(const std::string &a, const char *b) const { return strcasecmp(a.c_str(), b) < 0; }
+        bool operator()(const char *a, const std::string &b) const { return strcasecmp(a, b.c_str()) < 0; }
+    };
+
+    void loadPackages(const IPropertyTree &parent)
+    {
+        for (const IPropertyTree &tree : eachMatch(parent, "Package")) {
+            const char *id = tree.queryAttribute("@id");
+            if (!id || !*id)
+                throwError(errorPackageId, "Invalid package map - Package element missing id attribute");
+            packages[id].take(new Package(&tree));
+            const char *queries = tree.queryAttribute("@queries");
+            if (queries && *queries) {
+                wildMatches.append(queries);
+                wildIds.append(id);
+            }
+        }
+    }
+    const Package *findPackage(const char *id) const
+    {
+        if (!id)
+            return nullptr;
+        auto found = packages.find(id);
+        return found == packages.end() ? nullptr : found->second.get();
+    }
+    /// "myquery.3" is served by the package "myquery".
+    static std::string withoutNumber(const std::string &name)
+    {
+        size_t point = name.find_last_not_of("0123456789");
+        return point != name.npos && point > 0 && name[point] == '.' ? name.substr(0, point) : name;
+    }
+    PackageMapContent content() const
+    {
+        PackageMapContent all{*this, querySet.get(), {}};
+        for (auto &[id, package] : packages)
+            all.packages.push_back(package.get());
+        return all;
+    }
+
+    std::map<std::string, Owned<Package>, IdOrder> packages;
+    StringAttr packageId, querySet;
+    const bool active;
+    bool compulsory = false;
+    StringArray wildMatches, wildIds; // patterns of queries and, at the same place, the package that serves them
+    StringArray parts;
+};

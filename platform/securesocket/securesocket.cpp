@@ -1,0 +1,367 @@
+// OpenSSL works on memory alone here: the socket below carries its bytes, and so keeps its time-outs and its way of
+// being shut down by other threads.
+//
+// An SSL object is for one thread at a time, but a socket has a reader and a writer. `tlsLock` is held for the work on
+// memory, never while waiting for the network. Only the reader (or the handshake) takes bytes from the network, and
+// only who holds `sendLock` puts some there, in the order in which OpenSSL made them. What reading makes OpenSSL answer
+// waits for the next write.
+
+#include "platform/securesocket/securesocket.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/securesocket/tlssettings.h"
+#include "platform/threads/lock.h"
+#include "platform/tree/config.h"
+#include "platform/tree/tree.h"
+#include <algorithm>
+#include <atomic>
+#include <openssl/err.h>
+#include <openssl/x509v3.h>
+
+namespace {
+
+constexpr size32_t networkBlock = 0x4400; // the largest record with its head
+constexpr size32_t writeBlock = 0x10000;  // plain bytes that are encrypted before some are sent
+
+class Deadline
+{
+public:
+    explicit Deadline(unsigned _ms) : ms(_ms), start(_ms && _ms != WAIT_FOREVER ? nsTick() : 0) {}
+    unsigned left() const
+    {
+        if (!ms || ms == WAIT_FOREVER)
+            return ms;
+        uint64_t passed = (nsTick() - start) / 1000000;
+        return passed < ms ? ms - unsigned(passed) : 0;
+    }
+
+private:
+    const unsigned ms;
+    const uint64_t start;
+};
+
+class TlsSocket final : public CInterfaceOf<ITlsSocket>
+{
+public:
+    TlsSocket(ISocket *taken, const TlsSettings *_settings)
+        : below(taken), settings(_settings), tls(_settings->createConnection()), arrived(BIO_new(BIO_s_mem())),
+          leaving(BIO_new(BIO_s_mem()))
+    {
+        REQUIRE(arrived && leaving);
+        BIO_set_mem_eof_return(arrived, -1); // empty means "not yet", never the end
+        SSL_set_bio(tls, arrived, leaving);
+    }
+    ~TlsSocket() override
+    {
+        close();
+        SSL_free(tls);
+    }
+
+    int handshakeAsServer(bool verbose, unsigned ms) override
+    {
+        SSL_set_accept_state(tls);
+        return handshake(verbose, ms);
+    }
+    int handshakeAsClient(const char *expectedHost, bool verbose, unsigned ms) override
+    {
+        SSL_set_connect_state(tls);
+        if (expectedHost && *expectedHost)
+            expectHost(expectedHost);
+        return handshake(verbose, ms);
+    }
+
+    size32_t read(size32_t least, size32_t most, void *data, unsigned ms) override
+    {
+        REQUIRE(least >= 1 && least <= most);
+        Deadline deadline(ms);
+        size32_t done = 0;
+        while (done < least) {
+            size_t got = 0;
+            if (decrypt(static_cast<byte *>(data) + done, most - done, got))
+                done += size32_t(got);
+            else
+                receive(deadline.left());
+        }
+        return done;
+    }
+    void write(size32_t len, const void *data, unsigned ms) override
+    {
+        Deadline deadline(ms);
+        LockScope sending(sendLock);
+        for (size32_t done = 0; done < len;) {
+            size32_t part = std::min(len - done, writeBlock);
+            encrypt(part, static_cast<const byte *>(data) + done);
+            send(deadline.left());
+            done += part;
+        }
+    }
+    // What comes may be no data of the peer but a message of the protocol: only decrypting tells.
+    bool waitReadable(unsigned ms) override
+    {
+        Deadline deadline(ms);
+        try {
+            while (!hasData()) {
+                if (!below->waitReadable(deadline.left()))
+                    return false;
+                receive(0);
+            }
+        } catch (ISocketException *e) {
+            Owned<ISocketException> reason(e);
+            if (e->errorCode() == SocketNotOpened)
+                throw reason.detach();
+            if (e->errorCode() == SocketTimeout)
+                return false;
+            // The end is for the next read to tell.
+        }
+        return true;
+    }
+    bool isConnected() override { return state == State::open && below->isConnected(); }
+    void getPeer(SocketEndpoint &out) const override { below->getPeer(out); }
+    void getLocal(SocketEndpoint &out) const override { below->getLocal(out); }
+    void setLinger(int seconds) override { below->setLinger(seconds); }
+    void setKeepAlive(bool on) override { below->setKeepAlive(on); }
+    void shutdown() noexcept override
+    {
+        sayGoodbye();
+        below->shutdown();
+    }
+    void close() noexcept override
+    {
+        sayGoodbye();
+        below->close();
+    }
+    int queryHandle() const override { return below->queryHandle(); }
+
+private:
+    enum class State
+    {
+        beforeHandshake,
+        open,
+        ended // nothing more is sent: closed by either side, or broken
+    };
+
+    void expectHost(const char *host)
+    {
+        X509_VERIFY_PARAM *rules = SSL_get0_param(tls);
+        if (IpAddress().setNumeric(host)) {
+            REQUIRE(X509_VERIFY_PARAM_set1_ip_asc(rules, host) == 1);
+            return;
+        }
+        X509_VERIFY_PARAM_set_hostflags(rules, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
+        REQUIRE(X509_VERIFY_PARAM_set1_host(rules, host, 0) == 1);
+        SSL_set_tlsext_host_name(tls, host);
+    }
+
+    int handshake(bool verbose, unsigned ms)
+    {
+        Deadline deadline(ms);
+        StringBuffer reason;
+        try {
+            for (;;) {
+                ERR_clear_error();
+                int result = SSL_do_handshake(tls);
+                int error = SSL_get_error(tls, result);
+                if (result != 1 && error != SSL_ERROR_WANT_READ)
+                    describeFailure(reason);
+                {
+                    LockScope sending(sendLock);
+                    send(deadline.left()); // also the alert that tells the peer why
+                }
+                if (result == 1) {
+                    state = State::open;
+                    return 0;
+                }
+                if (error != SSL_ERROR_WANT_READ)
+                    break;
+                receive(deadline.left());
+            }
+        } catch (ISocketException *e) {
+            Owned<ISocketException> owner(e);
+            if (reason.isEmpty())
+                e->errorMessage(reason);
+        }
+        state = State::ended;
+        if (verbose) {
+            StringBuffer peer;
+            SocketEndpoint endpoint;
+            below->getPeer(endpoint);
+            DBGLOG("TLS handshake with %s failed: %s", endpoint.getEndpointText(peer).text(), reason.text());
+        }
+        return -1;
+    }
+    void describeFailure(StringBuffer &reason) const
+    {
+        takeTlsError(reason);
+        long verified = SSL_get_verify_result(tls);
+        if (verified != X509_V_OK)
+            reason.append(" (").append(X509_verify_cert_error_string(verified)).append(')');
+    }
+
+    // ---- What comes. The reader's.
+
+    // False: more bytes of the network are needed.
+    bool decrypt(void *data, size_t most, size_t &got)
+    {
+        LockScope block(tlsLock);
+        ERR_clear_error();
+        return SSL_read_ex(tls, data, most, &got) == 1 || checkReading();
+    }
+    bool hasData()
+    {
+        LockScope block(tlsLock);
+        ERR_clear_error();
+        byte first;
+        size_t got;
+        return SSL_peek_ex(tls, &first, 1, &got) == 1 || checkReading();
+    }
+    bool checkReading()
+    {
+        switch (SSL_get_error(tls, 0)) {
+        case SSL_ERROR_WANT_READ:
+            return false;
+        case SSL_ERROR_ZERO_RETURN:
+            throwSocketError(SocketClosedByPeer, "Connection was closed by");
+        default: {
+            state = State::ended;
+            StringBuffer text("TLS: ");
+            takeTlsError(text).append(", from");
+            throwSocketError(SocketClosedByPeer, text.text());
+        }
+        }
+    }
+    void receive(unsigned ms)
+    {
+        byte block[networkBlock];
+        size32_t got = below->read(1, sizeof(block), block, ms);
+        LockScope guard(tlsLock);
+        REQUIRE(BIO_write(arrived, block, int(got)) == int(got));
+    }
+
+    // ---- What goes. Under sendLock.
+
+    void encrypt(size32_t len, const byte *data)
+    {
+        LockScope block(tlsLock);
+        ERR_clear_error();
+        size_t put = 0;
+        if (state != State::open || SSL_write_ex(tls, data, len, &put) != 1 || put != len)
+            throwSocketError(SocketBrokenPipe, "Could not write to");
+    }
+    void send(unsigned ms)
+    {
+        {
+            LockScope block(tlsLock);
+            size_t waiting = BIO_ctrl_pending(leaving);
+            if (!waiting)
+                return;
+            outgoing.resize(waiting);
+            REQUIRE(BIO_read(leaving, outgoing.data(), int(waiting)) == int(waiting));
+        }
+        try {
+            below->write(size32_t(outgoing.size()), outgoing.data(), ms);
+        } catch (...) {
+            state = State::ended; // a record was cut: whatever followed could not be read
+            throw;
+        }
+    }
+    // Tells the peer that this end is meant; without it a reply that ends with the connection looks cut off. Waits for
+    // nobody.
+    void sayGoodbye() noexcept
+    {
+        if (state != State::open || !sendLock.tryEnter())
+            return;
+        try {
+            bool first = false;
+            if (tlsLock.tryEnter()) {
+                first = state.exchange(State::ended) == State::open;
+                if (first)
+                    SSL_shutdown(tls);
+                ERR_clear_error();
+                tlsLock.leave();
+            }
+            if (first)
+                send(0);
+        } catch (IException *e) {
+            e->Release(); // the connection is gone, or full
+        }
+        sendLock.leave();
+    }
+
+    [[noreturn]] void throwSocketError(SocketError code, const char *what) const
+    {
+        SocketEndpoint peer;
+        below->getPeer(peer);
+        StringBuffer text(what);
+        peer.getEndpointText(text.append(": "));
+        throw makeSocketError(code, text.text());
+    }
+
+    const Owned<ISocket> below;
+    const Linked<const TlsSettings> settings; // its rules are asked during the handshake
+    std::atomic<State> state{State::beforeHandshake};
+
+    CriticalSection sendLock; // before tlsLock
+    std::vector<byte> outgoing;
+
+    CriticalSection tlsLock;
+    SSL *const tls;
+    BIO *const arrived; // both owned by `tls`
+    BIO *const leaving;
+};
+
+class ClientContext final : public CInterfaceOf<ITlsContext>
+{
+public:
+    explicit ClientContext(const IPropertyTree *config) : settings(new TlsSettings(config, false)) {}
+    ITlsSocket *wrap(ISocket *taken) override { return new TlsSocket(taken, settings.get()); }
+
+private:
+    const Owned<const TlsSettings> settings;
+};
+
+class ServerContext final : public CInterfaceOf<ITlsContext>
+{
+public:
+    explicit ServerContext(const ISyncedPropertyTree *_config)
+        : config(_config), version(_config ? _config->getVersion() : 0), settings(load())
+    {
+    }
+    ITlsSocket *wrap(ISocket *taken) override
+    {
+        Owned<ISocket> socket(taken);
+        Linked<const TlsSettings> present = getSettings();
+        return new TlsSocket(socket.detach(), present.get());
+    }
+
+private:
+    const TlsSettings *load() const
+    {
+        Owned<IPropertyTree> tree(config ? config->getTree() : nullptr);
+        return new TlsSettings(tree.get(), true);
+    }
+    Linked<const TlsSettings> getSettings()
+    {
+        LockScope block(lock);
+        unsigned present = config ? config->getVersion() : 0;
+        if (present != version) {
+            version = present;
+            try {
+                settings.take(load());
+            } catch (IException *e) {
+                Owned<IException> reason(e);
+                logException(MCoperatorWarning, e, "A renewed certificate cannot be used: the last one stays");
+            }
+        }
+        return Linked<const TlsSettings>(settings.get());
+    }
+
+    const Linked<const ISyncedPropertyTree> config;
+    CriticalSection lock;
+    unsigned version;
+    Owned<const TlsSettings> settings;
+};
+
+} // namespace
+
+ITlsContext *createTlsServerContext(const ISyncedPropertyTree *config) { return new ServerContext(config); }
+ITlsContext *createTlsClientContext(const IPropertyTree *config) { return new ClientContext(config); }

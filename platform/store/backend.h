@@ -1,0 +1,76 @@
+// What differs between the stores: sessions, locks and versioned entries. Paths, copies, waiting, subscriptions and the
+// catalogue are written once above it.
+#pragma once
+#include "platform/core/buffer.h"
+#include "platform/core/containers.h"
+#include "platform/core/refcount.h"
+#include "platform/store/store.h"
+#include <string>
+#include <vector>
+
+struct StoreWrite
+{
+    const char *entry;
+    int64_t expectedVersion;  // -1 = any, 0 = the entry must not exist
+    const MemoryBuffer *tree; // null = delete
+};
+
+struct StoreChangeRow
+{
+    uint64_t seq;
+    StringAttr path;
+    StoreChange kind;
+};
+using StoreChanges = std::vector<StoreChangeRow>;
+
+struct StoreEntry
+{
+    std::string path;
+    uint64_t version; // 0: there is none
+    MemoryBuffer tree;
+};
+
+/// For several threads. Failures are IPilkClient_Exceptions. Entry names are canonical paths (see StorePath).
+class IStoreBackend : public IInterface
+{
+public:
+    virtual SessionId openSession(const char *info) = 0;
+    /// With all that belongs to it: locks, waiters, ephemeral entries, its place among the servers.
+    virtual void closeSession(SessionId session) = 0;
+    virtual bool getSession(SessionId session, StringBuffer &info) = 0; // false: dropped, or its process is gone
+
+    virtual bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) = 0; // false: no such entry
+    /// The entry of that name and those below it as of one moment, in order of name.
+    virtual void readAll(const char *prefix, std::vector<StoreEntry> &entries) = 0;
+    virtual void list(const char *prefix, StringArray &entries) = 0;
+    /// All or nothing; false when a version differs. Versions only grow, also over a deletion. Writing what is there
+    /// already changes nothing. Not durable: a loss of power may undo it.
+    virtual bool write(const StoreWrite *writes, unsigned count, bool durable = true) = 0;
+
+    /// One try to take a lock, or to turn the one held into this mode. Blocked: false, and with `queue` the connection
+    /// keeps its place among the waiters until it gets the lock or leaves. StoreModeCreate makes the entry of that path
+    /// when it is missing; with StoreModeEphemeral that goes with the last connection that holds the path.
+    virtual bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, bool queue) = 0;
+    virtual void leaveQueue(const char *path, uint64_t connection) = 0;
+    virtual void unlock(const char *path, uint64_t connection) = 0;
+
+    virtual uint64_t lastChange() = 0;
+    /// Appends what changed after `seq` and moves it to the newest change; false: some of it is no longer known.
+    virtual bool changesSince(uint64_t &seq, StoreChanges &out) = 0;
+    /// Take the mark, look, then wait: returns at once when something was committed since the mark. May return early.
+    virtual unsigned queryMark() = 0;
+    virtual void waitForChange(unsigned mark, unsigned timeoutMs) = 0;
+    virtual void wakeWaiters() = 0;
+
+    virtual uint64_t nextIds(unsigned num) = 0; // the first of so many numbers that are never given again
+};
+
+/// The store of this process's session; IPilkClient_Exception without one. For libraries that keep many entries and
+/// want versions, or several written as one.
+Owned<IStoreBackend> getStoreBackend();
+
+/// SQLite: one file for all processes of this machine. The directory is made when missing.
+IStoreBackend *createSqliteStore(const char *directory);
+
+[[noreturn]] void throwStoreError(const char *text);
+[[noreturn]] void throwLockTimeout(const char *path);

@@ -1,0 +1,475 @@
+// The catalogue: an entry for each file, "Files/File[@name='...']" or "Files/SuperFile[@name='...']". When a file was
+// last read stands in an entry of its own, so that reading changes no file and wakes nobody who watches it.
+
+#include "platform/store/catalogue.h"
+#include "platform/core/error.h"
+#include "platform/io/file.h"
+#include "platform/observe/log.h"
+#include "platform/store/client.h"
+#include "platform/store/storepath.h"
+#include <ctime>
+#include <mutex>
+
+namespace {
+
+std::string fileEntry(const char *name) { return collectionEntry("Files/File", name); }
+std::string superFileEntry(const char *name) { return collectionEntry("Files/SuperFile", name); }
+std::string accessEntry(const char *name) { return collectionEntry("FileAccess/File", name); }
+
+StringBuffer &appendNow(StringBuffer &out)
+{
+    CDateTime now;
+    now.set(time(nullptr));
+    return now.getText(out);
+}
+
+struct Removal
+{
+    std::string name;
+    Owned<IFileDescriptor> parts; // null: a superfile
+};
+
+void deleteParts(IFileDescriptor &file)
+{
+    for (unsigned i = 0; i < file.countParts(); ++i) {
+        IPartDescriptor &part = *file.queryPartAt(i);
+        for (unsigned copy = 0; copy < part.countCopies(); ++copy) {
+            RemoteFilename name;
+            try {
+                Owned<IFile>(createFileObject(part.locateCopy(copy, name)))->remove();
+            } catch (IException *e) { // the others go all the same
+                Owned<IException> failure(e);
+                StringBuffer path;
+                logException(e, "While deleting %s", name.getRemotePath(path).text());
+            }
+        }
+    }
+}
+
+// The names go first, as one: a part without a name is waste, a name without its parts a broken file.
+void removeFiles(const std::vector<Removal> &files)
+{
+    std::vector<std::string> entries;
+    for (const Removal &file : files) {
+        entries.push_back(file.parts ? fileEntry(file.name.c_str()) : superFileEntry(file.name.c_str()));
+        entries.push_back(accessEntry(file.name.c_str()));
+    }
+    std::vector<StoreWrite> writes;
+    for (const std::string &entry : entries)
+        writes.push_back({entry.c_str(), -1, nullptr});
+    getStoreBackend()->write(writes.data(), unsigned(writes.size()));
+    for (const Removal &file : files)
+        if (file.parts)
+            deleteParts(*file.parts);
+}
+
+class FileTransaction final : public CInterfaceOf<IDistributedFileTransaction>
+{
+public:
+    void start() override
+    {
+        std::lock_guard<std::mutex> block(lock);
+        started = true;
+    }
+    void commit() override
+    {
+        std::vector<Removal> due = finish();
+        if (!due.empty())
+            removeFiles(due);
+    }
+    void cancel() override { finish(); }
+    /// False: not started, the caller does it now.
+    bool add(Removal &removal)
+    {
+        std::lock_guard<std::mutex> block(lock);
+        if (started)
+            removals.push_back(std::move(removal));
+        return started;
+    }
+
+private:
+    std::vector<Removal> finish()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        started = false;
+        return std::exchange(removals, {});
+    }
+
+    std::mutex lock;
+    bool started = false;
+    std::vector<Removal> removals;
+};
+
+// Waits for whoever holds the file's entry, and keeps others off it.
+Owned<IRemoteConnection> lockFile(const char *path, unsigned timeoutMs)
+{
+    return Owned<IRemoteConnection>(querySDS().connect(path, 0, StoreModeWrite, timeoutMs ? timeoutMs : WAIT_FOREVER));
+}
+
+// What plain files and superfiles have in common.
+template <class I> class CatalogueFile : public CInterfaceOf<I>
+{
+public:
+    CatalogueFile(const char *name, FileTransaction *transaction) : name(name), transaction(transaction) {}
+
+    const char *queryName() override { return name.c_str(); }
+    bool getTime(CDateTime &out) override
+    {
+        if (!out.setText(this->queryProperties().queryAttribute("@modified")))
+            return false;
+        out.dropFraction();
+        return true;
+    }
+    bool isRestrictedAccess() override
+    {
+        const IPropertyTree &properties = this->queryProperties();
+        return properties.queryChildNamed("restricted") && properties.readBool("restricted", true);
+    }
+
+protected:
+    void remove(const std::string &entry, IFileDescriptor *parts, unsigned timeoutMs)
+    {
+        Owned<IRemoteConnection> lock = lockFile(entry.c_str(), timeoutMs);
+        Removal removal{name, Owned<IFileDescriptor>(linked(parts))};
+        if (transaction && transaction->add(removal))
+            return;
+        std::vector<Removal> now;
+        now.push_back(std::move(removal));
+        removeFiles(now);
+    }
+
+    std::string name;
+    Linked<FileTransaction> transaction;
+};
+
+class PlainFile final : public CatalogueFile<IDistributedFile>
+{
+public:
+    PlainFile(const char *name, IFileDescriptor *desc, FileTransaction *transaction)
+        : CatalogueFile(name, transaction), desc(desc)
+    {
+    }
+
+    IPropertyTree &queryProperties() override { return desc->queryProperties(); }
+    bool getChecksum(unsigned &out) override
+    {
+        if (!queryProperties().queryAttribute("@fileCrc"))
+            return desc->countParts() == 1 && desc->queryPartAt(0)->getCrc(out);
+        out = unsigned(queryProperties().readInt64("@fileCrc"));
+        return true;
+    }
+    IFileDescriptor *getDescriptor(const char *cluster) override;
+    IDistributedSuperFile *queryAsSuperFile() override { return nullptr; }
+    void publishAs(const char *logicalName, IUserDescriptor *user) override;
+    void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
+    {
+        remove(fileEntry(name.c_str()), desc.get(), timeoutMs);
+    }
+
+private:
+    Linked<IFileDescriptor> desc;
+};
+
+// A file that lies on several clusters, as one of them alone has it.
+IFileDescriptor *PlainFile::getDescriptor(const char *cluster)
+{
+    if (!cluster || !*cluster || desc->countClusters() < 2 || !queryProperties().findChild("Cluster", "@name", cluster))
+        return desc.getLink();
+    Owned<IPropertyTree> tree(copyPTree(&queryProperties()));
+    for (IPropertyTree &other : eachMatch(*tree, "Cluster")) {
+        const char *label = other.queryAttribute("@name");
+        if (!label || strcmp(label, cluster) != 0)
+            tree->removeChild(&other);
+    }
+    return createFileDescriptor(tree.detach());
+}
+
+void PlainFile::publishAs(const char *logicalName, IUserDescriptor *user)
+{
+    CDfsLogicalFileName logical;
+    if (!logical.setChecked(logicalName) || logical.namesOtherStore() || logical.namesRemoteStorage())
+        throwErrorf(4123, "Logical name %s invalid", logicalName ? logicalName : "");
+    IPropertyTree &properties = queryProperties();
+    if (!properties.queryAttribute("@directory") || !properties.queryAttribute("@partmask")) {
+        // The parts lie where the name that the file had so far puts them; only an unnamed file takes the new one.
+        const char *before = properties.queryAttribute("@name");
+        if (before && strcmp(before, logical.get()) != 0)
+            for (unsigned i = 0; i < desc->countParts(); ++i) {
+                IPropertyTree &part = desc->queryPartAt(i)->queryProperties();
+                StringBuffer path;
+                if (!part.queryAttribute("@path"))
+                    part.setAttribute("@path", desc->queryPartAt(i)->getLocalPath(path, 0).text());
+            }
+    }
+    desc->setLogicalName(logical.get());
+    StringBuffer now;
+    if (!properties.queryAttribute("@modified"))
+        properties.setAttribute("@modified", appendNow(now).text());
+    if (user && *user->queryUserName())
+        properties.setAttribute("@owner", user->queryUserName());
+
+    MemoryBuffer bytes;
+    serializePTree(&properties, bytes);
+    std::string entry = fileEntry(logical.get()), superEntry = superFileEntry(logical.get());
+    StoreWrite writes[] = {{entry.c_str(), 0, &bytes}, {superEntry.c_str(), 0, nullptr}};
+    if (!getStoreBackend()->write(writes, 2))
+        throwErrorf(4125, "File %s already exists", logical.get());
+    name = logical.get();
+}
+
+class SuperFile final : public CatalogueFile<IDistributedSuperFile>
+{
+public:
+    SuperFile(const char *name, IPropertyTree *taken, FileTransaction *transaction)
+        : CatalogueFile(name, transaction), tree(taken)
+    {
+    }
+
+    IPropertyTree &queryProperties() override { return *tree; }
+    bool getTime(CDateTime &out) override;
+    bool getChecksum(unsigned &out) override;
+    IFileDescriptor *getDescriptor(const char *cluster) override;
+    IDistributedSuperFile *queryAsSuperFile() override { return this; }
+    void publishAs(const char *logicalName, IUserDescriptor *) override
+    {
+        throwErrorf(4125, "File %s already exists", name.c_str());
+    }
+    void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
+    {
+        remove(superFileEntry(name.c_str()), nullptr, timeoutMs); // its sub files stay
+    }
+    unsigned numSubFiles(bool throughNested) override
+    {
+        std::lock_guard<std::mutex> block(lock);
+        return unsigned(members(throughNested).length());
+    }
+    IDistributedFile *getSubFile(unsigned idx, bool throughNested) override
+    {
+        std::lock_guard<std::mutex> block(lock);
+        const IArrayOf<IDistributedFile> &files = members(throughNested);
+        return idx < files.length() ? linked(files.item(idx)) : nullptr;
+    }
+
+private:
+    const IArrayOf<IDistributedFile> &members(bool throughNested);
+    void addMembers(const IPropertyTree &from, bool throughNested, StringArray &open, IArrayOf<IDistributedFile> &out);
+
+    Owned<IPropertyTree> tree;
+    std::mutex lock;
+    struct Members
+    {
+        bool known = false;
+        IArrayOf<IDistributedFile> files;
+    } direct, nested; // looked up once: all callers see the same list
+};
+
+IDistributedFile *findFile(const char *name, FileTransaction *transaction)
+{
+    Owned<IStoreBackend> store = getStoreBackend();
+    if (Owned<IPropertyTree> tree{readStoreEntry(*store, fileEntry(name))}) {
+        Owned<IFileDescriptor> desc(createFileDescriptor(tree.detach()));
+        return new PlainFile(name, desc.get(), transaction);
+    }
+    if (Owned<IPropertyTree> tree{readStoreEntry(*store, superFileEntry(name))})
+        return new SuperFile(name, tree.detach(), transaction);
+    return nullptr;
+}
+
+const IArrayOf<IDistributedFile> &SuperFile::members(bool throughNested)
+{
+    Members &wanted = throughNested ? nested : direct;
+    if (!wanted.known) {
+        StringArray open;
+        open.append(name.c_str());
+        IArrayOf<IDistributedFile> found;
+        addMembers(*tree, throughNested, open, found);
+        wanted.files = std::move(found);
+        wanted.known = true;
+    }
+    return wanted.files;
+}
+
+// Names without a file are left out. `open`: the superfiles that we are in, which may not hold themselves.
+void SuperFile::addMembers(const IPropertyTree &from, bool throughNested, StringArray &open,
+                           IArrayOf<IDistributedFile> &out)
+{
+    for (IPropertyTree &sub : eachMatch(from, "SubFile")) {
+        CDfsLogicalFileName subName;
+        if (!subName.setChecked(sub.queryAttribute("@name")) || open.contains(subName.get()))
+            continue;
+        Owned<IDistributedFile> file(findFile(subName.get(), nullptr));
+        if (!file)
+            continue;
+        if (!throughNested || !file->queryAsSuperFile()) {
+            out.append(file.detach());
+            continue;
+        }
+        open.append(subName.get());
+        addMembers(file->queryProperties(), true, open, out);
+        open.remove(open.length() - 1);
+    }
+}
+
+// That of its newest member, unless it has its own.
+bool SuperFile::getTime(CDateTime &out)
+{
+    if (CatalogueFile::getTime(out))
+        return true;
+    out.clear();
+    std::lock_guard<std::mutex> block(lock);
+    for (IDistributedFile *file : members(true)) {
+        CDateTime time;
+        if (file->getTime(time) && (out.isNull() || time.secondsSince(out) > 0))
+            out = time;
+    }
+    return !out.isNull();
+}
+
+bool SuperFile::getChecksum(unsigned &out)
+{
+    std::lock_guard<std::mutex> block(lock);
+    unsigned sum = 0;
+    for (IDistributedFile *file : members(true)) {
+        unsigned crc;
+        if (!file->getChecksum(crc))
+            return false;
+        sum = sum * 31 + crc; // in order: a superfile of other order is another file
+    }
+    out = sum;
+    return true;
+}
+
+// One file with the parts of all members, one after another.
+IFileDescriptor *SuperFile::getDescriptor(const char *cluster)
+{
+    std::lock_guard<std::mutex> block(lock);
+    const IArrayOf<IDistributedFile> &files = members(true);
+    if (files.length() == 1)
+        return files.item(0)->getDescriptor(cluster);
+    Owned<IFileDescriptor> all(createFileDescriptor());
+    all->setLogicalName(name.c_str());
+    for (IDistributedFile *file : files) {
+        Owned<IFileDescriptor> member(file->getDescriptor(cluster));
+        unsigned first = all->countParts();
+        all->setPartCount(first + member->countParts());
+        for (unsigned i = 0; i < member->countParts(); ++i) {
+            IPartDescriptor &part = *member->queryPartAt(i);
+            RemoteFilename place;
+            StringBuffer path;
+            part.locateCopy(0, place).getLocalPath(path);
+            all->placePart(first + i, place.queryEndpoint(), path.text(), copyPTree(&part.queryProperties()));
+        }
+        for (const char *shared : {"@kind", "@format", "@blockCompressed"})
+            all->queryProperties().setAttribute(shared, member->queryProperties().queryAttribute(shared));
+    }
+    return all.detach();
+}
+
+// ---- The directory -------------------------------------------------------------------------------------------------
+
+void noteAccess(IStoreBackend &store, const char *name, IPropertyTree &properties)
+{
+    constexpr int64_t grain = 60; // seconds
+    std::string entry = accessEntry(name);
+    Owned<IPropertyTree> known(readStoreEntry(store, entry));
+    CDateTime last, now;
+    now.setNow();
+    if (!known || !last.setText(known->queryAttribute("@accessed")) || now.secondsSince(last) >= grain) {
+        StringBuffer text;
+        known.take(createPTree("File"));
+        known->setAttribute("@name", name);
+        known->setAttribute("@accessed", appendNow(text).text());
+        MemoryBuffer bytes;
+        serializePTree(known.get(), bytes);
+        StoreWrite write{entry.c_str(), -1, &bytes};
+        store.write(&write, 1, false);
+    }
+    properties.setAttribute("@accessed", known->queryAttribute("@accessed"));
+}
+
+class FileDirectory final : public IDistributedFileDirectory
+{
+public:
+    IDistributedFile *lookup(const CDfsLogicalFileName &name, IUserDescriptor *, AccessMode mode, bool, bool,
+                             IDistributedFileTransaction *transaction, bool isPrivilegedUser, unsigned) override
+    {
+        if (!name.isValid() || name.isOsPath() || name.namesOtherStore() || name.namesRemoteStorage())
+            return nullptr;
+        Owned<IDistributedFile> file(findFile(name.get(), static_cast<FileTransaction *>(transaction)));
+        if (!file)
+            return nullptr;
+        if (!isPrivilegedUser && file->isRestrictedAccess())
+            throwErrorf(4124, "Access to file %s denied", name.get());
+        if (unsigned(mode) & unsigned(AccessMode::read))
+            noteAccess(*getStoreBackend(), name.get(), file->queryProperties());
+        else if (Owned<IPropertyTree> known{readStoreEntry(*getStoreBackend(), accessEntry(name.get()))})
+            file->queryProperties().setAttribute("@accessed", known->queryAttribute("@accessed"));
+        return file.detach();
+    }
+
+    IDistributedFile *createFile(IFileDescriptor *desc) override
+    {
+        const char *name = desc->queryProperties().queryAttribute("@name");
+        return new PlainFile(name ? name : "", desc, nullptr);
+    }
+
+    IPTreeIterator *findEntries(const char *mask, IUserDescriptor *) override
+    {
+        CDfsLogicalFileName pattern;
+        pattern.set(mask);
+        Owned<IStoreBackend> store = getStoreBackend();
+        StringArray entries;
+        store->list("Files", entries);
+        Owned<IPropertyTree> found(createPTree("Files"));
+        for (unsigned i = 0; i < entries.length(); ++i) {
+            StorePath path(entries.item(i));
+            if (path.entrySteps != 2 || !path.whole)
+                continue;
+            const char *name = path.parsed.steps[1].predicates[0].value.get();
+            if (!WildMatch(name, pattern.get()))
+                continue;
+            Owned<IPropertyTree> file(readStoreEntry(*store, entries.item(i)));
+            if (!file)
+                continue;
+            IPropertyTree *entry = found->addChild(nullptr, createPTree(file->queryName()));
+            Owned<IPTreeAttributeIterator> attributes(file->getAttributes());
+            for (bool more = attributes->first(); more; more = attributes->next())
+                entry->setAttribute(attributes->queryName(), attributes->queryValue());
+            entry->setAttribute("@name", name);
+            if (Owned<IPropertyTree> access{readStoreEntry(*store, accessEntry(name))})
+                entry->setAttribute("@accessed", access->queryAttribute("@accessed"));
+        }
+        return found->getMatches("*");
+    }
+
+    bool removeFile(const char *name, IUserDescriptor *user, unsigned timeoutMs) override
+    {
+        CDfsLogicalFileName logical;
+        if (!logical.setChecked(name) || logical.namesOtherStore() || logical.namesRemoteStorage())
+            return false;
+        Owned<IDistributedFile> file(findFile(logical.get(), nullptr));
+        if (!file)
+            return false;
+        file->removeFromCatalogue(timeoutMs, user);
+        return true;
+    }
+};
+
+} // namespace
+
+IDistributedFileTransaction *createDistributedFileTransaction(IUserDescriptor *, ICodeContext *)
+{
+    return new FileTransaction;
+}
+
+IDistributedFileDirectory &queryDistributedFileDirectory()
+{
+    static FileDirectory directory;
+    return directory;
+}
+
+uint64_t getGlobalUniqueIds(unsigned num, SocketEndpoint *)
+{
+    Owned<StoreClient> client = num ? getStoreClient() : Owned<StoreClient>();
+    return client ? client->takeIds(num) : 0;
+}

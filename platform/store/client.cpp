@@ -1,0 +1,312 @@
+#include "platform/store/client.h"
+#include "platform/core/clock.h"
+#include "platform/core/process.h"
+#include "platform/io/secret.h"
+#include "platform/observe/log.h"
+#include "platform/store/storepath.h"
+#include "platform/tree/config.h"
+#include <cstdlib>
+#include <unistd.h>
+
+namespace {
+
+template <class I> class ErrorOf final : public CInterfaceOf<I>
+{
+public:
+    ErrorOf(int code, const char *text) : code(code), text(text) {}
+    int errorCode() const override { return code; }
+    StringBuffer &errorMessage(StringBuffer &out) const override { return out.append(text.get()); }
+    MessageAudience errorAudience() const override { return MSGAUD_operator; }
+
+private:
+    int code;
+    StringAttr text;
+};
+
+std::mutex clientLock;
+Owned<StoreClient> presentClient;
+std::mutex connectingLock; // one connects or closes at a time
+Owned<IGroup> coven;       // stays until the next connection: it is handed out borrowed
+
+StringBuffer &getStoreDirectory(StringBuffer &out)
+{
+    Owned<IPropertyTree> config(getComponentConfig());
+    const char *given = config->queryAttribute("@storeDirectory");
+    if (given && *given)
+        return out.append(given);
+    if (getConfigurationDirectory(config->queryChildNamed("Directories"), "store", config->queryName(),
+                                  config->queryAttribute("@name"), out))
+        return out;
+    splitFilename(queryBaseDirectory(0), nullptr, &out, nullptr, nullptr);
+    return out.append("store");
+}
+
+bool isAllOnThisMachine(const IGroup &servers)
+{
+    for (unsigned i = 0; i < servers.ordinality(); ++i)
+        if (!servers.queryEndpoint(i).address.isOnThisMachine())
+            return false;
+    return true;
+}
+
+IStoreBackend *createBackend(const IGroup &servers)
+{
+    Owned<IPropertyTree> config(getComponentConfig());
+    const char *kind = config->queryText("expert/@storeBackend");
+    if (kind && *kind && strcmp(kind, "embedded") != 0) {
+        StringBuffer text;
+        throwStoreError(text.append("back end \"")
+                            .append(kind)
+                            .append("\" is not supported: \"embedded\" is the only one so far")
+                            .text());
+    }
+    if (!isAllOnThisMachine(servers)) {
+        StringBuffer text("the embedded store serves one machine alone, and these servers are not all on it: ");
+        throwStoreError(servers.getText(text).text());
+    }
+    StringBuffer directory;
+    return createSqliteStore(getStoreDirectory(directory).text());
+}
+
+} // namespace
+
+void throwStoreError(const char *text)
+{
+    StringBuffer message("Cluster store: ");
+    throw static_cast<IPilkClient_Exception *>(new ErrorOf<IPilkClient_Exception>(4121, message.append(text).text()));
+}
+
+void throwLockTimeout(const char *path)
+{
+    StringBuffer message("Timeout waiting for lock on ");
+    throw static_cast<IStoreLockTimeout *>(new ErrorOf<IStoreLockTimeout>(1, message.append(path).text()));
+}
+
+// ---- The session
+// -----------------------------------------------------------------------------------------------------
+
+StoreClient::StoreClient(IStoreBackend *_backend, IGroup *_servers, const char *info)
+    : backend(linked(_backend)), servers(_servers), session(backend->openSession(info)),
+      subscriptions(new Subscriptions(_backend))
+{
+}
+
+void StoreClient::checkLive() const
+{
+    if (hasEnded())
+        throwStoreError("the session has ended");
+}
+
+void StoreClient::end()
+{
+    if (ended.exchange(true))
+        return;
+    subscriptions->stop();
+    try {
+        backend->closeSession(session);
+    } catch (IException *e) { // the others find out that this process has gone
+        Owned<IException> failure(e);
+        logException(e, "While ending the session with the cluster store");
+    }
+}
+
+uint64_t StoreClient::takeIds(unsigned num)
+{
+    constexpr unsigned block = 1024;
+    std::lock_guard<std::mutex> guard(idsLock);
+    if (endOfIds - nextId < num) {
+        unsigned wanted = std::max(num, block);
+        nextId = backend->nextIds(wanted);
+        endOfIds = nextId + wanted;
+    }
+    uint64_t first = nextId;
+    nextId += num;
+    return first;
+}
+
+Owned<StoreClient> getStoreClient()
+{
+    std::lock_guard<std::mutex> block(clientLock);
+    return Owned<StoreClient>(presentClient.getLink());
+}
+
+Owned<StoreClient> getConnectedClient()
+{
+    Owned<StoreClient> client = getStoreClient();
+    if (!client)
+        throwStoreError("not connected");
+    return client;
+}
+
+Owned<IStoreBackend> getStoreBackend() { return Owned<IStoreBackend>(linked(&getConnectedClient()->queryBackend())); }
+
+IPropertyTree *readStoreEntry(IStoreBackend &backend, const std::string &entry)
+{
+    MemoryBuffer bytes;
+    uint64_t version;
+    if (!backend.read(entry.c_str(), bytes, version))
+        return nullptr;
+    StorePath path(entry.c_str());
+    return bytes.length() ? deserializePTree(bytes) : createStep(path.parsed.steps.back());
+}
+
+bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, const char *, const char *, unsigned,
+                       bool)
+{
+    std::lock_guard<std::mutex> connecting(connectingLock);
+    if (getStoreClient())
+        return true;
+    if (!servers || !servers->ordinality())
+        return false;
+    try {
+        Owned<IStoreBackend> backend(createBackend(*servers));
+        StringBuffer info;
+        info.append(role == StoreRoleQuirn ? "quirn " : "tool ").append(int(getpid()));
+        Owned<StoreClient> made(new StoreClient(backend.get(), servers, info.text()));
+        std::lock_guard<std::mutex> block(clientLock);
+        coven.link(servers);
+        presentClient = std::move(made);
+        return true;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "Cannot connect to the cluster store");
+        return false;
+    }
+}
+
+void closedownClientProcess()
+{
+    Owned<StoreClient> old;
+    {
+        std::lock_guard<std::mutex> block(clientLock);
+        old = std::move(presentClient);
+    }
+    if (old)
+        old->end();
+}
+
+namespace {
+
+class StoreSessions final : public IStoreSessions
+{
+public:
+    SessionId queryOwnSession() const override
+    {
+        Owned<StoreClient> client = getStoreClient();
+        return client ? client->querySession() : 0;
+    }
+    IPropertyTree *getSession(SessionId id) override
+    {
+        StringBuffer info;
+        if (!getConnectedClient()->queryBackend().getSession(id, info))
+            return nullptr;
+        Owned<IPropertyTree> session(createPTree("Session"));
+        session->writeInt64("@id", id);
+        session->setAttribute("@client", info.text());
+        return session.detach();
+    }
+};
+
+} // namespace
+
+IStoreSessions &querySessionManager()
+{
+    static StoreSessions sessions;
+    return sessions;
+}
+
+IGroup &queryCoven()
+{
+    std::lock_guard<std::mutex> block(clientLock);
+    if (!presentClient)
+        throwStoreError("not connected");
+    return *coven;
+}
+
+int CPilkVersion::compare(const char *version) const
+{
+    const char *left = text.get() ? text.get() : "", *right = version ? version : "";
+    while (*left || *right) {
+        char *leftEnd, *rightEnd;
+        unsigned long l = strtoul(left, &leftEnd, 10), r = strtoul(right, &rightEnd, 10);
+        if (l != r)
+            return l < r ? -1 : 1;
+        auto skip = [](const char *end) { return end + strcspn(end, ".") + (strchr(end, '.') ? 1 : 0); };
+        left = skip(leftEnd);
+        right = skip(rightEnd);
+    }
+    return 0;
+}
+
+const CPilkVersion &queryPilkServerVersion()
+{
+    static const CPilkVersion version("4.0");
+    return version;
+}
+
+// ---- Users and servers
+// -----------------------------------------------------------------------------------------------
+
+namespace {
+
+class UserDescriptor final : public CInterfaceOf<IUserDescriptor>
+{
+public:
+    void set(const char *_user, const char *encryptedPassword) override
+    {
+        user.set(_user);
+        password.set(encryptedPassword);
+    }
+    const char *queryUserName() const override { return user.get() ? user.get() : ""; }
+    StringBuffer &getPassword(StringBuffer &plain) const override
+    {
+        if (!password.isEmpty())
+            decryptText(plain, password.get());
+        return plain;
+    }
+
+private:
+    StringAttr user;
+    StringAttr password; // encrypted
+};
+
+} // namespace
+
+IUserDescriptor *createUserDescriptor() { return new UserDescriptor; }
+
+CSDSServerStatus::CSDSServerStatus(const char *name)
+    : properties(createPTree("Server")), session(getConnectedClient()->querySession())
+{
+    properties->writeInt64("@session", session);
+    properties->setAttribute("@name", name);
+    commitProperties();
+}
+
+CSDSServerStatus::~CSDSServerStatus() { stop(); }
+
+void CSDSServerStatus::commitProperties()
+{
+    Owned<StoreClient> client = getConnectedClient();
+    if (client->querySession() != session)
+        throwStoreError("the session of this server entry has ended");
+    std::string entry = collectionEntry("Servers/Server", std::to_string(session).c_str());
+    MemoryBuffer bytes;
+    serializePTree(properties.get(), bytes);
+    StoreWrite write{entry.c_str(), -1, &bytes};
+    client->queryBackend().write(&write, 1, false);
+}
+
+void CSDSServerStatus::stop()
+{
+    SessionId ending = std::exchange(session, 0);
+    Owned<StoreClient> client = getStoreClient();
+    if (!ending || !client || client->querySession() != ending)
+        return; // gone with its session
+    try {
+        std::string entry = collectionEntry("Servers/Server", std::to_string(ending).c_str());
+        StoreWrite write{entry.c_str(), -1, nullptr};
+        client->queryBackend().write(&write, 1, false);
+    } catch (IException *e) { // goes with its session
+        e->Release();
+    }
+}

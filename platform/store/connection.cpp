@@ -1,0 +1,445 @@
+// Connections: a private copy of a part of the tree, under a lock of its own.
+//
+// A part of an entry is merged back into that entry under its version, so that writers of other parts lose nothing. A
+// place above entries (a collection, as "PackageMaps") is put together from them, and cut up again when it is written:
+// only entries that this connection changed are then written.
+
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/store/client.h"
+#include "platform/store/storepath.h"
+#include <map>
+
+namespace {
+
+constexpr unsigned lockBits = StoreModeRead | StoreModeWrite;
+
+IPropertyTree *treeOfEntry(MemoryBuffer &bytes, const PTreePathStep &step)
+{
+    return bytes.length() ? deserializePTree(bytes) : createStep(step); // empty: made by a lock, and never written
+}
+
+std::string bytesOf(const IPropertyTree *tree)
+{
+    MemoryBuffer bytes;
+    serializePTree(tree, bytes);
+    return {reinterpret_cast<const char *>(bytes.toByteArray()), bytes.length()};
+}
+
+bool isBlank(const IPropertyTree &element)
+{
+    const char *text = element.queryText(nullptr);
+    return (!text || !*text) && !element.isBinary(nullptr) && !element.countMatches("*") &&
+           !Owned<IPTreeAttributeIterator>(element.getAttributes())->first();
+}
+
+void overwrite(IPropertyTree &target, const IPropertyTree &source)
+{
+    StringArray names;
+    Owned<IPTreeAttributeIterator> old(target.getAttributes());
+    for (bool more = old->first(); more; more = old->next())
+        names.append(old->queryName());
+    for (unsigned i = 0; i < names.length(); ++i)
+        target.setAttribute(names.item(i), nullptr);
+    for (IPropertyTree &child : eachMatch(target, "*"))
+        target.removeChild(&child);
+
+    Owned<IPTreeAttributeIterator> attributes(source.getAttributes());
+    for (bool more = attributes->first(); more; more = attributes->next())
+        target.setAttribute(attributes->queryName(), attributes->queryValue());
+    MemoryBuffer content;
+    source.readBinary(nullptr, content);
+    if (source.isBinary(nullptr))
+        target.writeBinary(nullptr, content.length(), content.toByteArray());
+    else
+        target.writeText(nullptr, content.length(), reinterpret_cast<const char *>(content.toByteArray()));
+    for (IPropertyTree &child : eachMatch(source, "*"))
+        target.addChild(nullptr, copyPTree(&child));
+}
+
+class StoreConnection final : public CInterfaceOf<IRemoteConnection>
+{
+public:
+    StoreConnection(StoreClient *client, const char *xpath) : client(client), path(xpath), id(client->nextConnection())
+    {
+    }
+    ~StoreConnection() override { giveUpLock(); }
+
+    /// False: the path is not there.
+    bool open(unsigned wanted, unsigned timeoutMs);
+
+    IPropertyTree *queryTree() override { return tree.get(); }
+    void changeLock(unsigned mode, unsigned timeoutMs) override;
+    void reload() override;
+    void commit() override;
+    void close(bool deletePath) override;
+
+private:
+    using Pieces = std::map<std::string, std::string>; // entry to its bytes
+
+    IStoreBackend &backend() const
+    {
+        client->checkLive();
+        return client->queryBackend();
+    }
+    void findEntry();
+    void acquire(unsigned wanted, unsigned timeoutMs);
+    void leaveQueue() noexcept;
+    void giveUpLock() noexcept;
+    bool load();
+    bool loadEntry();
+    bool assemble();
+    IPropertyTree *findInside(IPropertyTree *root) const;
+    void createPath();
+    void mergeBranch(const IPropertyTree *branch); // null: takes it out
+    void writePieces();
+    void cut(IPropertyTree &element, const std::string &at, const std::string &form, Pieces &out) const;
+    bool isKnownAtOrBelow(const std::string &at) const;
+
+    Linked<StoreClient> client;
+    StorePath path;
+    const uint64_t id;
+    unsigned held = 0;       // lock bits, and StoreModeEphemeral
+    bool registered = false; // the store knows this connection by its lock or as the keeper of the path
+    Owned<IPropertyTree> tree;
+    Pieces loaded; // of places above entries, as they were
+};
+
+// A plain path may also have been written as a part of what is above it.
+void StoreConnection::findEntry()
+{
+    if (path.whole || path.entrySteps < 2)
+        return;
+    StringArray own;
+    backend().list(path.entry.c_str(), own);
+    if (own.length())
+        return;
+    for (unsigned steps = path.entrySteps - 1; steps; --steps) {
+        StorePath above = path;
+        above.enterAt(steps);
+        MemoryBuffer bytes;
+        uint64_t version;
+        if (!backend().read(above.entry.c_str(), bytes, version))
+            continue;
+        std::swap(path, above);
+        if (loadEntry())
+            return;
+        std::swap(path, above);
+    }
+}
+
+bool StoreConnection::open(unsigned wanted, unsigned timeoutMs)
+{
+    if (!(wanted & StoreModeEphemeral))
+        findEntry();
+    else if (path.isInside())
+        throwErrorf(3012, "No lock path: %.80s", path.full.c_str());
+    if (wanted & (lockBits | StoreModeEphemeral))
+        acquire(wanted, timeoutMs);
+    if (load())
+        return true;
+    if (!(wanted & StoreModeCreate))
+        return false;
+    createPath();
+    return load();
+}
+
+void StoreConnection::acquire(unsigned wanted, unsigned timeoutMs)
+{
+    unsigned keep = wanted & (lockBits | StoreModeEphemeral);
+    unsigned mode = path.isInside() ? keep : wanted; // only an entry can be made together with its lock
+    const char *name = path.full.c_str();
+    ElapsedTimer timer;
+    bool queued = false;
+    try {
+        for (unsigned pause = 5;; pause = std::min(pause * 2, 100u)) {
+            unsigned mark = backend().queryMark();
+            if (backend().lock(name, id, client->querySession(), mode, timeoutMs != 0))
+                break;
+            queued = timeoutMs != 0;
+            unsigned elapsed = timer.elapsedMs();
+            if (timeoutMs != WAIT_FOREVER && elapsed >= timeoutMs)
+                throwLockTimeout(name);
+            // Short pauses find a holder that was killed: it wakes nobody.
+            backend().waitForChange(mark, timeoutMs == WAIT_FOREVER ? pause : std::min(pause, timeoutMs - elapsed));
+        }
+    } catch (IException *) {
+        if (queued)
+            leaveQueue();
+        throw;
+    }
+    held = keep;
+    registered = true;
+}
+
+void StoreConnection::leaveQueue() noexcept
+{
+    if (client->hasEnded())
+        return; // as all that belongs to the session
+    try {
+        client->queryBackend().leaveQueue(path.full.c_str(), id);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "While giving up the wait for %s", path.full.c_str());
+    }
+}
+
+void StoreConnection::giveUpLock() noexcept
+{
+    held = 0;
+    if (!std::exchange(registered, false) || client->hasEnded())
+        return;
+    try {
+        client->queryBackend().unlock(path.full.c_str(), id);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "While unlocking %s", path.full.c_str());
+    }
+}
+
+void StoreConnection::changeLock(unsigned mode, unsigned timeoutMs)
+{
+    mode &= lockBits;
+    if ((held & lockBits) == mode)
+        return;
+    unsigned ephemeral = held & StoreModeEphemeral;
+    if (mode | ephemeral)
+        acquire(mode | ephemeral, timeoutMs);
+    else
+        giveUpLock();
+}
+
+IPropertyTree *StoreConnection::findInside(IPropertyTree *root) const
+{
+    for (unsigned i = path.entrySteps; root && i < path.parsed.steps.size(); ++i)
+        root = findStep(*root, path.parsed.steps[i]);
+    return root;
+}
+
+bool StoreConnection::load()
+{
+    loaded.clear();
+    return path.whole ? loadEntry() : assemble();
+}
+
+bool StoreConnection::loadEntry()
+{
+    MemoryBuffer bytes;
+    uint64_t version;
+    if (!backend().read(path.entry.c_str(), bytes, version))
+        return false;
+    Owned<IPropertyTree> root(treeOfEntry(bytes, path.parsed.steps[path.entrySteps - 1]));
+    IPropertyTree *found = findInside(root.get());
+    if (found)
+        tree.link(found);
+    return found;
+}
+
+bool StoreConnection::assemble()
+{
+    std::vector<StoreEntry> entries;
+    backend().readAll(path.entry.c_str(), entries);
+    if (entries.empty())
+        return false;
+    Owned<IPropertyTree> root(createStep(path.parsed.steps.back()));
+    for (StoreEntry &entry : entries) {
+        StorePath place(entry.path.c_str());
+        // Collections below an element of a collection are read on their own.
+        bool apart = false;
+        for (unsigned i = path.entrySteps; i + 1 < place.entrySteps; ++i)
+            apart = apart || !place.parsed.steps[i].predicates.empty();
+        if (apart)
+            continue;
+        Owned<IPropertyTree> piece(treeOfEntry(entry.tree, place.parsed.steps.back()));
+        loaded[entry.path] = bytesOf(piece.get());
+        if (place.entrySteps == path.entrySteps) // comes first
+            root = std::move(piece);
+        else
+            ensureSteps(*root, place.parsed, path.entrySteps, place.entrySteps - 1).addChild(nullptr, piece.detach());
+    }
+    if (loaded.empty())
+        return false;
+    tree = std::move(root);
+    return true;
+}
+
+void StoreConnection::createPath()
+{
+    if (path.isInside()) {
+        Owned<IPropertyTree> made(createStep(path.parsed.steps.back()));
+        mergeBranch(made.get());
+        return;
+    }
+    MemoryBuffer nothing;
+    StoreWrite write{path.entry.c_str(), 0, &nothing};
+    backend().write(&write, 1); // refused: another one was faster
+}
+
+void StoreConnection::reload()
+{
+    if (!load())
+        tree.take(createStep(path.parsed.steps.back())); // deleted meanwhile
+}
+
+void StoreConnection::commit()
+{
+    REQUIRE(held & StoreModeWrite);
+    if (path.isInside())
+        mergeBranch(tree.get());
+    else
+        writePieces();
+}
+
+void StoreConnection::mergeBranch(const IPropertyTree *branch)
+{
+    const std::vector<PTreePathStep> &steps = path.parsed.steps;
+    for (;;) {
+        MemoryBuffer bytes;
+        uint64_t version = 0;
+        bool present = backend().read(path.entry.c_str(), bytes, version);
+        if (!present && !branch)
+            return;
+        Owned<IPropertyTree> root(treeOfEntry(bytes, steps[path.entrySteps - 1]));
+        if (branch) {
+            overwrite(ensureSteps(*root, path.parsed, path.entrySteps, steps.size()), *branch);
+        } else {
+            IPropertyTree *parent = root.get();
+            for (unsigned i = path.entrySteps; parent && i + 1 < steps.size(); ++i)
+                parent = findStep(*parent, steps[i]);
+            IPropertyTree *old = parent ? findStep(*parent, steps.back()) : nullptr;
+            if (!old || !parent->removeChild(old))
+                return;
+        }
+        bytes.clear();
+        serializePTree(root.get(), bytes);
+        StoreWrite write{path.entry.c_str(), int64_t(version), &bytes};
+        if (backend().write(&write, 1))
+            return;
+    }
+}
+
+bool StoreConnection::isKnownAtOrBelow(const std::string &at) const
+{
+    if (loaded.count(at))
+        return true;
+    std::string below = at + "/";
+    auto next = loaded.lower_bound(below);
+    return next != loaded.end() && next->first.compare(0, below.size(), below) == 0;
+}
+
+// Takes what are entries of their own out of the element.
+void StoreConnection::cut(IPropertyTree &element, const std::string &at, const std::string &form, Pieces &out) const
+{
+    for (IPropertyTree &child : eachMatch(element, "*")) {
+        std::string childForm = form + "/" + child.queryName();
+        const char *key = queryCollectionKey(childForm);
+        const char *value = key ? child.queryAttribute(key) : nullptr;
+        std::string childPath = value ? "" : at + "/" + child.queryName();
+        if (value) {
+            StringBuffer step(child.queryName());
+            appendPathValue(step.append('[').append(key).append('='), value).append(']');
+            childPath = at + "/" + step.text();
+        } else if (key || (!hasCollectionsBelow(childForm) && !isKnownAtOrBelow(childPath))) {
+            continue;
+        }
+        cut(child, childPath, childForm, out);
+        if (value || loaded.count(childPath) || !isBlank(child))
+            out[childPath] = bytesOf(&child);
+        element.removeChild(&child);
+    }
+}
+
+void StoreConnection::writePieces()
+{
+    Pieces pieces;
+    if (path.whole && !hasCollectionsBelow(path.form)) {
+        pieces[path.entry] = bytesOf(tree.get());
+    } else {
+        Owned<IPropertyTree> rest(copyPTree(tree.get()));
+        cut(*rest, path.entry, path.form, pieces);
+        if (path.whole || loaded.count(path.entry) || !isBlank(*rest) || pieces.empty())
+            pieces[path.entry] = bytesOf(rest.get());
+    }
+
+    std::vector<MemoryBuffer> trees;
+    std::vector<StoreWrite> writes;
+    trees.reserve(pieces.size());
+    for (auto &[entry, bytes] : pieces) {
+        auto before = loaded.find(entry);
+        if (before == loaded.end() || before->second != bytes)
+            writes.push_back({entry.c_str(), -1, &trees.emplace_back(bytes.size(), bytes.data())});
+    }
+    for (auto &[entry, bytes] : loaded)
+        if (!pieces.count(entry))
+            writes.push_back({entry.c_str(), -1, nullptr});
+    if (!writes.empty())
+        backend().write(writes.data(), unsigned(writes.size()));
+    if (!path.whole)
+        loaded.swap(pieces);
+}
+
+void StoreConnection::close(bool deletePath)
+{
+    if (deletePath && !client->hasEnded()) {
+        if (path.isInside()) {
+            mergeBranch(nullptr);
+        } else {
+            StringArray entries;
+            backend().list(path.entry.c_str(), entries);
+            std::vector<StoreWrite> writes;
+            for (unsigned i = 0; i < entries.length(); ++i)
+                writes.push_back({entries.item(i), -1, nullptr});
+            if (!writes.empty())
+                backend().write(writes.data(), unsigned(writes.size()));
+        }
+    }
+    giveUpLock();
+    tree.clear();
+}
+
+class ClusterStore final : public IClusterStore
+{
+public:
+    IRemoteConnection *connect(const char *xpath, SessionId session, unsigned mode, unsigned timeoutMs) override
+    {
+        Owned<StoreClient> client = getConnectedClient();
+        if (session && session != client->querySession())
+            throwStoreError("the session has ended");
+        Owned<StoreConnection> made(new StoreConnection(client.get(), xpath));
+        return made->open(mode, timeoutMs) ? made.detach() : nullptr;
+    }
+    SubscriptionId subscribe(const char *xpath, ISDSSubscription *subscriber, bool below, bool) override
+    {
+        return getConnectedClient()->querySubscriptions().add(xpath, below, subscriber, nullptr);
+    }
+    SubscriptionId subscribeExact(const char *xpath, ISDSNodeSubscription *subscriber, bool) override
+    {
+        return getConnectedClient()->querySubscriptions().add(xpath, false, nullptr, subscriber);
+    }
+    void unsubscribe(SubscriptionId id) override
+    {
+        if (Owned<StoreClient> client = getStoreClient())
+            client->querySubscriptions().remove(id);
+    }
+    void unsubscribeExact(SubscriptionId id) override { unsubscribe(id); }
+};
+
+} // namespace
+
+IClusterStore &querySDS()
+{
+    static ClusterStore store;
+    return store;
+}
+
+StringBuffer &appendLockName(StringBuffer &path, const char *name)
+{
+    for (; *name; ++name) {
+        char c = *name;
+        if ((c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || c == '_' || c == '-')
+            path.append(c);
+        else
+            path.append('.').append(unsigned(uint8_t(c)));
+    }
+    return path;
+}

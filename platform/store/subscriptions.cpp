@@ -1,0 +1,148 @@
+#include "platform/store/subscriptions.h"
+#include "platform/observe/log.h"
+#include "platform/store/storepath.h"
+#include <algorithm>
+
+static std::atomic<SubscriptionId> lastSubscription{0};
+
+SubscriptionId Subscriptions::add(const char *xpath, bool below, ISDSSubscription *tree, ISDSNodeSubscription *node)
+{
+    StorePath path(xpath);
+    uint64_t since = backend->lastChange();
+    SubscriptionId id = ++lastSubscription;
+    std::lock_guard<std::mutex> block(lock);
+    if (stopping)
+        throwStoreError("the session has ended");
+    subscriptions[id] = {path.full, below, since, Linked(tree), Linked(node)};
+    if (!started) {
+        seen = since;
+        start();
+        started = true;
+    }
+    return id;
+}
+
+void Subscriptions::remove(SubscriptionId id)
+{
+    Subscription old; // released without the lock
+    std::lock_guard<std::mutex> block(lock);
+    auto found = subscriptions.find(id);
+    if (found == subscriptions.end())
+        return;
+    std::swap(old, found->second);
+    subscriptions.erase(found);
+}
+
+void Subscriptions::stop()
+{
+    std::map<SubscriptionId, Subscription> old;
+    bool wait;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        stopping = true;
+        subscriptions.swap(old);
+        wait = started && runner != std::this_thread::get_id(); // a subscriber may end the session itself
+    }
+    backend->wakeWaiters();
+    // A subscriber may be waiting for a lock of our caller. The thread then ends by itself.
+    constexpr unsigned patience = 5000;
+    if (wait)
+        join(patience);
+}
+
+// Whether `path` is `above` or lies below it.
+static bool isAtOrBelow(const std::string &path, const std::string &above)
+{
+    return path.compare(0, above.size(), above) == 0 && (path.size() == above.size() || path[above.size()] == '/');
+}
+
+void Subscriptions::collect(const StoreChanges &changes, std::vector<Notice> &notices)
+{
+    std::lock_guard<std::mutex> block(lock);
+    for (auto &[id, subscription] : subscriptions) {
+        size_t first = notices.size();
+        for (const StoreChangeRow &change : changes) {
+            if (change.seq <= subscription.since)
+                continue;
+            std::string path = change.path.get();
+            bool concerns = isAtOrBelow(subscription.path, path) || // it may lie inside that entry
+                            (subscription.below && isAtOrBelow(path, subscription.path));
+            if (!concerns)
+                continue;
+            auto known = std::find_if(notices.begin() + first, notices.end(),
+                                      [&](const Notice &notice) { return notice.path == path; });
+            if (known == notices.end())
+                notices.push_back({id, path, change.kind});
+            else
+                known->kind = change.kind;
+        }
+    }
+}
+
+void Subscriptions::collectAll(std::vector<Notice> &notices)
+{
+    std::lock_guard<std::mutex> block(lock);
+    for (auto &[id, subscription] : subscriptions)
+        notices.push_back({id, subscription.path, StoreChanged});
+}
+
+void Subscriptions::deliver(const Notice &notice)
+{
+    Linked<ISDSSubscription> tree;
+    Linked<ISDSNodeSubscription> node;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        auto found = subscriptions.find(notice.id);
+        if (found == subscriptions.end())
+            return;
+        tree = found->second.tree;
+        node = found->second.node;
+    }
+    try {
+        if (tree)
+            tree->notify(notice.id, notice.path.c_str(), notice.kind, 0, nullptr);
+        else
+            node->notify(notice.id, notice.kind, 0, nullptr);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (!stopping)
+            logException(e, "While telling of a change of %s", notice.path.c_str());
+    }
+}
+
+int Subscriptions::run()
+{
+    {
+        std::lock_guard<std::mutex> block(lock);
+        runner = std::this_thread::get_id();
+    }
+    constexpr unsigned longestSleep = 1000; // ms; whoever commits wakes us
+    bool complete = true;
+    bool reported = false;
+    while (!stopping) {
+        unsigned mark = backend->queryMark();
+        std::vector<Notice> notices;
+        try {
+            StoreChanges changes;
+            complete = backend->changesSince(seen, changes) && complete;
+            if (complete)
+                collect(changes, notices);
+            else
+                collectAll(notices);
+            complete = true;
+            reported = false;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            complete = false; // once the store answers again, everybody looks for himself
+            if (!reported)
+                logException(e, "While reading the changes of the cluster store");
+            reported = true;
+        }
+        for (const Notice &notice : notices)
+            if (!stopping)
+                deliver(notice);
+        if (!stopping)
+            backend->waitForChange(mark, longestSleep);
+    }
+    return 0;
+}

@@ -1,0 +1,50 @@
+// Who wants to hear of changes, and the thread that tells them.
+#pragma once
+#include "platform/store/backend.h"
+#include "platform/threads/thread.h"
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+
+class Subscriptions : public Thread
+{
+public:
+    explicit Subscriptions(IStoreBackend *backend) : Thread("store changes"), backend(linked(backend)) {}
+
+    /// One of the two subscribers is null; the other is linked. The thread starts with the first subscription.
+    SubscriptionId add(const char *xpath, bool below, ISDSSubscription *tree, ISDSNodeSubscription *node);
+    void remove(SubscriptionId id);
+    /// No call to a subscriber begins after this, and usually none is left running.
+    void stop();
+
+private:
+    struct Subscription
+    {
+        std::string path;
+        bool below;
+        uint64_t since; // the last change before it was made
+        Linked<ISDSSubscription> tree;
+        Linked<ISDSNodeSubscription> node;
+    };
+    struct Notice
+    {
+        SubscriptionId id;
+        std::string path;
+        StoreChange kind;
+    };
+
+    int run() override;
+    void collect(const StoreChanges &changes, std::vector<Notice> &notices);
+    void collectAll(std::vector<Notice> &notices);
+    void deliver(const Notice &notice);
+
+    Owned<IStoreBackend> backend;
+    std::mutex lock;
+    std::map<SubscriptionId, Subscription> subscriptions;
+    bool started = false;
+    std::thread::id runner;
+    std::atomic<bool> stopping{false};
+    uint64_t seen = 0; // the watching thread's, once that runs
+};

@@ -1,0 +1,201 @@
+// What clients send and what they get, byte for byte.
+
+#include "tests/kznprotocol/support.h"
+
+#include <thread>
+
+using namespace std::string_literals;
+
+namespace {
+
+const std::string xmlType = "text/xml; charset=utf-8", jsonType = "application/json", end = "\0\0\0\0"s;
+const std::string result = "<Dataset name=\"Out\">\n <Row><x>1</x></Row>\n</Dataset>\n";
+const std::string xmlReply = "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\" sequence=\"0\"><Results><Result>" +
+                             result + "</Result></Results></fooResponse>";
+const std::string jsonReply = "{\"fooResponse\":  {\"sequence\": 0,\"Results\":  {\"Out\": {\"Row\": [{\"x\": 1}]}}}}";
+
+std::string error(int code, const std::string &message)
+{
+    return "<Exception><Source>Quirn</Source><Code>" + std::to_string(code) + "</Code><Message>" + message +
+           "</Message></Exception>";
+}
+std::string special(const std::string &contents)
+{
+    uint32_t length = __builtin_bswap32(uint32_t(contents.size()) | 0x80000000);
+    return std::string(reinterpret_cast<char *>(&length), 4) + contents;
+}
+std::string soap(const std::string &body)
+{
+    return "<soap:Envelope xmlns:soap=\"http://schemas.xmlsoap.org/soap/envelope/\"><soap:Body>" + body +
+           "</soap:Body></soap:Envelope>";
+}
+
+TEST_F(ListenerTest, NativeConversations)
+{
+    serve();
+    std::string section = "<SummaryStats>\n COMPLETE: foo u1 complete in ";
+    struct
+    {
+        std::string request, reply;
+    } cases[] = {
+        {block("<foo><x>1</x></foo>"), block(result) + end},
+        {block("<foo format=\"bxml\"><x>1</x></foo>"), special("R\0\0\0\0Out\0"s + result) + end},
+        {block("<foo format=\"RAW\"><x>1</x></foo>"), special("R\0\0\0\0Out\0\1\0\0\0"s) + end},
+        {block("<foo format=\"ascii\"><x>1</x></foo>"), block("[Out]\n1\n") + end},
+        {block("<foo format=\"csv\"/>"), special("E" + error(1442, "Unsupported format specified: csv")) + end},
+        {block("<bar/>"), special("E" + error(1403, "Unknown query bar")) + end},
+        {block("<foo><x>-1</x></foo>"), special("E" + error(1999, "x too small")) + end},
+        {block("<foo><x>secret</x></foo>"), special("E" + error(1418, "refused")) + end},
+        {block("<foo debug='1'/>"), special("E" + error(1418, "Debug queries are not permitted on this system")) + end},
+        {block("<foo log='1'><x>1</x></foo>"), block(result) + block("<Tracing>\n <Log/>\n</Tracing>\n") + end},
+        {end, "OK"},
+        {special("C<foo><x>1</x></foo>") + block("<foo><x>1</x></foo>"), block(result) + block(result) + end},
+        {block("<control:state/>"),
+         block("<Control>\n<Endpoint ep='here'>\n <Free/>\n</Endpoint>\n</Control>\n") + end},
+        {block("<control:secret/>"), special("E" + error(1418, "refused")) + end},
+        {block("<debug:run uid='u1'/>"), block("<Debug>\n <Command>run</Command>\n</Debug>\n") + end},
+        {block("<debug:run/>"), special("E" + error(1458, "Debug id not specified")) + end},
+    };
+    for (auto &c : cases)
+        EXPECT_EQ(ask(c.request), c.reply) << c.request;
+
+    std::string summary = ask(block("<foo uid='u1' summaryStats='1'><x>1</x></foo>"));
+    EXPECT_NE(summary.find(section), std::string::npos) << summary;
+    std::string nameless = ask(block("no markup"));
+    EXPECT_NE(nameless.find("E<Exception>"), std::string::npos) << nameless;
+    EXPECT_EQ(sink->active, 0u);
+}
+
+TEST_F(ListenerTest, HttpConversations)
+{
+    serve({{"@querySets", "examples"}, {"@targetAliases", "demo=examples"}});
+    auto get = [](const std::string &target) { return "GET " + target + " HTTP/1.1\r\nHost: h\r\n\r\n"; };
+    std::string array = "<fooRequestArray><fooRequest><x>1</x></fooRequest><fooRequest><x>1</x></fooRequest>"
+                        "</fooRequestArray>";
+    struct
+    {
+        std::string request, status, type, body;
+    } cases[] = {
+        {post("/any", "text/xml", "<foo><x>1</x></foo>"), "200 OK", xmlType, xmlReply},
+        {post("/examples/foo", "", "<foo><x>1</x></foo>"), "200 OK", xmlType, xmlReply},
+        {post("/", "text/xml", soap("<m:fooRequest xmlns:m='urn:m'><x>1</x></m:fooRequest>")), "200 OK", xmlType,
+         soap(xmlReply)},
+        {post("/", "text/xml", soap("<barRequest/>")), "500 Internal Server Error", xmlType,
+         soap("<soap:Fault><faultcode>soap:Server</faultcode><faultstring>Unknown query bar</faultstring><detail>" +
+              error(1403, "Unknown query bar") + "</detail></soap:Fault>")},
+        {post("/any", jsonType, "{\"foo\": {\"x\": 1}}"), "200 OK", jsonType, jsonReply},
+        {post("/any/foo/json", "application/x-www-form-urlencoded", "x=1"), "200 OK", jsonType, jsonReply},
+        {post("/any/foo/input(in)", jsonType, "{\"x\": 5}"), "200 OK", jsonType,
+         "{\"fooResponse\":  {\"sequence\": 0,\"Results\":  {\"Out\": {\"Row\": [{\"x\": 0}]}}}}"},
+        {get("/any/foo/json?x=1"), "200 OK", jsonType, jsonReply},
+        {get("/demo/foo?x=1"), "200 OK", xmlType, xmlReply},
+        {get("/any/foo/json/result(Out)?x=1"), "200 OK", jsonType, "[{\"x\": 1}]"},
+        {get("/any/foo/json/result(Out.row)?x=1"), "200 OK", jsonType, "{\"x\": 1}"},
+        {get("/any/foo/json/result(Other)?x=1"), "200 OK", jsonType, "{}"},
+        {get("/any/foo/xml/result(Out)/tag(a%3Eb)?x=1"), "200 OK", xmlType, "<a_b> <Row><x>1</x></Row>\n</a_b>"},
+        {get("/any/foo/xml/result(Out.row)/tag(first)?x=1"), "200 OK", xmlType, " <first><x>1</x></first>\n"},
+        {get("/any/foo/json?x=1&@log=1"), "200 OK", jsonType,
+         "{\"fooResponse\":  {\"sequence\": 0,\"Results\":  {\"Out\": {\"Row\": [{\"x\": 1}]},\"Tracing\": {\"Log\": "
+         "\"line\"}}}}"},
+        {get("/any/foo?x=-1"), "500 Internal Server Error", xmlType,
+         "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result>" + error(1999, "x too small") +
+             "</Result></Results></fooResponse>"},
+        {get("/any"), "400 Bad Request", xmlType,
+         "<Response xmlns=\"urn:zorvsystems:oxt:\"><Results><Result>" + error(5302, "HTTP-GET Query not specified") +
+             "</Result></Results></Response>"},
+        {post("/any", "application/soap+xml", "<foo/>"), "400 Bad Request", xmlType,
+         "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result>" + error(1409, "Malformed SOAP request") +
+             "</Result></Results></fooResponse>"},
+        {post("/any/foo", jsonType, "[1]"), "400 Bad Request", jsonType,
+         "{\"fooResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1409, \"Message\": \"JSON "
+         "request array not implemented\"}}}}"},
+        {get("/"), "200 OK", "text/plain; charset=utf-8", "OK"},
+        {post("/", "text/xml", "<control:state/>"), "200 OK", xmlType,
+         "<Control>\n<Endpoint ep='here'>\n <Free/>\n</Endpoint>\n</Control>\n"},
+        {get("/Control/state/json"), "200 OK", jsonType,
+         "{\"Control\": {\"Endpoint\": {\"@ep\": \"here\", \"Free\": null}}}"},
+    };
+    for (auto &c : cases)
+        EXPECT_EQ(ask(c.request), reply(c.status, c.type, c.body)) << c.request;
+
+    sink->requests = sink->failed = 0;
+    std::string both = ask(post("/any", "text/xml", array));
+    EXPECT_NE(both.find("sequence=\"0\""), std::string::npos) << both;
+    EXPECT_NE(both.find("sequence=\"1\""), std::string::npos) << both;
+    EXPECT_EQ(sink->failed, 0u);
+    std::string half =
+        ask(post("/any", jsonType, "{\"fooRequestArray\": {\"fooRequest\": [{\"x\": 1}, {\"x\": -1}]}}"));
+    EXPECT_NE(half.find("\"Code\": 1999"), std::string::npos) << half;
+    EXPECT_NE(half.find("{\"x\": 1}"), std::string::npos) << half;
+    EXPECT_EQ(sink->failed, 1u);
+    EXPECT_EQ(sink->requests, 2u);
+}
+
+TEST_F(ListenerTest, KeepAliveUpToTheLimit)
+{
+    serve({{"@maxHttpConnectionRequests", "3"}, {"@maxHttpKeepAliveWait", "200"}});
+    std::string request = "GET /any/foo/json?x=1 HTTP/1.1\r\nHost: h\r\n\r\n";
+    Owned<ISocket> client(connect());
+    say(*client, request + request + request + request);
+    std::string open = reply("200 OK", jsonType, jsonReply, "keep-alive"), last = reply("200 OK", jsonType, jsonReply);
+    EXPECT_EQ(hearAll(*client), open + open + last);
+    EXPECT_EQ(sink->memused, 3u);
+
+    EXPECT_EQ(ask(request), open); // and closes after the wait
+    EXPECT_EQ(ask("GET /any/foo/json?x=1 HTTP/1.0\r\n\r\n"), last);
+    EXPECT_EQ(ask("GET /any/foo/json?x=1 HTTP/1.1\r\nConnection: close\r\n\r\n"), last);
+}
+
+TEST_F(ListenerTest, ALockLastsForTheNextCommand)
+{
+    serve();
+    std::string locked = "<Control>\n<Endpoint ep='here'>\n <Locked/>\n</Endpoint>\n</Control>\n";
+    EXPECT_EQ(ask(block("<Control:Lock/>") + block("<control:state/>")), block(locked) + end + block(locked) + end);
+
+    Owned<ISocket> client(connect());
+    say(*client, post("/", "text/xml", "<control:LOCK/>"));
+    std::string answer = reply("200 OK", xmlType, locked, "keep-alive");
+    EXPECT_EQ(hear(*client, answer.size()), answer); // before anything else is sent
+    say(*client, post("/", "text/xml", "<control:state/>"));
+    EXPECT_EQ(hearAll(*client), reply("200 OK", xmlType, locked));
+}
+
+TEST_F(ListenerTest, TooManyClientsAreToldSo)
+{
+    serve({}, 1);
+    Owned<ISocket> busy(connect());
+    say(*busy, block("<foo><sleep>500</sleep><x>1</x></foo>"));
+    while (!sink->active)
+        sleepMs(1);
+    EXPECT_EQ(ask(block("<foo/>")), special("E" + error(1419, "Too many active queries")) + end);
+    EXPECT_EQ(ask("GET /any/foo HTTP/1.1\r\nHost: h\r\n\r\n"),
+              "HTTP/1.0 503 Server Too Busy\r\n\r\nServer too busy, please try again later");
+    EXPECT_EQ(hearAll(*busy), block(result) + end);
+    EXPECT_EQ(ask(block("<foo><x>1</x></foo>")), block(result) + end);
+}
+
+TEST_F(ListenerTest, StopsWithSilentClientsAndWithoutWorkersToSpare)
+{
+    serve({}, 1);
+    std::vector<Owned<ISocket>> silent;
+    for (int i = 0; i < 10; i++) // more than there are threads
+        silent.emplace_back(connect());
+    say(*silent.front(), "\0\0\1"s); // in the middle of a request
+    sleepMs(50);
+    ElapsedTimer stopping;
+    EXPECT_TRUE(listener->stop());
+    EXPECT_LT(stopping.elapsedMs(), 5000u);
+}
+
+TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
+{
+    serve();
+    ask(block("<foo uid='7'><x>314</x></foo>"));
+    EXPECT_NE(sink->takeLines().find("314"), std::string::npos);
+    ask(block("<foo uid='7' blind='1'><x>-314</x></foo>")); // fails, so it is logged once more
+    std::string lines = sink->takeLines();
+    EXPECT_NE(lines.find("BLIND:"), std::string::npos) << lines;
+    EXPECT_EQ(lines.find("314"), std::string::npos) << lines;
+}
+
+} // namespace

@@ -1,0 +1,249 @@
+#pragma once
+
+// A node in miniature: the real listener over a sink that knows one query, "foo". It writes x into its result "Out",
+// and fails for an x below 0.
+
+#include "kzn/kznlistener/listener.h"
+#include "kzn/kznprotocol/protocol.h"
+#include "platform/core/clock.h"
+#include "platform/observe/span.h"
+#include "platform/runtime/xmlwriter.h"
+#include "tests/helper/support.h"
+
+#include <atomic>
+#include <map>
+
+class FakeContext final : public CInterfaceOf<IZorvProtocolMsgContext>
+{
+public:
+    void initQuery(StringBuffer &target, const char *queryName) override
+    {
+        if (strcmp(queryName, "foo") != 0)
+            throwErrorf(1403, "Unknown query %s", queryName);
+        if (target.isEmpty())
+            target.append("examples");
+    }
+    void noteQueryActive() override {}
+    int getQueryPriority() override { return 0; }
+    const IQuirnContextLogger &queryLogContext() override { return logger; }
+    bool checkSetBlind(bool blind) override { return blind; }
+    void verifyAllowDebug() override { throwError(1418, "Debug queries are not permitted on this system"); }
+    bool logFullQueries() override { return true; }
+    bool trapTooManyActiveQueries() override { return false; }
+    bool getStripWhitespace() override { return true; }
+    int getBindCores() override { return 0; }
+    void setTraceLevel(unsigned) override {}
+    void setIntercept(bool on) override { intercept = on; }
+    bool getIntercept() override { return intercept; }
+    void outputLogXML(IXmlStreamFlusher &out) override
+    {
+        StringBuffer text(" <Log/>\n");
+        out.takeText(text, true);
+    }
+    void writeLogXML(IXmlWriter &) override {}
+    void startSpan(const char *, const char *, const char *, const NameValueSet *, const SpanTimeStamp &) override {}
+
+    QuietLogger logger;
+    bool intercept = false;
+};
+
+class FakeSink final : public CInterfaceOf<IZorvNativeProtocolMsgSink>
+{
+public:
+    explicit FakeSink(unsigned poolSize = 10) : poolSize(poolSize) {}
+
+    CriticalSection &getActiveCrit() override { return crit; }
+    bool getIsSuspended() const override { return false; }
+    unsigned getActiveThreadCount() const override { return active; }
+    unsigned getPoolSize() const override { return poolSize; }
+    unsigned getMaxActiveThreads() const override { return maxActive; }
+    void setMaxActiveThreads(unsigned count) override { maxActive = count; }
+    void incActiveThreadCount() override { active++; }
+    void decActiveThreadCount() override { active--; }
+    void addAccess(bool, bool, const char *, const char *, const char *, const char *, int) override {}
+    void checkAccess(const IpAddress &, const char *queryName, const IRequestText &text, bool) override
+    {
+        if (strstr(queryName, "secret") || strstr(text.text(), "secret"))
+            throwError(1418, "refused");
+    }
+    void queryAccessInfo(StringBuffer &) override {}
+    IZorvProtocolMsgContext *createMsgContext(time_t) override { return new FakeContext; }
+    StringArray &getTargetNames(StringArray &targets) override
+    {
+        targets.append("examples");
+        return targets;
+    }
+    void noteQuery(IZorvProtocolMsgContext *msgctx, const char *, bool hasFailed, uint64_t, uint64_t,
+                   const QueryRunFigures &figures, bool, unsigned) override
+    {
+        LockScope block(crit);
+        requests++;
+        failed += hasFailed;
+        memused += figures.memused;
+        lines += static_cast<FakeContext *>(msgctx)->logger.takeLines();
+    }
+    void onQueryMsg(IZorvProtocolMsgContext *, IPropertyTree *msg, IZorvProtocolResponse *response, unsigned flags,
+                    PTreeReaderOptions, const char *, unsigned idx, QueryRunFigures &figures, StringBuffer &) override
+    {
+        figures.memused += 1;
+        if (int ms = msg->readInt("sleep"))
+            sleepMs(unsigned(ms));
+        int x = msg->readInt("x");
+        if (x < 0)
+            throwError(1999, "x too small");
+        runFoo(x, *response->queryZorvResultsSection());
+        if (flags & ProtocolFlag_Native)
+            return;
+        if (msg->readBool("@log")) {
+            Owned<IXmlWriter> writer(response->writeAppendContent(nullptr));
+            writer->outputBeginNested("Tracing", true);
+            writer->outputString(4, "line", "Log");
+            writer->outputEndNested("Tracing");
+        }
+        response->finalize(idx);
+    }
+    void onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response) override
+    {
+        StringBuffer reply;
+        auto *context = static_cast<FakeContext *>(msgctx);
+        if (strcasecmp(msg->queryName(), "control:lock") == 0)
+            context->intercept = true; // the next command has to find it
+        reply.appendFormat("<Endpoint ep='here'>\n <%s/>\n</Endpoint>\n", context->intercept ? "Locked" : "Free");
+        response->appendContent(MarkupFmt_XML, reply.text(), "Control");
+    }
+    void onDebugMsg(IZorvProtocolMsgContext *, const char *uid, IPropertyTree *msg, IXmlWriter &out) override
+    {
+        if (!uid)
+            throwError(1458, "Debug id not specified");
+        out.outputString(unsigned(strlen(msg->queryName())), msg->queryName(), "Command");
+    }
+
+    std::string takeLines()
+    {
+        LockScope block(crit);
+        return std::exchange(lines, {});
+    }
+    std::atomic<unsigned> requests{0}, failed{0}, memused{0};
+    std::atomic<unsigned> active{0};
+
+private:
+    static void runFoo(int x, IZorvProtocolResultsWriter &results)
+    {
+        bool isRaw;
+        Owned<IXmlWriter> writer(results.addDataset("Out", 0, "Dataset", isRaw, XWFexpandempty, false, nullptr));
+        if (writer) {
+            writer->outputBeginNested("Row", false);
+            writer->outputInt(x, 4, "x");
+            writer->outputEndNested("Row");
+            results.finalizeXmlRow(0);
+            writer->outputEndArray("Row");
+            return;
+        }
+        auto &native = static_cast<IZorvNativeProtocolResultsWriter &>(results);
+        if (isRaw)
+            native.appendRawRow(0, sizeof(x), &x);
+        else
+            native.appendSimpleRow(0, (std::to_string(x) + "\n").c_str());
+    }
+
+    const unsigned poolSize;
+    unsigned maxActive = 0;
+    CriticalSection crit; // also of the lines
+    std::string lines;
+};
+
+class FakeConfiguration final : public CInterfaceOf<IZorvProtocolPluginContext>
+{
+public:
+    int ctxGetPropInt(const char *name, int defaultValue) const override
+    {
+        const char *value = ctxQueryProp(name);
+        return value ? atoi(value) : defaultValue;
+    }
+    bool ctxGetPropBool(const char *name, bool defaultValue) const override
+    {
+        const char *value = ctxQueryProp(name);
+        return value ? *value == 't' : defaultValue;
+    }
+    const char *ctxQueryProp(const char *name) const override
+    {
+        auto found = options.find(name);
+        return found == options.end() ? nullptr : found->second.c_str();
+    }
+    std::map<std::string, std::string> options;
+};
+
+class ListenerTest : public testing::Test
+{
+protected:
+    void serve(const std::map<std::string, std::string> &options = {}, unsigned poolSize = 10,
+               const char *protocol = "native", const ISyncedPropertyTree *tls = nullptr)
+    {
+        FakeConfiguration configuration;
+        configuration.options = options;
+        Owned<IZorvProtocolPlugin> plugin(loadZorvProtocolPlugin(&configuration, ensureLimiterFactory()));
+        port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
+        sink.take(new FakeSink(poolSize));
+        listener.take(plugin->createListener(protocol, sink.get(), port, 600, nullptr, tls));
+        listener->start();
+    }
+    void TearDown() override
+    {
+        if (listener)
+            EXPECT_TRUE(listener->stop());
+        listener.clear();
+        unloadZorvProtocolPlugin();
+    }
+
+    ISocket *connect() { return connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000); }
+    static void say(ISocket &socket, const std::string &bytes) { socket.write(size32_t(bytes.size()), bytes.data()); }
+    static std::string hear(ISocket &socket, size_t length)
+    {
+        std::string bytes(length, 0);
+        socket.read(size32_t(length), size32_t(length), bytes.data(), 10000);
+        return bytes;
+    }
+    /// All that comes until the server closes.
+    static std::string hearAll(ISocket &socket)
+    {
+        std::string all;
+        char bytes[4096];
+        try {
+            for (;;)
+                all.append(bytes, socket.read(1, sizeof(bytes), bytes, 10000));
+        } catch (ISocketException *e) {
+            Owned<ISocketException> caught(e);
+            EXPECT_NE(e->errorCode(), SocketTimeout) << all;
+        }
+        return all;
+    }
+    std::string ask(const std::string &request)
+    {
+        Owned<ISocket> client(connect());
+        say(*client, request);
+        return hearAll(*client);
+    }
+
+    static std::string block(const std::string &text)
+    {
+        uint32_t length = __builtin_bswap32(uint32_t(text.size()));
+        return std::string(reinterpret_cast<char *>(&length), 4) + text;
+    }
+    static std::string post(const std::string &path, const std::string &type, const std::string &body,
+                            const std::string &headers = "")
+    {
+        return "POST " + path + " HTTP/1.1\r\nHost: h\r\n" + (type.empty() ? "" : "Content-Type: " + type + "\r\n") +
+               headers + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+    }
+    static std::string reply(const std::string &status, const std::string &type, const std::string &body,
+                             const char *connection = "close")
+    {
+        return "HTTP/1.1 " + status + "\r\nContent-Type: " + type +
+               "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: " + connection + "\r\n\r\n" +
+               body;
+    }
+
+    uint16_t port = 0;
+    Owned<FakeSink> sink;
+    Owned<IZorvProtocolListener> listener;
+};

@@ -1,0 +1,125 @@
+#include "platform/core/error.h"
+#include "platform/core/text.h"
+#include "platform/loader/embed.h"
+#include "platform/tree/tree.h"
+#include "platform/tree/xml.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace {
+class Description : public testing::Test
+{
+protected:
+    std::string file = "/tmp/quirn-description-" + std::to_string(getpid()) + ".xml";
+    void TearDown() override { std::filesystem::remove(file); }
+
+    IPropertyTree *compile(const std::string &text)
+    {
+        std::ofstream(file) << text;
+        return compileQueryDescription(file.c_str(), "q");
+    }
+    /// Without the name of the file.
+    std::string failure(const std::string &text)
+    {
+        try {
+            Owned<IPropertyTree> tree(compile(text));
+        } catch (IException *e) {
+            Owned<IException> error(e);
+            StringBuffer message;
+            e->errorMessage(message);
+            EXPECT_EQ(std::string(message.text()).substr(0, file.size()), file);
+            return message.text() + file.size() + 1;
+        }
+        return "";
+    }
+};
+
+std::string inSubgraph(const std::string &activities)
+{
+    return "<Query>\n<Graph name='g'>\n<Subgraph id='1'>\n" + activities + "</Subgraph></Graph></Query>";
+}
+} // namespace
+
+TEST_F(Description, BecomesTheTreeThatTheEngineLoads)
+{
+    Owned<IPropertyTree> workunit(compile(R"(
+<Query>
+ <Option name="timeLimit" value="5000"/>
+ <Result seq="0" name="People"/>
+ <Application name="LibraryModule" interfaceHash="3"/>
+ <Workflow><Item wfid="1"/></Workflow>
+ <Graph name="g" wfid="2" sequential="true">
+  <Subgraph id="1">
+   <Activity id="2" kind="indexread" _fileName="people.idx" label="for people"/>
+   <Activity id="3" kind="split" in="2"><hint name="h" value="v"/></Activity>
+   <Activity id="4" kind="funnel" in="3:1, 3:0" after="7,9:2"/>
+   <ChildQuery id="20" of="3"><Activity id="21" kind="5"/><Activity id="22" kind="filter" in="21"/></ChildQuery>
+  </Subgraph>
+  <Subgraph id="6"><Activity id="7" kind="inlinetable"/><Activity id="9" kind="inlinetable"/></Subgraph>
+ </Graph>
+ <Graph name="final"><graph wfid="9"><node id="5"/></graph></Graph>
+</Query>)"));
+    struct
+    {
+        const char *path;
+        const char *expected;
+    } cases[] = {
+        {"@library", "libq.so"},
+        {"@codeVersion", "655"},
+        {"Options/Option[@name='timeLimit']/@value", "5000"},
+        {"Results/Result/@name", "People"},
+        {"Application/@interfaceHash", "3"},
+        {"Workflow/Item/@wfid", "1"},
+        {"Graphs/Graph[@name='final']/graph/@wfid", "9"},
+        {"Graphs/Graph[@name='g']/graph/@wfid", "2"},
+        {"Graphs/Graph[@name='g']/graph/@sequential", "true"},
+        {"Graphs/Graph[@name='g']/graph/node[@id='1']/att/graph/node[@id='2']/att[@name='_kind']/@value", "77"},
+        {"//node[@id='2']/att[@name='_fileName']/@value", "people.idx"},
+        {"//node[@id='2']/att[@name='label']/@value", nullptr},
+        {"//node[@id='3']/hint/@value", "v"},
+        {"//edge[@source='3'][@id='3_1']/att[@name='_targetIndex']/@value", "0"},
+        {"//edge[@source='3'][@id='3_0']/att[@name='_targetIndex']/@value", "1"},
+        {"//edge[@source='3'][@id='3_1']/att[@name='_sourceIndex']/@value", "1"},
+        {"//node[@id='20']/att[@name='_kind']/@value", "1"},
+        {"//node[@id='20']/att[@name='_parentActivity']/@value", "3"},
+        {"//node[@id='20']/att/graph/edge/@target", "22"},
+        {"Graphs/Graph[1]/graph/edge[@id='7_0']/att[@name='_targetActivity']/@value", "4"},
+        {"Graphs/Graph[1]/graph/edge[@id='7_0']/att[@name='_when']/@value", "0"},
+        {"Graphs/Graph[1]/graph/edge[@id='9_0']/att[@name='_when']/@value", "2"},
+    };
+    for (const auto &c : cases)
+        EXPECT_STREQ(workunit->queryText(c.path), c.expected) << c.path;
+}
+
+TEST_F(Description, MistakesAreToldWithTheirLine)
+{
+    struct
+    {
+        std::string text;
+        const char *expected;
+    } cases[] = {
+        {inSubgraph("<Activity id='2' kind='nonsense'/>"), "4: unknown kind \"nonsense\""},
+        {inSubgraph("<Activity id='2'/>"), "4: unknown kind \"\""},
+        {inSubgraph("<Activity id='2' kind='9999'/>"), "4: unknown kind \"9999\""},
+        {inSubgraph("<Activity id='2' kind='sort'/>\n<Activity id='2' kind='sort'/>"), "5: id 2 is used twice"},
+        {inSubgraph("<Activity id='0' kind='sort'/>"), "4: an id is a number from 1 on"},
+        {inSubgraph("<Activity id='2' kind='sort' in='3'/>"), "4: no activity 3 in the same subgraph"},
+        {inSubgraph("<Activity id='2' kind='sort' after='3'/>"), "4: no activity 3"},
+        {inSubgraph("<Activity id='2' kind='sort'/>\n\n<Activity id='3' kind='merge' in='2,,2'/>"),
+         "6: input 1 is missing"},
+        {inSubgraph("<Activity id='2' kind='sort' in='x'/>"), "4: \"x\" is no number"},
+        {inSubgraph("<ChildQuery id='2' of='3'/>"), "4: no activity 3 beside it"},
+        {inSubgraph("<Activity id='2' kind='sort' in='3'/><Activity id='3' kind='sort' after='2'/>"),
+         "2: activity 2 needs itself"},
+        {"<Query>\n<Grahp/></Query>", "2: unknown element \"Grahp\""},
+        {"<Query>\n<Workflow><Item wfid='1' mode='often'/></Workflow></Query>",
+         "2: Workflow item 1 has the unknown mode \"often\""},
+        {"<Other/>", "1: a description is a Query element"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(failure(c.text), c.expected) << c.text;
+    EXPECT_EQ(failure("<Query>\n\n<a></Query>").substr(0, 2), "3:");
+}

@@ -1,0 +1,332 @@
+#include "platform/store/catalogue.h"
+#include "platform/io/file.h"
+#include "platform/store/planes.h"
+#include "platform/tree/xml.h"
+#include "support.h"
+
+namespace {
+
+class Catalogue : public StoreTest
+{
+protected:
+    Catalogue()
+        : StoreTest(
+              "  storage:\n    Plane:\n"
+              "      - {name: fast, directory: /srv/fast, hosts: \"127.0.0.2,127.0.0.3\", blockedRandomIOKB: 64}\n")
+    {
+    }
+    void SetUp() override { ASSERT_TRUE(connectStore()); }
+
+    static IDistributedFile *lookup(const char *name, bool privileged = false, AccessMode mode = AccessMode::read)
+    {
+        CDfsLogicalFileName logical;
+        logical.set(name);
+        return queryDistributedFileDirectory().lookup(logical, nullptr, mode, false, false, nullptr, privileged, 0);
+    }
+    static void publish(const char *name, const char *content = nullptr)
+    {
+        Owned<IFileDescriptor> desc(createFileDescriptor());
+        desc->setLogicalName(name);
+        desc->setPartCount(1);
+        if (content) {
+            StringBuffer path;
+            atomicWriteFile(desc->queryPartAt(0)->getLocalPath(path, 0).text(), content);
+        }
+        Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(desc.get()));
+        file->queryProperties().writeInt("@fileCrc", 7);
+        file->publishAs(name, nullptr);
+    }
+    static std::string pathOf(IFileDescriptor &file, unsigned part, unsigned copy)
+    {
+        RemoteFilename name;
+        StringBuffer text;
+        return file.queryPartAt(part)->locateCopy(copy, name).getRemotePath(text).text();
+    }
+    static std::string pathIn(const char *xml, unsigned part, unsigned copy)
+    {
+        Owned<IPropertyTree> tree(createPTreeFromXMLString(xml));
+        Owned<IFileDescriptor> file(createFileDescriptorFromQuirnXML(tree.get(), nullptr));
+        return pathOf(*file, part, copy);
+    }
+};
+
+} // namespace
+
+TEST(LogicalNames, StayInTheirDirectory)
+{
+    struct
+    {
+        const char *name;
+        const char *shown; // null: invalid
+    } cases[] = {{"~Sales::2024::X", "sales::2024::x"},
+                 {"a", "a"},
+                 {"a b%", "a b%"},
+                 {"", nullptr},
+                 {"a::", nullptr},
+                 {"::a", nullptr},
+                 {"a::..::b", nullptr},
+                 {".", nullptr},
+                 {"a/b", nullptr},
+                 {"a\\b", nullptr},
+                 {"a'b", nullptr},
+                 {"a\nb", nullptr},
+                 {"a*", nullptr},
+                 {"a:::b", nullptr}};
+    for (auto &test : cases) {
+        CDfsLogicalFileName name;
+        EXPECT_EQ(name.setChecked(test.name), test.shown != nullptr) << test.name;
+        if (test.shown) {
+            EXPECT_STREQ(name.get(), test.shown);
+        }
+    }
+    CDfsLogicalFileName name;
+    EXPECT_FALSE(name.setChecked(std::string(256, 'a').c_str()));
+    name.set("foreign::far::a::b", true, false);
+    EXPECT_STREQ(name.get(), "a::b");
+    name.set("Foreign::far::a::b");
+    EXPECT_TRUE(name.namesOtherStore());
+    StringBuffer text;
+    name.set("a::x%p");
+    EXPECT_STREQ(name.getPartMask(text, 3).text(), "x%%p.%p-of-%n");
+    text.clear();
+    EXPECT_STREQ(name.makeFullnameQuery(text, DXB_SuperFile, true).text(), "/Files/SuperFile[@name='a::x%p']");
+    text.clear();
+    EXPECT_STREQ(getLFNDirectoryUsingBaseDir(text, "A::b::c", "/").text(), "/a/b/");
+
+    bool wasDFS;
+    text.clear();
+    EXPECT_TRUE(makeSinglePhysicalPartName("a::b", text, true, wasDFS, "/base"));
+    EXPECT_TRUE(wasDFS);
+    EXPECT_STREQ(text.text(), "/base/a/b.1-of-1");
+    text.clear();
+    EXPECT_TRUE(makeSinglePhysicalPartName("/tmp/File", text, true, wasDFS, "/base"));
+    EXPECT_FALSE(wasDFS);
+    EXPECT_STREQ(text.text(), "/tmp/File");
+    EXPECT_FALSE(makeSinglePhysicalPartName("a::../b", text, true, wasDFS, "/base"));
+    EXPECT_EQ(errorOf([&] { makeSinglePhysicalPartName("../b", text, false, wasDFS, "/base"); }),
+              "4123 Logical name ../b invalid");
+}
+
+TEST_F(Catalogue, PartsLieWhereTheirTreeSays)
+{
+    EXPECT_EQ(pathIn("<File id='a::b' numparts='2' directory='/d' partmask='x._%p_of_%n' group='mycluster[1]'/>", 1, 0)
+                  .substr(pathIn("<File id='a' directory='/' partmask='m'/>", 0, 0).size() - 2),
+              "/d/x._2_of_2");
+    EXPECT_EQ(pathIn("<File id='a::b' numparts='3' group='fast'/>", 1, 0), "//127.0.0.3/srv/fast/a/b.2-of-3");
+    const char *replicated = "<File id='a::b' numparts='3'><Cluster name='c' nodes='127.0.0.5,127.0.0.6' baseDir='/c' "
+                             "copies='2'/><Cluster name='fast'/></File>";
+    EXPECT_EQ(pathIn(replicated, 0, 0), "//127.0.0.5/c/a/b.1-of-3");
+    EXPECT_EQ(pathIn(replicated, 0, 1), "//127.0.0.6/c/a/b.1-of-3");
+    EXPECT_EQ(pathIn(replicated, 0, 2), "//127.0.0.2/srv/fast/a/b.1-of-3");
+    EXPECT_NE(errorOf([&] { pathIn(replicated, 0, 3); }), "");
+    Owned<IFileDescriptor> file(createFileDescriptor(createPTreeFromXMLString(replicated)));
+    EXPECT_EQ(file->queryPartAt(0)->countCopies(), 3u);
+    EXPECT_EQ(file->queryPartAt(0)->clusterOfCopy(2), 1u);
+    EXPECT_EQ(getPartPlaneAttr(*file->queryPartAt(0), 2, BlockedRandomIO, 1), 65536u);
+    EXPECT_EQ(getPartPlaneAttr(*file->queryPartAt(0), 0, BlockedRandomIO, 1), 1u);
+    EXPECT_EQ(errorOf([] { createFileDescriptor(createPTreeFromXMLString("<File numparts='70000'/>")); }),
+              "4122 Invalid file description");
+}
+
+TEST_F(Catalogue, ChosenPartsKeepTheirNumbers)
+{
+    Owned<IFileDescriptor> file(createFileDescriptor());
+    file->setLogicalName("a::b");
+    file->setPartCount(9);
+    Owned<IGroup> nodes(createIGroup("127.0.0.5,127.0.0.6", 0));
+    file->addCluster(nodes.get(), ClusterPartDiskMapSpec(), "nowhere");
+    file->placePart(7, SocketEndpoint(IpAddress("127.0.0.9"), 0), "/x/y", nullptr);
+    file->queryPartAt(7)->queryProperties().writeInt64("@fileCrc", 0xFFFFFFFF);
+    file->queryProperties().setAttribute("@kind", "key");
+
+    UnsignedArray chosen;
+    chosen.append(7);
+    chosen.append(2);
+    MemoryBuffer bytes;
+    file->writeParts(bytes, chosen);
+    IArrayOf<IPartDescriptor> parts;
+    deserializePartFileDescriptors(bytes, parts);
+    ASSERT_EQ(parts.length(), 2u);
+    EXPECT_EQ(parts.item(0)->queryNumber(), 7u);
+    unsigned crc = 0;
+    EXPECT_TRUE(parts.item(0)->getCrc(crc));
+    EXPECT_EQ(crc, 0xFFFFFFFF);
+    IFileDescriptor &received = parts.item(1)->queryFile();
+    EXPECT_EQ(received.countParts(), 9u);
+    EXPECT_STREQ(received.queryKind(), "key");
+    EXPECT_EQ(pathOf(received, 7, 0), "//127.0.0.9/x/y");
+    EXPECT_EQ(pathOf(received, 2, 0), pathOf(*file, 2, 0));
+    EXPECT_EQ(received.queryPartAt(3), nullptr);
+
+    parts.clear();
+    bytes.clear();
+    file->writeParts(bytes, UnsignedArray());
+    deserializePartFileDescriptors(bytes, parts);
+    EXPECT_EQ(parts.length(), 0u);
+
+    bytes.clear();
+    file->writeParts(bytes, chosen);
+    for (unsigned length = 0; length < bytes.length(); length += 7) {
+        MemoryBuffer cut(length, bytes.toByteArray());
+        EXPECT_EQ(errorOf([&] { deserializePartFileDescriptors(cut, parts); }), "4122 Invalid file description");
+    }
+}
+
+TEST_F(Catalogue, FilesArePublishedFoundAndRemoved)
+{
+    EXPECT_FALSE(Owned<IDistributedFile>(lookup("a::b")));
+    publish("A::b", "content");
+    EXPECT_EQ(errorOf([] { publish("a::B"); }), "4125 File a::b already exists");
+    Owned<IDistributedFile> file(lookup("~a::B"));
+    ASSERT_TRUE(file);
+    EXPECT_STREQ(file->queryName(), "a::b");
+    CDateTime time, accessed;
+    EXPECT_TRUE(file->getTime(time));
+    EXPECT_TRUE(accessed.setText(file->queryProperties().queryAttribute("@accessed")));
+    unsigned crc = 0;
+    EXPECT_TRUE(file->getChecksum(crc));
+    EXPECT_EQ(crc, 7u);
+    EXPECT_FALSE(Owned<IDistributedFile>(lookup("foreign::x::a::b")));
+
+    Owned<IPTreeIterator> found(queryDistributedFileDirectory().findEntries("A::*", nullptr));
+    ASSERT_TRUE(found->first());
+    EXPECT_STREQ(found->query().queryAttribute("@name"), "a::b");
+    EXPECT_STREQ(found->query().queryAttribute("@accessed"), file->queryProperties().queryAttribute("@accessed"));
+    EXPECT_FALSE(found->next());
+
+    std::string part = directory + "/data/a/b.1-of-1";
+    EXPECT_TRUE(std::filesystem::exists(part));
+    EXPECT_TRUE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
+    EXPECT_FALSE(std::filesystem::exists(part));
+    EXPECT_FALSE(queryDistributedFileDirectory().removeFile("a::b", nullptr, 0));
+    EXPECT_FALSE(connectTo("FileAccess", StoreModeNone));
+}
+
+TEST_F(Catalogue, RestrictedFilesNeedThePrivilege)
+{
+    publish("secret");
+    Owned<IRemoteConnection> entry = connectTo("Files/File[@name='secret']", StoreModeWrite);
+    entry->queryTree()->writeBool("restricted", true);
+    entry->commit();
+    EXPECT_EQ(errorOf([] { lookup("secret"); }), "4124 Access to file secret denied");
+    EXPECT_TRUE(Owned<IDistributedFile>(lookup("secret", true)));
+}
+
+TEST_F(Catalogue, SuperFilesHoldTheirSubFilesInOrder)
+{
+    publish("a");
+    publish("b");
+    auto group = [](const char *name, std::initializer_list<const char *> members) {
+        StringBuffer path;
+        CDfsLogicalFileName logical;
+        logical.set(name);
+        Owned<IRemoteConnection> entry =
+            connectTo(logical.makeFullnameQuery(path, DXB_SuperFile, true).text(), StoreModeWrite | StoreModeCreate);
+        for (const char *member : members)
+            entry->queryTree()->addChild(nullptr, createPTree("SubFile"))->setAttribute("@name", member);
+        entry->commit();
+    };
+    group("inner", {"b", "outer", "missing", "a"});
+    group("outer", {"a", "inner"});
+    Owned<IDistributedFile> file(lookup("outer"));
+    IDistributedSuperFile *outer = file->queryAsSuperFile();
+    ASSERT_TRUE(outer);
+    EXPECT_EQ(outer->numSubFiles(false), 2u);
+    ASSERT_EQ(outer->numSubFiles(true), 3u);
+    std::string names;
+    for (unsigned i = 0; i < 3; ++i)
+        names += Owned<IDistributedFile>(outer->getSubFile(i, true))->queryName();
+    EXPECT_EQ(names, "aba");
+    Owned<IFileDescriptor> parts(outer->getDescriptor());
+    EXPECT_EQ(parts->countParts(), 3u);
+    StringBuffer path;
+    EXPECT_EQ(parts->queryPartAt(1)->getLocalPath(path, 0).text(), directory + "/data/b.1-of-1");
+}
+
+TEST_F(Catalogue, TransactionsRemoveFilesTogether)
+{
+    publish("a");
+    publish("b");
+    auto remove = [](IDistributedFileTransaction *transaction, const char *name) {
+        CDfsLogicalFileName logical;
+        logical.set(name);
+        Owned<IDistributedFile> file(queryDistributedFileDirectory().lookup(logical, nullptr, AccessMode::write, false,
+                                                                            false, transaction, false, 0));
+        file->removeFromCatalogue(0, nullptr);
+    };
+    Owned<IDistributedFileTransaction> transaction(createDistributedFileTransaction(nullptr, nullptr));
+    transaction->start();
+    remove(transaction.get(), "a");
+    transaction->cancel();
+    EXPECT_TRUE(Owned<IDistributedFile>(lookup("a")));
+    transaction->start();
+    remove(transaction.get(), "a");
+    remove(transaction.get(), "b");
+    EXPECT_TRUE(Owned<IDistributedFile>(lookup("b")));
+    transaction->commit();
+    EXPECT_FALSE(Owned<IDistributedFile>(lookup("a")));
+    EXPECT_FALSE(Owned<IDistributedFile>(lookup("b")));
+}
+
+// ---- Groups and planes ---------------------------------------------------------------------------------------------
+
+TEST_F(Catalogue, GroupsAreFoundByName)
+{
+    Owned<IRemoteConnection> entry = connectTo("Groups/Group[@name='stored']", StoreModeWrite | StoreModeCreate);
+    for (const char *address : {"192.0.2.7:7100", "192.0.2.8"})
+        entry->queryTree()->addChild(nullptr, createPTree("Node"))->setAttribute("@address", address);
+    entry->queryTree()->setAttribute("@directory", "/stored");
+    entry->commit();
+    StringBuffer me;
+    queryMyNode().getEndpointText(me);
+    struct
+    {
+        const char *name;
+        const char *nodes; // null: unknown
+        const char *directory;
+    } cases[] = {{"fast", "127.0.0.2,127.0.0.3", "/srv/fast"},
+                 {"fast[2]", "127.0.0.3", "/srv/fast"},
+                 {"fast[3]", nullptr, ""},
+                 {"stored", "192.0.2.7:7100,192.0.2.8", "/stored"},
+                 {".", me.text(), ""},
+                 {"mycluster", me.text(), ""},
+                 {"192.0.2.9:1", "192.0.2.9:1", ""},
+                 {"foreign::far::fast", nullptr, ""},
+                 {"unknown", nullptr, ""}};
+    for (auto &test : cases) {
+        StringBuffer directory, nodes;
+        Owned<IGroup> group(queryNamedGroupStore().lookup(test.name, &directory));
+        ASSERT_EQ(group.get() != nullptr, test.nodes != nullptr) << test.name;
+        if (group) {
+            EXPECT_STREQ(group->getText(nodes).text(), test.nodes);
+            EXPECT_STREQ(directory.text(), test.directory);
+        }
+    }
+}
+
+TEST_F(Catalogue, PlanesOfTheStoreAreFollowed)
+{
+    auto store = [](const char *name, const char *directory) {
+        StringBuffer path("StoragePlanes/Plane[@name=");
+        Owned<IRemoteConnection> plane =
+            connectTo(appendPathValue(path, name).append(']').text(), StoreModeWrite | StoreModeCreate);
+        plane->queryTree()->setAttribute("@directory", directory);
+        plane->commit();
+    };
+    auto directoryOf = [](const char *name) -> std::string {
+        Owned<IPropertyTree> plane(getStoragePlane(name));
+        return plane ? plane->queryAttribute("@directory") : "";
+    };
+    store("stored", "/one");
+    store("fast", "/hidden");
+    initializeStoragePlanes(true, false);
+    EXPECT_EQ(directoryOf("stored"), "/one");
+    EXPECT_EQ(directoryOf("fast"), "/srv/fast") << "the configuration goes first";
+    store("stored", "/two");
+    for (int i = 0; i < 500 && directoryOf("stored") != "/two"; ++i)
+        sleepMs(10);
+    EXPECT_EQ(directoryOf("stored"), "/two");
+    disableStoragePlanesPilkUpdates();
+    closedownClientProcess();
+    EXPECT_EQ(directoryOf("stored"), "/two");
+}

@@ -1,0 +1,160 @@
+// The store between processes, some of which are killed.
+#include "platform/threads/semaphore.h"
+#include "support.h"
+
+namespace {
+
+constexpr unsigned createAndWrite = StoreModeWrite | StoreModeCreate;
+using StoreProcesses = StoreTest;
+
+int readCount()
+{
+    Owned<IRemoteConnection> count = connectTo("Count", StoreModeNone);
+    return count ? count->queryTree()->readInt("@n") : 0;
+}
+
+} // namespace
+
+TEST_F(StoreProcesses, LocksOfAKilledProcessAreFree)
+{
+    OtherProcess holder([](OtherProcess &parent) {
+        Owned<IRemoteConnection> persistent = connectTo("Held", createAndWrite);
+        Owned<IRemoteConnection> critical = connectTo("Critical/a", createAndWrite | StoreModeEphemeral);
+        CSDSServerStatus status("QuirnServer");
+        parent.tell();
+        parent.hear(); // never: killed here
+    });
+    ASSERT_EQ(holder.hear(), '.');
+    ASSERT_TRUE(connectStore());
+    EXPECT_EQ(errorOf([] { connectTo("Held", StoreModeWrite); }), "1 Timeout waiting for lock on Held");
+    EXPECT_TRUE(connectTo("Critical/a", StoreModeNone));
+    Owned<IRemoteConnection> servers = connectTo("Servers", StoreModeNone);
+    ASSERT_TRUE(servers);
+    SessionId other = servers->queryTree()->readInt64("Server/@session");
+    EXPECT_TRUE(Owned<IPropertyTree>(querySessionManager().getSession(other)));
+
+    holder.kill();
+    EXPECT_FALSE(Owned<IPropertyTree>(querySessionManager().getSession(other)));
+    EXPECT_TRUE(connectTo("Held", StoreModeWrite)) << "at the first try";
+    EXPECT_FALSE(connectTo("Critical/a", StoreModeNone));
+    EXPECT_FALSE(connectTo("Servers", StoreModeNone));
+}
+
+TEST_F(StoreProcesses, WaiterIsServedWhenTheHolderIsKilled)
+{
+    OtherProcess holder([](OtherProcess &parent) {
+        Owned<IRemoteConnection> held = connectTo("Held", createAndWrite);
+        parent.tell();
+        parent.hear();
+    });
+    OtherProcess waiter([](OtherProcess &parent) {
+        parent.hear();
+        parent.tell();
+        Owned<IRemoteConnection> held = connectTo("Held", createAndWrite, 20000);
+        parent.tell('!');
+    });
+    ASSERT_EQ(holder.hear(), '.');
+    waiter.tell();
+    ASSERT_EQ(waiter.hear(), '.');
+    sleepMs(30);
+    holder.kill();
+    ElapsedTimer timer;
+    EXPECT_EQ(waiter.hear(), '!');
+    EXPECT_LT(timer.elapsedMs(), 5000u);
+    EXPECT_EQ(waiter.join(), 0);
+}
+
+TEST_F(StoreProcesses, NothingIsLostWhileProcessesCompeteAndDie)
+{
+    constexpr int rounds = 60;
+    auto count = [](OtherProcess &) {
+        for (int i = 0; i < rounds; ++i) {
+            Owned<IRemoteConnection> lock = connectTo("CountLock", createAndWrite | StoreModeEphemeral, WAIT_FOREVER);
+            Owned<IRemoteConnection> value = connectTo("Count", createAndWrite, WAIT_FOREVER);
+            value->queryTree()->writeInt("@n", value->queryTree()->readInt("@n") + 1);
+            value->commit();
+        }
+    };
+    OtherProcess a(count), b(count), c(count);
+    OtherProcess victim([&](OtherProcess &parent) {
+        for (;;)
+            count(parent);
+    });
+    sleepMs(100);
+    victim.kill();
+    EXPECT_EQ(a.join(), 0);
+    EXPECT_EQ(b.join(), 0);
+    EXPECT_EQ(c.join(), 0);
+    ASSERT_TRUE(connectStore());
+    EXPECT_GE(readCount(), 3 * rounds);
+    EXPECT_TRUE(connectTo("CountLock", createAndWrite));
+}
+
+TEST_F(StoreProcesses, ChangesReachOtherProcessesAtOnce)
+{
+    class Listener : public CInterfaceOf<ISDSSubscription>
+    {
+    public:
+        void notify(SubscriptionId, const char *, int, unsigned, const void *) override { came.signal(); }
+        Semaphore came;
+    };
+    OtherProcess listener([](OtherProcess &parent) {
+        Owned<Listener> listener(new Listener);
+        querySDS().subscribe("QuerySets", listener.get(), true, false);
+        parent.tell();
+        if (listener->came.wait(10000))
+            parent.tell(readCount() == 7 ? '!' : '?');
+    });
+    ASSERT_EQ(listener.hear(), '.');
+    ASSERT_TRUE(connectStore());
+    Owned<IRemoteConnection> count = connectTo("Count", createAndWrite);
+    count->queryTree()->writeInt("@n", 7);
+    count->commit();
+    ElapsedTimer timer;
+    connectTo("QuerySets/QuerySet[@id='a']", createAndWrite);
+    EXPECT_EQ(listener.hear(), '!');
+    EXPECT_LT(timer.elapsedMs(), 900u) << "found by its own look only";
+    EXPECT_EQ(listener.join(), 0);
+}
+
+TEST_F(StoreProcesses, IdsAreGivenOnce)
+{
+    EXPECT_EQ(getStoreClient().get(), nullptr);
+    ASSERT_TRUE(connectStore());
+    uint64_t first = getStoreClient()->takeIds(5);
+    EXPECT_EQ(getStoreClient()->takeIds(5000), getStoreClient()->takeIds(1) - 5000);
+    closedownClientProcess();
+    ASSERT_TRUE(connectStore());
+    EXPECT_GE(getStoreClient()->takeIds(1), first + 5005);
+}
+
+// ---- Connecting ----------------------------------------------------------------------------------------------------
+
+TEST_F(StoreProcesses, ConnectsToThisMachineAlone)
+{
+    Owned<IGroup> far(createIGroup("127.0.0.1,192.0.2.1", 7070));
+    EXPECT_FALSE(initClientProcess(far.get(), StoreRoleTool, 0, nullptr, nullptr, 100, false));
+    EXPECT_FALSE(initClientProcess(nullptr, StoreRoleTool, 0, nullptr, nullptr, 100, false));
+    EXPECT_EQ(errorOf([] { queryCoven(); }), "4121 Cluster store: not connected");
+    ASSERT_TRUE(connectStore());
+    StringBuffer text;
+    EXPECT_STREQ(queryCoven().getText(text).text(), "127.0.0.1:7070");
+    EXPECT_GT(queryPilkServerVersion().compare("3.12"), 0);
+    EXPECT_GT(CPilkVersion("3.12").compare("3.9"), 0);
+    EXPECT_EQ(CPilkVersion("3.12").compare("3.12.0"), 0);
+
+    // A store that was removed has forgotten everybody.
+    SessionId own = querySessionManager().queryOwnSession();
+    EXPECT_TRUE(Owned<IPropertyTree>(querySessionManager().getSession(own)));
+    std::filesystem::remove_all(directory + "/store");
+    EXPECT_FALSE(Owned<IPropertyTree>(querySessionManager().getSession(own)));
+}
+
+TEST_F(StoreProcesses, OtherBackEndsAreRefusedPlainly)
+{
+    config->writeText("expert/@storeBackend", "postgres");
+    testing::internal::CaptureStderr();
+    EXPECT_FALSE(connectStore());
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::HasSubstr("back end \"postgres\" is not supported: \"embedded\" is the only one so far"));
+}

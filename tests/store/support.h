@@ -1,0 +1,124 @@
+#pragma once
+
+// A store of its own for each test, and other processes that use it.
+
+#include "platform/core/clock.h"
+#include "platform/core/containers.h"
+#include "platform/store/client.h"
+#include "platform/tree/config.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+
+inline bool connectStore()
+{
+    Owned<IGroup> servers(createIGroup("127.0.0.1:7070", 7070));
+    return initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, false);
+}
+
+class StoreTest : public testing::Test
+{
+protected:
+    explicit StoreTest(const char *moreOptions = "")
+    {
+        char name[] = "/tmp/storetest.XXXXXX";
+        directory = mkdtemp(name);
+        std::string yaml =
+            "version: \"1.0\"\nquirn:\n  name: mycluster\n  storeDirectory: " + directory + "/store\n" + moreOptions;
+        const char *argv[] = {"test", nullptr};
+        config.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", "/nonexistent.xml"));
+        setBaseDirectory((directory + "/data").c_str(), 0);
+    }
+    ~StoreTest() override
+    {
+        closedownClientProcess();
+        releaseComponentConfig();
+        std::filesystem::remove_all(directory);
+    }
+
+    std::string directory;
+    Owned<IPropertyTree> config;
+};
+
+/// Another process with a session of its own. Start it before this one connects: a session does not survive a fork.
+class OtherProcess
+{
+public:
+    explicit OtherProcess(const std::function<void(OtherProcess &)> &body)
+    {
+        if (pipe(toChild) != 0 || pipe(toParent) != 0)
+            abort();
+        pid = fork();
+        if (pid == 0) {
+            inChild = true;
+            int code = 1;
+            try {
+                if (connectStore()) {
+                    body(*this);
+                    closedownClientProcess();
+                    code = 0;
+                }
+            } catch (IException *e) {
+                StringBuffer text;
+                fprintf(stderr, "other process: %s\n", describeError(e, text).text());
+            }
+            _exit(code);
+        }
+    }
+    ~OtherProcess()
+    {
+        if (pid > 0)
+            kill();
+        for (int fd : {toChild[0], toChild[1], toParent[0], toParent[1]})
+            close(fd);
+    }
+    void tell(char word = '.') { ASSERT_EQ(write((inChild ? toParent : toChild)[1], &word, 1), 1); }
+    char hear()
+    {
+        char word = 0;
+        return read((inChild ? toChild : toParent)[0], &word, 1) == 1 ? word : 0;
+    }
+    void kill()
+    {
+        ::kill(pid, SIGKILL);
+        join();
+    }
+    int join()
+    {
+        int status = 0;
+        waitpid(pid, &status, 0);
+        pid = -1;
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+
+private:
+    int toChild[2], toParent[2];
+    pid_t pid;
+    bool inChild = false;
+};
+
+/// "CODE text", or "" when the call raises nothing.
+inline std::string errorOf(const std::function<void()> &call)
+{
+    try {
+        call();
+        return "";
+    } catch (IException *e) {
+        Owned<IException> error(e);
+        StringBuffer text;
+        text.append(e->errorCode()).append(' ');
+        return e->errorMessage(text).text();
+    }
+}
+
+inline Owned<IRemoteConnection> connectTo(const char *path, unsigned mode, unsigned timeoutMs = 0)
+{
+    return Owned<IRemoteConnection>(querySDS().connect(path, 0, mode, timeoutMs));
+}
