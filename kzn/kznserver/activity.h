@@ -195,7 +195,7 @@ protected:
     Owned<IEngineRowAllocator> rowAllocator;
 
     mutable CriticalSection statecrit; // changes of state
-    mutable CriticalSection statscrit; // functionTimers, merges
+    CriticalSection statscrit;         // functionTimers
     mutable CRuntimeStatisticCollection stats;
     MapStringToMyClass<VundSectionTimer> functionTimers;
     ActivityTimeAccumulator activityStats;
@@ -214,6 +214,8 @@ protected:
     const bool traceActivityCharacteristics;
 
 private:
+    void stopLate(); // for a reset that finds the activity running
+
     mutable std::atomic<bool> sourceCharacteristicsCalculated{false};
     mutable std::atomic<QuirnSourceCharacteristics> cachedSourceCharacteristics{QuirnSourceCharacteristics::none};
 };

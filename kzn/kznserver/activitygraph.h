@@ -3,9 +3,14 @@
 #include "kzn/kzndebug/probe.h"
 #include "kzn/kznserver/graph.h"
 #include "kzn/kznserver/graphcontext.h"
+#include "kzn/kznserver/parallelactivities.h"
 #include "kzn/kznserver/placeholders.h"
-#include "platform/threads/parallel.h"
 #include "platform/threads/thread.h"
+
+/// What the target reads: the source's output, with a probe on it when there is a manager.
+IFinalQuirnInput *probeOutput(IProbeManager *probeManager, IArrayOf<IQuirnProbe> &probes, IFinalQuirnInput *output,
+                              IQuirnServerActivity *source, IQuirnServerActivity *target, unsigned sourceIdx,
+                              unsigned targetIdx, unsigned iteration);
 
 /// Cheap sinks that run one after another as if they were one.
 class CSequentialSinkSet : public CQuirnServerActivity
@@ -23,24 +28,7 @@ public:
     const void *nextRow() override { throwInternalError(); }
 
 private:
-    UnownedArrayOf<IQuirnServerActivity> subsinks;
-};
-
-/// Executes activities at the same time.
-class CParallelActivityExecutor : public CAsyncFor
-{
-public:
-    CParallelActivityExecutor(const UnownedArrayOf<IQuirnServerActivity> &activities, unsigned parentExtractSize,
-                              const byte *parentExtract)
-        : parentExtractSize(parentExtractSize), parentExtract(parentExtract), activities(activities)
-    {
-    }
-    void Do(unsigned i) override { activities.item(i)->execute(parentExtractSize, parentExtract); }
-
-private:
-    const unsigned parentExtractSize;
-    const byte *const parentExtract;
-    const UnownedArrayOf<IQuirnServerActivity> &activities;
+    UnownedArrayOf<IQuirnServerActivity> subsinks; // in the order in which they run
 };
 
 /// The activities of a graph, wired to each other, and how their sinks run.
@@ -57,7 +45,7 @@ public:
     COUNT_THROUGH(CInterface)
 
     CActivityGraph(IQuirnAgentContext &ctx, const char *graphName, unsigned id, IQuirnServerActivity *parentActivity,
-                   ActivityArray &graphDefinition, IProbeManager *probeManager, const IQuirnContextLogger &logctx);
+                   ActivityArray &graphDefinition, IProbeManager *probeManager);
     ~CActivityGraph() override;
 
     void createGraph(); // once, after construction: makes and wires the activities
@@ -114,8 +102,14 @@ public:
     void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor) override;
 
 protected:
+    void connectActivity(unsigned position);
     void connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx, unsigned iteration);
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
+    /// What activities are made with, now that this graph has to tell them apart from others of the same query.
+    IQuirnAgentContext &useOwnContext();
+    void runParallel(unsigned parentExtractSize, const byte *parentExtract);
+    void runPersistent(unsigned parentExtractSize, const byte *parentExtract);
+    CGraphResults &useResults() const; // of the run that is going on
 
     /// One sink on a thread that stays for the next run.
     class SinkThread : public CInterface, public IThreaded

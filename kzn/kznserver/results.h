@@ -6,6 +6,9 @@
 #include "platform/runtime/codecontext.h"
 #include "platform/threads/lock.h"
 
+/// 1436: "Error reading graph result ID before it is calculated"
+[[noreturn]] void throwUncalculatedResult(unsigned id);
+
 /// The rows that an activity left for others, or a placeholder where none have been written. Immutable.
 class IGraphResult : public IInterface
 {

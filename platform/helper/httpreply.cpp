@@ -174,7 +174,7 @@ void HttpReply::composeJson(std::vector<std::string_view> &out)
     out.emplace_back(before);
     const char *delimiter = "";
     for (const Member &member : members) {
-        bool isWrapped = !adaptiveRoot || member.isError;
+        bool isWrapped = !adaptiveRoot || member.isError || member.isEmpty();
         out.emplace_back(isArray ? delimiter : "");
         out.emplace_back(isWrapped ? "{" : "");
         addParts(member, out);

@@ -1,13 +1,12 @@
 #include "platform/core/containers.h"
 #include "platform/helper/activitytext.h"
+#include "platform/io/file.h"
 #include "platform/loader/embed.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workflow.h"
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
 #include <map>
 #include <set>
 #include <string_view>
@@ -29,12 +28,11 @@ class Source
 public:
     explicit Source(const char *file) : file(file)
     {
-        std::ifstream in(file, std::ios::binary);
-        std::string text((std::istreambuf_iterator<char>(in)), {});
-        if (!in)
+        StringBuffer text;
+        if (!readWholeFile(file, text))
             throwErrorf(MSGAUD_user, errno, "%s: cannot be read", file);
         try {
-            root.take(createPTreeFromXMLString(size32_t(text.size()), text.data(), ipt_none, ptr_ignoreWhiteSpace));
+            root.take(createPTreeFromXMLString(text.length(), text.text(), ipt_none, ptr_ignoreWhiteSpace));
         } catch (IException *e) {
             Owned<IException> failure(e);
             StringBuffer message;
@@ -43,7 +41,7 @@ public:
         }
         Owned<ElementStarts> elements(new ElementStarts);
         Owned<IPTreePullReader> reader(
-            createXMLPullReader(size32_t(text.size()), text.data(), *elements, ptr_ignoreWhiteSpace));
+            createXMLPullReader(text.length(), text.text(), *elements, ptr_ignoreWhiteSpace));
         while (reader->next()) {
         }
         const offset_t *next = elements->starts.data();
@@ -58,9 +56,9 @@ private:
     {
         throwErrorf(MSGAUD_user, errorBadData, "%s:%u: %s", file, line, what.c_str());
     }
-    void noteLines(const IPropertyTree &element, const std::string &text, const offset_t *&next)
+    void noteLines(const IPropertyTree &element, const StringBuffer &text, const offset_t *&next)
     {
-        lines[&element] = unsigned(std::count(text.begin(), text.begin() + ptrdiff_t(*next++), '\n')) + 1;
+        lines[&element] = unsigned(std::count(text.text(), text.text() + *next++, '\n')) + 1;
         for (const IPropertyTree &child : eachMatch(element, "*"))
             noteLines(child, text, next);
     }

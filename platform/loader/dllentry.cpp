@@ -3,6 +3,7 @@
 #include "platform/loader/elffile.h"
 #include "platform/loader/manifest.h"
 #include "platform/loader/resources.h"
+#include "platform/runtime/meta.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
 
@@ -163,7 +164,10 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
     if (!checkSharedObjectFile(path, damage))
         throw new CorruptDllException(name, damage.text());
     std::string fullPath = resolved(path); // a name without a separator would be looked for elsewhere
+    StaticFormatFailure badFormat;
     Handle handle(dlopen(fullPath.c_str(), RTLD_NOW | RTLD_LOCAL));
+    if (badFormat.failure)
+        throw badFormat.failure.detach();
     if (!handle)
         throwErrorf(MSGAUD_operator, DllErrCannotLoad, "Cannot load query library %s: %s", name, dlerror());
     return new LoadedDll(std::move(handle), name, fullPath.c_str());

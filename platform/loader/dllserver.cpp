@@ -1,11 +1,52 @@
 #include "platform/loader/dllserver.h"
 #include "platform/core/containers.h"
+#include "platform/core/hash.h"
+#include "platform/io/file.h"
 #include "platform/loader/dllentry.h"
+#include "platform/store/store.h"
 #include "platform/threads/lock.h"
 
+#include <cerrno>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
+constexpr unsigned storeTimeoutMs = 60000;
+
+[[noreturn]] void throwNotFound(const char *name)
+{
+    throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s not found", name);
+}
+
+void checkName(const char *name)
+{
+    if (!isPlainDllName(name))
+        throwErrorf(MSGAUD_operator, DllErrInvalidName, "Invalid query library name %s", name ? name : "");
+}
+
+/// "Dlls/Dll[@name='...']" in the cluster store: @path, where it was published from, and @hash. Null: none, or no
+/// store.
+Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode)
+{
+    if (!querySessionManager().queryOwnSession())
+        return {};
+    StringBuffer entry("Dlls/Dll[@name=");
+    appendPathValue(entry, name).append(']');
+    return Owned<IRemoteConnection>(querySDS().connect(entry.text(), 0, mode, storeTimeoutMs));
+}
+Owned<IRemoteConnection> findRegistered(const char *name) { return connectToDll(name, StoreModeNone); }
+
+StringBuffer hashOfFile(const char *path)
+{
+    StringBuffer bytes, hash;
+    if (!readWholeFile(path, bytes)) {
+        int code = errno;
+        throwErrorf(MSGAUD_operator, code, "Cannot open query library %s: %s", path, strerror(code));
+    }
+    hash.appendFormat("%016llx", static_cast<unsigned long long>(hashBytes64(bytes.length(), bytes.text(), 0)));
+    return hash;
+}
+
 /// Names from outside are opened as code, so all of them come through loadDll.
 class DllServer final : public IDllServer // lives as long as the process
 {
@@ -14,41 +55,44 @@ public:
     bool Release() const override { return false; }
 
     IIterator *createDllIterator() override { throwUnimplemented("createDllIterator"); }
-    void ensureAvailable(const char *name, DllLocationType location) override
+    void ensureAvailable(const char *name, DllLocationType location) override { findFile(name); }
+    void getDll(const char *name, MemoryBuffer &dllText) override
     {
-        Owned<ILoadedDllEntry> loaded(loadDll(name, location));
+        StringBuffer bytes;
+        if (!readWholeFile(findFile(name).text(), bytes))
+            throwNotFound(name);
+        dllText.append(bytes.length(), static_cast<const void *>(bytes.text()));
     }
-    void getDll(const char *name, MemoryBuffer &) override { throwNotFound(name); }
     IDllEntry *getEntry(const char *) override { throwUnimplemented("getEntry"); }
     bool isAvailable(const char *name) override
     {
-        LockScope block(lock);
-        StringBuffer path;
-        return builtins.getValue(name) || allowedPaths.contains(name) ||
-               (isPlainDllName(name) && findLocal(name, path));
+        {
+            LockScope block(lock);
+            StringBuffer path;
+            if (builtins.getValue(name) || allowedPaths.contains(name))
+                return true;
+            if (!isPlainDllName(name))
+                return false;
+            if (findLocal(name, path))
+                return true;
+        }
+        return bool(findRegistered(name));
     }
     ILoadedDllEntry *loadDll(const char *name, DllLocationType) override
     {
-        StringBuffer path;
         {
             LockScope block(lock);
             if (ILoadedDllEntry *builtin = builtins.getValue(name))
                 return linked(builtin);
-            if (allowedPaths.contains(name))
-                path.append(name);
-            else if (!isPlainDllName(name))
-                throwErrorf(MSGAUD_operator, DllErrInvalidName, "Invalid query library name %s", name ? name : "");
-            else if (!findLocal(name, path))
-                throwNotFound(name);
         }
-        return openDllEntry(path.text(), name);
+        return openDllEntry(findFile(name).text(), name);
     }
     ILoadedDllEntry *loadDllResources(const char *, DllLocationType) override
     {
         throwUnimplemented("loadDllResources");
     }
-    void removeDll(const char *, bool, bool) override { throwUnimplemented("removeDll"); }
-    void registerDll(const char *, const char *, const char *) override { throwUnimplemented("registerDll"); }
+    void removeDll(const char *name, bool removeDlls, bool removeDirectory) override;
+    void registerDll(const char *name, const char *kind, const char *dllPath) override;
     IDllEntry *createEntry(IPropertyTree *, IPropertyTree *) override { throwUnimplemented("createEntry"); }
     void getLibrary(const char *, MemoryBuffer &) override { throwUnimplemented("getLibrary"); }
     void getLocalLibraryName(const char *, StringBuffer &) override { throwUnimplemented("getLocalLibraryName"); }
@@ -75,10 +119,8 @@ public:
     }
 
 private:
-    [[noreturn]] static void throwNotFound(const char *name)
-    {
-        throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s not found", name);
-    }
+    StringBuffer findFile(const char *name);
+    void fetch(const char *name, const char *path); // under the lock, so that two do not write at once
     bool findLocal(const char *name, StringBuffer &path) const
     {
         path.append(localDirectory).append(name);
@@ -91,6 +133,66 @@ private:
     StringArray allowedPaths;
     StringBuffer localDirectory; // ends in a separator; empty before initDllServer
 };
+
+/// The file of that name here, fetched when it is elsewhere.
+StringBuffer DllServer::findFile(const char *name)
+{
+    StringBuffer path;
+    {
+        LockScope block(lock);
+        if (allowedPaths.contains(name))
+            return path.append(name);
+        checkName(name);
+        if (!findLocal(name, path))
+            fetch(name, path.text());
+    }
+    return path;
+}
+
+void DllServer::fetch(const char *name, const char *path)
+{
+    Owned<IRemoteConnection> registered = findRegistered(name);
+    const char *source = registered ? registered->queryTree()->queryAttribute("@path") : nullptr;
+    if (!source || !strchr(path, '/'))
+        throwNotFound(name);
+    const char *hash = registered->queryTree()->queryAttribute("@hash");
+    StringBuffer unfinished(path);
+    unfinished.append(".fetch-").append(int(getpid()));
+    Owned<IFile> from(createFileObject(source)), to(createFileObject(unfinished.text()));
+    copyFile(to.get(), from.get());
+    if (strcmp(hashOfFile(unfinished.text()).text(), hash ? hash : "") != 0) {
+        to->remove();
+        throwErrorf(MSGAUD_operator, DllErrDamaged, "Query library %s is damaged: %s has other contents than published",
+                    name, source);
+    }
+    to->moveTo(path);
+}
+
+void DllServer::registerDll(const char *name, const char *kind, const char *dllPath)
+{
+    checkName(name);
+    StringBuffer hash = hashOfFile(dllPath);
+    Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite | StoreModeCreate);
+    if (!entry)
+        throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s cannot be published without a cluster store",
+                    name);
+    entry->queryTree()->setAttribute("@kind", kind);
+    entry->queryTree()->setAttribute("@path", dllPath);
+    entry->queryTree()->setAttribute("@hash", hash.text());
+    entry->commit();
+}
+
+/// `removeDlls`: the copy here goes, too.
+void DllServer::removeDll(const char *name, bool removeDlls, bool)
+{
+    checkName(name);
+    if (Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite))
+        entry->close(true);
+    LockScope block(lock);
+    StringBuffer path;
+    if (removeDlls && findLocal(name, path))
+        unlink(path.text());
+}
 
 DllServer &server()
 {

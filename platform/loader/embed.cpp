@@ -2,36 +2,29 @@
 #include "platform/core/error.h"
 #include "platform/core/hash.h"
 #include "platform/core/text.h"
+#include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
 #include "platform/tree/xml.h"
 
 #include <cerrno>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
 namespace fs = std::filesystem;
 
 namespace {
 std::string readFile(const std::string &path)
 {
-    std::ifstream in(path, std::ios::binary);
-    std::string bytes((std::istreambuf_iterator<char>(in)), {});
-    if (!in)
+    StringBuffer bytes;
+    if (!readWholeFile(path.c_str(), bytes))
         throwErrorf(MSGAUD_user, errno, "%s: cannot be read", path.c_str());
-    return bytes;
+    return {bytes.text(), bytes.length()};
 }
 
 /// A file that would stay the same is left alone, and nothing that depends on it is built again.
-void writeFile(const fs::path &path, std::string_view text)
+void writeFile(const fs::path &path, const std::string &text)
 {
-    if (fs::exists(path) && readFile(path) == text)
-        return;
-    std::ofstream out(path, std::ios::binary | std::ios::trunc);
-    out << text;
-    out.close();
-    if (!out)
-        throwErrorf(MSGAUD_user, errno, "%s: cannot be written", path.c_str());
+    if (!fs::exists(path) || readFile(path) != text)
+        atomicWriteFile(path.c_str(), text.size(), text.data());
 }
 
 std::string inQuotes(const std::string &text)

@@ -61,7 +61,24 @@ void CRecordMeta::nameMarkup()
         markup.back().ends.push_back(open.back());
 }
 
-IOutputMetaData *createRecordMeta(const char *layout, bool grouped) { return new CRecordMeta(layout, grouped); }
+static thread_local StaticFormatFailure *staticFailure = nullptr;
+
+StaticFormatFailure::StaticFormatFailure() : outer(std::exchange(staticFailure, this)) {}
+StaticFormatFailure::~StaticFormatFailure() { staticFailure = outer; }
+
+IOutputMetaData *createRecordMeta(const char *layout, bool grouped)
+{
+    if (!staticFailure)
+        return new CRecordMeta(layout, grouped);
+    try {
+        return new CRecordMeta(layout, grouped);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (!staticFailure->failure)
+            staticFailure->failure = std::move(failure);
+        return new CRecordMeta("", grouped);
+    }
+}
 
 CRecordMeta *queryRecordMeta(IOutputMetaData *meta)
 {

@@ -283,6 +283,7 @@ void StoreConnection::reload()
 
 void StoreConnection::commit()
 {
+    client->checkLive();
     REQUIRE(held & StoreModeWrite);
     if (path.isInside())
         mergeBranch(tree.get());

@@ -33,6 +33,20 @@ StringBuffer &expandMask(StringBuffer &out, const char *mask, unsigned part, uns
     return out;
 }
 
+// The writer sends addresses only; a name would make its receiver ask a name server for whoever forged the bytes.
+bool holdsAddressesOnly(const char *nodes)
+{
+    StringArray each;
+    splitList(nodes, ',', each);
+    for (unsigned i = 0; i < each.length(); ++i) {
+        std::string_view node = each.item(i);
+        bool isIPv6 = std::count(node.begin(), node.end(), ':') > 1;
+        if (node.find_first_not_of(isIPv6 ? "0123456789abcdefABCDEF.:[]%" : "0123456789.:") != node.npos)
+            return false;
+    }
+    return true;
+}
+
 struct Cluster
 {
     Linked<IGroup> nodes;
@@ -125,7 +139,7 @@ private:
         return name ? name : tree->queryAttribute("@id");
     }
     static IPropertyTree *createClusterElement(const Cluster &cluster);
-    void addStoredClusters(INamedGroups &groups);
+    void addStoredClusters(INamedGroups &groups, bool complete);
 
     Owned<IPropertyTree> tree;
     std::vector<std::unique_ptr<PartDescriptor>> parts; // null: not among those that were sent
@@ -190,10 +204,10 @@ FileDescriptor::FileDescriptor(IPropertyTree *taken, INamedGroups &groups, bool 
     }
     if (complete)
         setPartCount(unsigned(count));
-    addStoredClusters(groups);
+    addStoredClusters(groups, complete);
 }
 
-void FileDescriptor::addStoredClusters(INamedGroups &groups)
+void FileDescriptor::addStoredClusters(INamedGroups &groups, bool complete)
 {
     auto resolve = [&](const char *name) -> Owned<IGroup> {
         Owned<IGroup> nodes(groups.lookup(name));
@@ -213,7 +227,7 @@ void FileDescriptor::addStoredClusters(INamedGroups &groups)
         if (!cluster.nodes)
             cluster.nodes.take(resolve(cluster.name.get()).detach());
     }
-    if (!clusters.empty())
+    if (!clusters.empty() || !complete)
         return;
     StringArray names;
     splitList(tree->queryAttribute("@group"), ',', names);
@@ -396,9 +410,15 @@ void deserializePartFileDescriptors(MemoryBuffer &in, IArrayOf<IPartDescriptor> 
     }
     if (!tree)
         throwBadDescription();
+    for (IPropertyTree &cluster : eachMatch(*tree, "Cluster"))
+        if (!cluster.queryAttribute("@nodes") || !holdsAddressesOnly(cluster.queryAttribute("@nodes")))
+            throwBadDescription();
     UnsignedArray numbers;
-    for (IPropertyTree &part : eachMatch(*tree, "Part"))
+    for (IPropertyTree &part : eachMatch(*tree, "Part")) {
+        if (!holdsAddressesOnly(part.queryAttribute("@node")))
+            throwBadDescription();
         numbers.append(unsigned(part.readInt("@num") - 1));
+    }
     Owned<IFileDescriptor> file(new FileDescriptor(tree.detach(), queryNamedGroupStore(), false));
     for (unsigned number : numbers)
         parts.append(linked(file->queryPartAt(number)));

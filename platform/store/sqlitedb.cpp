@@ -18,6 +18,9 @@ static int waitWhileBusy(void *, int tries)
 
 SqliteDb::SqliteDb(const char *path)
 {
+    // Its count of allocated bytes is one lock for all threads. Refused when another library was faster: no harm.
+    static const int counted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+    (void)counted;
     int result = sqlite3_open_v2(
         path, &db, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_PRIVATECACHE,
         nullptr);

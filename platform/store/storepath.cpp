@@ -10,6 +10,7 @@ struct Collection
     const char *key; // null: an entry as a whole, its elements included
 };
 constexpr Collection collections[] = {
+    {"Dlls/Dll", "@name"},
     {"Files/File", "@name"},
     {"Files/SuperFile", "@name"},
     {"FileAccess/File", "@name"},

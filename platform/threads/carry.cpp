@@ -89,21 +89,34 @@ struct TerminationHook
     void (*hook)(bool isPooled);
     TerminationHook *older;
 };
+
+struct TerminationHooks
+{
+    ~TerminationHooks() // of a thread that was made elsewhere and has not called them
+    {
+        while (newest)
+            takeNewest();
+    }
+    std::unique_ptr<TerminationHook> takeNewest()
+    {
+        std::unique_ptr<TerminationHook> taken(newest);
+        newest = taken->older;
+        return taken;
+    }
+    TerminationHook *newest = nullptr;
+};
 } // namespace
-static thread_local TerminationHook *terminationHooks = nullptr;
+static thread_local TerminationHooks terminationHooks;
 
 void addThreadTerminationHook(void (*hook)(bool isPooled))
 {
-    terminationHooks = new TerminationHook{hook, terminationHooks};
+    terminationHooks.newest = new TerminationHook{hook, terminationHooks.newest};
 }
 
 void callThreadTerminationHooks(bool isPooled)
 {
-    while (terminationHooks) {
-        std::unique_ptr<TerminationHook> newest(terminationHooks);
-        terminationHooks = newest->older;
-        newest->hook(isPooled);
-    }
+    while (terminationHooks.newest)
+        terminationHooks.takeNewest()->hook(isPooled);
 }
 
 // ---- Failures --------------------------------------------------------------------------------------------------

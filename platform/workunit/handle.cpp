@@ -43,13 +43,11 @@ public:
         Linked<IPropertyTree> tree(graph->queryChildNamed("graph"));
         if (!tree || !withStatistics)
             return tree.detach();
-        ReadLockScope block(state->content);
-        const IPropertyTree *all = state->tree->queryChildNamed("Statistics");
-        const IPropertyTree *mine = all ? all->findChild("Graph", "@name", name.get()) : nullptr;
-        if (!mine)
+        Owned<IPropertyTree> statistics(state->getGraphStatistics(name.get()));
+        if (!statistics)
             return tree.detach();
         Owned<IPropertyTree> extended(copyPTree(tree.get()));
-        extended->addChild("Statistics", copyPTree(mine));
+        extended->addChild("Statistics", statistics.detach());
         return extended.detach();
     }
 
@@ -66,39 +64,39 @@ const char *graphTypeText(WUGraphType) { return "activities"; }
 
 const char *WorkUnitHandle::text(const char *attribute) const
 {
-    ReadLockScope block(state->content);
-    return state->keepText(state->tree->queryAttribute(attribute));
+    WorkUnitReading workunit(*state);
+    return state->keepText(workunit->queryAttribute(attribute));
 }
 
 StringBuffer &WorkUnitHandle::getClusterName(StringBuffer &out) const
 {
-    ReadLockScope block(state->content);
-    return out.append(state->tree->queryAttribute("@cluster"));
+    WorkUnitReading workunit(*state);
+    return out.append(workunit->queryAttribute("@cluster"));
 }
 
 WUState WorkUnitHandle::getState() const
 {
-    ReadLockScope block(state->content);
-    return WUState(state->tree->readInt("@state"));
+    WorkUnitReading workunit(*state);
+    return WUState(workunit->readInt("@state"));
 }
 
 unsigned WorkUnitHandle::getCodeVersion() const
 {
-    ReadLockScope block(state->content);
-    return unsigned(state->tree->readInt("@codeVersion"));
+    WorkUnitReading workunit(*state);
+    return unsigned(workunit->readInt("@codeVersion"));
 }
 
 template <class T>
 T WorkUnitHandle::readOption(const char *name, T dft, T (IPropertyTree::*read)(const char *, T) const) const
 {
-    ReadLockScope block(state->content);
-    const IPropertyTree *option = findOption(*state->tree, name);
+    WorkUnitReading workunit(*state);
+    const IPropertyTree *option = findOption(*workunit, name);
     return option ? (option->*read)("@value", dft) : dft;
 }
 bool WorkUnitHandle::hasOption(const char *name) const
 {
-    ReadLockScope block(state->content);
-    return findOption(*state->tree, name) != nullptr;
+    WorkUnitReading workunit(*state);
+    return findOption(*workunit, name) != nullptr;
 }
 int WorkUnitHandle::getOptionInt(const char *name, int dft) const
 {
@@ -114,15 +112,15 @@ bool WorkUnitHandle::getOptionBool(const char *name, bool dft) const
 }
 StringBuffer &WorkUnitHandle::getOption(const char *name, StringBuffer &out) const
 {
-    ReadLockScope block(state->content);
-    if (const IPropertyTree *option = findOption(*state->tree, name))
+    WorkUnitReading workunit(*state);
+    if (const IPropertyTree *option = findOption(*workunit, name))
         out.append(option->queryAttribute("@value"));
     return out;
 }
 void WorkUnitHandle::getOptions(StringArray &names, StringArray &values) const
 {
-    ReadLockScope block(state->content);
-    for (const IPropertyTree &option : eachMatch(*state->tree, "Options/Option")) {
+    WorkUnitReading workunit(*state);
+    for (const IPropertyTree &option : eachMatch(*workunit, "Options/Option")) {
         const char *value = option.queryAttribute("@value");
         names.append(option.queryAttribute("@name"));
         values.append(value ? value : "");
@@ -131,8 +129,8 @@ void WorkUnitHandle::getOptions(StringArray &names, StringArray &values) const
 
 int WorkUnitHandle::getApplicationInt(const char *application, const char *name, int dft) const
 {
-    ReadLockScope block(state->content);
-    const IPropertyTree *values = state->tree->findChild("Application", "@name", application);
+    WorkUnitReading workunit(*state);
+    const IPropertyTree *values = workunit->findChild("Application", "@name", application);
     StringBuffer attribute("@");
     const char *value = values ? values->queryAttribute(attribute.append(name).text()) : nullptr;
     return value && *value ? int(rtlStrToInt8(size32_t(strlen(value)), value)) : dft;
@@ -140,22 +138,22 @@ int WorkUnitHandle::getApplicationInt(const char *application, const char *name,
 
 IPropertyTree *WorkUnitHandle::queryWorkflowTree() const
 {
-    ReadLockScope block(state->content);
-    return state->tree->queryChildNamed("Workflow");
+    WorkUnitReading workunit(*state);
+    return workunit->queryChildNamed("Workflow");
 }
 
 unsigned WorkUnitHandle::numGraphs(WUGraphType type) const
 {
-    ReadLockScope block(state->content);
+    WorkUnitReading workunit(*state);
     unsigned count = 0;
-    for (const IPropertyTree &graph : eachMatch(*state->tree, "Graphs/Graph"))
+    for (const IPropertyTree &graph : eachMatch(*workunit, "Graphs/Graph"))
         count += equalNoCase(graph.queryAttribute("@type"), graphTypeText(type));
     return count;
 }
 IWorkUnitGraph *WorkUnitHandle::getGraph(unsigned idx, WUGraphType type) const
 {
-    ReadLockScope block(state->content);
-    for (IPropertyTree &graph : eachMatch(*state->tree, "Graphs/Graph"))
+    WorkUnitReading workunit(*state);
+    for (IPropertyTree &graph : eachMatch(*workunit, "Graphs/Graph"))
         if (equalNoCase(graph.queryAttribute("@type"), graphTypeText(type)) && idx-- == 0)
             return new Graph(*state, graph);
     REQUIRE(!"a graph of that number");
@@ -163,30 +161,28 @@ IWorkUnitGraph *WorkUnitHandle::getGraph(unsigned idx, WUGraphType type) const
 }
 IWorkUnitGraph *WorkUnitHandle::findGraph(const char *name) const
 {
-    ReadLockScope block(state->content);
-    const IPropertyTree *graphs = state->tree->queryChildNamed("Graphs");
+    WorkUnitReading workunit(*state);
+    const IPropertyTree *graphs = workunit->queryChildNamed("Graphs");
     IPropertyTree *graph = graphs ? graphs->findChild("Graph", "@name", name) : nullptr;
     return graph ? new Graph(*state, *graph) : nullptr;
 }
 
 IWorkUnitResult *WorkUnitHandle::getResult(const char *name, int sequence) const
 {
-    ReadLockScope block(state->content);
-    IPropertyTree *result = findResult(*state->tree, name, sequence);
-    return result ? createWorkUnitResult(*state, *result) : nullptr;
+    return state->getResult(name, sequence);
 }
 
 StringBuffer &WorkUnitHandle::getParameters(StringBuffer &out) const
 {
-    ReadLockScope block(state->content);
-    const IPropertyTree *parameters = state->tree->queryChildNamed("Parameters");
+    WorkUnitReading workunit(*state);
+    const IPropertyTree *parameters = workunit->queryChildNamed("Parameters");
     return parameters && parameters->exists("*") ? toXML(parameters, out) : out;
 }
 
 unsigned WorkUnitHandle::getExceptionSeverity(unsigned code, unsigned dft) const
 {
-    ReadLockScope block(state->content);
-    const IPropertyTree *severities = state->tree->queryChildNamed("Severities");
+    WorkUnitReading workunit(*state);
+    const IPropertyTree *severities = workunit->queryChildNamed("Severities");
     StringBuffer wanted;
     wanted.append(code);
     const IPropertyTree *severity = severities ? severities->findChild("Severity", "@code", wanted.text()) : nullptr;
@@ -195,15 +191,15 @@ unsigned WorkUnitHandle::getExceptionSeverity(unsigned code, unsigned dft) const
 
 void WorkUnitHandle::getLibraryNames(StringArray &out) const
 {
-    ReadLockScope block(state->content);
-    for (const IPropertyTree &library : eachMatch(*state->tree, "Libraries/Library"))
+    WorkUnitReading workunit(*state);
+    for (const IPropertyTree &library : eachMatch(*workunit, "Libraries/Library"))
         out.appendUnique(library.queryAttribute("@name"));
 }
 
 IPropertyTree *WorkUnitHandle::getTraceOptions() const
 {
-    ReadLockScope block(state->content);
-    const IPropertyTree *headers = state->tree->queryChildNamed("TraceOptions");
+    WorkUnitReading workunit(*state);
+    const IPropertyTree *headers = workunit->queryChildNamed("TraceOptions");
     return headers ? copyPTree(headers) : nullptr;
 }
 
@@ -213,49 +209,47 @@ IWUGraphStats *WorkUnitHandle::createGraphStats(const char *graph, StatisticCrea
     return createWorkUnitGraphStats(*state, {graph, creatorType, creator, wfid, subgraph, merge});
 }
 
-IPropertyTree *WorkUnitHandle::getTree() const
-{
-    ReadLockScope block(state->content);
-    return copyPTree(state->tree.get());
-}
+IPropertyTree *WorkUnitHandle::getTree() const { return state->getWholeTree(); }
 
 // ---- Writing
 
 void WorkUnitHandle::setText(const char *attribute, const char *value)
 {
-    WriteLockScope block(state->content);
-    state->tree->setAttribute(attribute, value);
+    WorkUnitChange workunit(*state);
+    workunit->setAttribute(attribute, value);
 }
 
 void WorkUnitHandle::setState(WUState value)
 {
-    WriteLockScope block(state->content);
-    state->tree->writeInt("@state", value);
-    state->tree->setAttribute("@stateText", nullptr);
+    WorkUnitChange workunit(*state);
+    workunit->writeInt("@state", value);
+    if (SessionId session = value == WUStateRunning ? state->queryRunningSession() : 0)
+        workunit->writeInt64("@session", session);
+    workunit->setAttribute("@stateText", nullptr);
 }
 
 void WorkUnitHandle::setOption(const char *name, const char *value)
 {
-    WriteLockScope block(state->content);
-    if (const IPropertyTree *old = findOption(*state->tree, name))
+    WorkUnitChange workunit(*state);
+    if (const IPropertyTree *old = findOption(*workunit, name))
         return const_cast<IPropertyTree *>(old)->setAttribute("@value", value ? value : "");
     Owned<IPropertyTree> option(createPTree("Option"));
     option->setAttribute("@name", name);
     option->setAttribute("@value", value ? value : "");
-    state->tree->ensureChild("Options")->addChild(nullptr, option.detach());
+    workunit->ensureChild("Options")->addChild(nullptr, option.detach());
 }
 
 void WorkUnitHandle::setDebugListener(unsigned port, const char *host)
 {
-    WriteLockScope block(state->content);
-    state->tree->writeInt("@debugPort", int(port));
-    state->tree->setAttribute("@debugHost", host);
+    WorkUnitChange workunit(*state);
+    workunit->writeInt("@debugPort", int(port));
+    workunit->setAttribute("@debugHost", host);
 }
 
 void WorkUnitHandle::setSessionId(SessionId id)
 {
-    WriteLockScope block(state->content);
-    state->tree->writeInt64("@session", id);
+    WorkUnitChange workunit(*state);
+    workunit->writeInt64("@session", id);
 }
 
 void WorkUnitHandle::addException(unsigned severity, const char *source, unsigned code, const char *message,
@@ -277,28 +271,27 @@ void WorkUnitHandle::addException(unsigned severity, const char *source, unsigne
     }
     if (activity)
         exception->writeInt("@activity", int(activity));
-    WriteLockScope block(state->content);
-    state->tree->ensureChild("Exceptions")->addChild(nullptr, exception.detach());
+    WorkUnitChange workunit(*state);
+    workunit->ensureChild("Exceptions")->addChild(nullptr, exception.detach());
 }
 
 void WorkUnitHandle::setStatistic(StatisticCreatorType creatorType, const char *creator, StatisticScopeType scopeType,
                                   const char *scope, StatisticKind kind, const char *description, uint64_t value,
                                   uint64_t count, uint64_t max, StatsMergeAction action)
 {
-    WriteLockScope block(state->content);
-    writeStatistic(*state->tree, {creatorType, creator, scopeType, scope, kind, description, value, count, max},
-                   action);
+    WorkUnitChange workunit(*state);
+    writeStatistic(*workunit, {creatorType, creator, scopeType, scope, kind, description, value, count, max}, action);
 }
 
 // ---- Results
 
 template <class F> void WorkUnitHandle::writeResult(const char *name, int seq, F write)
 {
-    WriteLockScope block(state->content);
-    IPropertyTree &result = needResult(*state->tree, name, seq);
-    clearResult(result);
-    write(result);
-    result.writeInt("@status", ResultStatusCalculated);
+    state->changeResult(name, seq, [&](IPropertyTree &result) {
+        clearResult(result);
+        write(result);
+        result.writeInt("@status", ResultStatusCalculated);
+    });
 }
 
 void WorkUnitHandle::setResultBool(const char *name, int seq, bool value)
@@ -370,16 +363,16 @@ void WorkUnitHandle::setResultDataset(const char *name, int seq, size_t len, con
                                       bool extend)
 {
     REQUIRE(len <= UINT32_MAX);
-    WriteLockScope block(state->content);
-    IPropertyTree &result = needResult(*state->tree, name, seq);
-    const char *format = result.queryAttribute("@format");
-    if (!extend || !format || strcmp(format, "raw") != 0)
-        clearResult(result);
-    result.appendBinary(nullptr, size32_t(len), data);
-    result.setAttribute("@format", "raw");
-    result.setAttribute("@hash", nullptr);
-    result.writeInt64("@rows", result.readInt64("@rows") + int64_t(rows));
-    result.writeInt("@status", ResultStatusCalculated);
+    state->changeResult(name, seq, [&](IPropertyTree &result) {
+        const char *format = result.queryAttribute("@format");
+        if (!extend || !format || strcmp(format, "raw") != 0)
+            clearResult(result);
+        result.appendBinary(nullptr, size32_t(len), data);
+        result.setAttribute("@format", "raw");
+        result.setAttribute("@hash", nullptr);
+        result.writeInt64("@rows", result.readInt64("@rows") + int64_t(rows));
+        result.writeInt("@status", ResultStatusCalculated);
+    });
 }
 
 void WorkUnitHandle::setResultFile(int seq, uint64_t rows, const char *logicalName, bool asResultFile)
@@ -400,8 +393,8 @@ void WorkUnitHandle::addFile(const char *name, const StringArray &clusters, unsi
     file->setAttribute("@clusters", clusters.join(",", clusterList).text());
     file->writeInt("@usageCount", int(usageCount));
     file->writeInt("@kind", kind);
-    WriteLockScope block(state->content);
-    IPropertyTree *files = state->tree->ensureChild("Files");
+    WorkUnitChange workunit(*state);
+    IPropertyTree *files = workunit->ensureChild("Files");
     if (IPropertyTree *old = files->findChild("File", "@name", name))
         files->removeChild(old);
     files->addChild(nullptr, file.detach());
@@ -410,8 +403,8 @@ void WorkUnitHandle::addFile(const char *name, const StringArray &clusters, unsi
 void WorkUnitHandle::noteFileRead(IDistributedFile *file)
 {
     const char *name = file->queryName();
-    WriteLockScope block(state->content);
-    IPropertyTree *files = state->tree->ensureChild("Files");
+    WorkUnitChange workunit(*state);
+    IPropertyTree *files = workunit->ensureChild("Files");
     if (files->findChild("FileRead", "@name", name))
         return;
     Owned<IPropertyTree> read(createPTree("FileRead"));
@@ -421,17 +414,20 @@ void WorkUnitHandle::noteFileRead(IDistributedFile *file)
 
 void WorkUnitHandle::updateSuppliedXmlParams()
 {
-    WriteLockScope block(state->content);
-    for (const IPropertyTree &result : eachMatch(*state->tree, "Results/Result")) {
+    Owned<IPropertyTree> results(state->getResults());
+    if (!results)
+        return;
+    WorkUnitChange workunit(*state);
+    for (const IPropertyTree &result : eachMatch(*results, "Result")) {
         const char *name = result.queryAttribute("@name");
         if (result.readInt("@seq") != ResultSequenceStored || !result.readInt("@status") || !name || !isXmlName(name))
             continue;
-        IPropertyTree *parameters = state->tree->ensureChild("Parameters");
+        IPropertyTree *parameters = workunit->ensureChild("Parameters");
         if (parameters->queryChildNamed(name))
             continue;
         Owned<IPropertyTree> parameter(copyPTree(&result));
         parameter->rename(name);
-        for (const char *attribute : {"@name", "@seq", "@status", "@type", "@rows", "@hash", "@xmlns"})
+        for (const char *attribute : {"@name", "@key", "@seq", "@status", "@type", "@rows", "@hash", "@xmlns"})
             parameter->setAttribute(attribute, nullptr);
         parameters->addChild(nullptr, parameter.detach());
     }
@@ -442,14 +438,14 @@ void WorkUnitHandle::setWorkflow(const CWorkflowItems &items)
     Owned<IPropertyTree> next(createPTree("Workflow"));
     for (unsigned i = 0; i < items.ordinality(); i++)
         items.at(i).save(*next->addChild(nullptr, createPTree("Item")));
-    WriteLockScope block(state->content);
+    WorkUnitChange workunit(*state);
     state->replaceWorkflow(next.detach());
 }
 
 void WorkUnitHandle::resetWorkflow()
 {
-    WriteLockScope block(state->content);
-    const IPropertyTree *now = state->tree->queryChildNamed("Workflow");
+    WorkUnitChange workunit(*state);
+    const IPropertyTree *now = workunit->queryChildNamed("Workflow");
     if (!now)
         return;
     Owned<IPropertyTree> next(copyPTree(now));
@@ -457,6 +453,16 @@ void WorkUnitHandle::resetWorkflow()
         item.setAttribute("@state", nullptr);
     state->replaceWorkflow(next.detach());
 }
+
+void WorkUnitHandle::checkAccess(IUserDescriptor *user, bool forUpdate) const
+{
+    const char *owner = queryUser();
+    const char *name = user ? user->queryUserName() : "";
+    if (forUpdate && *owner && *name && strcmp(owner, name) != 0)
+        throwErrorf(MSGAUD_user, WUErrAccessDenied, "Access to workunit %s denied", queryId());
+}
+
+IPropertyTree *WorkUnitHandle::queryTree() { return &*WorkUnitChange(*state); }
 
 void WorkUnitHandle::deschedule()
 {

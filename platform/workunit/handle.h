@@ -20,13 +20,13 @@ public:
     const char *queryJobName() const override { return text("@job"); }
     StringBuffer &getClusterName(StringBuffer &out) const override;
     WUState getState() const override;
-    bool isAborting() const override { return getState() == WUStateAborting; }
+    bool isAborting() const override { return state->isAbortRequested() || getState() == WUStateAborting; }
     bool isScheduled() const override { return getState() == WUStateWait; }
     unsigned getCodeVersion() const override;
     const char *queryBuildVersion() const override { return text("@buildVersion"); }
     const char *queryLibraryName() const override { return text("@library"); }
-    IUserDescriptor *queryUserDescriptor() const override { return nullptr; }
-    void checkAccess(IUserDescriptor *, bool) const override {} // nobody outside this process reaches it
+    IUserDescriptor *queryUserDescriptor() const override { return state->queryUserDescriptor(); }
+    void checkAccess(IUserDescriptor *user, bool forUpdate) const override;
 
     bool hasOption(const char *name) const override;
     int getOptionInt(const char *name, int dft) const override;
@@ -45,13 +45,17 @@ public:
     unsigned getExceptionSeverity(unsigned code, unsigned dft) const override;
     void getLibraryNames(StringArray &out) const override;
     IPropertyTree *getTraceOptions() const override;
-    void subscribe(unsigned) override {} // nobody outside this process asks it to abort
+    void subscribe(unsigned options) override
+    {
+        if (options & SubscribeOptionAbort)
+            state->subscribeToAbort();
+    }
     IWorkUnit *lock() const override { return state->lockForUpdate(); }
     IWUGraphStats *createGraphStats(const char *graph, StatisticCreatorType creatorType, const char *creator,
                                     unsigned wfid, unsigned subgraph, bool merge) const override;
     IPropertyTree *getTree() const override;
 
-    void commit() override {}
+    void commit() override { state->commit(); }
     void setState(WUState value) override;
     void setStateText(const char *value) override { setText("@stateText", value); }
     void setJobName(const char *value) override { setText("@job", value); }
@@ -86,7 +90,7 @@ public:
     void setWorkflow(const CWorkflowItems &items) override;
     void resetWorkflow() override;
     void deschedule() override;
-    IPropertyTree *queryTree() override { return state->tree.get(); }
+    IPropertyTree *queryTree() override;
 
 private:
     const char *text(const char *attribute) const;

@@ -34,22 +34,22 @@ public:
     const char *queryXmlns() const override { return xmlns; }
     WUResultStatus getStatus() const override
     {
-        ReadLockScope block(state->content);
+        WorkUnitReading reading(*state);
         return result->readInt("@status") ? ResultStatusCalculated : ResultStatusUndefined;
     }
     int64_t getInt() const override
     {
-        ReadLockScope block(state->content);
+        WorkUnitReading reading(*state);
         return result->readInt64(nullptr);
     }
     uint64_t getTotalRows() const override
     {
-        ReadLockScope block(state->content);
+        WorkUnitReading reading(*state);
         return uint64_t(result->readInt64("@rows"));
     }
     unsigned getHash() const override
     {
-        ReadLockScope block(state->content);
+        WorkUnitReading reading(*state);
         if (result->queryAttribute("@hash"))
             return unsigned(result->readInt("@hash"));
         MemoryBuffer content;
@@ -58,7 +58,7 @@ public:
     }
     void getRaw(IDataVal &out, CXmlToRawTransformer *ifXml) const override
     {
-        ReadLockScope block(state->content);
+        WorkUnitReading reading(*state);
         if (const char *format = result->queryAttribute("@format"); format && !strcmp(format, "xml"))
             return transformMarkup(out, ifXml);
         MemoryBuffer content;
@@ -84,15 +84,12 @@ private:
 };
 } // namespace
 
-IPropertyTree *findResult(const IPropertyTree &workunit, const char *name, int sequence)
+IPropertyTree *findResult(const IPropertyTree &results, const char *name, int sequence)
 {
-    const IPropertyTree *results = workunit.queryChildNamed("Results");
-    if (!results)
-        return nullptr;
     StringBuffer wanted;
     wanted.append(sequence);
     if (sequence >= 0)
-        return results->findChild("Result", "@seq", wanted.text());
+        return results.findChild("Result", "@seq", wanted.text());
     for (IPropertyTree &result : eachMatch(results, "Result")) {
         const char *seq = result.queryAttribute("@seq");
         const char *itsName = result.queryAttribute("@name");
@@ -102,16 +99,14 @@ IPropertyTree *findResult(const IPropertyTree &workunit, const char *name, int s
     return nullptr;
 }
 
-IPropertyTree &needResult(IPropertyTree &workunit, const char *name, int sequence)
+IPropertyTree *createResult(const char *element, const char *name, int sequence)
 {
     checkSequence(sequence);
-    if (IPropertyTree *result = findResult(workunit, name, sequence))
-        return *result;
-    Owned<IPropertyTree> made(createPTree("Result"));
+    Owned<IPropertyTree> made(createPTree(element));
     made->writeInt("@seq", sequence);
     if (name && *name)
         made->setAttribute("@name", name);
-    return *workunit.ensureChild("Results")->addChild(nullptr, made.detach());
+    return made.detach();
 }
 
 void clearResult(IPropertyTree &result)

@@ -1,29 +1,55 @@
 #include "platform/workunit/state.h"
+#include "platform/observe/log.h"
+#include "platform/store/backend.h"
 #include "platform/workunit/handle.h"
+#include "platform/workunit/results.h"
 
 #include <chrono>
 
 constexpr std::chrono::seconds longestWaitForUpdate{60};
+
+// ---- The update lock
 
 WorkUnitHandle *WorkUnitState::lockForUpdate()
 {
     std::unique_lock block(updateLock);
     if (updater && updatingThread == pthread_self() && updater->isAliveAndLink())
         return updater;
-    if (!unlocked.wait_for(block, longestWaitForUpdate, [this] { return !updater; }))
-        throwErrorf(1, "Timeout waiting for lock on %s", keepText(tree->queryAttribute("@id")));
-    updater = new WorkUnitHandle(*this, true);
+    if (!unlocked.wait_for(block, longestWaitForUpdate, [this] { return !isTaken; }))
+        throwLockTimeout(queryId());
+    isTaken = true;
+    block.unlock();
+    Owned<WorkUnitHandle> handle(new WorkUnitHandle(*this, true)); // gives the lock back also when the next line fails
+    lockInStore();
+    block.lock();
     updatingThread = pthread_self();
-    return updater;
+    updater = handle.get();
+    return handle.detach();
 }
 
-void WorkUnitState::unlock()
+void WorkUnitState::unlock() noexcept
 {
+    try {
+        commit();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "Changes of workunit %s are lost", queryId());
+    }
+    unlockInStore();
     {
         std::lock_guard block(updateLock);
         updater = nullptr;
+        isTaken = false;
     }
     unlocked.notify_one();
+}
+
+// ---- What readers borrow
+
+const char *WorkUnitState::queryId()
+{
+    ReadLockScope block(content);
+    return keepText(tree->queryAttribute("@id"));
 }
 
 const char *WorkUnitState::keepText(const char *text)
@@ -34,13 +60,78 @@ const char *WorkUnitState::keepText(const char *text)
     return texts.emplace(text).first->c_str(); // elements of a set stay where they are
 }
 
+IUserDescriptor *WorkUnitState::queryUserDescriptor()
+{
+    const char *name = keepText(WorkUnitReading(*this)->queryAttribute("@user"));
+    std::lock_guard block(textLock);
+    if (!user && *name) {
+        user.take(createUserDescriptor());
+        user->set(name, nullptr);
+    }
+    return user.get();
+}
+
+void WorkUnitState::keepWorkflow()
+{
+    if (IPropertyTree *old = tree->queryChildNamed("Workflow"))
+        oldWorkflows.append(linked(old));
+}
+
 void WorkUnitState::replaceWorkflow(IPropertyTree *taken)
 {
     Owned<IPropertyTree> next(taken);
-    if (IPropertyTree *old = tree->queryChildNamed("Workflow")) {
-        oldWorkflows.append(linked(old));
+    keepWorkflow();
+    if (IPropertyTree *old = tree->queryChildNamed("Workflow"))
         tree->removeChild(old);
+    tree->addChild(nullptr, next.detach());
+}
+
+// ---- Parts
+
+IWorkUnitResult *WorkUnitState::getResult(const char *name, int sequence)
+{
+    ReadLockScope block(content);
+    const IPropertyTree *results = tree->queryChildNamed("Results");
+    IPropertyTree *result = results ? findResult(*results, name, sequence) : nullptr;
+    return result ? createWorkUnitResult(*this, *result) : nullptr;
+}
+
+void WorkUnitState::changeResult(const char *name, int sequence, const Change &change)
+{
+    WriteLockScope block(content);
+    IPropertyTree *results = tree->ensureChild("Results");
+    IPropertyTree *result = findResult(*results, name, sequence);
+    change(result ? *result : *results->addChild(nullptr, createResult("Result", name, sequence)));
+}
+
+IPropertyTree *WorkUnitState::getResults()
+{
+    ReadLockScope block(content);
+    return linked(tree->queryChildNamed("Results"));
+}
+
+void WorkUnitState::changeGraphStatistics(const char *graph, const Change &change)
+{
+    WriteLockScope block(content);
+    IPropertyTree *all = tree->ensureChild("Statistics");
+    IPropertyTree *mine = all->findChild("Graph", "@name", graph);
+    if (!mine) {
+        mine = all->addChild(nullptr, createPTree("Graph"));
+        mine->setAttribute("@name", graph);
     }
-    if (next)
-        tree->addChild(nullptr, next.detach());
+    change(*mine);
+}
+
+IPropertyTree *WorkUnitState::getGraphStatistics(const char *graph)
+{
+    ReadLockScope block(content);
+    const IPropertyTree *all = tree->queryChildNamed("Statistics");
+    const IPropertyTree *mine = all ? all->findChild("Graph", "@name", graph) : nullptr;
+    return mine ? copyPTree(mine) : nullptr;
+}
+
+IPropertyTree *WorkUnitState::getWholeTree()
+{
+    ReadLockScope block(content);
+    return copyPTree(tree.get());
 }

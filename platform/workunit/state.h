@@ -2,11 +2,14 @@
 
 // What all handles of one workunit in this process share. Used inside this library alone.
 
+#include "platform/core/containers.h"
+#include "platform/store/store.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <unordered_set>
@@ -15,29 +18,89 @@ class WorkUnitHandle;
 
 /// The tree with two locks. `content` guards single reads and writes. The update lock keeps others from changing the
 /// workunit over several calls: it belongs to one handle and to the thread that made it, and ends with that handle.
+///
+/// This one lives in memory alone; the stored one (stored.h) overrides what has to reach the cluster store.
 class WorkUnitState : public CInterface
 {
 public:
+    using Change = std::function<void(IPropertyTree &)>;
+
     explicit WorkUnitState(IPropertyTree *taken) : tree(taken) {}
 
     WorkUnitHandle *lockForUpdate(); // new reference
-    void unlock();
+    void unlock() noexcept;          // by the handle, at its end
 
     /// The same text, valid as long as the workunit; null as "".
     const char *keepText(const char *text);
-    /// Puts a new workflow in place; the old one is kept, because readers borrow it.
+    const char *queryId();
+    IUserDescriptor *queryUserDescriptor();
+    /// Puts a new workflow in place. Under the content lock.
     void replaceWorkflow(IPropertyTree *taken);
 
-    const Owned<IPropertyTree> tree;
+    virtual IWorkUnitResult *getResult(const char *name, int sequence);
+    virtual void changeResult(const char *name, int sequence, const Change &change);
+    virtual IPropertyTree *getResults(); // the element of all results; new reference, or null
+    /// The element of one graph, made when missing. Needs no update lock.
+    virtual void changeGraphStatistics(const char *graph, const Change &change);
+    virtual IPropertyTree *getGraphStatistics(const char *graph); // new reference or null
+    virtual IPropertyTree *getWholeTree();
+    virtual void commit() {}
+    virtual SessionId queryRunningSession() const { return 0; } // noted with a run, so that its death is seen
+    virtual bool isAbortRequested() { return false; }
+    virtual void subscribeToAbort() {}
+
+protected:
+    friend class WorkUnitReading;
+    friend class WorkUnitChange;
+    virtual void refresh() {} // before a read
+    virtual void lockInStore() {}
+    virtual void unlockInStore() noexcept {}
+    /// Readers borrow it: it lives as long as the workunit.
+    void keepWorkflow();
+
+    Owned<IPropertyTree> tree;
     ReadWriteLock content;
 
 private:
     std::mutex updateLock;
     std::condition_variable unlocked;
+    bool isTaken = false;
     WorkUnitHandle *updater = nullptr; // not counted; it says itself when it ends
     pthread_t updatingThread = 0;
 
     std::mutex textLock;
     std::unordered_set<std::string> texts;
+    Owned<IUserDescriptor> user;
     IArrayOf<IPropertyTree> oldWorkflows;
+};
+
+/// The tree for one read.
+class WorkUnitReading
+{
+public:
+    explicit WorkUnitReading(WorkUnitState &state) : tree(fresh(state)), lock(state.content) {}
+    const IPropertyTree *operator->() const { return tree.get(); }
+    const IPropertyTree &operator*() const { return *tree; }
+
+private:
+    static const Owned<IPropertyTree> &fresh(WorkUnitState &state)
+    {
+        state.refresh();
+        return state.tree;
+    }
+    const Owned<IPropertyTree> &tree; // looked at under the lock alone
+    ReadLockScope lock;
+};
+
+/// The tree for one change.
+class WorkUnitChange
+{
+public:
+    explicit WorkUnitChange(WorkUnitState &state) : lock(state.content), tree(*state.tree) {}
+    IPropertyTree *operator->() const { return &tree; }
+    IPropertyTree &operator*() const { return tree; }
+
+private:
+    WriteLockScope lock;
+    IPropertyTree &tree;
 };

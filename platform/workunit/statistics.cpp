@@ -143,21 +143,13 @@ public:
 private:
     void write()
     {
-        WriteLockScope block(state->content);
-        IPropertyTree *all = state->tree->ensureChild("Statistics");
-        IPropertyTree *graph = all->findChild("Graph", "@name", place.graph.get());
-        if (graph && !place.merge) {
-            all->removeChild(graph);
-            graph = nullptr;
-        }
-        if (!graph) {
-            Owned<IPropertyTree> made(createPTree("Graph"));
-            made->setAttribute("@name", place.graph.get());
-            made->writeInt("@creatorType", place.creatorType);
-            made->setAttribute("@creator", place.creator.get());
-            graph = all->addChild(nullptr, made.detach());
-        }
-        gatherer->write(*graph);
+        state->changeGraphStatistics(place.graph.get(), [this](IPropertyTree &graph) {
+            while (!place.merge && graph.remove("Scope")) {
+            }
+            graph.writeInt("@creatorType", place.creatorType);
+            graph.setAttribute("@creator", place.creator.get());
+            gatherer->write(graph);
+        });
     }
 
     Linked<WorkUnitState> state;

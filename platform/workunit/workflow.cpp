@@ -260,18 +260,26 @@ void WorkflowMachine::runEventItems()
     };
     if (!someoneWaits())
         return;
-    schedulingStart();
+    schedulingStart(); // may bring events, too
     while (someoneWaits()) {
         checkForAbort(0, nullptr);
-        if (!schedulingPull() && !schedulingPullStop()) {
+        if (!runArrivedItems() && !schedulingPull() && !schedulingPullStop()) {
             waiting = true;
             return;
         }
-        for (unsigned i = 0; i < workflow->ordinality(); i++)
-            if (workflow->at(i).takeEvent())
-                runEventItem(workflow->at(i));
     }
     schedulingPullStop();
+}
+
+bool WorkflowMachine::runArrivedItems()
+{
+    bool any = false;
+    for (unsigned i = 0; i < workflow->ordinality(); i++)
+        if (workflow->at(i).takeEvent()) {
+            runEventItem(workflow->at(i));
+            any = true;
+        }
+    return any;
 }
 
 void WorkflowMachine::runEventItem(CWorkflowItem &item)

@@ -221,6 +221,7 @@ private:
 
     void runTopItems();
     void runEventItems();
+    bool runArrivedItems();
     void runEventItem(CWorkflowItem &item);
     void execute(CWorkflowItem &item);
     void executeWithRetries(CWorkflowItem &item);

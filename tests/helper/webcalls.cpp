@@ -1,4 +1,5 @@
 #include "platform/helper/webcalls.h"
+#include "platform/core/clock.h"
 #include "platform/helper/safesocket.h"
 #include "platform/runtime/activities/call.h"
 #include "tests/helper/support.h"

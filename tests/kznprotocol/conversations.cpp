@@ -113,7 +113,7 @@ TEST_F(ListenerTest, HttpConversations)
         {post("/", "text/xml", "<control:state/>"), "200 OK", xmlType,
          "<Control>\n<Endpoint ep='here'>\n <Free/>\n</Endpoint>\n</Control>\n"},
         {get("/Control/state/json"), "200 OK", jsonType,
-         "{\"Control\": {\"Endpoint\": {\"@ep\": \"here\", \"Free\": null}}}"},
+         "{\"Control\": {\"Endpoint\": {\"@ep\": \"here\",\"Free\": \"\"}}}"},
     };
     for (auto &c : cases)
         EXPECT_EQ(ask(c.request), reply(c.status, c.type, c.body)) << c.request;

@@ -8,6 +8,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/span.h"
 #include "platform/runtime/xmlwriter.h"
+#include "platform/threads/lock.h"
 #include "tests/helper/support.h"
 
 #include <atomic>
@@ -189,8 +190,9 @@ protected:
     }
     void TearDown() override
     {
-        if (listener)
+        if (listener) {
             EXPECT_TRUE(listener->stop());
+        }
         listener.clear();
         unloadZorvProtocolPlugin();
     }

@@ -4,14 +4,12 @@
 #include "platform/loader/plugins.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
+#include "tests/loader/library.h"
 
-#include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -20,15 +18,6 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
-const fs::path projectRoot = fs::path(__FILE__).parent_path().parent_path().parent_path();
-
-void writeFile(const fs::path &path, std::string_view text) { std::ofstream(path, std::ios::binary) << text; }
-std::string readFile(const fs::path &path)
-{
-    std::ifstream in(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
-}
-
 /// "code: message" of what the body throws, or "".
 std::string failureOf(const std::function<void()> &body)
 {
@@ -65,11 +54,7 @@ protected:
 
     static std::string compile(const char *library, const std::string &code)
     {
-        fs::path source = directory / (std::string(library) + ".cpp");
-        writeFile(source, code);
-        std::string command = "c++ -std=c++20 -shared -fPIC -I'" + projectRoot.string() + "' '" + source.string() +
-                              "' -o '" + (directory / library).string() + "'";
-        EXPECT_EQ(system(command.c_str()), 0);
+        compileLibrary(directory / library, code);
         return directory / library;
     }
     static ILoadedDllEntry *open(const fs::path &path) { return createDllEntry(path.c_str(), false, nullptr, false); }

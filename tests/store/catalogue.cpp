@@ -164,6 +164,14 @@ TEST_F(Catalogue, ChosenPartsKeepTheirNumbers)
     deserializePartFileDescriptors(bytes, parts);
     EXPECT_EQ(parts.length(), 0u);
 
+    for (const char *forged :
+         {"<File numparts='70000'/>", "<File numparts='2'><Part num='3'/></File>",
+          "<File><Cluster nodes='name.example'/></File>", "<File><Part num='1' node='x'/></File>"}) {
+        bytes.clear();
+        serializePTree(Owned<IPropertyTree>(createPTreeFromXMLString(forged)).get(), bytes);
+        EXPECT_EQ(errorOf([&] { deserializePartFileDescriptors(bytes, parts); }), "4122 Invalid file description");
+    }
+
     bytes.clear();
     file->writeParts(bytes, chosen);
     for (unsigned length = 0; length < bytes.length(); length += 7) {

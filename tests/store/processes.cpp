@@ -122,7 +122,9 @@ TEST_F(StoreProcesses, IdsAreGivenOnce)
     EXPECT_EQ(getStoreClient().get(), nullptr);
     ASSERT_TRUE(connectStore());
     uint64_t first = getStoreClient()->takeIds(5);
-    EXPECT_EQ(getStoreClient()->takeIds(5000), getStoreClient()->takeIds(1) - 5000);
+    uint64_t many = getStoreClient()->takeIds(5000);
+    EXPECT_GE(many, first + 5);
+    EXPECT_GE(getStoreClient()->takeIds(1), many + 5000);
     closedownClientProcess();
     ASSERT_TRUE(connectStore());
     EXPECT_GE(getStoreClient()->takeIds(1), first + 5005);

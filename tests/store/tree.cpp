@@ -176,6 +176,17 @@ public:
         std::lock_guard<std::mutex> block(lock);
         return std::exchange(heard, {});
     }
+    /// Creating and writing an entry may come as one change or as two.
+    bool hears(const char *change)
+    {
+        std::string all;
+        do {
+            all += take();
+            if (endsWith(all.c_str(), change))
+                return true;
+        } while (came.wait(5000));
+        return false;
+    }
     Semaphore came;
     bool leaves = false;
 
@@ -205,14 +216,11 @@ TEST_F(StoreTree, SubscribersHearOfChangesAtAndBelowTheirPath)
     querySDS().subscribeExact("Files/SuperFile[@name='s']", exact.get(), true);
 
     writeValue("PackageMaps/PackageMap[@id='b']", "@x", "1");
-    ASSERT_TRUE(all->came.wait(5000));
-    EXPECT_EQ(all->take(), "PackageMaps/PackageMap[@id='b'];");
+    EXPECT_TRUE(all->hears("PackageMaps/PackageMap[@id='b'];"));
     writeValue("PackageMaps/PackageMap[@id='a']", "@x", "1");
-    ASSERT_TRUE(one->came.wait(5000));
+    EXPECT_TRUE(one->hears("PackageMaps/PackageMap[@id='a'];"));
     connectTo("PackageMaps", StoreModeWrite)->close(true);
-    ASSERT_TRUE(one->came.wait(5000));
-    std::string heard = one->take();
-    EXPECT_TRUE(endsWith(heard.c_str(), "PackageMaps/PackageMap[@id='a'] gone;")) << heard;
+    EXPECT_TRUE(one->hears("PackageMaps/PackageMap[@id='a'] gone;"));
     EXPECT_EQ(once->take(), "PackageMaps/PackageMap[@id='b'];");
 
     EXPECT_FALSE(exact->came.wait(0));
@@ -220,9 +228,9 @@ TEST_F(StoreTree, SubscribersHearOfChangesAtAndBelowTheirPath)
     EXPECT_TRUE(exact->came.wait(5000));
 
     querySDS().unsubscribe(id);
-    all->take();
+    all->hears("gone;");
     writeValue("PackageMaps/PackageMap[@id='a']", "@x", "2");
-    ASSERT_TRUE(one->came.wait(5000));
+    EXPECT_TRUE(one->hears("PackageMaps/PackageMap[@id='a'];"));
     EXPECT_EQ(all->take(), "");
 }
 
@@ -239,7 +247,7 @@ TEST_F(StoreTree, SubscriberMayEndTheSession)
     };
     Owned<Ender> ender(new Ender);
     querySDS().subscribe("a", ender.get(), true, false);
-    writeValue("a", "@x", "1");
+    errorOf([] { writeValue("a", "@x", "1"); }); // may fail: the session ends with its first step
     EXPECT_TRUE(ender->came.wait(5000));
     EXPECT_EQ(querySessionManager().queryOwnSession(), 0);
 }

@@ -1,0 +1,500 @@
+#include "kzn/kznserver/activity.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznserver/parallelactivities.h"
+#include "platform/core/process.h"
+#include "platform/helper/activitytext.h"
+#include "platform/helper/debugger.h"
+
+namespace {
+
+constexpr int errorWrongActivity = 1448;
+
+bool mayLogStartStopError(IQuirnAgentContext *ctx)
+{
+    IQuirnServerContext *server = ctx ? ctx->queryServerContext() : nullptr;
+    return server && server->okToLogStartStopError();
+}
+
+/// For the one activity that is watched, a line that is easy to find.
+void traceState(const char *what, const void *activity, unsigned id)
+{
+    DBGLOG("%s %p %u", what, activity, id);
+    if (watchActivityId && watchActivityId == id)
+        DBGLOG("WATCH: %s %p %u", what, activity, id);
+}
+
+/// Another exception with the activity's name behind its message.
+class CWrappedException : public CInterfaceOf<IException>
+{
+public:
+    CWrappedException(IException *taken, VundActivityKind kind, unsigned queryId)
+        : wrapped(taken), kind(kind), queryId(queryId)
+    {
+    }
+    int errorCode() const override { return wrapped->errorCode(); }
+    MessageAudience errorAudience() const override { return wrapped->errorAudience(); }
+    StringBuffer &errorMessage(StringBuffer &out) const override
+    {
+        return wrapped->errorMessage(out).appendFormat(" (in %s %u)", getActivityText(kind), queryId);
+    }
+
+private:
+    const Owned<IException> wrapped;
+    const VundActivityKind kind;
+    const unsigned queryId;
+};
+
+} // namespace
+
+const char *queryStateText(activityState state)
+{
+    switch (state) {
+    case STATEreset:
+        return "reset";
+    case STATEstarted:
+        return "started";
+    case STATEstopped:
+        return "stopped";
+    case STATEstarting:
+        return "starting";
+    }
+    return "unknown";
+}
+
+// ---- Making and ending -------------------------------------------------------------------------------------------
+
+CQuirnServerActivity::CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                           IProbeManager *probeManager)
+    : basehelper(&factory->getHelper()), ctx(ctx), factory(factory), meta(basehelper->queryOutputMeta()),
+      stats(factory->queryStatsMapping()), probeManager(probeManager), activityId(factory->queryId()),
+      debugging(probeManager != nullptr), timeActivities(defaultTimeActivities),
+      collectFactoryStatistics(!probeManager && defaultCollectFactoryStatistics),
+      executeDependenciesSequentially(factory->executeDependenciesSequentially() ||
+                                      ctx->queryOptions().executeDependenciesSequentially),
+      traceActivityCharacteristics(ctx->queryOptions().traceActivityCharacteristics)
+{
+}
+
+CQuirnServerActivity::CQuirnServerActivity(IHVundArg &taken)
+    : basehelper(&taken), ctx(nullptr), factory(nullptr), meta(taken.queryOutputMeta()), stats(allStatistics),
+      probeManager(nullptr), activityId(0), debugging(false), timeActivities(defaultTimeActivities),
+      collectFactoryStatistics(false), executeDependenciesSequentially(false), traceActivityCharacteristics(false)
+{
+}
+
+CQuirnServerActivity::~CQuirnServerActivity() = default;
+
+void CQuirnServerActivity::beforeDispose()
+{
+    if (traceStartStop) {
+        DBGLOG("%p destroy %u state=%s", this, activityId, queryStateText(state));
+        if (watchActivityId && watchActivityId == activityId)
+            DBGLOG("WATCH: %p destroy %u state=%s", this, activityId, queryStateText(state));
+    }
+    if (state != STATEreset) {
+        DBGLOG("STATE: Activity %u destroyed but not reset", activityId);
+        state = STATEreset;
+    }
+}
+
+void CQuirnServerActivity::_onCreate(IHVundArg *newColocalParent, unsigned numParallel)
+{
+    colocalParent = newColocalParent;
+    createPending = true;
+    if (needsAllocator())
+        ensureRowAllocator();
+    processed = 0;
+    if (factory)
+        factory->onCreateChildQueries(ctx, basehelper.get(), childGraphs, this, probeManager, *this, numParallel);
+    if (ctx) {
+        const QueryOptions &options = ctx->queryOptions();
+        timeActivities = options.timeActivities;
+        collectFactoryStatistics = options.collectFactoryStatistics && !probeManager && factory;
+    }
+}
+
+void CQuirnServerActivity::ensureCreated()
+{
+    if (!createPending)
+        return;
+    createPending = false;
+    interceptedCtx.set(ctx ? ctx->queryCodeContext() : nullptr);
+    basehelper->onCreate(&interceptedCtx, colocalParent, nullptr);
+}
+
+// ---- A run -------------------------------------------------------------------------------------------------------
+
+void CQuirnServerActivity::start(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    if (!timeActivities) {
+        doStart(parentExtractSize, parentExtract, paused);
+        return;
+    }
+    uint64_t begun = cycleCount();
+    doStart(parentExtractSize, parentExtract, paused);
+    stats.add(StCycleStartCycles, cycleCount() - begun);
+}
+
+void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    LockScope block(statecrit);
+    if (timeActivities && !stats.get(StWhenStarted))
+        stats.set(StWhenStarted, getTimeStampNowValue());
+    if (state != STATEreset && state != STATEstarting)
+        CTXLOG("STATE: Expected state to be reset, but was %s, in activity %u", queryStateText(state), activityId);
+    numStarts++;
+    state = STATEstarted;
+    if (traceStartStop)
+        traceState("start", this, activityId);
+
+    executeDependencies(parentExtractSize, parentExtract, 0);
+    ensureCreated();
+    basehelper->onStart(parentExtract, nullptr);
+    startInputs(parentExtractSize, parentExtract, paused);
+    if (collectFactoryStatistics)
+        factory->noteStarted();
+}
+
+void CQuirnServerActivity::startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    if (input)
+        input->start(parentExtractSize, parentExtract, paused);
+    startJunction(junction.get());
+}
+
+void CQuirnServerActivity::stop()
+{
+    if (state == STATEstopped)
+        return;
+    LockScope block(statecrit);
+    if (state == STATEstopped)
+        return;
+    if (traceStartStop) {
+        DBGLOG("stop %p %u (state currently %s)", this, activityId, queryStateText(state));
+        if (watchActivityId && watchActivityId == activityId)
+            DBGLOG("WATCH: stop %p %u", this, activityId);
+    }
+    state = STATEstopped;
+
+    for (unsigned i = 0; i < dependencies.size(); ++i) {
+        if (dependencies[i].controlId != 0)
+            continue;
+        try {
+            dependencies[i].activity->stopSink(dependencies[i].sourceIdx);
+        } catch (IException *e) {
+            Owned<IException> dropped(e);
+            if (mayLogStartStopError(ctx)) {
+                StringBuffer message;
+                CTXLOG("Unexpected exception %s caught from stopSink(%u) in activity %u",
+                       e->errorMessage(message).text(), i, activityId);
+            }
+        } catch (...) {
+            if (mayLogStartStopError(ctx))
+                CTXLOG("Unexpected unknown exception caught from stopSink(%u) in activity %u", i, activityId);
+        }
+    }
+    safeStop(inputStream);
+}
+
+void CQuirnServerActivity::safeStop(IEngineRowStream *stream)
+{
+    if (!stream)
+        return;
+    try {
+        stream->stop();
+    } catch (IException *e) {
+        Owned<IException> dropped(e);
+        if (mayLogStartStopError(ctx)) {
+            StringBuffer message;
+            CTXLOG("Unexpected exception %s caught from stop in activity %u", e->errorMessage(message).text(),
+                   activityId);
+        }
+    } catch (...) {
+        if (mayLogStartStopError(ctx))
+            CTXLOG("Unexpected unknown exception caught from stop in activity %u", activityId);
+    }
+}
+
+void CQuirnServerActivity::abort()
+{
+    aborted = true;
+    try {
+        stop();
+    } catch (IException *e) {
+        Owned<IException> dropped(e);
+        logException(e);
+    }
+}
+
+void CQuirnServerActivity::reset()
+{
+    if (state != STATEreset) {
+        LockScope block(statecrit);
+        if (state != STATEreset) {
+            if (state != STATEstopped)
+                stopLate();
+            state = STATEreset;
+            if (traceStartStop)
+                traceState("reset", this, activityId);
+            resetJunction(junction.get());
+            for (const Dependency &dependency : dependencies)
+                dependency.activity->reset();
+            if (input)
+                input->reset();
+        }
+    }
+    aborted = false;
+}
+
+/// Somebody started the activity and forgot about it: a mistake in the engine or the query, which is reported.
+void CQuirnServerActivity::stopLate()
+{
+    if (mayLogStartStopError(ctx)) {
+        if (ICodeContext *codeContext = ctx->queryCodeContext()) {
+            StringBuffer text;
+            text.appendFormat("STATE: activity %u reset without stop", activityId);
+            codeContext->addWuException(text.text(), errorInternal, SeverityError, "quirn");
+        }
+    }
+    if (ctx && ctx->queryOptions().failOnLeaks)
+        throwErrorf(errorInternal, "STATE: activity %u reset without stop", activityId);
+    try {
+        stop();
+    } catch (IException *e) {
+        Owned<IException> dropped(e);
+        logException(e, "Unexpected exception in stop() called from reset() %u", activityId);
+        StringBuffer stack;
+        DBGLOG("%s", appendStackReport(stack).text());
+    } catch (...) {
+        DBGLOG("Unexpected unknown exception in stop() called from reset() %u", activityId);
+        StringBuffer stack;
+        DBGLOG("%s", appendStackReport(stack).text());
+    }
+}
+
+// ---- Inputs ------------------------------------------------------------------------------------------------------
+
+void CQuirnServerActivity::setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed)
+{
+    REQUIRE(!idx);
+    input = borrowed;
+    sourceIdx = newSourceIdx;
+    inputStream = nullptr;
+}
+
+void CQuirnServerActivity::connectInputStreams(bool consumerOrdered)
+{
+    if (input && !inputStream)
+        inputStream = connectSingleStream(ctx, input, sourceIdx, junction, isInputOrdered(consumerOrdered, 0));
+    if (!connected) {
+        for (const Dependency &dependency : dependencies)
+            dependency.activity->connectInputStreams(true);
+        connected = true;
+    }
+}
+
+IStrandJunction *CQuirnServerActivity::getOutputStreams(IQuirnAgentContext *, unsigned idx,
+                                                        UnownedArrayOf<IEngineRowStream> &streams,
+                                                        const StrandOptions *, bool consumerOrdered,
+                                                        IOrderedCallbackCollection *)
+{
+    REQUIRE(!idx);
+    connectInputStreams(isInputOrdered(consumerOrdered, 0));
+    streams.append(this);
+    return nullptr;
+}
+
+bool CQuirnServerActivity::isInputOrdered(bool consumerOrdered, unsigned idx) const
+{
+    if (!factory)
+        return true;
+    const IFinalQuirnInput *source = queryInput(idx);
+    IOutputMetaData *format = source ? source->queryOutputMeta() : nullptr;
+    return (format && format->isGrouped()) || factory->isInputOrdered(consumerOrdered, idx);
+}
+
+IEngineRowStream *CQuirnServerActivity::queryConcreteOutputStream(unsigned whichInput)
+{
+    REQUIRE(whichInput == 0);
+    return this;
+}
+
+IStrandJunction *CQuirnServerActivity::queryConcreteOutputJunction(unsigned idx) const
+{
+    REQUIRE(idx == 0);
+    return junction.get();
+}
+
+IIndexReadActivityInfo *CQuirnServerActivity::queryIndexReadActivity()
+{
+    CTXLOG("Activity does not implement queryIndexReadActivity");
+    return nullptr;
+}
+
+// ---- Dependencies ------------------------------------------------------------------------------------------------
+
+void CQuirnServerActivity::addDependency(IQuirnServerActivity &source, unsigned dependencyIdx, int controlId)
+{
+    dependencies.push_back({&source, dependencyIdx, controlId});
+}
+
+void CQuirnServerActivity::executeDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId)
+{
+    if (dependencies.empty())
+        return;
+    uint64_t begun = timeActivities ? cycleCount() : 0;
+
+    UnownedArrayOf<IQuirnServerActivity> urgent, parallel, sequential;
+    for (const Dependency &dependency : dependencies) {
+        if (dependency.controlId != controlId)
+            continue;
+        constexpr auto slow = QuirnSourceCharacteristics::hasRowLatency | QuirnSourceCharacteristics::slowDependencies;
+        QuirnSourceCharacteristics kind = dependency.activity->getSourceCharacteristics();
+        if (executeDependenciesSequentially || !hasAny(kind, worthStartingEarly))
+            sequential.append(dependency.activity);
+        else if (hasAny(kind, slow))
+            parallel.append(dependency.activity);
+        else
+            urgent.append(dependency.activity);
+    }
+
+    for (IQuirnServerActivity *activity : urgent)
+        activity->execute(parentExtractSize, parentExtract);
+    if (unsigned num = parallel.length())
+        CParallelActivityExecutor(parallel, parentExtractSize, parentExtract).For(num, num);
+    for (IQuirnServerActivity *activity : sequential)
+        activity->execute(parentExtractSize, parentExtract);
+
+    if (timeActivities)
+        stats.add(StCycleDependenciesCycles, cycleCount() - begun);
+}
+
+void CQuirnServerActivity::stopDependencies(unsigned, const byte *, int controlId)
+{
+    for (const Dependency &dependency : dependencies)
+        if (dependency.controlId == controlId)
+            dependency.activity->stop();
+}
+
+// ---- What is known before the start ------------------------------------------------------------------------------
+
+QuirnSourceCharacteristics CQuirnServerActivity::getAllInputsCharacteristics() const
+{
+    return input ? input->getSourceCharacteristics() : QuirnSourceCharacteristics::none;
+}
+
+QuirnSourceCharacteristics CQuirnServerActivity::getActivityCharacteristics() const
+{
+    return factory ? factory->getActivityCharacteristics() : QuirnSourceCharacteristics::none;
+}
+
+/// Two threads may compute it at once: both find the same.
+QuirnSourceCharacteristics CQuirnServerActivity::getSourceCharacteristics() const
+{
+    if (sourceCharacteristicsCalculated.load(std::memory_order_acquire))
+        return cachedSourceCharacteristics.load(std::memory_order_relaxed);
+
+    QuirnSourceCharacteristics found = getAllInputsCharacteristics() | getActivityCharacteristics();
+    for (const Dependency &dependency : dependencies) {
+        found |= QuirnSourceCharacteristics::hasDependencies;
+        if (hasAny(dependency.activity->getSourceCharacteristics(), worthStartingEarly))
+            found |= QuirnSourceCharacteristics::slowDependencies;
+    }
+    cachedSourceCharacteristics.store(found, std::memory_order_relaxed);
+    sourceCharacteristicsCalculated.store(true, std::memory_order_release);
+
+    if (traceActivityCharacteristics && found != QuirnSourceCharacteristics::none) {
+        StringBuffer name, text;
+        CTXLOG("Activity %s characteristics: %s", factory->describe(name).text(), getText(found, text).text());
+    }
+    return found;
+}
+
+// ---- Rows and files ----------------------------------------------------------------------------------------------
+
+IEngineRowAllocator *CQuirnServerActivity::createRowAllocator(IOutputMetaData *metadata)
+{
+    return createRowAllocatorEx(metadata, 0);
+}
+
+IEngineRowAllocator *CQuirnServerActivity::createRowAllocatorEx(IOutputMetaData *metadata,
+                                                                unsigned extraHeapFlags) const
+{
+    return ctx->getRowAllocatorEx(metadata, activityId, factory->getHeapFlags() | extraHeapFlags);
+}
+
+void CQuirnServerActivity::ensureRowAllocator()
+{
+    if (!rowAllocator)
+        rowAllocator.take(createRowAllocator(meta));
+}
+
+const IResolvedFile *CQuirnServerActivity::resolveLFNIndex(const char *filename, bool isOpt, bool isPrivilegedUser)
+{
+    Owned<const IResolvedFile> file(resolveLFN(filename, isOpt, isPrivilegedUser));
+    if (file && !file->isKey())
+        throwErrorf(0, "Attempting to read flat file as an index: %s", filename);
+    return file.detach();
+}
+
+const IResolvedFile *CQuirnServerActivity::resolveLFNFlat(const char *filename, bool isOpt, bool isPrivilegedUser)
+{
+    Owned<const IResolvedFile> file(resolveLFN(filename, isOpt, isPrivilegedUser));
+    if (file && file->isKey())
+        throwErrorf(0, "Attempting to read index as a flat file: %s", filename);
+    return file.detach();
+}
+
+// ---- Failures ----------------------------------------------------------------------------------------------------
+
+IException *CQuirnServerActivity::makeWrappedException(IException *taken) const
+{
+    VundActivityKind kind = getKind();
+    StringBuffer message;
+    CTXLOG("makeWrappedException - %s (in %s %u)", taken->errorMessage(message).text(), getActivityText(kind),
+           activityId);
+    if (dynamic_cast<CWrappedException *>(taken) || dynamic_cast<IUserException *>(taken))
+        return taken;
+    return new CWrappedException(taken, kind, activityId);
+}
+
+void CQuirnServerActivity::execute(unsigned, const byte *)
+{
+    throwError(errorWrongActivity, "Internal error: execute() requires a sink");
+}
+
+int64_t CQuirnServerActivity::evaluate()
+{
+    throwError(errorWrongActivity, "Internal error: evaluate() requires a function");
+}
+
+void CQuirnServerActivity::executeChild(size32_t &, void *&, unsigned, const byte *)
+{
+    throwError(errorWrongActivity, "Internal error: executeChild() requires a suitable sink");
+}
+
+void CQuirnServerActivity::stopSink(unsigned)
+{
+    throwError(errorWrongActivity, "Internal error: stopSink() requires a suitable sink");
+}
+
+const IResolvedFile *CQuirnServerActivity::queryVarFileInfo() const { throwInternalError(); }
+
+void CQuirnServerActivity::serializeSkipInfo(MemoryBuffer &, unsigned, const void *, unsigned, const void *,
+                                             const SmartStepExtra &) const
+{
+    throwInternalError();
+}
+
+void CQuirnServerActivity::noteLibrary(IQueryFactory *) { throwInternalError(); }
+
+void CQuirnServerActivity::serializeCreateStartContext(MemoryBuffer &out)
+{
+    REQUIRE(!createPending);
+    REQUIRE_AS(state == STATEstarted, "state==STATEstarted");
+    basehelper->serializeCreateContext(out);
+    basehelper->serializeStartContext(out);
+}

@@ -1,0 +1,439 @@
+#include "kzn/kznserver/activitygraph.h"
+#include "kzn/kzn/errors.h"
+#include "platform/helper/debugger.h"
+
+// ---- Cheap sinks in a row ----------------------------------------------------------------------------------------
+
+void CSequentialSinkSet::execute(unsigned parentExtractSize, const byte *parentExtract)
+{
+    for (IQuirnServerActivity *sink : subsinks)
+        sink->execute(parentExtractSize, parentExtract);
+}
+
+void CSequentialSinkSet::connectInputStreams(bool consumerOrdered)
+{
+    for (IQuirnServerActivity *sink : subsinks)
+        sink->connectInputStreams(consumerOrdered);
+}
+
+void CSequentialSinkSet::stop()
+{
+    for (IQuirnServerActivity *sink : subsinks)
+        sink->stop();
+}
+
+void CSequentialSinkSet::abort()
+{
+    for (IQuirnServerActivity *sink : subsinks)
+        sink->abort();
+}
+
+void CSequentialSinkSet::reset()
+{
+    for (IQuirnServerActivity *sink : subsinks)
+        sink->reset();
+}
+
+IFinalQuirnInput *CSequentialSinkSet::querySelectOutput(unsigned id)
+{
+    for (IQuirnServerActivity *sink : subsinks)
+        if (IFinalQuirnInput *output = sink->querySelectOutput(id))
+            return output;
+    return nullptr;
+}
+
+// ---- Making and wiring -------------------------------------------------------------------------------------------
+
+CActivityGraph::CActivityGraph(IQuirnAgentContext &ctx, const char *graphName, unsigned id,
+                               IQuirnServerActivity *parentActivity, ActivityArray &graphDefinition,
+                               IProbeManager *probeManager)
+    : ctx(ctx), graphAgentContext(ctx, graphCodeContext), graphCodeContext(graphAgentContext, *this),
+      graphName(graphName), graphDefinition(graphDefinition), probeManager(probeManager),
+      parentActivity(parentActivity),
+      id(graphDefinition.getLibraryGraphId() ? graphDefinition.getLibraryGraphId() : id),
+      sinkMode(parentActivity ? parentActivity->queryFactory()->getSinkMode() : ctx.queryOptions().sinkMode)
+{
+}
+
+CActivityGraph::~CActivityGraph()
+{
+    if (!probeManager)
+        return;
+    UnownedArrayOf<IActivityBase> nodes;
+    for (IQuirnServerActivity *activity : activities)
+        nodes.append(activity);
+    probeManager->deleteGraph(&nodes, &probes);
+}
+
+IQuirnAgentContext &CActivityGraph::useOwnContext()
+{
+    graphCodeContext.set(ctx.queryCodeContext());
+    return graphAgentContext;
+}
+
+void CActivityGraph::createGraph()
+{
+    IQuirnAgentContext &activityContext = graphDefinition.isMultiInstance() ? useOwnContext() : ctx;
+    unsigned num = graphDefinition.ordinality();
+    for (unsigned i = 0; i < num; ++i)
+        activities.append(graphDefinition.serverItem(i).createActivity(&activityContext, probeManager));
+    for (unsigned i = 0; i < num; ++i)
+        connectActivity(i);
+
+    for (unsigned i = 0; i < num; ++i) {
+        if (!graphDefinition.serverItem(i).isSink())
+            continue;
+        IQuirnServerActivity *sink = activities.item(i);
+        if (sinkMode < SinkMode::Automatic || hasAny(sink->getSourceCharacteristics(), worthStartingEarly))
+            sinks.append(sink);
+        else {
+            if (!simpleSinks) {
+                simpleSinks.take(new CSequentialSinkSet);
+                sinks.append(simpleSinks.get());
+            }
+            simpleSinks->addSink(sink);
+        }
+        if (probeManager)
+            probeManager->noteSink(sink);
+    }
+    for (IQuirnServerActivity *sink : sinks)
+        sink->connectInputStreams(true);
+}
+
+void CActivityGraph::connectActivity(unsigned position)
+{
+    const IQuirnServerActivityFactory &factory = graphDefinition.serverItem(position);
+    for (unsigned idx = 0;; ++idx) {
+        unsigned sourceIdx = 0;
+        unsigned source = factory.getInput(idx, sourceIdx);
+        if (source == NotFound)
+            break;
+        connectInput(position, idx, source, sourceIdx, 0);
+    }
+
+    const IntArray &sources = factory.queryDependencies();
+    for (unsigned i = 0; i < sources.length(); ++i) {
+        IQuirnServerActivity *source = activities.item(unsigned(sources.item(i)));
+        unsigned sourceIdx = unsigned(factory.queryDependencyIndexes().item(i));
+        int controlId = factory.queryDependencyControlIds().item(i);
+        IQuirnServerActivity *target = activities.item(position);
+        target->addDependency(*source, sourceIdx, controlId);
+        if (probeManager)
+            probeManager->noteDependency(source, sourceIdx, controlId, factory.queryDependencyEdgeIds().item(i),
+                                         target);
+    }
+}
+
+void CActivityGraph::connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx,
+                                  unsigned iteration)
+{
+    IQuirnServerActivity *from = activities.item(source);
+    IQuirnServerActivity *to = activities.item(target);
+    IFinalQuirnInput *output =
+        probeOutput(probeManager, probes, from->queryOutput(sourceIdx), from, to, sourceIdx, targetIdx, iteration);
+    to->setInput(targetIdx, sourceIdx, output);
+}
+
+IFinalQuirnInput *probeOutput(IProbeManager *probeManager, IArrayOf<IQuirnProbe> &probes, IFinalQuirnInput *output,
+                              IQuirnServerActivity *source, IQuirnServerActivity *target, unsigned sourceIdx,
+                              unsigned targetIdx, unsigned iteration)
+{
+    if (!probeManager)
+        return output;
+    IQuirnProbe *probe = probeManager->createProbe(output, source, target, sourceIdx, targetIdx, iteration);
+    probes.append(linked(probe));
+    return &dynamic_cast<IFinalQuirnInput &>(probe->queryInput());
+}
+
+void CActivityGraph::onCreate(IHVundArg *colocalParent)
+{
+    for (IQuirnServerActivity *activity : activities)
+        if (activity)
+            activity->onCreate(colocalParent);
+}
+
+// ---- Running the sinks -------------------------------------------------------------------------------------------
+
+void CActivityGraph::doExecute(unsigned parentExtractSize, const byte *parentExtract)
+{
+    bool inOrder = sinks.length() <= 1 || probeManager || graphDefinition.isSequential();
+    switch (inOrder ? SinkMode::Sequential : sinkMode) {
+    case SinkMode::Sequential:
+        for (IQuirnServerActivity *sink : sinks)
+            sink->execute(parentExtractSize, parentExtract);
+        break;
+    case SinkMode::Parallel:
+    case SinkMode::Automatic:
+    case SinkMode::AutomaticParallel:
+        runParallel(parentExtractSize, parentExtract);
+        break;
+    case SinkMode::ParallelPersistent:
+    case SinkMode::AutomaticPersistent:
+        runPersistent(parentExtractSize, parentExtract);
+        break;
+    default:
+        throwInternalError();
+    }
+    ctx.throwPendingException();
+}
+
+void CActivityGraph::runParallel(unsigned parentExtractSize, const byte *parentExtract)
+{
+    class SinkExecutor : public CParallelActivityExecutor
+    {
+    public:
+        SinkExecutor(CActivityGraph &graph, unsigned parentExtractSize, const byte *parentExtract)
+            : CParallelActivityExecutor(graph.sinks, parentExtractSize, parentExtract), graph(graph)
+        {
+        }
+        void Do(unsigned i) override
+        {
+            try {
+                CParallelActivityExecutor::Do(i);
+            } catch (IException *e) {
+                graph.noteException(e);
+                throw;
+            }
+        }
+
+    private:
+        CActivityGraph &graph;
+    };
+    unsigned num = sinks.length();
+    SinkExecutor(*this, parentExtractSize, parentExtract).For(num, num);
+}
+
+/// The last sink runs on the calling thread, each other one on its own. Whatever fails, all threads are joined before
+/// this returns: they use the caller's extract.
+void CActivityGraph::runPersistent(unsigned parentExtractSize, const byte *parentExtract)
+{
+    unsigned last = sinks.length() - 1;
+    while (threads.length() < last)
+        threads.append(new SinkThread(*this, *sinks.item(threads.length())));
+
+    std::exception_ptr foreign; // one that is no IException
+    auto guarded = [&](auto step) {
+        try {
+            step();
+        } catch (IException *e) {
+            Owned<IException> noted(e);
+            noteException(e);
+        } catch (...) {
+            if (!foreign)
+                foreign = std::current_exception();
+        }
+    };
+    guarded([&] {
+        for (SinkThread *thread : threads)
+            thread->start(parentExtractSize, parentExtract);
+        sinks.item(last)->execute(parentExtractSize, parentExtract);
+    });
+    for (SinkThread *thread : threads)
+        guarded([&] { thread->join(); });
+
+    if (foreign)
+        std::rethrow_exception(foreign);
+    checkAbort();
+}
+
+void CActivityGraph::SinkThread::threadmain()
+{
+    try {
+        sink.execute(parentExtractSize, parentExtract);
+    } catch (IException *e) {
+        parent.noteException(e);
+        throw;
+    }
+}
+
+void CActivityGraph::abort()
+{
+    for (IQuirnServerActivity *sink : sinks)
+        sink->abort();
+}
+
+void CActivityGraph::reset()
+{
+    for (IQuirnServerActivity *sink : sinks)
+        sink->reset();
+}
+
+void CActivityGraph::noteException(IException *e)
+{
+    LockScope block(eCrit);
+    if (exception)
+        return;
+    if (IDebuggableContext *debugger = ctx.queryDebugContext())
+        debugger->checkBreakpoint(DebugStateException, nullptr, nullptr);
+    exception.set(e);
+}
+
+void CActivityGraph::checkAbort()
+{
+    LockScope block(eCrit);
+    if (exception)
+        throw exception.getLink();
+}
+
+// ---- The kinds of runs -------------------------------------------------------------------------------------------
+
+void CActivityGraph::execute()
+{
+    beforeExecute();
+    doExecute(0, nullptr);
+}
+
+IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byte *parentExtract)
+{
+    LockScope block(evaluateCrit);
+    beforeExecute();
+    try {
+        doExecute(parentExtractSize, parentExtract);
+    } catch (...) {
+        DBGLOG("Exception thrown in child query - cleaning up");
+        results.clear();
+        try {
+            reset();
+        } catch (IException *e) { // the first failure is the one to tell
+            Owned<IException> dropped(e);
+            logException(e, "Cleaning up after a child query failed");
+        }
+        throw;
+    }
+    reset();
+    return results.detach();
+}
+
+void CActivityGraph::beforeExecute() { results.take(new CGraphResults); }
+
+IQuirnGraphResults *CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
+{
+    doExecute(parentExtractSize, parentExtract);
+    return results.getLink();
+}
+
+void CActivityGraph::executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract)
+{
+    doExecute(parentExtractSize, parentExtract);
+}
+
+void CActivityGraph::afterExecute()
+{
+    for (IQuirnServerActivity *sink : sinks)
+        sink->stop();
+    if (IDebuggableContext *debugger = ctx.queryDebugContext())
+        debugger->checkBreakpoint(DebugStateGraphFinished, nullptr, nullptr);
+    reset();
+}
+
+IFinalQuirnInput *CActivityGraph::selectOutput(unsigned outputId)
+{
+    for (IQuirnServerActivity *sink : sinks)
+        if (IFinalQuirnInput *output = sink->querySelectOutput(outputId))
+            return output;
+    throwInternalError();
+}
+
+IFinalQuirnInput *CActivityGraph::startOutput(unsigned outputId, unsigned parentExtractSize, const byte *parentExtract,
+                                              bool paused)
+{
+    IFinalQuirnInput *output = selectOutput(outputId);
+    output->start(parentExtractSize, parentExtract, paused);
+    return output;
+}
+
+bool CActivityGraph::querySetInputResult(unsigned resultId, unsigned sourceIdx, IFinalQuirnInput *borrowed)
+{
+    for (IQuirnServerActivity *activity : activities)
+        if (activity->querySetStreamInput(resultId, sourceIdx, borrowed))
+            return true;
+    return false;
+}
+
+// ---- Results -----------------------------------------------------------------------------------------------------
+
+CGraphResults &CActivityGraph::useResults() const
+{
+    REQUIRE(results);
+    return *results;
+}
+
+void CActivityGraph::getLinkedResult(unsigned &count, const byte **&rows, unsigned resultId)
+{
+    useResults().getLinkedResult(count, rows, resultId);
+}
+
+void CActivityGraph::getDictionaryResult(unsigned &count, const byte **&rows, unsigned resultId)
+{
+    useResults().getDictionaryResult(count, rows, resultId);
+}
+
+const void *CActivityGraph::getLinkedRowResult(unsigned resultId) { return useResults().getLinkedRowResult(resultId); }
+
+void CActivityGraph::setResult(unsigned resultId, IGraphResult *result) { useResults().setResult(resultId, result); }
+
+IEngineRowStream *CActivityGraph::createResultIterator(unsigned resultId)
+{
+    return useResults().createIterator(resultId);
+}
+
+void CActivityGraph::setGraphLoopResult(IGraphResult *result) { graphLoopResults.appendResult(result); }
+
+void CActivityGraph::setGraphLoopResult(unsigned resultId, IGraphResult *result)
+{
+    graphLoopResults.setResult(resultId, result);
+}
+
+IEngineRowStream *CActivityGraph::getGraphLoopResult(unsigned resultId)
+{
+    return graphLoopResults.createIterator(resultId);
+}
+
+IEngineRowStream *CActivityGraph::createGraphLoopResultIterator(unsigned resultId)
+{
+    try {
+        return graphLoopResults.createIterator(resultId);
+    } catch (IException *e) {
+        e->Release();
+    }
+    throwUncalculatedResult(resultId);
+}
+
+void CActivityGraph::clearGraphLoopResults() { graphLoopResults.clear(); }
+
+// ---- Reports -----------------------------------------------------------------------------------------------------
+
+void CActivityGraph::gatherStatistics(IStatisticGatherer *statsBuilder) const
+{
+    bool isNested = id && statsBuilder && parentActivity;
+    if (isNested) {
+        statsBuilder->beginSubGraphScope(parentActivity->querySubgraphId());
+        statsBuilder->beginActivityScope(parentActivity->queryId());
+        statsBuilder->beginChildGraphScope(id);
+    }
+    for (IQuirnServerActivity *activity : activities)
+        activity->gatherStatistics(statsBuilder);
+    if (isNested) {
+        statsBuilder->endScope();
+        statsBuilder->endScope();
+        statsBuilder->endScope();
+    }
+}
+
+void CActivityGraph::getProbeResponse(IPropertyTree *query)
+{
+    if (probeManager)
+        probeManager->getProbeResponse(query);
+}
+
+// ---- What only iterations do -------------------------------------------------------------------------------------
+
+IQuirnServerChildGraph *CActivityGraph::createGraphLoopInstance(IQuirnAgentContext *, unsigned, unsigned, const byte *,
+                                                                const IQuirnContextLogger &)
+{
+    throwInternalError();
+}
+
+void CActivityGraph::gatherIterationUsage(IQuirnServerLoopResultProcessor &) { throwInternalError(); }
+
+void CActivityGraph::associateIterationOutputs(IQuirnServerLoopResultProcessor &) { throwInternalError(); }

@@ -1,0 +1,187 @@
+// What an activity counts and measures, and the log of its code.
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kznserver/activity.h"
+
+// ---- Statistics --------------------------------------------------------------------------------------------------
+
+uint64_t CQuirnServerActivity::queryLocalCycles() const
+{
+    uint64_t total = queryTotalCycles();
+    uint64_t ofInput = input ? input->queryTotalCycles() : 0;
+    return total > ofInput ? total - ofInput : 0;
+}
+
+ISectionTimer *CQuirnServerActivity::registerStatsTimer(unsigned, const char *name, unsigned statsOption)
+{
+    LockScope block(statscrit);
+    VundSectionTimer *timer = functionTimers.getValue(name);
+    if (!timer) {
+        timer = VundSectionTimer::createTimer(stats, name, statsOption);
+        functionTimers.takeValue(name, timer);
+    }
+    return timer;
+}
+
+void CQuirnServerActivity::mergeStats(unsigned, const CRuntimeStatisticCollection &from) const { stats.merge(from); }
+
+StringBuffer &CQuirnServerActivity::getStats(StringBuffer &out) const { return stats.getText(out); }
+
+void CQuirnServerActivity::gatherStats(CRuntimeStatisticCollection &merged) const
+{
+    merged.merge(stats);
+    if (rowAllocator)
+        rowAllocator->gatherStats(merged);
+    activityStats.addStatistics(merged);
+    merged.mergeValue(StCycleLocalExecuteCycles, queryLocalCycles());
+    merged.mergeValue(StNumRowsProcessed, getTotalRowsProcessed());
+    if (sourceCharacteristicsCalculated)
+        merged.mergeValue(StEnumActivityCharacteristics, byte(cachedSourceCharacteristics.load()));
+}
+
+void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) const
+{
+    if (!factory)
+        return;
+    CRuntimeStatisticCollection merged(stats.queryMapping());
+    gatherStats(merged);
+    if (statsBuilder) {
+        statsBuilder->beginSubGraphScope(factory->querySubgraphId());
+        updateEdgeStats(statsBuilder);
+        statsBuilder->beginActivityScope(activityId);
+        merged.recordStatistics(*statsBuilder, false);
+        statsBuilder->endScope();
+        statsBuilder->endScope();
+    } else
+        updateEdgeStats(nullptr);
+
+    if (collectFactoryStatistics)
+        factory->mergeStats(merged);
+    if (ctx)
+        ctx->queryCodeContext()->queryContextLogger().mergeStats(activityId, merged);
+    for (const IActivityGraph *graph : childGraphs)
+        graph->gatherStatistics(statsBuilder);
+}
+
+void CQuirnServerActivity::updateEdgeStats(IStatisticGatherer *statsBuilder) const
+{
+    addEdgeStats(statsBuilder, 0, numStarts, getTotalRowsProcessed(), 1);
+}
+
+void CQuirnServerActivity::addEdgeStats(IStatisticGatherer *statsBuilder, unsigned idx, unsigned starts, unsigned rows,
+                                        unsigned numStrands) const
+{
+    if (statsBuilder) {
+        statsBuilder->beginEdgeScope(activityId, idx);
+        if (numStrands > 1)
+            statsBuilder->addStatistic(StNumStrands, numStrands);
+        if (starts) {
+            statsBuilder->addStatistic(StNumRowsProcessed, rows);
+            statsBuilder->addStatistic(StNumStarts, starts);
+            statsBuilder->addStatistic(StNumStops, starts);
+            statsBuilder->addStatistic(StNumSlaves, 1);
+        }
+        statsBuilder->endScope();
+    }
+    if (collectFactoryStatistics)
+        factory->noteProcessed(idx, rows);
+}
+
+// ---- The log -----------------------------------------------------------------------------------------------------
+
+void CQuirnServerActivity::CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code,
+                                   const char *prefix, const char *text) const
+{
+    if (ctx) {
+        ctx->CTXLOGa(category, cat, code, prefix, text);
+        return;
+    }
+    LogContextScope noContext(nullptr);
+    logMessage(cat, code, "[%s] %s", prefix, text);
+}
+
+void CQuirnServerActivity::CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix,
+                                      const char *format, va_list args) const
+{
+    if (ctx) {
+        ctx->CTXLOGaeva(e, file, line, prefix, format, args);
+        return;
+    }
+    StringBuffer text;
+    text.appendFormat("[%s] ERROR", prefix);
+    if (e)
+        text.appendFormat(": %d", e->errorCode());
+    if (file)
+        text.appendFormat(": %s(%u) ", sanitizeSourceFile(file), line);
+    if (e)
+        e->errorMessage(text.append(": "));
+    if (format)
+        text.append(": ").appendFormatV(format, args);
+    LogContextScope noContext(nullptr);
+    logMessage(MCoperatorProgress, 0, "%s", text.text());
+}
+
+void CQuirnServerActivity::CTXLOGl(LogItem *taken) const
+{
+    if (ctx)
+        ctx->CTXLOGl(taken);
+    else
+        taken->Release();
+}
+
+StringBuffer &CQuirnServerActivity::getLogPrefix(StringBuffer &out) const
+{
+    if (ctx)
+        ctx->getLogPrefix(out);
+    return out.appendFormat("@%u", activityId);
+}
+
+bool CQuirnServerActivity::isIntercepted() const { return ctx && ctx->isIntercepted(); }
+
+bool CQuirnServerActivity::isBlind() const { return ctx ? ctx->isBlind() : blindLogging.get(); }
+
+unsigned CQuirnServerActivity::queryTraceLevel() const { return ctx ? ctx->queryTraceLevel() : unsigned(traceLevel); }
+
+const char *CQuirnServerActivity::queryGlobalId() const { return ctx ? ctx->queryGlobalId() : nullptr; }
+
+const char *CQuirnServerActivity::queryLocalId() const { return ctx ? ctx->queryLocalId() : nullptr; }
+
+const char *CQuirnServerActivity::queryCallerId() const { return ctx ? ctx->queryCallerId() : nullptr; }
+
+NameValueSet *CQuirnServerActivity::getClientHeaders() const { return ctx ? ctx->getClientHeaders() : nullptr; }
+
+bool CQuirnServerActivity::collectingDetailedStatistics() const { return ctx && ctx->collectingDetailedStatistics(); }
+
+void CQuirnServerActivity::setActiveSpan(ISpan *span) const
+{
+    if (ctx)
+        ctx->setActiveSpan(span);
+}
+
+// Spans belong to a run, so these need its context
+
+ISpan *CQuirnServerActivity::queryActiveSpan() const
+{
+    REQUIRE(ctx);
+    return ctx->queryActiveSpan();
+}
+
+NameValueSet *CQuirnServerActivity::getSpanContext() const
+{
+    REQUIRE(ctx);
+    return ctx->getSpanContext();
+}
+
+void CQuirnServerActivity::setSpanAttribute(const char *name, const char *value) const
+{
+    REQUIRE(ctx);
+    ctx->setSpanAttribute(name, value);
+}
+
+void CQuirnServerActivity::setSpanAttribute(const char *name, uint64_t value) const
+{
+    REQUIRE(ctx);
+    ctx->setSpanAttribute(name, value);
+}

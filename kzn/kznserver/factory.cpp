@@ -1,0 +1,212 @@
+#include "kzn/kznserver/factory.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznserver/graph.h"
+#include "platform/helper/activitytext.h"
+
+namespace {
+
+constexpr int errorInput = 1447;
+
+void countStart(CRuntimeStatisticCollection &edge)
+{
+    edge.add(StNumStarts, 1);
+    edge.add(StNumStops, 1);
+    edge.set(StNumSlaves, 1);
+}
+
+} // namespace
+
+CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase(const ActivityNode &node,
+                                                                 const StatisticsMapping &stats)
+    : ActivityFactoryOf(node, stats)
+{
+    const IPropertyTree &tree = node.tree;
+    const QueryOptions &options = node.queryFactory.queryOptions();
+
+    optParallel = unsigned(tree.readInt("att[@name='parallel']/@value"));
+    optUnordered = !tree.readBool("att[@name='ordered']/@value", true);
+    isCodeSigned = node.isCodeSigned();
+    heapFlags = unsigned(tree.readInt("hint[@name='heapflags']/@value", int(options.heapFlags)));
+    const char *mode = tree.queryText("hint[@name='sinkmode']/@value");
+    sinkMode = mode ? ::getSinkMode(mode) : options.sinkMode;
+    forceExecuteDependenciesSequentially =
+        tree.readBool("hint[@name='executedependenciessequentially']/@value", options.executeDependenciesSequentially);
+    forceStartInputsSequentially =
+        tree.readBool("hint[@name='startinputssequentially']/@value", options.startInputsSequentially);
+    defaultActivityCharacteristics = tree.readBool("hint[@name='hasrowlatency']/@value")
+                                         ? QuirnSourceCharacteristics::hasRowLatency
+                                         : QuirnSourceCharacteristics::none;
+}
+
+void CQuirnServerActivityFactoryBase::addDependency(unsigned source, VundActivityKind, unsigned sourceIdx,
+                                                    int controlId, const char *edgeId)
+{
+    dependencies.append(int(source));
+    dependencyIndexes.append(int(sourceIdx));
+    dependencyControlIds.append(controlId);
+    dependencyEdgeIds.append(edgeId);
+}
+
+IQuirnServerActivity *CQuirnServerActivityFactoryBase::createFunction(IHVundArg &takenHelper, IProbeManager *) const
+{
+    takenHelper.Release();
+    throwInternalError();
+}
+
+bool CQuirnServerActivityFactoryBase::isInputOrdered(bool consumerOrdered, unsigned) const
+{
+    if (optStableInput)
+        return true;
+    if (optUnstableInput || optUnordered)
+        return false;
+    return consumerOrdered;
+}
+
+StringBuffer &CQuirnServerActivityFactoryBase::describe(StringBuffer &out) const
+{
+    return out.appendFormat("%u(%s)", id, getActivityText(kind));
+}
+
+// ---- Child queries -----------------------------------------------------------------------------------------------
+
+void CQuirnServerActivityFactoryBase::onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
+                                                           IArrayOf<IActivityGraph> &childGraphs,
+                                                           IQuirnServerActivity *parentActivity,
+                                                           IProbeManager *probeManager,
+                                                           const IQuirnContextLogger &logctx,
+                                                           unsigned numParallel) const
+{
+    for (unsigned i = 0; i < childQueries.length(); ++i) {
+        unsigned childId = childQueryIndexes.item(i);
+        IActivityGraph *graph = createActivityGraph(ctx, nullptr, childId, *childQueries.item(i), parentActivity,
+                                                    probeManager, logctx, numParallel);
+        childGraphs.append(graph);
+        ctx->noteChildGraph(childId, graph);
+        graph->onCreate(colocalArg);
+    }
+}
+
+IActivityGraph *CQuirnServerActivityFactoryBase::createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
+                                                                  unsigned childId,
+                                                                  IQuirnServerActivity *parentActivity,
+                                                                  IProbeManager *probeManager,
+                                                                  const IQuirnContextLogger &logctx) const
+{
+    unsigned match = childQueryIndexes.find(childId);
+    REQUIRE(match != NotFound);
+    constexpr unsigned oneUser = 1;
+    Owned<IActivityGraph> graph(createActivityGraph(ctx, nullptr, childId, *childQueries.item(match), parentActivity,
+                                                    probeManager, logctx, oneUser));
+    graph->onCreate(colocalArg);
+    return graph.detach();
+}
+
+// ---- Statistics over all runs ------------------------------------------------------------------------------------
+
+void CQuirnServerActivityFactoryBase::noteProcessed(unsigned, unsigned processed) const
+{
+    if (processed)
+        myedgestats.add(StNumRowsProcessed, processed);
+}
+
+void CQuirnServerActivityFactoryBase::noteStarted() const { countStart(myedgestats); }
+
+void CQuirnServerActivityFactoryBase::noteStarted(unsigned) const { throwInternalError(); }
+
+void CQuirnServerActivityFactoryBase::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const
+{
+    builder.beginSubGraphScope(subgraphId);
+    builder.beginActivityScope(id);
+    mystats.recordStatistics(builder, reset);
+    for (unsigned i = 0; i < childQueries.length(); ++i) {
+        builder.beginChildGraphScope(childQueryIndexes.item(i));
+        childQueries.item(i)->gatherStats(builder, channel, reset);
+        builder.endScope();
+    }
+    builder.endScope();
+    gatherEdgeStats(builder, channel, reset);
+    builder.endScope();
+}
+
+void CQuirnServerActivityFactoryBase::gatherEdgeStats(IStatisticGatherer &builder, int, bool reset) const
+{
+    builder.beginEdgeScope(id, 0);
+    myedgestats.recordStatistics(builder, reset);
+    builder.endScope();
+}
+
+// ---- One input ---------------------------------------------------------------------------------------------------
+
+void CQuirnServerActivityFactory::setInput(unsigned idx, unsigned source, unsigned sourceidx)
+{
+    const char *file = sanitizeSourceFile(__FILE__);
+    if (idx != 0)
+        throwErrorf(errorInput, "Internal error: id = %u : setInput() parameter out of bounds idx = %u at %s(%d)", id,
+                    idx, file, __LINE__);
+    if (input != NotFound)
+        throwErrorf(errorInput,
+                    "Internal error: id = %u : setInput() called twice for input = %u source = %u  inputidx = %u  "
+                    "sourceidx = %u at %s(%d)",
+                    id, input, source, inputidx, sourceidx, file, __LINE__);
+    input = source;
+    inputidx = sourceidx;
+}
+
+unsigned CQuirnServerActivityFactory::getInput(unsigned idx, unsigned &sourceidx) const
+{
+    if (idx != 0)
+        return NotFound;
+    sourceidx = inputidx;
+    return input;
+}
+
+// ---- Many inputs -------------------------------------------------------------------------------------------------
+
+void CQuirnServerMultiInputInfo::set(unsigned idx, unsigned source, unsigned sourceidx)
+{
+    while (inputs.length() <= idx) {
+        inputs.append(0);
+        inputIndexes.append(0);
+    }
+    inputs.replace(source, idx);
+    inputIndexes.replace(sourceidx, idx);
+}
+
+unsigned CQuirnServerMultiInputInfo::get(unsigned idx, unsigned &sourceidx) const
+{
+    if (idx >= inputs.length())
+        return NotFound;
+    sourceidx = inputIndexes.item(idx);
+    return inputs.item(idx);
+}
+
+// ---- Many outputs ------------------------------------------------------------------------------------------------
+
+void CQuirnServerMultiOutputFactory::setNumOutputs(unsigned num)
+{
+    numOutputs = num;
+    edgestatsArray.clear();
+    for (unsigned i = 0; i < std::max(num, 1u); ++i)
+        edgestatsArray.push_back(std::make_unique<CRuntimeStatisticCollection>(edgeStatisticsX));
+}
+
+void CQuirnServerMultiOutputFactory::noteProcessed(unsigned idx, unsigned processed) const
+{
+    REQUIRE(numOutputs ? idx < numOutputs : idx == 0);
+    edgestatsArray[idx]->add(StNumRowsProcessed, processed);
+}
+
+void CQuirnServerMultiOutputFactory::noteStarted(unsigned idx) const
+{
+    REQUIRE(numOutputs ? idx < numOutputs : idx == 0);
+    countStart(*edgestatsArray[idx]);
+}
+
+void CQuirnServerMultiOutputFactory::resetNodeProgressInfo()
+{
+    CQuirnServerActivityFactory::resetNodeProgressInfo();
+    for (auto &edge : edgestatsArray)
+        edge->reset();
+}

@@ -1,0 +1,25 @@
+#include "kzn/kznserver/graph.h"
+#include "kzn/kznserver/activitygraph.h"
+#include "kzn/kznserver/graphvariants.h"
+#include "platform/helper/debugger.h"
+
+IActivityGraph *createActivityGraph(IQuirnAgentContext *ctx, const char *graphName, unsigned id,
+                                    ActivityArray &childFactories, IQuirnServerActivity *parentActivity,
+                                    IProbeManager *probeManager, const IQuirnContextLogger &, unsigned numParallel)
+{
+    if (childFactories.isDelayed()) {
+        REQUIRE(numParallel == 1);
+        return createDelayedActivityGraph(graphName, id, parentActivity, childFactories, probeManager);
+    }
+    if (numParallel != 1 && !probeManager)
+        return createActivityGraphPool(*ctx, graphName, id, parentActivity, childFactories);
+
+    // The manager of the enclosing graph keeps this one alive
+    Owned<IProbeManager> childManager(probeManager ? probeManager->startChildGraph(id, parentActivity) : nullptr);
+    Owned<CActivityGraph> graph(
+        new CActivityGraph(*ctx, graphName, id, parentActivity, childFactories, childManager.get()));
+    graph->createGraph();
+    if (probeManager)
+        probeManager->endChildGraph(childManager.get(), parentActivity);
+    return graph.detach();
+}

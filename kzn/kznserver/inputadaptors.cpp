@@ -1,0 +1,121 @@
+#include "kzn/kznserver/inputadaptors.h"
+#include "kzn/kzn/errors.h"
+#include "platform/rowmem/row.h"
+
+// ---- Nothing to start --------------------------------------------------------------------------------------------
+
+IEngineRowStream *CPseudoQuirnInput::queryConcreteOutputStream(unsigned whichInput)
+{
+    REQUIRE(whichInput == 0);
+    return this;
+}
+
+IStrandJunction *CPseudoQuirnInput::queryConcreteOutputJunction(unsigned idx) const
+{
+    REQUIRE(idx == 0);
+    return nullptr;
+}
+
+IStrandJunction *CPseudoQuirnInput::getOutputStreams(IQuirnAgentContext *, unsigned idx,
+                                                     UnownedArrayOf<IEngineRowStream> &streams, const StrandOptions *,
+                                                     bool, IOrderedCallbackCollection *)
+{
+    REQUIRE(!idx);
+    streams.append(this);
+    return nullptr;
+}
+
+IQuirnServerActivity *CPseudoQuirnInput::queryActivity() { throwInternalError(); }
+
+IIndexReadActivityInfo *CPseudoQuirnInput::queryIndexReadActivity() { throwInternalError(); }
+
+IOutputMetaData *CPseudoQuirnInput::queryOutputMeta() const { throwInternalError(); }
+
+// ---- Another input in between ------------------------------------------------------------------------------------
+
+IStrandJunction *CIndirectQuirnInput::getOutputStreams(IQuirnAgentContext *ctx, unsigned idx,
+                                                       UnownedArrayOf<IEngineRowStream> &streams, const StrandOptions *,
+                                                       bool consumerOrdered, IOrderedCallbackCollection *)
+{
+    REQUIRE(idx == 0);
+    stream = connectSingleStream(ctx, input, sourceIdx, junction, consumerOrdered);
+    streams.append(this);
+    return nullptr;
+}
+
+// ---- Several readers ---------------------------------------------------------------------------------------------
+
+void CSafeQuirnInput::connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered)
+{
+    inputStream.set(connectSingleStream(ctx, input.get(), sourceIdx, junction, consumerOrdered));
+}
+
+const void *CSafeQuirnInput::nextRow()
+{
+    LockScope block(cs);
+    return inputStream->nextRow();
+}
+
+bool CSafeQuirnInput::nextGroup(ConstPointerArray &group)
+{
+    LockScope block(cs);
+    return inputStream->nextGroup(group);
+}
+
+void CSafeQuirnInput::stop()
+{
+    LockScope block(cs);
+    inputStream->stop();
+}
+
+void CSafeQuirnInput::resetEOF()
+{
+    LockScope block(cs);
+    inputStream->resetEOF();
+}
+
+void CSafeQuirnInput::start(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    LockScope block(cs);
+    input->start(parentExtractSize, parentExtract, paused);
+    startJunction(junction.get());
+}
+
+void CSafeQuirnInput::reset()
+{
+    LockScope block(cs);
+    input->reset();
+    resetJunction(junction.get());
+}
+
+IEngineRowStream *CSafeQuirnInput::queryConcreteOutputStream(unsigned whichInput)
+{
+    REQUIRE(whichInput == 0);
+    return this;
+}
+
+IStrandJunction *CSafeQuirnInput::queryConcreteOutputJunction(unsigned idx) const
+{
+    REQUIRE(idx == 0);
+    return nullptr;
+}
+
+IStrandJunction *CSafeQuirnInput::getOutputStreams(IQuirnAgentContext *ctx, unsigned,
+                                                   UnownedArrayOf<IEngineRowStream> &streams, const StrandOptions *,
+                                                   bool consumerOrdered, IOrderedCallbackCollection *)
+{
+    connectInputStreams(ctx, consumerOrdered);
+    streams.append(this);
+    return nullptr;
+}
+
+// ---- Rows of an array --------------------------------------------------------------------------------------------
+
+const void *CPointerArrayQuirnInput::nextRow()
+{
+    if (curRow >= rowcount)
+        return nullptr;
+    const void *row = rowset[curRow++];
+    quirnmem::linkRow(row);
+    return row;
+}

@@ -1,0 +1,118 @@
+#include "kzn/kznserver/results.h"
+#include "kzn/kzn/errors.h"
+#include "platform/rowmem/row.h"
+
+namespace {
+
+constexpr int errorGraphResult = 1436;
+
+class ResultIterator : public CInterfaceOf<IEngineRowStream>
+{
+public:
+    explicit ResultIterator(const CGraphResult *result) : result(result) {}
+
+    const void *nextRow() override
+    {
+        const void *row = result->getRow(next);
+        if (next != NotFound)
+            ++next;
+        return row;
+    }
+    void stop() override {}
+    void resetEOF() override { throwInternalError(); }
+
+private:
+    const Linked<const CGraphResult> result;
+    unsigned next = 0;
+};
+
+} // namespace
+
+void throwUncalculatedResult(unsigned id)
+{
+    throwErrorf(errorGraphResult, "Error reading graph result %u before it is calculated", id);
+}
+
+// ---- One result --------------------------------------------------------------------------------------------------
+
+void CGraphResult::checkComplete() const
+{
+    if (!complete)
+        throwError(errorGraphResult, "Internal Error: Reading uninitialised graph result");
+}
+
+void CGraphResult::getLinkedResult(unsigned &countResult, const byte **&result) const
+{
+    checkComplete();
+    result = rtlLinkRowset(rowset);
+    countResult = count;
+}
+
+IEngineRowStream *CGraphResult::createIterator() const
+{
+    checkComplete();
+    return new ResultIterator(this);
+}
+
+const void *CGraphResult::getLinkedRowResult() const
+{
+    checkComplete();
+    if (count != 1)
+        throwError(errorGraphResult, "Internal Error: Expected a single row result");
+    return getRow(0);
+}
+
+const void *CGraphResult::getRow(unsigned i) const
+{
+    if (i >= count)
+        return nullptr;
+    quirnmem::linkRow(rowset[i]);
+    return rowset[i];
+}
+
+// ---- Results by number -------------------------------------------------------------------------------------------
+
+void CGraphResults::getLinkedResult(unsigned &count, const byte **&rows, unsigned id)
+{
+    select(id)->getLinkedResult(count, rows);
+}
+
+void CGraphResults::getDictionaryResult(unsigned &count, const byte **&rows, unsigned id)
+{
+    getLinkedResult(count, rows, id);
+}
+
+const void *CGraphResults::getLinkedRowResult(unsigned id) { return select(id)->getLinkedRowResult(); }
+
+IEngineRowStream *CGraphResults::createIterator(unsigned id) { return select(id)->createIterator(); }
+
+Owned<IGraphResult> CGraphResults::select(unsigned id) const
+{
+    LockScope block(cs);
+    if (id >= results.length())
+        throwUncalculatedResult(id);
+    return Owned<IGraphResult>(linked(results.item(id)));
+}
+
+void CGraphResults::setResult(unsigned id, IGraphResult *result)
+{
+    LockScope block(cs);
+    while (results.length() < id)
+        results.append(new CGraphResult);
+    if (id < results.length())
+        results.replace(linked(result), id);
+    else
+        results.append(linked(result));
+}
+
+void CGraphResults::appendResult(IGraphResult *result)
+{
+    LockScope block(cs);
+    results.append(linked(result));
+}
+
+void CGraphResults::clear()
+{
+    LockScope block(cs);
+    results.clear();
+}

@@ -1,0 +1,43 @@
+#include "platform/loader/publish.h"
+#include "platform/core/hash.h"
+#include "platform/io/file.h"
+#include "platform/loader/dllserver.h"
+#include "platform/tree/tree.h"
+#include "platform/workunit/queryregistry.h"
+#include "platform/workunit/workunit.h"
+
+#include <cerrno>
+#include <filesystem>
+
+namespace fs = std::filesystem;
+
+/// By rename, so that a process that has the file mapped keeps its pages.
+static fs::path install(const fs::path &library)
+{
+    StringBuffer bytes, hash;
+    if (!readWholeFile(library.c_str(), bytes))
+        throwErrorf(MSGAUD_user, errno, "Cannot open query library %s", library.c_str());
+    hash.appendFormat("-%08x", unsigned(hashBytes64(bytes.length(), bytes.text(), 0)));
+    fs::path installed = library.parent_path() / (library.stem().string() + hash.text() + library.extension().string());
+    if (!fs::exists(installed)) {
+        Owned<IFile> from(createFileObject(library.c_str())), to(createFileObject(installed.c_str()));
+        copyFile(to.get(), from.get());
+    }
+    return installed;
+}
+
+StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
+                             const char *user)
+{
+    fs::path file = install(fs::absolute(library));
+    std::string name = file.filename();
+    Owned<ILoadedDllEntry> entry(createDllEntry(file.c_str(), false, nullptr, false));
+    Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
+    if (!query)
+        throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s holds no query", library);
+    query->queryTree()->setAttribute("@library", name.c_str());
+    queryDllServer().registerDll(name.c_str(), "query", file.c_str());
+    Owned<IWorkUnit> stored(createQueryWorkUnit(*query, user));
+    publishQuery(querySet, queryId, name.c_str(), stored->queryId());
+    return installed.append(name.c_str());
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "platform/core/text.h"
+
+/// Makes a library a query of a query set. It is installed beside itself under a name that tells its contents
+/// ("libsales-1f3a9c20.so"), because engines know a library by its name and never look whether the file changed. That
+/// name is appended.
+StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
+                             const char *user);

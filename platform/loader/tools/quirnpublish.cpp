@@ -1,0 +1,62 @@
+// quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] libQUERY.so
+// Publishes a query library in the cluster store, for all engines that serve the query set.
+#include "platform/core/error.h"
+#include "platform/loader/dllserver.h"
+#include "platform/loader/publish.h"
+#include "platform/store/nodegroup.h"
+#include "platform/store/store.h"
+#include "platform/tree/config.h"
+#include "platform/workunit/workunit.h"
+
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+static std::string queryIdOf(const char *library)
+{
+    StringBuffer name;
+    splitFilename(library, nullptr, nullptr, &name, nullptr);
+    return name.text() + (strncmp(name.text(), "lib", 3) == 0 ? 3 : 0);
+}
+
+static void publish(const IPropertyTree &options, const char *library)
+{
+    constexpr unsigned short storePort = 7070;
+    constexpr unsigned connectTimeoutMs = 30000;
+    const char *servers = options.queryAttribute("@servers");
+    if (!servers)
+        servers = options.queryAttribute("@pilkServers");
+    Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
+    if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, false))
+        throwError(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached");
+    const char *id = options.queryAttribute("@id");
+    std::string queryId = id ? id : queryIdOf(library);
+    StringBuffer installed;
+    publishLibrary(installed, library, options.queryAttribute("@querySet"), queryId.c_str(), getenv("USER"));
+    printf("%s: %s\n", queryId.c_str(), installed.text());
+}
+
+int main(int argc, char **argv)
+{
+    int result = 1;
+    try {
+        const char *library = argc > 1 && strncmp(argv[argc - 1], "--", 2) != 0 ? argv[argc - 1] : nullptr;
+        if (library)
+            argv[argc - 1] = nullptr;
+        Owned<IPropertyTree> options(loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr));
+        if (library && options->queryAttribute("@querySet")) {
+            publish(*options, library);
+            result = 0;
+        } else {
+            fputs("Usage: quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY\n",
+                  stderr);
+        }
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer message;
+        fprintf(stderr, "%s\n", e->errorMessage(message).text());
+    }
+    clientShutdownWorkUnit();
+    closedownClientProcess();
+    return result;
+}

@@ -1,0 +1,66 @@
+#include "platform/core/hash.h"
+#include "platform/workunit/handle.h"
+#include "platform/workunit/stored.h"
+
+namespace {
+/// "wu-20261225T101500-k3f9"
+StringBuffer &appendNewId(StringBuffer &out)
+{
+    constexpr const char *digits = "0123456789abcdefghijklmnopqrstuvwxyz";
+    time_t now = time(nullptr);
+    tm utc;
+    char text[32];
+    strftime(text, sizeof text, "wu-%Y%m%dT%H%M%S-", gmtime_r(&now, &utc));
+    out.append(text);
+    for (int i = 0; i < 4; i++)
+        out.append(digits[randomBelow(36)]);
+    return out;
+}
+
+/// New reference, locked. Takes the tree over.
+IWorkUnit *storeNew(IPropertyTree *taken, const char *user)
+{
+    Owned<IPropertyTree> tree(taken);
+    for (;;) {
+        StringBuffer id;
+        tree->setAttribute("@id", appendNewId(id).text());
+        tree->setAttribute("@user", user && *user ? user : nullptr);
+        tree->writeInt("@state", WUStateNew);
+        if (StoredWorkUnit::create(id.text(), copyPTree(tree.get())))
+            return StoredWorkUnit::open(id.text())->lockForUpdate();
+    }
+}
+
+class Factory final : public CInterfaceOf<IWorkUnitFactory>
+{
+public:
+    IConstWorkUnit *open(const char *wuid) override
+    {
+        Owned<StoredWorkUnit> state = StoredWorkUnit::open(wuid);
+        return state ? new WorkUnitHandle(*state, false) : nullptr;
+    }
+    IWorkUnit *openForUpdate(const char *wuid) override
+    {
+        Owned<StoredWorkUnit> state = StoredWorkUnit::open(wuid);
+        return state ? state->lockForUpdate() : nullptr;
+    }
+    IWorkUnit *create(const char *application, const char *user) override
+    {
+        Owned<IPropertyTree> tree(createPTree("WorkUnit"));
+        tree->setAttribute("@application", application);
+        return storeNew(tree.detach(), user);
+    }
+    bool remove(const char *wuid) override { return StoredWorkUnit::remove(wuid); }
+};
+} // namespace
+
+IWorkUnitFactory *getWorkUnitFactory() { return new Factory; }
+
+IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user)
+{
+    Owned<IPropertyTree> tree(query.getTree());
+    for (const char *part : {"Graphs", "Statistics", "Exceptions"})
+        while (tree->remove(part)) {
+        }
+    return storeNew(tree.detach(), user);
+}

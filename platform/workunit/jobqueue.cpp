@@ -1,0 +1,193 @@
+#include "platform/workunit/jobqueue.h"
+#include "platform/core/clock.h"
+#include "platform/core/containers.h"
+#include "platform/observe/log.h"
+#include "platform/store/backend.h"
+#include "platform/workunit/workunit.h"
+
+#include <atomic>
+#include <functional>
+#include <string>
+
+// JobQueues/Queue[@name='...'] holds "Item" elements (@id @wuid @priority @session), oldest first. Who takes one puts
+// its session there, and takes the element out when the job is done: the job of a process that died is free again.
+//
+// Changes are made without locks: read, change, write when nobody was faster.
+
+namespace {
+constexpr unsigned deadSessionInterval = 1000; // ms; a process that dies wakes nobody
+
+class QueueEntry
+{
+public:
+    explicit QueueEntry(const char *name) : name(name)
+    {
+        appendPathValue(path.append("JobQueues/Queue[@name="), name).append(']');
+    }
+
+    /// change(queue) answers false when there is nothing to write. The result of the last change.
+    template <class F> bool change(F change) const
+    {
+        Owned<IStoreBackend> backend = getStoreBackend();
+        for (;;) {
+            MemoryBuffer bytes;
+            uint64_t version = 0;
+            Owned<IPropertyTree> queue;
+            if (backend->read(path.text(), bytes, version) && bytes.length())
+                queue.take(deserializePTree(bytes));
+            if (!queue) {
+                queue.take(createPTree("Queue"));
+                queue->setAttribute("@name", name.get());
+            }
+            if (!change(*queue))
+                return false;
+            MemoryBuffer changed;
+            serializePTree(queue.get(), changed);
+            StoreWrite write{path.text(), int64_t(version), &changed};
+            if (backend->write(&write, 1))
+                return true;
+        }
+    }
+    bool changeItem(const std::string &id, const std::function<void(IPropertyTree &, IPropertyTree &)> &changeIt) const
+    {
+        return change([&](IPropertyTree &queue) {
+            IPropertyTree *item = queue.findChild("Item", "@id", id.c_str());
+            if (item)
+                changeIt(queue, *item);
+            return item != nullptr;
+        });
+    }
+
+private:
+    StringAttr name;
+    StringBuffer path;
+};
+
+class JobItem final : public CInterfaceOf<IJobQueueItem>
+{
+public:
+    JobItem(const QueueEntry &queue, const IPropertyTree &item)
+        : queue(queue), id(item.queryAttribute("@id")), wuid(item.queryAttribute("@wuid")),
+          priority(item.readInt("@priority"))
+    {
+    }
+    ~JobItem() override
+    {
+        if (isGivenBack)
+            return;
+        try {
+            queue.changeItem(id, [](IPropertyTree &all, IPropertyTree &item) { all.removeChild(&item); });
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(e, "Job %s stays in its queue", wuid.get());
+        }
+    }
+    const char *queryWorkunitId() const override { return wuid.get(); }
+    int getPriority() const override { return priority; }
+
+    void giveBack()
+    {
+        queue.changeItem(id, [](IPropertyTree &all, IPropertyTree &item) {
+            item.setAttribute("@session", nullptr);
+            IArrayOf<IPropertyTree> order;
+            order.append(linked(&item));
+            for (IPropertyTree &other : eachMatch(all, "Item"))
+                if (&other != &item)
+                    order.append(linked(&other));
+            for (IPropertyTree *next : order) {
+                all.removeChild(next);
+                all.addChild(nullptr, linked(next));
+            }
+        });
+        isGivenBack = true;
+    }
+
+private:
+    const QueueEntry queue;
+    const std::string id;
+    const StringAttr wuid;
+    const int priority;
+    bool isGivenBack = false;
+};
+
+class JobQueue final : public CInterfaceOf<IJobQueue>
+{
+public:
+    explicit JobQueue(const char *names)
+    {
+        StringArray list;
+        splitList(names, ',', list, true);
+        for (unsigned i = 0; i < list.length(); i++)
+            queues.emplace_back(list.item(i));
+    }
+
+    void connect() override { getStoreBackend(); }
+    void disconnect() override { cancelWait(); }
+
+    IJobQueueItem *dequeue(unsigned timeoutMs) override
+    {
+        ElapsedTimer timer;
+        for (;;) {
+            Owned<IStoreBackend> backend = getStoreBackend();
+            unsigned mark = backend->queryMark();
+            if (isCancelled.exchange(false))
+                return nullptr;
+            for (const QueueEntry &queue : queues)
+                if (IJobQueueItem *item = take(queue))
+                    return item;
+            unsigned elapsed = timer.elapsedMs();
+            if (timeoutMs != WAIT_FOREVER && elapsed >= timeoutMs)
+                return nullptr;
+            unsigned left = timeoutMs == WAIT_FOREVER ? deadSessionInterval : timeoutMs - elapsed;
+            backend->waitForChange(mark, std::min(left, deadSessionInterval));
+        }
+    }
+    void cancelWait() override
+    {
+        isCancelled = true;
+        try {
+            getStoreBackend()->wakeWaiters();
+        } catch (IException *e) { // without a store nobody waits
+            e->Release();
+        }
+    }
+
+    void enqueue(const char *wuid, int priority) override
+    {
+        checkWorkUnitId(wuid);
+        REQUIRE(!queues.empty());
+        Owned<IPropertyTree> item(createPTree("Item"));
+        item->setAttribute("@id", std::to_string(getStoreBackend()->nextIds(1)).c_str());
+        item->setAttribute("@wuid", wuid);
+        item->writeInt("@priority", priority);
+        queues.front().change([&](IPropertyTree &queue) { return queue.addChild(nullptr, item.getLink()) != nullptr; });
+    }
+    void requeue(IJobQueueItem *item) override { dynamic_cast<JobItem &>(*item).giveBack(); }
+
+private:
+    static bool isFree(const IPropertyTree &item)
+    {
+        SessionId session = item.readInt64("@session");
+        return !session || !Owned<IPropertyTree>(querySessionManager().getSession(session));
+    }
+    static IJobQueueItem *take(const QueueEntry &queue)
+    {
+        Linked<IPropertyTree> best;
+        bool isTaken = queue.change([&](IPropertyTree &all) {
+            best.clear();
+            for (IPropertyTree &item : eachMatch(all, "Item"))
+                if ((!best || item.readInt("@priority") > best->readInt("@priority")) && isFree(item))
+                    best.set(&item);
+            if (best)
+                best->writeInt64("@session", querySessionManager().queryOwnSession());
+            return bool(best);
+        });
+        return isTaken ? new JobItem(queue, *best) : nullptr;
+    }
+
+    std::vector<QueueEntry> queues; // in the order in which they are served
+    std::atomic<bool> isCancelled{false};
+};
+} // namespace
+
+IJobQueue *createJobQueue(const char *names) { return new JobQueue(names); }

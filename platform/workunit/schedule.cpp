@@ -1,0 +1,88 @@
+#include "platform/store/store.h"
+#include "platform/workunit/workflow.h"
+#include "platform/workunit/workunit.h"
+
+namespace {
+constexpr unsigned lockTimeoutMs = 60000;
+
+/// "Schedule/Wait" of one workunit: "Item" elements for what it waits for, "Event" elements for what came (see the
+/// event scheduler, which adds them).
+class Schedule final : public CInterfaceOf<IWorkflowSchedule>
+{
+public:
+    explicit Schedule(const char *wuid) : wuid(wuid), path("Schedule/Wait[@wuid=")
+    {
+        checkWorkUnitId(wuid);
+        appendPathValue(path, wuid).append(']');
+    }
+
+    void lock() override
+    {
+        entry.take(querySDS().connect(path.text(), 0, StoreModeWrite | StoreModeCreate, lockTimeoutMs));
+    }
+    void unlock() override { entry.clear(); }
+
+    void start() override
+    {
+        Owned<IWorkUnitFactory> factory(getWorkUnitFactory());
+        Owned<IConstWorkUnit> workunit(factory->open(wuid.get()));
+        if (!workunit)
+            return;
+        StringBuffer cluster;
+        tree().setAttribute("@cluster", workunit->getClusterName(cluster).text());
+        Owned<CWorkflowItems> items(getWorkflowItems(*workunit));
+        noteWaiting(*items);
+        entry->commit();
+    }
+
+    /// One event at a time, because an item has room for one. An event that nobody wants any more is dropped.
+    bool pull(CWorkflowItems &items) override
+    {
+        bool isWanted = false;
+        while (IPropertyTree *event = isWanted ? nullptr : tree().queryChildNamed("Event")) {
+            for (unsigned i = 0; i < items.ordinality(); i++)
+                if (items.at(i).wantsEvent(event->queryAttribute("@name"), event->queryText(nullptr))) {
+                    items.at(i).noteEvent(event->queryAttribute("@name"), event->queryText(nullptr));
+                    isWanted = true;
+                }
+            tree().removeChild(event);
+        }
+        noteWaiting(items);
+        entry->commit();
+        return isWanted;
+    }
+
+    /// While items wait, events still have to find the workunit.
+    void stop() override
+    {
+        if (!tree().exists("Item"))
+            entry->close(true);
+    }
+
+private:
+    IPropertyTree &tree()
+    {
+        REQUIRE(entry);
+        return *entry->queryTree();
+    }
+    void noteWaiting(const CWorkflowItems &items)
+    {
+        while (tree().remove("Item")) {
+        }
+        for (unsigned i = 0; i < items.ordinality(); i++) {
+            const CWorkflowItem &item = items.at(i);
+            if (!item.waitsForEvent() || !item.eventCount)
+                continue;
+            IPropertyTree &waiting = *tree().addChild(nullptr, createPTree("Item"));
+            waiting.setAttribute("@event", item.eventName.get());
+            waiting.setAttribute("@eventText", item.eventText.get());
+        }
+    }
+
+    StringAttr wuid;
+    StringBuffer path;
+    Owned<IRemoteConnection> entry; // while locked
+};
+} // namespace
+
+IWorkflowSchedule *createWorkflowSchedule(const char *wuid) { return new Schedule(wuid); }

@@ -1,0 +1,453 @@
+#include "platform/workunit/stored.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/workunit/handle.h"
+#include "platform/workunit/results.h"
+
+namespace {
+constexpr uint64_t lookInterval = 1000000000;
+constexpr unsigned lockTimeoutMs = 60000;
+
+/// Of all stored workunits in use. Under its lock an object is found or made, and taken out when it ends.
+struct Registry
+{
+    CriticalSection lock;
+    CopyMapStringToMyClass<StoredWorkUnit> workunits;
+};
+Registry &registry()
+{
+    static Registry &instance = *new Registry; // workunits may end after the static objects
+    return instance;
+}
+
+std::string entryOf(const char *collection, const char *key, const char *value)
+{
+    StringBuffer path(collection);
+    appendPathValue(path.append('[').append(key).append('='), value).append(']');
+    return path.text();
+}
+std::string workunitEntry(const char *wuid) { return entryOf("WorkUnits/WorkUnit", "@id", wuid); }
+std::string abortEntry(const char *wuid) { return entryOf("WorkUnits/Abort", "@id", wuid); }
+
+std::string toBytes(const IPropertyTree *tree)
+{
+    MemoryBuffer bytes;
+    serializePTree(tree, bytes);
+    return {reinterpret_cast<const char *>(bytes.toByteArray()), bytes.length()};
+}
+IPropertyTree *fromBytes(const std::string &bytes)
+{
+    MemoryBuffer buffer;
+    buffer.wrap(bytes.size(), bytes.data());
+    return deserializePTree(buffer);
+}
+
+bool readEntry(const std::string &entry, std::string &bytes)
+{
+    MemoryBuffer tree;
+    uint64_t version;
+    if (!getStoreBackend()->read(entry.c_str(), tree, version) || !tree.length())
+        return false;
+    bytes.assign(reinterpret_cast<const char *>(tree.toByteArray()), tree.length());
+    return true;
+}
+IPropertyTree *readTree(const std::string &entry)
+{
+    std::string bytes;
+    return readEntry(entry, bytes) ? fromBytes(bytes) : nullptr;
+}
+bool hasEntry(const std::string &entry)
+{
+    std::string bytes;
+    return readEntry(entry, bytes);
+}
+
+/// Several entries that are written as one.
+class Writes
+{
+public:
+    void add(const std::string &entry, const IPropertyTree *tree, int64_t expectedVersion = -1)
+    {
+        MemoryBuffer &bytes = trees.emplace_back();
+        serializePTree(tree, bytes);
+        names.push_back(entry);
+        versions.push_back(expectedVersion);
+    }
+    bool run()
+    {
+        std::vector<StoreWrite> writes;
+        for (size_t i = 0; i < names.size(); i++)
+            writes.push_back({names[i].c_str(), versions[i], &trees[i]});
+        return writes.empty() || getStoreBackend()->write(writes.data(), unsigned(writes.size()));
+    }
+
+private:
+    std::vector<std::string> names;
+    std::vector<int64_t> versions;
+    std::vector<MemoryBuffer> trees;
+};
+
+std::string resultKey(const char *name, int sequence)
+{
+    return std::to_string(sequence) + (sequence < 0 ? ":" + std::string(name ? name : "") : "");
+}
+std::string resultEntryOf(const std::string &workunit, const char *name, int sequence)
+{
+    return entryOf((workunit + "/Results/Result").c_str(), "@key", resultKey(name, sequence).c_str());
+}
+
+/// Whether the process that runs a workunit may have died unseen.
+bool isRunState(int state)
+{
+    return state == WUStateRunning || state == WUStateBlocked || state == WUStateDebugPaused ||
+           state == WUStateDebugRunning;
+}
+} // namespace
+
+// ---- Finding, making, removing
+
+Owned<StoredWorkUnit> StoredWorkUnit::open(const char *wuid)
+{
+    checkWorkUnitId(wuid);
+    Registry &known = registry();
+    {
+        LockScope block(known.lock);
+        if (StoredWorkUnit *found = known.workunits.getAlive(wuid)) {
+            Owned<StoredWorkUnit> workunit(found);
+            if (hasEntry(workunit->entry))
+                return workunit;
+            return {};
+        }
+    }
+    std::string bytes;
+    if (!readEntry(workunitEntry(wuid), bytes))
+        return {};
+    LockScope block(known.lock);
+    if (StoredWorkUnit *found = known.workunits.getAlive(wuid)) // of another thread, meanwhile
+        return Owned<StoredWorkUnit>(found);
+    Owned<IPropertyTree> tree(fromBytes(bytes));
+    Owned<StoredWorkUnit> workunit(new StoredWorkUnit(wuid, tree.detach(), bytes));
+    known.workunits.setValue(wuid, workunit.get());
+    return workunit;
+}
+
+StoredWorkUnit::StoredWorkUnit(const char *wuid, IPropertyTree *taken, std::string bytes)
+    : WorkUnitState(taken), id(wuid), entry(workunitEntry(wuid)), storedBytes(std::move(bytes))
+{
+    noteDeadRun();
+    nextLook = nsTick() + lookInterval;
+}
+StoredWorkUnit::~StoredWorkUnit() = default;
+
+void StoredWorkUnit::beforeDispose()
+{
+    {
+        LockScope block(registry().lock);
+        registry().workunits.removeIfValue(id.c_str(), this);
+    }
+    endSubscription();
+}
+
+bool StoredWorkUnit::create(const char *wuid, IPropertyTree *taken)
+{
+    checkWorkUnitId(wuid);
+    Owned<IPropertyTree> tree(taken);
+    std::string entry = workunitEntry(wuid);
+    Writes writes;
+    if (const IPropertyTree *results = tree->queryChildNamed("Results")) {
+        for (IPropertyTree &result : eachMatch(results, "Result")) {
+            int sequence = result.readInt("@seq");
+            result.setAttribute("@key", resultKey(result.queryAttribute("@name"), sequence).c_str());
+            writes.add(resultEntryOf(entry, result.queryAttribute("@name"), sequence), &result);
+        }
+        tree->removeChild(results);
+    }
+    writes.add(entry, tree.get(), 0);
+    return writes.run();
+}
+
+bool StoredWorkUnit::remove(const char *wuid)
+{
+    Owned<StoredWorkUnit> workunit = open(wuid);
+    if (!workunit)
+        return false;
+    Owned<WorkUnitHandle> update(workunit->lockForUpdate());
+    StringArray entries;
+    Owned<IStoreBackend> backend = getStoreBackend();
+    backend->list(workunit->entry.c_str(), entries);
+    entries.append(abortEntry(wuid).c_str());
+    std::vector<StoreWrite> writes;
+    for (unsigned i = 0; i < entries.length(); i++)
+        writes.push_back({entries.item(i), -1, nullptr});
+    backend->write(writes.data(), unsigned(writes.size()));
+    workunit->isUpdating = false; // nothing is written at the end of this update
+    return true;
+}
+
+// ---- The tree
+
+/// Readers look at the store again at most once a second, and keep what they saw last when it does not answer.
+void StoredWorkUnit::refresh()
+{
+    uint64_t now = nsTick();
+    if (isUpdating || now < nextLook)
+        return;
+    nextLook = now + lookInterval;
+    try {
+        unsigned commitsBefore = commits;
+        std::string bytes;
+        if (!readEntry(entry, bytes))
+            return;
+        WriteLockScope block(content);
+        if (!isUpdating && commits == commitsBefore) // else there is something newer here
+            install(std::move(bytes));
+    } catch (IException *e) {
+        e->Release();
+    }
+}
+
+void StoredWorkUnit::install(std::string &&bytes)
+{
+    if (bytes != storedBytes) {
+        Owned<IPropertyTree> next(fromBytes(bytes));
+        keepWorkflow();
+        tree = std::move(next);
+        storedBytes = std::move(bytes);
+    }
+    noteDeadRun();
+}
+
+/// A process that dies leaves its run behind as running.
+void StoredWorkUnit::noteDeadRun()
+{
+    SessionId session = tree->readInt64("@session");
+    if (!isRunState(tree->readInt("@state")) || !session || session == querySessionManager().queryOwnSession())
+        return;
+    if (!Owned<IPropertyTree>(querySessionManager().getSession(session)))
+        tree->writeInt("@state", WUStateFailed);
+}
+
+SessionId StoredWorkUnit::queryRunningSession() const { return querySessionManager().queryOwnSession(); }
+
+IPropertyTree *StoredWorkUnit::getWholeTree()
+{
+    refresh();
+    std::vector<StoreEntry> entries;
+    getStoreBackend()->readAll((entry + "/Statistics").c_str(), entries);
+    Owned<IPropertyTree> results(getResults());
+    ReadLockScope block(content);
+    Owned<IPropertyTree> whole(copyPTree(tree.get()));
+    if (results)
+        whole->addChild(nullptr, results.detach());
+    for (StoreEntry &graph : entries)
+        if (graph.tree.length())
+            whole->ensureChild("Statistics")->addChild(nullptr, deserializePTree(graph.tree));
+    return whole.detach();
+}
+
+// ---- Updating
+
+void StoredWorkUnit::lockInStore()
+{
+    storeLock.take(querySDS().connect(entry.c_str(), 0, StoreModeWrite, lockTimeoutMs));
+    std::string bytes;
+    if (!storeLock || !readEntry(entry, bytes))
+        throwErrorf(MSGAUD_user, WUErrInvalidId, "Workunit %s does not exist any more", id.c_str());
+    WriteLockScope block(content);
+    isUpdating = true;
+    install(std::move(bytes));
+}
+
+void StoredWorkUnit::unlockInStore() noexcept
+{
+    isUpdating = false;
+    storeLock.clear();
+}
+
+/// What cannot be written stays changed, for the next try.
+void StoredWorkUnit::commit()
+{
+    if (!isUpdating)
+        return;
+    WriteLockScope block(content);
+    Writes writes;
+    std::string bytes = toBytes(tree.get());
+    if (bytes != storedBytes)
+        writes.add(entry, tree.get());
+    for (const auto &[name, result] : changedResults)
+        writes.add(name, result.get());
+    writes.run();
+    commits++;
+    storedBytes = std::move(bytes);
+    changedResults.clear();
+}
+
+// ---- Results
+
+std::string StoredWorkUnit::resultEntry(const char *name, int sequence) const
+{
+    if (sequence == ResultSequencePersist)
+        return entryOf("Persists/Persist", "@name", name ? name : "");
+    return resultEntryOf(entry, name, sequence);
+}
+
+IPropertyTree *StoredWorkUnit::findChanged(const std::string &name) const
+{
+    auto found = changedResults.find(name);
+    return found == changedResults.end() ? nullptr : found->second.get();
+}
+
+IWorkUnitResult *StoredWorkUnit::getResult(const char *name, int sequence)
+{
+    std::string wanted = resultEntry(name, sequence);
+    {
+        ReadLockScope block(content);
+        if (IPropertyTree *changed = findChanged(wanted))
+            return createWorkUnitResult(*this, *changed);
+    }
+    Owned<IPropertyTree> result(readTree(wanted));
+    return result ? createWorkUnitResult(*this, *result) : nullptr;
+}
+
+void StoredWorkUnit::changeResult(const char *name, int sequence, const Change &change)
+{
+    std::string wanted = resultEntry(name, sequence);
+    WriteLockScope block(content);
+    Linked<IPropertyTree> result(findChanged(wanted));
+    if (!result)
+        result.take(readTree(wanted));
+    if (!result) {
+        result.take(createResult(sequence == ResultSequencePersist ? "Persist" : "Result", name, sequence));
+        if (sequence != ResultSequencePersist)
+            result->setAttribute("@key", resultKey(name, sequence).c_str());
+    }
+    change(*result);
+    changedResults[wanted] = result;
+}
+
+IPropertyTree *StoredWorkUnit::getResults()
+{
+    std::vector<StoreEntry> entries;
+    getStoreBackend()->readAll((entry + "/Results").c_str(), entries);
+    Owned<IPropertyTree> results(createPTree("Results"));
+    ReadLockScope block(content);
+    for (StoreEntry &stored : entries)
+        if (stored.tree.length() && !findChanged(stored.path))
+            results->addChild(nullptr, deserializePTree(stored.tree));
+    for (const auto &[name, result] : changedResults)
+        if (name.starts_with(entry))
+            results->addChild(nullptr, copyPTree(result.get()));
+    return results.detach();
+}
+
+// ---- Statistics
+
+/// Several processes may run parts of one graph: whoever comes second merges into what the first has written.
+void StoredWorkUnit::changeGraphStatistics(const char *graph, const Change &change)
+{
+    std::string place = entryOf((entry + "/Statistics/Graph").c_str(), "@name", graph);
+    Owned<IStoreBackend> backend = getStoreBackend();
+    for (;;) {
+        MemoryBuffer bytes;
+        uint64_t version = 0;
+        Owned<IPropertyTree> statistics;
+        if (backend->read(place.c_str(), bytes, version) && bytes.length())
+            statistics.take(deserializePTree(bytes));
+        if (!statistics) {
+            statistics.take(createPTree("Graph"));
+            statistics->setAttribute("@name", graph);
+        }
+        change(*statistics);
+        Writes writes;
+        writes.add(place, statistics.get(), int64_t(version));
+        if (writes.run())
+            return;
+    }
+}
+
+IPropertyTree *StoredWorkUnit::getGraphStatistics(const char *graph)
+{
+    return readTree(entryOf((entry + "/Statistics/Graph").c_str(), "@name", graph));
+}
+
+// ---- Aborts
+
+/// Outlives the workunit when the store is just telling it.
+class StoredWorkUnit::AbortWatch final : public CInterfaceOf<ISDSNodeSubscription>
+{
+public:
+    void notify(SubscriptionId, int flags, unsigned, const void *) override
+    {
+        if (!(flags & StoreDeleted))
+            wasTold = true;
+    }
+    std::atomic<bool> wasTold{false};
+};
+
+bool StoredWorkUnit::isAbortRequested()
+{
+    if (isAborted)
+        return true;
+    {
+        std::lock_guard block(watchLock);
+        if (watch && watch->wasTold)
+            isAborted = true;
+    }
+    uint64_t now = nsTick();
+    if (!isAborted && now >= nextAbortLook) {
+        nextAbortLook = now + lookInterval;
+        try {
+            isAborted = hasEntry(abortEntry(id.c_str()));
+        } catch (IException *e) { // a store that does not answer ends no query
+            e->Release();
+        }
+    }
+    return isAborted;
+}
+
+void StoredWorkUnit::subscribeToAbort()
+{
+    std::lock_guard block(watchLock);
+    if (subscription)
+        return;
+    watch.take(new AbortWatch);
+    subscription = querySDS().subscribeExact(abortEntry(id.c_str()).c_str(), watch.get(), false);
+}
+
+void StoredWorkUnit::endSubscription()
+{
+    std::lock_guard block(watchLock);
+    if (SubscriptionId old = std::exchange(subscription, 0))
+        try {
+            querySDS().unsubscribeExact(old);
+        } catch (IException *e) { // gone with the session
+            e->Release();
+        }
+}
+
+void StoredWorkUnit::endSubscriptions()
+{
+    IArrayOf<StoredWorkUnit> all;
+    {
+        LockScope block(registry().lock);
+        registry().workunits.forEach([&](const char *, StoredWorkUnit *workunit) {
+            if (workunit->isAliveAndLink())
+                all.append(workunit);
+        });
+    }
+    for (StoredWorkUnit *workunit : all)
+        workunit->endSubscription();
+}
+
+void requestAbort(const char *wuid)
+{
+    checkWorkUnitId(wuid);
+    Owned<IPropertyTree> request(createPTree("Abort"));
+    request->setAttribute("@id", wuid);
+    Writes writes;
+    writes.add(abortEntry(wuid), request.get());
+    writes.run();
+}
+
+void clientShutdownWorkUnit() { StoredWorkUnit::endSubscriptions(); }

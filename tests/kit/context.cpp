@@ -1,0 +1,53 @@
+#include "tests/kit/context.h"
+
+TestContext::TestContext(const QueryOptions &options, bool checkRows)
+    : options(options), allocators(createRowAllocatorCache(this)),
+      rowManager(quirnmem::createRowManager(0, nullptr, *this, allocators.get(), checkRows))
+{
+}
+
+void TestContext::addLine(const std::string &text) const
+{
+    LockScope block(crit);
+    log += text + "\n";
+}
+
+void TestContext::CTXLOGa(TracingCategory, const LogMsgCategory &, LogMsgCode, const char *prefix,
+                          const char *text) const
+{
+    addLine(std::string("[") + prefix + "] " + text);
+}
+
+void TestContext::CTXLOGaeva(IException *e, const char *, unsigned, const char *prefix, const char *format,
+                             va_list args) const
+{
+    StringBuffer text;
+    if (e)
+        e->errorMessage(text);
+    if (format)
+        text.append(": ").appendFormatV(format, args);
+    addLine(std::string("[") + prefix + "] ERROR " + text.text());
+}
+
+void TestContext::checkAbort() { throwPendingException(); }
+
+void TestContext::notifyAbort(IException *e)
+{
+    LockScope block(crit);
+    if (!pending)
+        pending.set(e);
+}
+
+void TestContext::throwPendingException()
+{
+    LockScope block(crit);
+    if (pending)
+        throw pending.getLink();
+}
+
+IActivityGraph *TestContext::queryChildGraph(unsigned id)
+{
+    IActivityGraph *found = id ? childGraphs.getValue(id) : graph;
+    REQUIRE(found);
+    return found;
+}

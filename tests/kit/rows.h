@@ -1,0 +1,18 @@
+#pragma once
+
+// Rows as text: "1,a; 2,b | 3,c" are three rows in two groups. Fields that are left out get their default. A child
+// dataset is "{1; 2}", so texts hold none of these signs; blanks around values do not count.
+
+#include "platform/rowmem/row.h"
+#include "platform/runtime/allocator.h"
+
+#include <string>
+#include <string_view>
+
+/// A format for that text: grouped when it has a "|".
+IOutputMetaData *createTestMeta(const char *layout, std::string_view text); // new
+
+/// Appends the rows, with null between groups.
+void parseRows(quirnmem::RowArray &out, IEngineRowAllocator &allocator, std::string_view text);
+
+void appendRow(std::string &out, IOutputMetaData &meta, const void *row);

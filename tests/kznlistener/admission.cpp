@@ -1,0 +1,182 @@
+// Who may run what on a listener, and how many at a time.
+
+#include "kzn/kznlistener/listener.h"
+#include "platform/threads/cpu.h"
+#include "platform/threads/lock.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+struct Text final : IRequestText
+{
+    explicit Text(const char *value) : value(value) {}
+    const char *text() const override { return value; }
+    const char *value;
+};
+
+/// The error of a refused request as "CODE TEXT"; "" when it is allowed.
+std::string verdict(IZorvProtocolMsgSink &sink, const char *peer, const char *query, const char *text = "<q/>",
+                    bool isBlind = false)
+{
+    try {
+        sink.checkAccess(IpAddress(peer), query, Text(text), isBlind);
+        return "";
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        StringBuffer error;
+        error.append(e->errorCode()).append(' ');
+        return e->errorMessage(error).text();
+    }
+}
+
+Owned<IZorvProtocolMsgSink> createSink(unsigned poolSize = 2, bool suspended = false)
+{
+    return Owned<IZorvProtocolMsgSink>(createQuirnProtocolMsgSink(IpAddress("127.0.0.1"), 9876, poolSize, suspended));
+}
+
+TEST(Access, TheLastMatchingRuleDecides)
+{
+    Owned<IZorvProtocolMsgSink> sink = createSink();
+    EXPECT_EQ(verdict(*sink, "192.0.2.1", "q"), "");
+    sink->addAccess(false, false, nullptr, nullptr, nullptr, nullptr, -1);
+    sink->addAccess(true, false, "192.0.2.0", "255.255.255.0", nullptr, nullptr, -1);
+    sink->addAccess(false, false, "192.0.2.7", nullptr, "word|^adm", "it's closed", 2000);
+    struct
+    {
+        const char *peer, *query, *text;
+        bool isBlind;
+        const char *verdict;
+    } cases[] = {
+        {"192.0.2.1", "q", "<q/>", false, ""},
+        {"::ffff:192.0.2.1", "q", "<q/>", false, ""},
+        {"192.0.2.1", "q", "<q/>", true, "1418 Access to q : <q/> from host 192.0.2.1 is not allowed "},
+        {"198.51.100.1", "q", "&lt;q/>", false, "1418 Access to q : <q/> from host 198.51.100.1 is not allowed "},
+        {"192.0.2.7", "q", "<q/>", false, ""},
+        {"192.0.2.7", "q", "<q>a WORD</q>", false,
+         "2000 Cannot run q : <q>a WORD</q> from host 192.0.2.7 because errorCode = 2000 :  it's closed"},
+        {"192.0.2.8", "admin", "<q>a word</q>", false, ""},
+        {"198.51.100.1", "control:state", "<q/>", false,
+         "1418 Access to control:state : <q/> from host 198.51.100.1 is not allowed "},
+        {"127.0.0.1", "control:state", "<q/>", false, ""}, // or nobody could open it again
+    };
+    for (auto &c : cases)
+        EXPECT_EQ(verdict(*sink, c.peer, c.query, c.text, c.isBlind), c.verdict) << c.peer << c.query << c.text;
+
+    StringBuffer info;
+    sink->queryAccessInfo(info);
+    EXPECT_NE(strstr(info.text(), "<AccessInfo  allow='0' allowBlind='0' base='192.0.2.7' mask='255.255.255.255' "
+                                  "filter='word|^adm' errorMsg='it&apos;s closed' errorCode='2000'/>\n"),
+              nullptr)
+        << info.text();
+}
+
+TEST(Access, BrokenRulesAddNothing)
+{
+    Owned<IZorvProtocolMsgSink> sink = createSink();
+    auto add = [&](const char *ip, const char *mask, const char *query) -> std::string {
+        try {
+            sink->addAccess(false, false, ip, mask, query, nullptr, -1);
+            return "";
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            StringBuffer text;
+            return e->errorMessage(text).text();
+        }
+    };
+    EXPECT_EQ(add(nullptr, "255.0.0.0", nullptr), "ip not specified");
+    EXPECT_EQ(add("192.0.2.1", "high", nullptr), "Invalid mask");
+    EXPECT_NE(add(nullptr, nullptr, "("), "");
+    EXPECT_EQ(verdict(*sink, "192.0.2.1", "q"), "");
+}
+
+TEST(Access, RulesMayComeWhileRequestsAreChecked)
+{
+    Owned<IZorvProtocolMsgSink> sink = createSink();
+    std::thread checker([&] {
+        while (verdict(*sink, "192.0.2.1", "q").empty()) {
+        }
+    });
+    for (int i = 0; i < 100; i++)
+        sink->addAccess(true, true, nullptr, nullptr, nullptr, nullptr, -1);
+    sink->addAccess(false, true, nullptr, nullptr, nullptr, nullptr, -1);
+    checker.join();
+}
+
+class SinkOwner final : public CInterfaceOf<IZorvProtocolListener>
+{
+public:
+    explicit SinkOwner(Owned<IZorvProtocolMsgSink> taken) : sink(std::move(taken)) {}
+    IZorvProtocolMsgSink *queryMsgSink() override { return sink.get(); }
+    unsigned queryPort() const override { return 9876; }
+    const SocketEndpoint &queryEndpoint() const override { return ep; }
+    void start() override {}
+    bool stop() override { return true; }
+    void stopListening() override {}
+    void disconnectQueue() override {}
+    void runOnce(const char *) override {}
+
+private:
+    Owned<IZorvProtocolMsgSink> sink;
+    SocketEndpoint ep;
+};
+
+TEST(Limiter, CountsThoseItRefusesToo)
+{
+    SinkOwner listener(createSink(2));
+    IZorvProtocolMsgSink &sink = *listener.queryMsgSink();
+    auto ask = [&] { return Owned<IActiveQueryLimiter>(createActiveQueryLimiter(listener)); };
+    Owned<IActiveQueryLimiter> first = ask(), second = ask(), third = ask();
+    EXPECT_TRUE(first->isAccepted() && second->isAccepted());
+    EXPECT_FALSE(third->isAccepted());
+    EXPECT_EQ(sink.getActiveThreadCount(), 3u);
+    EXPECT_EQ(sink.getMaxActiveThreads(), 1u);
+    first.clear();
+    EXPECT_FALSE(ask()->isAccepted());
+    second.clear();
+    EXPECT_TRUE(ask()->isAccepted());
+    third.clear();
+    EXPECT_EQ(sink.getActiveThreadCount(), 0u);
+
+    SinkOwner suspended(createSink(2, true));
+    EXPECT_FALSE(Owned<IActiveQueryLimiter>(createActiveQueryLimiter(suspended))->isAccepted());
+}
+
+TEST(Affinity, ThreadsGoRoundTheAllowedCores)
+{
+    CpuSet before;
+    if (!readProcessCpus(before) || before.count() < 4)
+        GTEST_SKIP() << "needs four cores";
+    uint64_t allowed = 0;
+    std::vector<unsigned> cores;
+    for (unsigned core = 0; core < 64 && cores.size() < 4; core++)
+        if (before[core]) {
+            allowed |= uint64_t(1) << core;
+            cores.push_back(core);
+        }
+    if (cores.size() < 4)
+        GTEST_SKIP() << "needs four of the first 64 cores";
+    updateAffinity(allowed);
+    auto bound = [](int bindCores) {
+        CpuSet cpus;
+        std::thread([&] {
+            setThreadAffinity(bindCores, WorkerKind::socket);
+            cpu_set_t set;
+            pthread_getaffinity_np(pthread_self(), sizeof(set), &set);
+            for (unsigned core = 0; core < cpus.size(); core++)
+                cpus[core] = CPU_ISSET(core, &set);
+        }).join();
+        return cpus;
+    };
+    CpuSet low, high;
+    low.set(cores[0]).set(cores[1]);
+    high.set(cores[2]).set(cores[3]);
+    EXPECT_EQ(bound(2), low);
+    EXPECT_EQ(bound(2), high);
+    EXPECT_EQ(bound(2), low);
+    EXPECT_EQ(bound(9), low | high);
+    setProcessCpus(before);
+}
+
+} // namespace

@@ -1,0 +1,248 @@
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/activitygraph.h"
+#include "kzn/kznserver/inputadaptors.h"
+#include "platform/helper/activitytext.h"
+#include "platform/tree/xml.h"
+#include "tests/kit/context.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string events; // of the helper and the activities
+
+struct NotingHelper : CVundArgOf<IHVundArg>
+{
+    void onCreate(ICodeContext *c, IHVundArg *parent, MemoryBuffer *extra) override
+    {
+        CVundArgOf::onCreate(c, parent, extra);
+        events += "create ";
+    }
+    void onStart(const byte *, MemoryBuffer *) override { events += "start "; }
+};
+
+class Activity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    const void *nextRow() override { return nullptr; }
+    void stopSink(unsigned idx) override { events += "stopSink" + std::to_string(idx) + " "; }
+    void execute(unsigned, const byte *) override { events += "execute "; }
+
+    using CQuirnServerActivity::makeWrappedException;
+    using CQuirnServerActivity::state;
+};
+
+/// Everything that a single activity needs.
+struct Fixture
+{
+    explicit Fixture(const char *hints = "")
+    {
+        std::string xml = std::string("<node id='12'>") + hints + "</node>";
+        tree.take(createPTreeFromXMLString(xml.c_str()));
+        make = [this] {
+            ActivityNode node{12, 1, VAKsort, query, []() -> IHVundArg * { return new NotingHelper; }, *tree};
+            return new SimpleServerFactory<Activity>(node);
+        };
+        factory.take(make());
+        events.clear();
+    }
+    Owned<Activity> create()
+    {
+        Owned<Activity> activity(static_cast<Activity *>(factory->createActivity(&context, nullptr)));
+        activity->onCreate(nullptr);
+        return activity;
+    }
+
+    TestQueryFactory query;
+    TestContext context{query.options};
+    Owned<IPropertyTree> tree;
+    std::function<SimpleServerFactory<Activity> *()> make;
+    Owned<SimpleServerFactory<Activity>> factory;
+};
+
+template <class F> std::string failureOf(F step)
+{
+    try {
+        step();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer text;
+        return describeError(e, text).text();
+    }
+    return "";
+}
+
+// ---- States ------------------------------------------------------------------------------------------------------
+
+TEST(Activity, CreatesItsHelperAtTheFirstStartOnly)
+{
+    Fixture f;
+    Owned<Activity> activity = f.create();
+    for (int run = 0; run < 2; ++run) {
+        activity->start(0, nullptr, false);
+        activity->stop();
+        activity->reset();
+    }
+    EXPECT_EQ(events, "create start start ");
+    EXPECT_EQ(f.context.log, "");
+}
+
+TEST(Activity, GoesOnAfterASecondStartWithAWarning)
+{
+    Fixture f;
+    Owned<Activity> activity = f.create();
+    activity->start(0, nullptr, false);
+    activity->start(0, nullptr, false);
+    EXPECT_EQ(events, "create start start ");
+    EXPECT_EQ(f.context.log, "[test@12] STATE: Expected state to be reset, but was started, in activity 12\n");
+    activity->stop();
+    activity->reset();
+}
+
+TEST(Activity, StopsItsDependenciesAlsoWhenItNeverStarted)
+{
+    Fixture f;
+    Owned<Activity> sink = f.create(), other = f.create(), activity = f.create();
+    activity->addDependency(*sink, 3, 0);
+    activity->addDependency(*other, 4, 1); // another control id
+    activity->stop();
+    activity->stop();
+    EXPECT_EQ(events, "stopSink3 ");
+    activity->reset();
+    EXPECT_EQ(activity->state, STATEreset);
+}
+
+TEST(Activity, ThatIsResetWhileItRunsIsStoppedOrAFailure)
+{
+    Fixture f;
+    Owned<Activity> activity = f.create();
+    activity->start(0, nullptr, false);
+    activity->reset();
+    EXPECT_EQ(activity->state, STATEreset);
+
+    f.query.options.failOnLeaks = true;
+    activity->start(0, nullptr, false);
+    EXPECT_EQ(failureOf([&] { activity->reset(); }), "1413: STATE: activity 12 reset without stop");
+    EXPECT_EQ(activity->state, STATEstarted);
+    activity->stop();
+    activity->reset();
+}
+
+TEST(Activity, NamesItselfOnceInFailures)
+{
+    Fixture f;
+    Owned<Activity> activity = f.create();
+    IException *wrapped = activity->makeWrappedException(makeError(7, "bad"));
+    EXPECT_EQ(failureOf([&] { throw wrapped; }), "7: bad (in sort 12)");
+    wrapped = activity->makeWrappedException(activity->makeWrappedException(makeError(7, "bad")));
+    EXPECT_EQ(failureOf([&] { throw wrapped; }), "7: bad (in sort 12)");
+    EXPECT_EQ(failureOf([&] { throw activity->makeWrappedException(makeUserError(8, "mine")); }), "8: mine");
+}
+
+TEST(Activity, KeepsTimersOfItsOwnHelper)
+{
+    Fixture f;
+    Owned<Activity> activity = f.create();
+    ISectionTimer *timer = activity->registerTimer(12, "lookup");
+    EXPECT_EQ(timer, activity->registerTimer(12, "lookup"));
+    timer->endSection(timer->beginSection());
+    StringBuffer text;
+    EXPECT_NE(std::string(activity->getStats(text).text()).find("lookup"), std::string::npos);
+}
+
+// ---- Characteristics and factories -------------------------------------------------------------------------------
+
+TEST(Activity, TellsWhatItsDependenciesAreLike)
+{
+    Fixture slow("<hint name='hasrowlatency' value='1'/>"), plain;
+    Owned<Activity> latent = slow.create(), quick = plain.create();
+    auto text = [](IQuirnServerActivity &activity) {
+        StringBuffer out;
+        return std::string(getText(activity.getSourceCharacteristics(), out).text());
+    };
+    Owned<Activity> a = plain.create(), b = plain.create(), c = plain.create();
+    a->addDependency(*quick, 0, 0);
+    b->addDependency(*latent, 0, 0);
+    c->addDependency(*b, 0, 0);
+    EXPECT_EQ(text(*quick), "none");
+    EXPECT_EQ(text(*latent), "hasRowLatency");
+    EXPECT_EQ(text(*a), "hasDependencies");
+    EXPECT_EQ(text(*b), "hasDependencies|slowDependencies");
+    EXPECT_EQ(text(*c), "hasDependencies|slowDependencies");
+}
+
+TEST(Factory, TakesHintsBeforeTheOptionsOfTheQuery)
+{
+    Fixture plain;
+    plain.query.options.sinkMode = SinkMode::Parallel;
+    plain.query.options.heapFlags = 5;
+    plain.query.options.startInputsSequentially = true;
+    Owned<IQuirnServerActivityFactory> byOptions(plain.make());
+    EXPECT_EQ(byOptions->getSinkMode(), SinkMode::Parallel);
+    EXPECT_EQ(byOptions->getHeapFlags(), 5u);
+    EXPECT_TRUE(byOptions->startInputsSequentially());
+    EXPECT_FALSE(byOptions->isActivityCodeSigned());
+
+    Fixture hinted("<hint name='sinkmode' value='Automatic-Persistent'/><hint name='heapflags' value='1'/>"
+                   "<hint name='startinputssequentially' value='0'/><att name='signedBy' value=''/>");
+    hinted.query.options = plain.query.options;
+    Owned<IQuirnServerActivityFactory> byHints(hinted.make());
+    EXPECT_EQ(byHints->getSinkMode(), SinkMode::AutomaticPersistent);
+    EXPECT_EQ(byHints->getHeapFlags(), 1u);
+    EXPECT_FALSE(byHints->startInputsSequentially());
+    EXPECT_FALSE(byHints->isActivityCodeSigned());
+}
+
+TEST(Factory, RefusesASecondInput)
+{
+    Fixture f;
+    f.factory->setInput(0, 3, 1);
+    EXPECT_EQ(failureOf([&] { f.factory->setInput(0, 4, 0); }).substr(0, 64),
+              "1447: Internal error: id = 12 : setInput() called twice for inpu");
+    EXPECT_EQ(failureOf([&] { f.factory->setInput(1, 4, 0); }).substr(0, 64),
+              "1447: Internal error: id = 12 : setInput() parameter out of boun");
+}
+
+// ---- Results -----------------------------------------------------------------------------------------------------
+
+TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
+{
+    CGraphResults results;
+    Owned<IGraphResult> empty(new CGraphResult(0, nullptr));
+    results.setResult(3, empty.get());
+    EXPECT_EQ(failureOf([&] { results.getLinkedRowResult(1); }),
+              "1436: Internal Error: Reading uninitialised graph result");
+    EXPECT_EQ(failureOf([&] { results.getLinkedRowResult(4); }),
+              "1436: Error reading graph result 4 before it is calculated");
+    EXPECT_EQ(failureOf([&] { results.getLinkedRowResult(3); }), "1436: Internal Error: Expected a single row result");
+    Owned<IEngineRowStream> rows(results.createIterator(3));
+    EXPECT_EQ(rows->nextRow(), nullptr);
+}
+
+// ---- The context of an instance ----------------------------------------------------------------------------------
+
+TEST(GraphContext, AbortsAloneWithTheFirstReason)
+{
+    Fixture f;
+    Owned<ActivityArray> none(new ActivityArray);
+    CActivityGraph graph(f.context, nullptr, 7, nullptr, *none, nullptr);
+    ActivityGraphCodeContext code(f.context, graph);
+    ActivityGraphAgentContext context(f.context, code);
+
+    Owned<IException> interrupted(createInterruptedSemaphoreException()), late(makeError(9, "late"));
+    context.notifyAbort(interrupted.get());
+    context.checkAbort();
+    context.notifyAbort(nullptr);
+    context.notifyAbort(late.get());
+    EXPECT_EQ(failureOf([&] { context.checkAbort(); }), "1413: Query was aborted");
+    f.context.checkAbort();
+
+    context.setPrefix("graph1");
+    context.setLoopCounter(3);
+    StringBuffer prefix;
+    EXPECT_STREQ(context.getLogPrefix(prefix).text(), "test:graph1{3}");
+    EXPECT_EQ(code.resolveLocalQuery(7), graph.queryLocalGraph());
+}
+
+} // namespace

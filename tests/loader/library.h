@@ -1,0 +1,45 @@
+#pragma once
+
+// Real shared objects, made by the compiler while a test runs.
+
+#include "platform/loader/embed.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <string>
+
+inline void writeFile(const std::filesystem::path &path, std::string_view text)
+{
+    std::ofstream(path, std::ios::binary) << text;
+}
+inline std::string readFile(const std::filesystem::path &path)
+{
+    std::ifstream in(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+inline void compileLibrary(const std::filesystem::path &library, const std::string &code)
+{
+    const std::filesystem::path projectRoot = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+    std::string source = library.string() + ".cpp";
+    writeFile(source, code);
+    std::string command =
+        "c++ -std=c++20 -shared -fPIC -I'" + projectRoot.string() + "' '" + source + "' -o '" + library.string() + "'";
+    ASSERT_EQ(system(command.c_str()), 0);
+}
+
+/// "lib<name>.so" with that description and, when given, further code.
+inline void compileQueryLibrary(const std::filesystem::path &directory, const std::string &name,
+                                const char *description, const std::string &code = "")
+{
+    writeFile(directory / "query.xml", description);
+    EmbedRequest request;
+    request.name = name;
+    request.description = directory / "query.xml";
+    request.directory = directory / "embedded";
+    embedQuery(request);
+    compileLibrary(directory / ("lib" + name + ".so"), readFile(directory / "embedded" / "resources.cpp") + code);
+}

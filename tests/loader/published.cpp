@@ -1,0 +1,44 @@
+// Libraries that are published on one node and fetched by another.
+#include "platform/loader/dllserver.h"
+#include "platform/loader/embed.h"
+#include "platform/loader/publish.h"
+#include "platform/workunit/queryregistry.h"
+#include "platform/workunit/workunit.h"
+#include "tests/loader/library.h"
+#include "tests/store/support.h"
+
+using Published = StoreTest;
+
+TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
+{
+    ASSERT_TRUE(connectStore());
+    std::filesystem::path published = directory + "/published", local = directory + "/local";
+    std::filesystem::create_directories(published);
+    std::filesystem::create_directories(local);
+    compileQueryLibrary(published, "sales", "<Query><Option name='a' value='1'/></Query>");
+
+    StringBuffer name;
+    publishLibrary(name, (published / "libsales.so").c_str(), "main", "Sales", "ann");
+    EXPECT_THAT(name.text(), testing::MatchesRegex("libsales-[0-9a-f]{8}.so"));
+    Owned<IPropertyTree> query(resolveQueryAlias("main", "sales", true));
+    ASSERT_TRUE(query);
+    EXPECT_STREQ(query->queryAttribute("@dll"), name.text());
+
+    initDllServer(local.c_str());
+    IDllServer &server = queryDllServer();
+    EXPECT_TRUE(server.isAvailable(name.text()));
+    Owned<ILoadedDllEntry> entry(server.loadDll(name.text(), DllLocationDirectory));
+    EXPECT_EQ(entry->queryPath(), local / name.text());
+    EXPECT_TRUE(containsEmbeddedWorkUnit(entry.get()));
+    entry.clear();
+
+    server.removeDll(name.text(), true, false);
+    EXPECT_FALSE(std::filesystem::exists(local / name.text()));
+    EXPECT_FALSE(server.isAvailable(name.text()));
+
+    server.registerDll("libother.so", "query", (published / "libsales.so").c_str());
+    std::filesystem::resize_file(published / "libsales.so", 1000);
+    EXPECT_THAT(errorOf([&] { server.ensureAvailable("libother.so", DllLocationDirectory); }),
+                testing::StartsWith("4161 "));
+    EXPECT_TRUE(std::filesystem::is_empty(local));
+}
