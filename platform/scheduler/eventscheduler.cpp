@@ -39,11 +39,13 @@ void resumeWorkUnit(const char *wuid, const char *queue, int priority)
     StringBuffer cluster;
     if (!*queue)
         queue = wu->getClusterName(cluster).text();
-    wu->setState(WUStateQueued); // under its lock: of several events only the first queues it
-    wu->commit();
+    // Queued first, so that a failure leaves it waiting for the next event. Its lock keeps the engine that takes it,
+    // and other events, until the state tells.
     Owned<IJobQueue> jobs(createJobQueue(queue));
     jobs->connect();
     jobs->enqueue(wuid, priority);
+    wu->setState(WUStateQueued);
+    wu->commit();
 }
 
 class EventPusher final : public CInterfaceOf<IEventPusher>

@@ -1,6 +1,7 @@
 #pragma once
 
-// Events for workunits that wait for them. The cluster store keeps one element for each such workunit:
+// Events for workunits that wait for them. The cluster store keeps one element for each such workunit, where without
+// "@queue" the cluster's name is that of its queue:
 //
 //   <Wait wuid="..." cluster="..." queue="..." priority="0">
 //    <Item event="name" eventText="pattern"/>          what it waits for; without a pattern any text will do
