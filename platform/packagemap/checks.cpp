@@ -32,7 +32,7 @@ public:
              StringArray &_unmatchedFiles, bool _ignoreOptionalFiles)
         : content(_content), warn(_warn), err(_err), unmatchedQueries(_unmatchedQueries),
           unmatchedFiles(_unmatchedFiles), ignoreOptionalFiles(_ignoreOptionalFiles),
-          registry(getQueryRegistry(content.querySet, true))
+          registry(content.querySet ? getQueryRegistry(content.querySet, true) : nullptr)
     {
         if (!registry)
             throwErrorf(errorNoQuerySet, "Target %s not found", orEmpty(content.querySet));
@@ -201,7 +201,7 @@ bool validatePackageMap(const PackageMapContent &content, const StringArray &que
 
 void gatherFileMapping(const PackageMapContent &content, const char *queryname, IPropertyTree *fileInfo)
 {
-    Owned<IPropertyTree> query(resolveQueryAlias(content.querySet, queryname, true));
+    Owned<IPropertyTree> query(content.querySet ? resolveQueryAlias(content.querySet, queryname, true) : nullptr);
     Owned<IConstWorkUnit> wu;
     if (query)
         wu.take(Owned<IWorkUnitFactory>(getWorkUnitFactory())->open(orEmpty(query->queryAttribute("@wuid"))));

@@ -10,9 +10,12 @@
 #include "platform/runtime/translationmode.h"
 #include "platform/tree/tree.h"
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <string>
+#include <strings.h>
+#include <vector>
 
 /// Sub files of a superfile.
 class ISimpleNameList : public IInterface
@@ -183,7 +186,7 @@ private:
         if (baseResolution == basesResolved)
             return;
         if (baseResolution == basesResolving || depth > maxBaseDepth)
-            throwError(errorPackageLoop, "PACKAGE_ERROR: circular or invalid base package definition");
+            refuseBases();
         this->loadEnvironment();
         if (!packages)
             return;
@@ -204,13 +207,22 @@ private:
         if (!base)
             throwErrorf(errorNoBasePackage, "PACKAGE_ERROR: base package %s not found", id);
         base->resolve(&packages, depth + 1);
+        height = std::max(height, base->height + 1);
+        if (height > maxBaseDepth)
+            refuseBases();
         bases.append(linked(base));
         hash64_t baseHash = base->queryHash();
         this->hash = pkgHash64Data(sizeof(baseHash), &baseHash, this->hash);
         this->mergeEnvironment(base);
     }
 
+    [[noreturn]] static void refuseBases()
+    {
+        throwError(errorPackageLoop, "PACKAGE_ERROR: circular or invalid base package definition");
+    }
+
     IArrayOf<CResolvedPackage> bases;
+    unsigned height = 0; // of the longest chain below
     BaseResolution baseResolution = basesUnresolved;
 };
 

@@ -40,24 +40,35 @@ uint32_t placeSizeOf(unsigned sizeClass)
 
 constinit thread_local Hands *myHands = nullptr;
 
-/// Puts places, chained from `first` to `last`, on their page's freed ones. Returns what was there before.
-static uint64_t pushFreed(Page &page, RowHead *first, RowHead *last, uint32_t number)
+static RowHead *lastOf(char *pageStart, RowHead *first)
 {
+    while (uint32_t next = first->owner.load(std::memory_order_relaxed))
+        first = placeAt(pageStart, next);
+    return first;
+}
+
+/// Puts a chain of places on their page's freed ones. Returns what was there before.
+static uint64_t pushFreed(Page &page, RowHead *first, uint32_t number)
+{
+    RowHead *last = nullptr; // only looked for when something has to follow it
     uint32_t mark = markOf(page.start, first);
     uint64_t before = page.freed.load(std::memory_order_relaxed), after;
     do {
-        last->owner.store(uint32_t(before), std::memory_order_relaxed);
+        if (before && !last)
+            last = number == 1 ? first : lastOf(page.start, first);
+        if (last)
+            last->owner.store(uint32_t(before), std::memory_order_relaxed);
         after = ((before >> 32) + number) << 32 | mark;
     } while (!page.freed.compare_exchange_weak(before, after, std::memory_order_seq_cst, std::memory_order_relaxed));
     return before;
 }
 
-static void freePlaces(Page &page, RowHead *first, RowHead *last, uint32_t number)
+static void freePlaces(Page &page, RowHead *first, uint32_t number)
 {
     // Read before the places are given back: the page may belong to another heap a moment later.
     SizeHeap &heap = *page.heap;
     uint32_t places = page.places;
-    uint64_t before = pushFreed(page, first, last, number);
+    uint64_t before = pushFreed(page, first, number);
     bool isFirst = !before, isLast = (before >> 32) + number == places;
     if (isFirst)
         heap.putReady(page);
@@ -70,10 +81,12 @@ void freePlace(RowHead *head, Page &page)
 {
     head->count.store(0, std::memory_order_relaxed);
     Hands *mine = myHands;
-    if (mine && mine->hands[page.hand].page == &page)
+    if (mine && mine->hands[page.hand].page == &page) {
         mine->hands[page.hand].put(head);
-    else
-        freePlaces(page, head, head, 1);
+    } else {
+        head->owner.store(0, std::memory_order_relaxed);
+        freePlaces(page, head, 1);
+    }
 }
 
 RowHead *Hand::cut()
@@ -100,12 +113,8 @@ void Hand::leave()
         left.heap->putFresh(old);
     } else {
         old.inHand.store(false, std::memory_order_seq_cst);
-        if (left.chain) {
-            RowHead *first = placeAt(left.start, left.chain), *last = first;
-            for (uint32_t i = 1; i < left.free; i++)
-                last = placeAt(left.start, last->owner.load(std::memory_order_relaxed));
-            freePlaces(old, first, last, left.free);
-        }
+        if (left.chain)
+            freePlaces(old, placeAt(left.start, left.chain), left.free);
     }
     if (left.heap->run.isClosed())
         left.heap->trim();
@@ -360,8 +369,10 @@ bool SizeHeap::isWhollyFree(Page &page)
         return false;
     // After the end of the run the last release has to see that it is the last.
     Hand rest{this, &page, page.start, 0, 0};
-    while (RowHead *head = rest.take())
-        number = uint32_t(pushFreed(page, head, head, 1) >> 32) + 1;
+    while (RowHead *head = rest.take()) {
+        head->owner.store(0, std::memory_order_relaxed);
+        number = uint32_t(pushFreed(page, head, 1) >> 32) + 1;
+    }
     return number == page.places;
 }
 
@@ -515,12 +526,12 @@ void HeapletBase::armEnd(void *row)
         head->owner.store(owner | endArmed, std::memory_order_relaxed);
 }
 
-void refuseForeignRow(const void *row)
+void heap::refuseForeignRow(const void *row)
 {
     throwErrorf(MSGAUD_programmer, errorInternal, "Assertion failed: %p is no row", row);
 }
 
-void refuseRowCount(const void *row, uint32_t count)
+void heap::refuseRowCount(const void *row, uint32_t count)
 {
     throwErrorf(MSGAUD_programmer, errorInternal, "Assertion failed: row %p has %u references", row, count);
 }
@@ -590,7 +601,7 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
     run->rowUse = checkRows ? PageUse::checkedRows : PageUse::rows;
     run->peak = run->tracedPeak = 0;
     run->tracePeak = false;
-    run->numOwners = 0;
+    run->ownerCount = 0;
     run->plainOwners.clear();
     run->idleSets = run->ownSets;
     run->holds.store(1, std::memory_order_relaxed);
@@ -748,13 +759,13 @@ uint32_t RunHeap::addOwner(unsigned activityId, IRowEnd *end)
 
 uint32_t RunHeap::addOwnerLocked(unsigned activityId, IRowEnd *end)
 {
-    uint32_t index = numOwners;
+    uint32_t index = ownerCount.load(std::memory_order_relaxed);
     auto piece = unsigned(std::bit_width(index / firstPiece + 1)) - 1;
     REQUIRE(piece < std::size(ownerPieces));
     if (!ownerPieces[piece].load(std::memory_order_relaxed))
         ownerPieces[piece].store(new RowOwner[size_t(firstPiece) << piece], std::memory_order_release);
     owner(index) = {activityId, end};
-    numOwners++;
+    ownerCount.store(index + 1, std::memory_order_release);
     return index;
 }
 
@@ -775,7 +786,10 @@ std::vector<ActivityRows> rowsByActivity(RunHeap &run)
             auto *head = reinterpret_cast<RowHead *>(place);
             if (!head->count.load(std::memory_order_acquire))
                 continue;
-            unsigned activityId = run.owner(head->owner.load(std::memory_order_relaxed) & ~endArmed).activityId;
+            uint32_t owner = head->owner.load(std::memory_order_relaxed) & ~endArmed;
+            if (owner >= run.numOwners()) // it is being freed
+                continue;
+            unsigned activityId = run.owner(owner).activityId;
             ActivityRows &rows = byActivity[activityId];
             rows.activityId = activityId;
             rows.rows++;

@@ -210,6 +210,7 @@ public:
     uint32_t addOwner(unsigned activityId, IRowEnd *end);
     uint32_t plainOwner(unsigned activityId);
     RowOwner &owner(uint32_t index) const;
+    uint32_t numOwners() const { return ownerCount.load(std::memory_order_acquire); }
 
     /// Heaps for one pool alone. Given back they serve another pool once they are empty.
     HeapSet *takeSet();
@@ -256,8 +257,8 @@ private:
     // Owners are found without a lock: pieces of doubling size that never move.
     static constexpr unsigned firstPiece = 64;
     std::atomic<RowOwner *> ownerPieces[26]{};
-    std::mutex ownerGuard; // of the rest here
-    uint32_t numOwners = 0;
+    std::atomic<uint32_t> ownerCount{0};
+    std::mutex ownerGuard;                                  // of changes to the owners, and of the rest here
     std::vector<std::pair<unsigned, uint32_t>> plainOwners; // by activity, sorted
     std::vector<HeapSet *> ownSets, idleSets;
 

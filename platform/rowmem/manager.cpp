@@ -263,7 +263,12 @@ public:
 
     void *allocate(size_t size, unsigned activityId) override
     {
-        return plainRows.allocate(size, run.plainOwner(activityId));
+        uint64_t last = lastPlainOwner.load(std::memory_order_relaxed);
+        if (last >> 32 != uint64_t(activityId) + 1) {
+            last = (uint64_t(activityId) + 1) << 32 | run.plainOwner(activityId);
+            lastPlainOwner.store(last, std::memory_order_relaxed);
+        }
+        return plainRows.allocate(size, uint32_t(last));
     }
     IRowPool *createPool(size32_t rowSize, unsigned activityId, unsigned heapFlags, IRowEnd *end) override
     {
@@ -304,6 +309,7 @@ public:
 private:
     Linked<IInterface> cache; // holds the end hooks of all rows
     OwnedRows plainRows;
+    std::atomic<uint64_t> lastPlainOwner{0}; // activity + 1 << 32 | owner
 };
 
 } // namespace

@@ -11,7 +11,7 @@
 
 namespace quirnmem {
 
-Region region;
+Region heap::region;
 MemorySettings settings;
 
 static constexpr memsize_t defaultLimit = memsize_t(1) << 30;

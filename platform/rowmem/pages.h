@@ -11,6 +11,8 @@
 
 namespace quirnmem {
 
+using namespace heap;
+
 constexpr int errorQueryLimit = 3030;
 constexpr int errorBadUse = 3031;
 

@@ -11,7 +11,7 @@
 /// A row is a `const void *` with its own counted references. It is 8-byte aligned, lives in the process's row memory,
 /// and does not change once it is shared. Null is a legal entry of streams and arrays, so every function here accepts
 /// it.
-//
+///
 /// A row that lies inside a data block (one that came in a packet) is counted through its block. It may lie at any
 /// address, has no end hook and no capacity, and keeps the whole block: who keeps rows for long copies them.
 
@@ -19,6 +19,10 @@ namespace quirnmem {
 
 class IRowManager;
 class SizeHeap;
+extern size32_t DATA_ALIGNMENT_SIZE; // size and alignment of a data block, a power of two
+
+/// What the functions on rows need to know of the heap.
+namespace heap {
 
 /// What stands before each row that has a place of its own.
 struct RowHead
@@ -65,10 +69,11 @@ struct Region
     Page *pages = nullptr;
 };
 extern Region region;
-extern size32_t DATA_ALIGNMENT_SIZE; // size and alignment of a data block, a power of two
 
 [[noreturn]] void refuseForeignRow(const void *row);
 [[noreturn]] void refuseRowCount(const void *row, uint32_t count);
+
+} // namespace heap
 
 struct HeapletBase
 {
@@ -77,16 +82,16 @@ struct HeapletBase
         if (!row)
             return;
         uint32_t before = countOf(row, pageOf(row)).fetch_add(1, std::memory_order_relaxed);
-        if (__builtin_expect(before - 1 >= maxReferences - 1, 0))
-            refuseRowCount(row, before);
+        if (__builtin_expect(before - 1 >= heap::maxReferences - 1, 0))
+            heap::refuseRowCount(row, before);
     }
     /// The last one runs the row's end hook when it is armed, then frees the row.
     static void release(const void *row)
     {
         if (!row)
             return;
-        Page &page = pageOf(row);
-        /// A count of 1 is the caller's own: nobody else can add to it.
+        heap::Page &page = pageOf(row);
+        // A count of 1 is the caller's own: nobody else can add to it.
         auto &count = countOf(row, page);
         if (count.load(std::memory_order_acquire) == 1 || dropped(row, count))
             freeRow(row, page);
@@ -103,29 +108,29 @@ struct HeapletBase
     static void armEnd(void *row);
 
 private:
-    static Page &pageOf(const void *row)
+    static heap::Page &pageOf(const void *row)
     {
-        size_t index = (reinterpret_cast<uintptr_t>(row) - region.start) >> pageShift;
-        if (__builtin_expect(index >= region.numPages, 0))
-            refuseForeignRow(row);
-        return region.pages[index];
+        size_t index = (reinterpret_cast<uintptr_t>(row) - heap::region.start) >> heap::pageShift;
+        if (__builtin_expect(index >= heap::region.numPages, 0))
+            heap::refuseForeignRow(row);
+        return heap::region.pages[index];
     }
-    static std::atomic<uint32_t> &countOf(const void *row, const Page &page)
+    static std::atomic<uint32_t> &countOf(const void *row, const heap::Page &page)
     {
         auto address = reinterpret_cast<uintptr_t>(row);
-        address = __builtin_expect(page.use.load(std::memory_order_relaxed) == PageUse::blocks, 0)
+        address = __builtin_expect(page.use.load(std::memory_order_relaxed) == heap::PageUse::blocks, 0)
                       ? address & ~uintptr_t(DATA_ALIGNMENT_SIZE - 1)
-                      : address - sizeof(RowHead);
+                      : address - sizeof(heap::RowHead);
         return *reinterpret_cast<std::atomic<uint32_t> *>(address);
     }
     static bool dropped(const void *row, std::atomic<uint32_t> &count)
     {
         uint32_t before = count.fetch_sub(1, std::memory_order_acq_rel);
-        if (__builtin_expect(before - 1 >= maxReferences, 0))
-            refuseRowCount(row, before);
+        if (__builtin_expect(before - 1 >= heap::maxReferences, 0))
+            heap::refuseRowCount(row, before);
         return before == 1;
     }
-    static void freeRow(const void *row, Page &page); // whose last reference is the caller's
+    static void freeRow(const void *row, heap::Page &page); // whose last reference is the caller's
 };
 
 inline void linkRow(const void *row) { HeapletBase::link(row); }

@@ -73,7 +73,7 @@ struct IOutputMetaData : IRecordSize // immutable, used by any thread
 IOutputMetaData *createRecordMeta(const char *layout, bool grouped = false);
 
 // While a library is opened, an exception of its static objects would end the process. Until the end of this scope
-// createRecordMeta keeps its first failure on this thread here, and makes an empty format instead.
+// createRecordMeta keeps its first failure on this thread here, and makes some other format instead.
 class StaticFormatFailure
 {
 public:

@@ -76,7 +76,7 @@ IOutputMetaData *createRecordMeta(const char *layout, bool grouped)
         Owned<IException> failure(e);
         if (!staticFailure->failure)
             staticFailure->failure = std::move(failure);
-        return new CRecordMeta("", grouped);
+        return new CRecordMeta("unsigned1 none", grouped);
     }
 }
 

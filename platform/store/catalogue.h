@@ -31,7 +31,7 @@ public:
     bool isOsPath() const { return osPath; }
     bool namesOtherStore() const;
     bool namesRemoteStorage() const;
-    StringBuffer &getPartMask(StringBuffer &out, unsigned parts) const; // last scope step + "._%p_of_N"-like mask
+    StringBuffer &getPartMask(StringBuffer &out, unsigned parts) const; // last scope + ".%p-of-%n"
     StringBuffer &makeFullnameQuery(StringBuffer &out, DfsBranch branch, bool absolute) const; // path in the store
 
 private:

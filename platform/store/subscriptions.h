@@ -23,8 +23,8 @@ private:
     struct Subscription
     {
         std::string path;
-        bool below;
-        uint64_t since; // the last change before it was made
+        bool below = false;
+        uint64_t since = 0; // the last change before it was made
         Linked<ISDSSubscription> tree;
         Linked<ISDSNodeSubscription> node;
     };

@@ -142,17 +142,27 @@ public:
         queue.watch(reader);
     }
 
+    ~PullReader() override
+    {
+        try {
+            throwFailure(); // nobody has asked for it
+        } catch (IException *e) {
+            e->Release();
+        } catch (...) {
+        }
+    }
+
     bool next() override
     {
         while (queue.isEmpty()) {
-            if (failure)
-                std::rethrow_exception(failure);
+            throwFailure();
             if (ended)
                 return false;
             try {
                 ended = !reader.advance();
             } catch (...) {
                 failure = std::current_exception(); // what was found before it comes first
+                ended = true;
             }
         }
         queue.deliver(to);
@@ -161,6 +171,13 @@ public:
     offset_t queryOffset() const override { return queue.lastOffset(); }
 
 private:
+    /// Once: whoever catches an exception releases it.
+    void throwFailure()
+    {
+        if (failure)
+            std::rethrow_exception(std::exchange(failure, nullptr));
+    }
+
     IPTreeNotifyEvent &to;
     EventQueue queue;
     Reader reader;

@@ -190,10 +190,11 @@ class OwnActivityFactory : public CQuirnServerMultiInputFactory
 {
 public:
     OwnActivityFactory(const ActivityNode &node, const ActivityMaker &make, bool isRoot)
-        : CQuirnServerMultiInputFactory(node), make(make), isRoot(isRoot)
+        : CQuirnServerMultiInputFactory(node), make(make), isRoot(isRoot), isInvariant(node.isGraphInvariant())
     {
     }
     bool isSink() const override { return isRoot; }
+    bool isGraphInvariant() const override { return isInvariant; }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
         return make(ctx, this, probeManager);
@@ -202,6 +203,7 @@ public:
 private:
     const ActivityMaker &make;
     const bool isRoot;
+    const bool isInvariant;
 };
 
 // ---- Reports -----------------------------------------------------------------------------------------------------

@@ -1,6 +1,8 @@
 #include "kzn/kznserver/graph.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/activitygraph.h"
+#include "kzn/kznserver/iterationinfo.h"
+#include "platform/runtime/activities/framework.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "tests/kit/context.h"
 #include "tests/kit/graph.h"
@@ -309,6 +311,66 @@ TEST(ChildQuery, IsEvaluatedBySeveralThreadsAtOnce)
         true);
     EXPECT_EQ(graph.run(), "");
     EXPECT_EQ(wrong, 0u);
+}
+
+// ---- Iterations --------------------------------------------------------------------------------------------------
+
+struct Second : CVundArgOf<IHVundIfArg>
+{
+    bool isTrue() override { return ctx->getGraphLoopCounter() != 2; }
+};
+
+std::string readAll(IFinalQuirnInput &input, IEngineRowStream &stream)
+{
+    std::string text;
+    input.start(0, nullptr, false);
+    while (const void *row = stream.nextRow()) {
+        quirnmem::OwnedRow owned(row);
+        appendRow(text += text.empty() ? "" : ";", *input.queryOutputMeta(), row);
+    }
+    stream.stop();
+    return text;
+}
+
+TEST(Iteration, BuildsOnlyTheBranchThatItTakesAndServesSeveralReaders)
+{
+    TestGraph graph(R"(
+        <Activity id="1" kind="sideeffect"/>
+        <ChildQuery id="20" of="1" delayed="1">
+            <Activity id="21" kind="inlinetable"/>
+            <Activity id="22" kind="inlinetable"/>
+            <Activity id="23" kind="if" in="21,22" _graphIndependent="1"/>
+            <Activity id="24" kind="graphloopresultwrite" in="23"/>
+        </ChildQuery>)");
+    graph.rows(21, "unsigned4 id", "1; 2").rows(22, "unsigned4 id", "3");
+    graph.helper(23, [] { return new Second; }).activity(23, nullptr).activity(24, pass);
+    Events events;
+    graph.activity(1, sink([&](Sink &self, const byte *) {
+                       IQuirnAgentContext *ctx = self.queryContext();
+                       for (unsigned counter : {1, 2})
+                           for (unsigned numReaders : {1, 2}) {
+                               Owned<IQuirnServerChildGraph> iteration(
+                                   ctx->queryChildGraph(20)->createGraphLoopInstance(ctx, counter, 0, nullptr, self));
+                               Owned<CGraphIterationInfo> output(iteration->selectGraphLoopOutput());
+                               IArrayOf<IQuirnProbe> probes;
+                               for (unsigned i = 0; i < numReaders; ++i)
+                                   output->noteUsed();
+                               output->createSplitter(ctx, nullptr, probes);
+                               std::vector<IFinalQuirnInput *> inputs;
+                               std::vector<IEngineRowStream *> streams;
+                               for (unsigned i = 0; i < numReaders; ++i) {
+                                   inputs.push_back(output->connectOutput(nullptr, probes, &self, 0));
+                                   streams.push_back(connectSingleStream(ctx, inputs.back(), 0, true));
+                               }
+                               for (unsigned i = 0; i < numReaders; ++i)
+                                   events.note(readAll(*inputs[i], *streams[i]));
+                               for (IFinalQuirnInput *input : inputs)
+                                   input->reset();
+                           }
+                   }),
+                   true);
+    EXPECT_EQ(graph.run(), "");
+    EXPECT_EQ(events.take(), "1;2 1;2 1;2 3 3 3 1;2 1;2 1;2 3 3 3");
 }
 
 // ---- Statistics --------------------------------------------------------------------------------------------------

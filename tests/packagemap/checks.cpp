@@ -102,7 +102,13 @@ TEST_F(PackageMapChecks, ListTheFilesOfAQuery)
     EXPECT_STREQ(toXML(info.get(), xml, 0, ptw_oneLine).text(),
                  "<Files><File>plain</File><SuperFile name=\"super\"><SubFile>s3</SubFile><SubFile>s2</SubFile>"
                  "<SubFile>s1</SubFile></SuperFile></Files>");
-    EXPECT_THROW(map->gatherFileMappingForQuery("none", info.get()), IException *);
+    try {
+        map->gatherFileMappingForQuery("none", info.get());
+        ADD_FAILURE();
+    } catch (IException *e) {
+        EXPECT_EQ(e->errorCode(), errorNoQuery);
+        e->Release();
+    }
 }
 
 } // namespace

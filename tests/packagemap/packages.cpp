@@ -94,17 +94,22 @@ TEST(PackageMap, HashesFollowTheBases)
 
 TEST(PackageMap, RefusesWhatCannotBeResolved)
 {
-    std::string longChain = "<PackageMap>";
-    for (unsigned i = 0; i < 3000; i++)
-        longChain +=
-            "<Package id='" + std::to_string(10000 + i) + "'><Base id='" + std::to_string(10001 + i) + "'/></Package>";
-    longChain += "<Package id='13000'/></PackageMap>";
+    // Resolved from the top and, with ids the other way round, from the bottom.
+    std::string longChains[2];
+    for (int down : {0, 1}) {
+        std::string &xml = longChains[down] = "<PackageMap>";
+        for (int i = 1; i < 3000; i++)
+            xml += "<Package id='" + std::to_string(10000 + i) + "'><Base id='" +
+                   std::to_string(10000 + i + (down ? -1 : 1)) + "'/></Package>";
+        xml += "<Package id='10000'/><Package id='13000'/></PackageMap>";
+    }
     const std::tuple<std::string, int, const char *> cases[] = {
         {"<PackageMap><Package id='a'><Base id='b'/></Package><Package id='b'><Base id='A'/></Package></PackageMap>", 0,
          "PACKAGE_ERROR: circular or invalid base package definition"},
         {"<PackageMap><Package id='a'><Base id='a'/></Package></PackageMap>", 0,
          "PACKAGE_ERROR: circular or invalid base package definition"},
-        {longChain, 0, "PACKAGE_ERROR: circular or invalid base package definition"},
+        {longChains[0], 0, "PACKAGE_ERROR: circular or invalid base package definition"},
+        {longChains[1], 0, "PACKAGE_ERROR: circular or invalid base package definition"},
         {"<PackageMap><Package id='a'><Base/></Package></PackageMap>", 5201,
          "PACKAGE_ERROR: base element missing id attribute"},
         {"<PackageMap><Package id='a'><Base id='%s'/></Package></PackageMap>", 5203,

@@ -166,7 +166,7 @@ TEST(Rows, PassBetweenThreadsIntact)
                     damaged = damaged || other[0] != ~other[4];
                 releaseRow(other);
                 if (i % 5000 == 0)
-                    pool->trim();
+                    (void)manager->hasLiveRows(); // trims and looks at all rows
             }
         });
     for (auto &thread : threads)

@@ -14,8 +14,8 @@
 
 static std::string queryIdOf(const char *library)
 {
-    StringBuffer name;
-    splitFilename(library, nullptr, nullptr, &name, nullptr);
+    StringBuffer name, extension;
+    splitFilename(library, nullptr, nullptr, &name, &extension);
     return name.text() + (strncmp(name.text(), "lib", 3) == 0 ? 3 : 0);
 }
 
