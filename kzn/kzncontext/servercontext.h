@@ -7,6 +7,7 @@
 class ContextLogger;
 class IConstWorkUnit;
 class IQueryFactory;
+class IQuirnContextLogger;
 class IZorvProtocolResponse;
 struct IGlobalCodeContext;
 struct IOutputMetaData;
@@ -53,4 +54,4 @@ IQuirnServerContext *createQuirnServerContext(IPropertyTree *request, IZorvProto
 IQuirnServerContext *createWorkUnitServerContext(IConstWorkUnit *wu, const IQueryFactory *factory,
                                                  const ContextLogger &logctx);
 /// Computes the values that all runs of the query share.
-IQuirnServerContext *createOnceServerContext(const IQueryFactory *factory, const ContextLogger &logctx);
+IQuirnServerContext *createOnceServerContext(const IQueryFactory *factory, const IQuirnContextLogger &logctx);

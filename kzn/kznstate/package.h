@@ -1,33 +1,12 @@
 #pragma once
 
-#include "platform/core/refcount.h"
-#include "platform/core/types.h"
-#include "platform/runtime/translationmode.h"
+#include "platform/packagemap/packagemap.h"
 
 class IConstWorkUnit;
-class IPTreeIterator;
-class IPropertyTree;
 class IQuirnWriteHandler;
 class IResolvedFile;
-class ISimpleSuperFileEnquiry;
-class StringArray;
 
 /// Where the queries of a package find their files and settings. Any thread.
-class IZorvPackage : public IInterface
-{
-public:
-    virtual ISimpleSuperFileEnquiry *resolveSuperFile(const char *superFileName) const = 0; // new or null
-    virtual bool hasSuperFile(const char *superFileName) const = 0;
-    virtual const char *locateSuperFile(const char *superFileName) const = 0; // id of the package that has it
-    virtual const char *queryEnv(const char *name) const = 0;                 // null when not set
-    virtual RecordTranslationMode getEnableFieldTranslation() const = 0;
-    virtual bool isCompulsory() const = 0; // files outside of the package do not exist
-    virtual bool isPreload() const = 0;
-    virtual const IPropertyTree *queryTree() const = 0;
-    virtual hash64_t queryHash() const = 0;
-    virtual const char *queryId() const = 0;
-};
-
 class IQuirnPackage : public IZorvPackage
 {
 public:

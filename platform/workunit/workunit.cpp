@@ -53,34 +53,6 @@ uint64_t crcLogicalFileTime(IDistributedFile *file, uint64_t crc, const char *)
     return hashBytes64(text.length(), text.text(), crc);
 }
 
-static bool isLogicalName(const StringBuffer &name)
-{
-    constexpr unsigned longestName = 255;
-    constexpr const char *refused = "/\\'\"<>[]*?";
-    if (name.isEmpty() || name.length() > longestName)
-        return false;
-    for (const char *scope = name.text();;) {
-        const char *end = strstr(scope, "::");
-        std::string_view step(scope, end ? size_t(end - scope) : strlen(scope));
-        if (step.empty() || step == "." || step == ".." || step.find_first_of(refused) != step.npos ||
-            std::any_of(step.begin(), step.end(), [](char c) { return uint8_t(c) < ' '; }))
-            return false;
-        if (!end)
-            return true;
-        scope = end + 2;
-    }
-}
-
-/// Drops "foreign::store::".
-static const char *skipForeignPrefix(const char *name)
-{
-    constexpr const char *prefix = "foreign::";
-    if (!beginsWithNoCase(name, prefix))
-        return name;
-    const char *end = strstr(name + strlen(prefix), "::");
-    return end ? end + 2 : name;
-}
-
 void expandLogicalFilename(StringBuffer &out, const char *name, const IConstWorkUnit *wu, bool resolveLocally,
                            bool ignoreForeignPrefix)
 {
@@ -91,15 +63,14 @@ void expandLogicalFilename(StringBuffer &out, const char *name, const IConstWork
         return;
     }
     StringBuffer expanded;
-    bool isAbsolute = *name == '~';
-    if (isAbsolute)
+    if (*name == '~')
         name++;
     else if (wu && !wu->getOption("scope", expanded).isEmpty())
         expanded.append("::");
-    expanded.append(ignoreForeignPrefix ? skipForeignPrefix(name) : name);
-    expanded.toLowerCase();
-    if (isLogicalName(expanded))
-        out.append(expanded);
+    CDfsLogicalFileName logical;
+    logical.set(expanded.append(name).text(), ignoreForeignPrefix);
+    if (logical.isValid())
+        out.append(logical.get());
 }
 
 TraceFlags loadTraceFlags(const IConstWorkUnit *wu, const TraceOptions &options, TraceFlags dft)

@@ -207,7 +207,7 @@ TEST_F(WebCallTest, FaultsAndStatus)
 
 TEST_F(WebCallTest, AbortDoesNotWaitForTheServer)
 {
-    std::atomic<bool> ended{false};
+    static std::atomic<bool> ended{false}; // the server lives longer than this test
     server.answer = [&](const std::string &, const HttpHelper &) {
         while (!ended)
             sleepMs(5);

@@ -1,0 +1,39 @@
+#include "kzn/kznquery/activityfactory.h"
+#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznquery/queryoptions.h"
+
+CActivityFactory::CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping)
+    : id(node.id), subgraphId(node.subgraphId), kind(node.kind), queryFactory(node.queryFactory),
+      helperFactory(node.helperFactory), mystats(statsMapping)
+{
+    if (helperFactory) {
+        Owned<IHVundArg> helper(helperFactory());
+        meta.set(helper->queryOutputMeta());
+    }
+    if (const char *hint = node.tree.queryText("hint[@name='layouttranslation']/@value"))
+        recordTranslationModeHint = getTranslationMode(hint, true);
+}
+
+RecordTranslationMode CActivityFactory::getEnableFieldTranslation() const
+{
+    return recordTranslationModeHint != RecordTranslationMode::Unspecified
+               ? recordTranslationModeHint
+               : queryFactory.queryOptions().enableFieldTranslation;
+}
+
+FileFormatMode CActivityFactory::expectedFileMode() const
+{
+    switch (kind) {
+    case VAKcsvread:
+    case VAKcsvfetch:
+        return FileFormatMode::csv;
+    case VAKxmlread:
+    case VAKxmlfetch:
+        return FileFormatMode::xml;
+    case VAKjsonread:
+    case VAKjsonfetch:
+        return FileFormatMode::json;
+    default:
+        return FileFormatMode::flat;
+    }
+}

@@ -1,0 +1,169 @@
+#pragma once
+
+#include "kzn/kznquery/activityarray.h"
+#include "kzn/kznquery/activitynode.h"
+#include "kzn/kznquery/oncecontext.h"
+#include "kzn/kznquery/querydll.h"
+#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznstate/package.h"
+#include "platform/helper/termination.h"
+#include "platform/observe/statistics.h"
+#include "platform/threads/lock.h"
+
+#include <atomic>
+#include <forward_list>
+#include <mutex>
+
+/// What a query is made from.
+struct QuerySource
+{
+    const char *id;
+    const IQueryDll *dll; // null: the query has no graphs
+    const IQuirnPackage &package;
+    hash64_t hash;
+    unsigned channel; // 0: the server
+    bool isDynamic;
+    ISharedOnceContext *onceContext = nullptr;
+};
+
+/// What the server's and the agents' queries share. A query is loaded once, by whoever asks for it first; from then on
+/// all of its runs read it without locks. What fails to load suspends it, and nothing ever lifts that.
+class CQueryFactory : public CInterface, public IQueryFactory, public IResourceContext
+{
+public:
+    COUNT_THROUGH(CInterface)
+    ~CQueryFactory() override;
+
+    // ---- Loading
+
+    /// The 64 bits that name the query on every node: its library, its files, its name and its entry in the query set.
+    /// The files it resolved are appended; they are found again at once while these references last.
+    static hash64_t getQueryHash(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
+                                 const IPropertyTree *stateInfo, IArrayOf<const IResolvedFile> &files, bool isDynamic);
+
+    /// Loads it unless that is done. Another thread's loading is waited for, and its failure thrown here, too.
+    void init(const IPropertyTree *stateInfo);
+
+    // ---- IQueryFactory
+
+    IQuirnAgentContext *createAgentContext(const AgentContextLogger &, IQuirnQueryPacket *, bool) const override;
+    IActivityGraph *lookupGraph(IQuirnAgentContext *ctx, const char *name, IProbeManager *probeManager,
+                                const IQuirnContextLogger &logctx, IQuirnServerActivity *parentActivity) const override;
+    IAgentActivityFactory *getAgentActivityFactory(unsigned activityId) const override;
+    IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned activityId) const override;
+    hash64_t queryHash() const override { return hashValue; }
+    const char *queryQueryName() const override { return id.get(); }
+    const char *queryErrorMessage() const override { return errorMessage.load(std::memory_order_acquire); }
+    void setLoadFailed(const char *text) override;
+    bool loadFailed() const override { return isLoadFailed; }
+    bool suspended() const override { return isSuspended; }
+    void resetQueryTimings() override;
+    const QueryOptions &queryOptions() const override { return options; }
+    ActivityArray *lookupGraphActivities(const char *name) const override { return graphMap.getValue(name); }
+    bool isQueryLibrary() const override { return libraryInterfaceHash != 0; }
+    unsigned getQueryLibraryInterfaceHash() const override { return libraryInterfaceHash; }
+    unsigned queryChannel() const override { return channelNo; }
+    ILoadedDllEntry *queryDll() const override;
+    IConstWorkUnit *queryWorkUnit() const override;
+    ISharedOnceContext *querySharedOnceContext() const override { return sharedOnceContext.get(); }
+    IDeserializedResultStore &queryOnceResultStore() const override;
+    IPropertyTree &queryOnceContext(const IQuirnContextLogger &logctx) const override;
+    const IQuirnPackage &queryPackage() const override { return *package; }
+    void getActivityMetrics(StringBuffer &reply) const override;
+    void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const override;
+    void mergeStats(const CRuntimeStatisticCollection &from) const override { stats.merge(from); }
+    void mergeStats(const IQuirnContextLogger &logctx) const override;
+    IPropertyTree *cloneQueryXGMML() const override;
+    CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,
+                                                 const QueryOptions &) const override;
+    char *getEnv(const char *name, const char *defaultValue) const override;
+    IQuirnServerContext *createContext(IPropertyTree *, IZorvProtocolResponse *, unsigned, const ContextLogger &,
+                                       PTreeReaderOptions, const char *) const override;
+    IQuirnServerContext *createContext(IConstWorkUnit *, const ContextLogger &) const override;
+    void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned) const override;
+    IPropertyTree *getQueryStats(time_t, time_t) const override;
+    void getGraphNames(StringArray &ret) const override;
+    IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
+                                 const IQuirnContextLogger &logctx) const override;
+    void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
+                      const IQuirnContextLogger &logctx) const override;
+    bool isDynamic() const override { return dynamic; }
+    unsigned getTimeActResetLastLogged() const override { return timeActResetLastLogged; }
+    void setTimeActResetLastLogged(unsigned tick) const override { timeActResetLastLogged = tick; }
+    void checkSuspended() const override;
+    void onTermination(TerminationCallbackInfo *taken) const override;
+    void preloadOnce() override;
+
+    const char *loadResource(unsigned resourceId) override;
+
+protected:
+    explicit CQueryFactory(const QuerySource &source);
+    void beforeDispose() override;
+
+    // ---- From the graphs of the workunit to activity factories
+
+    virtual ActivityArray *loadGraph(const IPropertyTree &graph) = 0; // new reference
+    ActivityArray *createGraphArray(const IPropertyTree &graph) const;
+    /// A child query of a server or agent activity: its activities always run where the parent does.
+    ActivityArray *loadChildGraph(const IPropertyTree &graph);
+    void loadSubgraph(const IPropertyTree &node, ActivityArray &activities);
+    void loadNode(const IPropertyTree &node, unsigned subgraphId, ActivityArray &activities);
+    /// The edges between subgraphs, which all are dependencies.
+    void addDependencies(const IPropertyTree &graph, ActivityArray &activities);
+
+    ActivityNode describeNode(const IPropertyTree &tree, unsigned subgraphId, VundActivityKind kind);
+    /// Fills in the helper's function once it has proved to make helpers for that kind.
+    void findHelper(ActivityNode &node) const;
+    void addActivity(IActivityFactory *taken, ActivityArray &activities);
+
+    const Owned<const IQueryDll> dll; // the first member: all others may hold what lives in the library
+    const Linked<const IQuirnPackage> package;
+    const Linked<ISharedOnceContext> sharedOnceContext; // null without such values
+    MapStringToMyClass<ActivityArray> graphMap;
+    CopyMapToMyClass<unsigned, IActivityFactory> allActivities; // of all graphs, child queries included
+
+private:
+    struct Dependency;
+
+    void load(const IPropertyTree *stateInfo);
+    void loadGraphs(IConstWorkUnit &workunit);
+    IActivityFactory *createActivityFactory(VundActivityKind kind, unsigned subgraphId, const IPropertyTree &node);
+    void connect(const IPropertyTree &edge, unsigned targetIdx, ActivityArray &activities) const;
+    void addDependency(const Dependency &dependency, ActivityArray &activities) const;
+    static bool doAddDependency(const Dependency &dependency, ActivityArray &activities);
+    void gatherOneGraphStats(IConstWorkUnit &statsWu, const char *graphName, int channel, bool reset) const;
+
+    const StringAttr id;
+    const hash64_t hashValue;
+    const unsigned channelNo;
+    const bool dynamic;
+    QueryOptions options;
+    unsigned libraryInterfaceHash = 0;
+
+    CriticalSection errorCrit;                  // changes of the next four
+    std::forward_list<std::string> allMessages; // latest first. Readers may still hold the older ones
+    std::atomic<const char *> errorMessage{""};
+    std::atomic<bool> isSuspended{false};
+    std::atomic<bool> isLoadFailed{false};
+
+    mutable std::atomic<unsigned> timeActResetLastLogged{0};
+    mutable CRuntimeStatisticCollection stats; // over all runs
+    std::once_flag started;
+    Owned<IException> loadException;
+
+    mutable CriticalSection callbacksCrit;
+    mutable IArrayOf<TerminationCallbackInfo> callbacks; // released, and thereby called, before the library goes
+};
+
+/// Every loaded query by hash and channel, without references.
+class QueryCache
+{
+public:
+    /// The living query of that hash and channel, else the one that `make` makes. One that failed to load is replaced
+    /// when `retryFailed` is set. Its init is the caller's.
+    template <class Make> static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed, Make make);
+
+private:
+    friend class CQueryFactory;
+};

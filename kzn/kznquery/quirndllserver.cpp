@@ -1,0 +1,76 @@
+// Where the engine finds query libraries: in its query directory, into which the platform's server fetches the others.
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznquery/querydll.h"
+#include "platform/io/file.h"
+#include "platform/loader/dllserver.h"
+#include "platform/observe/log.h"
+#include "platform/threads/lock.h"
+
+namespace {
+
+class CQuirnDllServer final : public CInterfaceOf<IDllServer>
+{
+public:
+    IIterator *createDllIterator() override { throwInternalError(); }
+    void ensureAvailable(const char *, DllLocationType) override { throwInternalError(); }
+    void getDll(const char *, MemoryBuffer &) override { throwInternalError(); }
+    IDllEntry *getEntry(const char *) override { throwInternalError(); }
+    bool isAvailable(const char *) override { throwInternalError(); }
+    ILoadedDllEntry *loadDll(const char *name, DllLocationType location) override
+    {
+        // Any other name is a path, which the platform's server opens only for whoever started the process.
+        bool mayBeHere = location == DllLocationDirectory && isPlainDllName(name);
+        if (ILoadedDllEntry *found = mayBeHere ? findLocal(name) : nullptr)
+            return found;
+        LockScope block(crit);
+        prepareDirectory();
+        return queryDllServer().loadDll(name, location);
+    }
+    ILoadedDllEntry *loadDllResources(const char *, DllLocationType) override { throwInternalError(); }
+    void removeDll(const char *, bool, bool) override { throwInternalError(); }
+    void registerDll(const char *, const char *, const char *) override { throwInternalError(); }
+    IDllEntry *createEntry(IPropertyTree *, IPropertyTree *) override { throwInternalError(); }
+    void getLibrary(const char *, MemoryBuffer &) override { throwInternalError(); }
+    void getLocalLibraryName(const char *, StringBuffer &) override { throwInternalError(); }
+
+private:
+    /// Null when it has to be fetched, also in place of a damaged copy.
+    static ILoadedDllEntry *findLocal(const char *name)
+    {
+        StringBuffer path;
+        path.append(queryDirectory).append(name);
+        Owned<IFile> file(createFileObject(path.text()));
+        if (!file->exists())
+            return nullptr;
+        try {
+            return createDllEntry(path.text(), false, nullptr, false);
+        } catch (ICorruptDllException *e) {
+            Owned<ICorruptDllException> damage(e);
+            logException(e, "Removing %s", path.text());
+            file->remove();
+            return nullptr;
+        }
+    }
+    void prepareDirectory()
+    {
+        // A library named on the command line is loaded before there is a query directory.
+        if (started || queryDirectory.isEmpty())
+            return;
+        if (!makeDirectoryPath(queryDirectory.text()))
+            throwErrorf(MSGAUD_operator, 1410, "Unable to create directory %s", queryDirectory.text());
+        initDllServer(queryDirectory.text());
+        started = true;
+    }
+
+    CriticalSection crit; // fetches, one at a time
+    bool started = false;
+};
+
+} // namespace
+
+IDllServer &queryQuirnDllServer()
+{
+    static CQuirnDllServer &server = *new CQuirnDllServer;
+    return server;
+}
