@@ -8,6 +8,9 @@
 
 constexpr int errorServerAborted = 1462;
 
+/// The total time is set at the end of the run, over what its activities have added up.
+static constexpr StatisticsMapping requestStatistics(accumulatedStatistics, {StTimeTotalExecute});
+
 // ---- Kept lines ----------------------------------------------------------------------------------------------------
 
 LogItem::LogItem(MemoryBuffer &in)
@@ -73,7 +76,7 @@ void LogItem::outputXML(IXmlStreamFlusher &out) const
 // ---- The logger ----------------------------------------------------------------------------------------------------
 
 ContextLogger::ContextLogger()
-    : start(msTick()), ctxTraceLevel(traceLevel), stats(accumulatedStatistics), activeSpan(observe::queryNullSpan())
+    : start(msTick()), ctxTraceLevel(traceLevel), stats(requestStatistics), activeSpan(observe::queryNullSpan())
 {
 }
 

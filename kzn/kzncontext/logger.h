@@ -8,8 +8,8 @@
 
 #include <atomic>
 
-class IXmlStreamFlusher;
 class MemoryBuffer;
+struct IXmlStreamFlusher;
 struct IXmlWriter;
 
 /// A line that is kept for the reply. Agents send theirs to the server in the form of `serialize`.
@@ -67,6 +67,8 @@ public:
     void setSpanAttribute(const char *name, uint64_t value) const override;
     void recordStatistics(IStatisticGatherer &gatherer) const override { stats.recordStatistics(gatherer, false); }
     bool isIntercepted() const override { return intercept; }
+    void CTXLOGva(const LogMsgCategory &cat, LogMsgCode code, const char *format, va_list args) const override
+        LOG_FORMAT(4, 0);
     void CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code, const char *prefix,
                  const char *text) const override;
     void CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix, const char *format,
@@ -78,7 +80,7 @@ public:
 
 protected:
     mutable CriticalSection crit;      // `log`
-    mutable CriticalSection statsCrit; // nested statistics, the slowest activities
+    mutable CriticalSection statsCrit; // the slowest activities
     const unsigned start;              // msTick
     unsigned ctxTraceLevel;
     mutable CRuntimeStatisticCollection stats;
@@ -95,6 +97,10 @@ private:
         unsigned id = 0; // 0: free, and so are all behind it
         stat_type cycles = 0;
     };
+    void keep(TracingCategory category, const char *prefix, const char *text) const;
+    void noteSlowActivity(unsigned id, stat_type cycles) const;
+    template <class F> void forEachSlowActivity(F visit) const;
+
     mutable SlowActivity slowest[MaxSlowActivities]; // slowest first
     mutable Linked<ISpan> activeSpan;                // never null
 };

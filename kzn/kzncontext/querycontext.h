@@ -12,6 +12,8 @@
 #include "platform/tree/tree.h"
 
 #include <atomic>
+#include <set>
+#include <string>
 
 class ProcessInfo;
 
@@ -88,6 +90,8 @@ public:
     {
         logctx.CTXLOGaeva(e, file, line, prefix, format, args);
     }
+    void CTXLOGva(const LogMsgCategory &cat, LogMsgCode code, const char *format, va_list args) const override
+        LOG_FORMAT(4, 0);
     void CTXLOGl(LogItem *taken) const override { logctx.CTXLOGl(taken); }
     bool isBlind() const override { return logctx.isBlind(); }
     void gatherStats(CRuntimeStatisticCollection &merged) const override { logctx.gatherStats(merged); }
@@ -115,9 +119,16 @@ protected:
     virtual IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
                                                            const char *id);
     void cleanupGraphs();
+    /// "Query was aborted", or why it was.
+    [[noreturn]] void throwAborted();
+    IWorkUnit *lockStatsTarget() const; // new: what takes the statistics of the run, or null
     // Under contextCrit; both check for aborts
     IPropertyTree &useContext(unsigned sequence);
     IDeserializedResultStore &useResultStore(unsigned sequence);
+
+    // Of a stored value; under contextCrit
+    bool isClients(const char *name, unsigned sequence) const;
+    int deserializedId(const IPropertyTree &element, const char *name, unsigned sequence) const;
 
     // What holds rows stands behind what owns their memory, so that it is released first
     const IQueryFactory *const factory;
@@ -132,26 +143,47 @@ protected:
     Owned<IConstWorkUnit> workUnit;  // null for requests
     Owned<IConstWorkUnit> statsWu;   // receives statistics alone
     IArrayOf<IQueryFactory> loadedLibraries;
-    MapToMyClass<unsigned, IActivityGraph> childGraphs; // of the running graph; filled before it runs
-    Owned<IActivityGraph> graph;                        // the running one
+    MapToMyClass<unsigned, IActivityGraph> childGraphs;  // of the running graph; filled before it runs
+    IArrayOf<IActivityGraph> endedGraphs;                // of a parallel workflow, whose threads may still look at them
+    Owned<IActivityGraph> graph;                         // the running one
+    std::atomic<IActivityGraph *> runningGraph{nullptr}; // the same for other threads
+    CriticalSection graphTurn;                           // the items of a parallel workflow run their graphs in turn
     StringBuffer authToken;
 
     const uint64_t startCycles;
     const unsigned startTime; // msTick
-    unsigned lastWuAbortCheck;
+    std::atomic<unsigned> lastWuAbortCheck;
     std::atomic<unsigned> totAgentsReplyLen{0}, totAgentsDuplicates{0}, totAgentsResends{0};
 
-    CriticalSection abortLock; // the next three and lastWuAbortCheck
+    CriticalSection abortLock; // changes of the next three and of lastWuAbortCheck
     bool exceptionLogged = false;
     std::atomic<bool> aborted{false};
     Linked<IException> exception; // pending
 
     CriticalSection contextCrit; // stored values
     Owned<IPropertyTree> context, persists, temporaries, rereadResults;
+    IPropertyTree *onceValues = nullptr;   // the query's; null until this run needs them
+    std::set<std::string> ownStoredValues; // names in `context` whose value is this run's, not its client's
     PTreeReaderOptions xmlStoredDatasetReadFlags = ptr_none;
     Owned<IDeserializedResultStore> deserializedResultStore;
 
-    mutable CRuntimeStatisticCollection globalStats; // of the run itself
+    mutable CRuntimeStatisticCollection globalStats; // of the run itself: the named sections of generated code
     CriticalSection timerCrit;                       // functionTimers
     MapStringToMyClass<VundSectionTimer> functionTimers;
+
+private:
+    struct StoredValue;
+    StoredValue readValue(const char *name, unsigned sequence);
+    void extractRaw(unsigned &len, void *&data, const IPropertyTree *element, const char *name, unsigned sequence,
+                    IXmlToRowTransformer *xml, ICsvToRowTransformer *csv, bool isDataset);
+    IWorkUnitRowReader *createReaderOfWorkUnit(const char *wuid, const char *name, unsigned sequence,
+                                               IXmlToRowTransformer *xmlTransformer, IEngineRowAllocator *rowAllocator,
+                                               bool isGrouped);
+    IWorkUnitRowReader *createReaderOf(const IPropertyTree &element, const char *name, unsigned sequence,
+                                       IXmlToRowTransformer *xmlTransformer, IEngineRowAllocator *rowAllocator,
+                                       bool isGrouped);
+    void startGraph(const char *name);
+    void writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles);
+    void releaseGraph();
+    void noteDebugState(DebugState state, const char *graphName);
 };

@@ -24,6 +24,7 @@
 #include "platform/index/keycache.h"
 #include "platform/io/file.h"
 #include "platform/io/secret.h"
+#include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
 #include "platform/remotefile/remotefile.h"
@@ -189,10 +190,12 @@ void Node::chooseMode()
     const char *wuid = startupOptions.workunit.get();
     if (wuid)
         setDefaultJobName(wuid);
-    if (const char *library = startupOptions.loadWorkunit.get())
+    if (const char *library = startupOptions.loadWorkunit.get()) {
+        allowDllPath(library);
         oneShotQuery.take(createQueryDll(library));
-    else
+    } else {
         oneShotQuery.take(getEmbeddedQueryDll(argv[0]));
+    }
 
     oneShotQuirn = oneShotQuery || wuid;
     runOnce = oneShotQuirn && !startupOptions.server;

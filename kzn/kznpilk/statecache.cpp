@@ -1,3 +1,178 @@
 #include "kzn/kznpilk/statecache.h"
+#include "kzn/kzn/settings.h"
+#include "platform/core/error.h"
+#include "platform/io/file.h"
+#include "platform/observe/log.h"
+#include "platform/threads/lock.h"
+#include "platform/tree/xml.h"
 
-void releaseQuirnStateCache() {} // nothing is read from the cluster store yet
+#include <map>
+#include <string>
+
+// The file: <Quirn> with one element for each section; in it the trees as the store has them, but that files are named
+// by their key.
+
+namespace {
+
+constexpr const char *stateFileName = "QuirnLocalState.xml";
+constexpr size_t numSections = size_t(StateSection::count);
+constexpr const char *sectionNames[numSections] = {"QuerySets", "PackageSets", "PackageMaps", "Files"};
+
+std::string stateFile(const char *suffix = "") { return queryDirectory.text() + std::string(stateFileName) + suffix; }
+
+/// As an element's name: "F." and the logical name, in which a point is two points and any other byte that a name
+/// cannot have is a point and its decimal value.
+std::string fileKey(const char *name)
+{
+    std::string key("F.");
+    for (; *name; ++name) {
+        auto c = uint8_t(*name);
+        if (c == '.')
+            key += "..";
+        else if (isalnum(c) || c == '-' || c == ':' || c == '_')
+            key += char(c);
+        else
+            key.append(".").append(std::to_string(c));
+    }
+    return key;
+}
+
+std::string keyIn(StateSection section, const char *key)
+{
+    return section == StateSection::Files ? fileKey(key) : std::string(key ? key : "");
+}
+
+class StateCache
+{
+public:
+    IPropertyTree *get(StateSection section, const char *key)
+    {
+        std::string wanted = keyIn(section, key);
+        LockScope block(crit);
+        if (!fileRead) {
+            readFile();
+            fileRead = true;
+        }
+        auto found = sections[size_t(section)].find(wanted);
+        return found == sections[size_t(section)].end() ? nullptr : found->second.getLink();
+    }
+    void set(StateSection section, const char *key, IPropertyTree *taken)
+    {
+        std::string place = keyIn(section, key);
+        Owned<IPropertyTree> tree(taken); // and then the old one, released without the lock
+        LockScope block(crit);
+        std::swap(sections[size_t(section)][place], tree);
+    }
+    void save();
+    void clear()
+    {
+        LockScope block(crit);
+        for (Section &section : sections)
+            section.clear();
+        fileRead = false;
+    }
+
+private:
+    using Section = std::map<std::string, Owned<IPropertyTree>>; // null: known not to exist
+
+    void readFile();
+    void addSaved(StateSection section, std::string key, IPropertyTree &tree)
+    {
+        sections[size_t(section)].emplace(std::move(key), Owned<IPropertyTree>(linked(&tree)));
+    }
+    IPropertyTree *build();
+
+    CriticalSection crit; // is not held while a file is written
+    Section sections[numSections];
+    bool fileRead = false; // what the store has not told since stands in `sections`, too
+    CriticalSection saving;
+};
+
+IPropertyTree *readStateFile()
+{
+    Owned<IException> damage;
+    for (const char *suffix : {"", ".bak"}) {
+        std::string file = stateFile(suffix);
+        if (!Owned<IFile>(createFileObject(file.c_str()))->exists())
+            continue;
+        try {
+            return createPTreeFromXMLFile(file.c_str());
+        } catch (IException *e) {
+            logException(e, "Local state file %s", file.c_str());
+            damage.take(e);
+        }
+    }
+    if (damage)
+        throw damage.detach();
+    return nullptr;
+}
+
+void StateCache::readFile()
+{
+    Owned<IPropertyTree> saved(readStateFile());
+    if (!saved)
+        return;
+    for (StateSection section : {StateSection::QuerySets, StateSection::PackageMaps})
+        if (const IPropertyTree *parent = saved->queryChildNamed(sectionNames[size_t(section)]))
+            for (IPropertyTree &tree : eachMatch(parent, "*"))
+                if (const char *id = tree.queryAttribute("@id"))
+                    addSaved(section, id, tree);
+    if (IPropertyTree *packageSets = saved->queryChildNamed("PackageSets"))
+        addSaved(StateSection::PackageSets, "", *packageSets);
+    if (const IPropertyTree *files = saved->queryChildNamed("Files"))
+        for (IPropertyTree &file : eachMatch(files, "*"))
+            addSaved(StateSection::Files, file.queryName(), file);
+}
+
+IPropertyTree *StateCache::build()
+{
+    Owned<IPropertyTree> root(createPTree("Quirn"));
+    LockScope block(crit);
+    for (size_t i = 0; i < numSections; ++i) {
+        if (StateSection(i) == StateSection::PackageSets) {
+            auto tree = sections[i].find("");
+            bool known = tree != sections[i].end() && tree->second;
+            root->addChild(nullptr, known ? tree->second.getLink() : createPTree(sectionNames[i]));
+            continue;
+        }
+        IPropertyTree *parent = root->addChild(nullptr, createPTree(sectionNames[i]));
+        for (auto &[key, tree] : sections[i])
+            if (tree)
+                parent->addChild(StateSection(i) == StateSection::Files ? key.c_str() : nullptr, tree.getLink());
+    }
+    return root.detach();
+}
+
+void StateCache::save()
+{
+    if (!makeDirectoryPath(queryDirectory.text()))
+        throwErrorf(MSGAUD_operator, 1410, "Unable to create directory %s", queryDirectory.text());
+    LockScope block(saving);
+    Owned<IPropertyTree> tree(build());
+    std::string present = stateFile(), next = stateFile(".new"), before = stateFile(".bak");
+    savePTreeAsXML(next.c_str(), tree.get());
+    Owned<IFile> presentFile(createFileObject(present.c_str()));
+    if (presentFile->exists())
+        presentFile->moveTo(before.c_str()); // a process that dies here finds it there
+    Owned<IFile>(createFileObject(next.c_str()))->moveTo(present.c_str());
+}
+
+StateCache &stateCache()
+{
+    static StateCache &cache = *new StateCache; // asked until the process's last objects are gone
+    return cache;
+}
+
+} // namespace
+
+IPropertyTree *getStateCacheEntry(StateSection section, const char *key) { return stateCache().get(section, key); }
+void setStateCacheEntry(StateSection section, const char *key, IPropertyTree *taken)
+{
+    stateCache().set(section, key, taken);
+}
+void saveQuirnStateCache() { stateCache().save(); }
+void releaseQuirnStateCache() { stateCache().clear(); }
+bool hasSavedStateCache()
+{
+    return !queryDirectory.isEmpty() && Owned<IFile>(createFileObject(stateFile().c_str()))->exists();
+}

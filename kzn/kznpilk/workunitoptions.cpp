@@ -1,7 +1,28 @@
 #include "kzn/kznpilk/workunitoptions.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "platform/core/containers.h"
 #include "platform/core/error.h"
+#include "platform/workunit/workunit.h"
 
-void applyWorkunitOptions(const char *wuid, IPropertyTree *)
+#include <cstring>
+
+void applyWorkunitOptions(const char *wuid, IPropertyTree *config)
 {
-    throwErrorf(MSGAUD_operator, 1424, "Failed to connect to pilk for workunit %s", wuid);
+    constexpr unsigned waitToConnect = 30000;
+    constexpr int errorPilk = 1424;
+    static const char prefix[] = "quirn:";
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(waitToConnect));
+    if (!pilk->connected())
+        throwErrorf(MSGAUD_operator, errorPilk, "Failed to connect to pilk for workunit %s", wuid);
+    Owned<IConstWorkUnit> workunit(pilk->attachWorkunit(wuid));
+    if (!workunit)
+        throwErrorf(MSGAUD_operator, errorPilk, "Failed to open workunit %s", wuid);
+    StringArray names, values;
+    workunit->getOptions(names, values);
+    for (unsigned i = 0; i < names.length(); ++i) {
+        if (!beginsWithNoCase(names.item(i), prefix))
+            continue;
+        StringBuffer attribute("@");
+        config->setAttribute(attribute.append(names.item(i) + strlen(prefix)).text(), values.item(i));
+    }
 }

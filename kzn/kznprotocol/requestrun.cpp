@@ -202,7 +202,7 @@ void RequestRun::identify()
 
 void RequestRun::logRequest() const
 {
-    if (source.http.requestMarkup() == MarkupFmt_URL && isHttp() && logctx.queryTraceLevel() && isLogWanted())
+    if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
         DBGLOG("%s", sanitizedText.text());
     if (msgctx.logFullQueries())
         logctx.CTXLOG("%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", peerStr.text(),

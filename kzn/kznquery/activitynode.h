@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kzn/kznmain/requestids.h"
+#include "kzn/kznquery/nodefiles.h"
 #include "platform/core/types.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/tree.h"
@@ -37,15 +38,8 @@ struct ActivityNode
     unsigned graphId() const { return number("att[@name='_graphId']/@value"); }
     unsigned loopGraphId() const { return number("att[@name='_loopid']/@value"); }
     bool isGraphInvariant() const { return tree.readBool("att[@name='_graphIndependent']/@value"); }
-    bool isSpill() const
-    {
-        return tree.readBool("att[@name='_isSpill']/@value") || tree.readBool("att[@name='_isSpillGlobal']/@value");
-    }
-    bool isCodeSigned() const
-    {
-        const char *signer = tree.queryText("att[@name='signedBy']/@value");
-        return signer && *signer;
-    }
+    bool isSpill() const { return isSpillNode(tree); }
+    bool isCodeSigned() const { return isCodeSignedNode(tree); }
     // On agents
     unsigned remoteSubGraph() const { return number("att[@name='_remoteSubGraph']/@value"); }
     bool isDiskAccessRequired() const { return tree.readBool("att[@name='_diskAccessRequired']/@value"); }

@@ -36,8 +36,7 @@ unsigned checkWorkunitVersionConsistency(const IConstWorkUnit *wu)
                     "Workunit was compiled for oxthelper interface version %u, this quirn requires version %u..%u",
                     version, oldestVersion, latestVersion);
     if (version == 652 && isUnsettledBuild(wu->queryBuildVersion()))
-        throwErrorf(errorVersion,
-                    "Workunit was compiled by oxtcc version %s which is not compatible with this runtime",
+        throwErrorf(errorVersion, "Workunit was compiled by oxtcc version %s which is not compatible with this runtime",
                     wu->queryBuildVersion());
     return version;
 }

@@ -13,7 +13,9 @@
 
 #include <atomic>
 #include <forward_list>
+#include <functional>
 #include <mutex>
+#include <string>
 
 /// What a query is made from.
 struct QuerySource
@@ -36,6 +38,14 @@ public:
     ~CQueryFactory() override;
 
     // ---- Loading
+
+    // The living query of that hash and channel. With `retryFailed` one that failed to load does not count. New
+    // references, whose init is the caller's.
+    static CQueryFactory *findCached(hash64_t hash, unsigned channel, bool retryFailed); // or null
+    static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed,
+                                 const std::function<CQueryFactory *()> &make);
+    /// Null while it is not loaded.
+    static CQueryFactory *findLoaded(hash64_t hash, unsigned channel);
 
     /// The 64 bits that name the query on every node: its library, its files, its name and its entry in the query set.
     /// The files it resolved are appended; they are found again at once while these references last.
@@ -112,12 +122,13 @@ protected:
     /// The edges between subgraphs, which all are dependencies.
     void addDependencies(const IPropertyTree &graph, ActivityArray &activities);
 
+    /// What its factory is made from. While the query is suspended only placeholders are made, which have no helper.
     ActivityNode describeNode(const IPropertyTree &tree, unsigned subgraphId, VundActivityKind kind);
-    /// Fills in the helper's function once it has proved to make helpers for that kind.
-    void findHelper(ActivityNode &node) const;
+    /// The function that makes the activity's helpers, which has proved to make those of its kind.
+    HelperFactory findHelper(unsigned activityId, VundActivityKind kind) const;
     void addActivity(IActivityFactory *taken, ActivityArray &activities);
 
-    const Owned<const IQueryDll> dll; // the first member: all others may hold what lives in the library
+    const Linked<const IQueryDll> dll; // the first member: all others may hold what lives in the library
     const Linked<const IQuirnPackage> package;
     const Linked<ISharedOnceContext> sharedOnceContext; // null without such values
     MapStringToMyClass<ActivityArray> graphMap;
@@ -127,9 +138,13 @@ private:
     struct Dependency;
 
     void load(const IPropertyTree *stateInfo);
+    static bool isCompiledForQuirn(const IConstWorkUnit &workunit);
     void loadGraphs(IConstWorkUnit &workunit);
+    void suspend(const IException *reason); // and says so in the log
+    template <class T> T *getActivity(unsigned activityId) const;
     IActivityFactory *createActivityFactory(VundActivityKind kind, unsigned subgraphId, const IPropertyTree &node);
-    void connect(const IPropertyTree &edge, unsigned targetIdx, ActivityArray &activities) const;
+    /// An edge within `activities`, the activity that it leads to at `targetIdx`.
+    void addEdge(const IPropertyTree &edge, unsigned targetIdx, ActivityArray &activities) const;
     void addDependency(const Dependency &dependency, ActivityArray &activities) const;
     static bool doAddDependency(const Dependency &dependency, ActivityArray &activities);
     void gatherOneGraphStats(IConstWorkUnit &statsWu, const char *graphName, int channel, bool reset) const;
@@ -156,14 +171,5 @@ private:
     mutable IArrayOf<TerminationCallbackInfo> callbacks; // released, and thereby called, before the library goes
 };
 
-/// Every loaded query by hash and channel, without references.
-class QueryCache
-{
-public:
-    /// The living query of that hash and channel, else the one that `make` makes. One that failed to load is replaced
-    /// when `retryFailed` is set. Its init is the caller's.
-    template <class Make> static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed, Make make);
-
-private:
-    friend class CQueryFactory;
-};
+/// The server's side of the query, new reference. Its init is the caller's.
+CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed);

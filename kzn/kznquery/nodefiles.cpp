@@ -27,6 +27,23 @@ const char *queryNodeIndexName(const IPropertyTree &node, VundActivityKind kind)
                                                           : node.queryText("att[@name='_indexFileName']/@value");
 }
 
+bool isSpillNode(const IPropertyTree &node)
+{
+    return node.readBool("att[@name='_isSpill']/@value") || node.readBool("att[@name='_isSpillGlobal']/@value");
+}
+
+bool isCodeSignedNode(const IPropertyTree &node)
+{
+    const char *signer = node.queryText("att[@name='signedBy']/@value");
+    return signer && *signer;
+}
+
+bool writesFile(VundActivityKind kind)
+{
+    return kind == VAKdiskwrite || kind == VAKpiperead || kind == VAKpipewrite || kind == VAKindexwrite ||
+           kind == VAKspillwrite;
+}
+
 static IPropertyTree *addXrefInfo(IPropertyTree &reply, const char *element, const char *name)
 {
     if (reply.findChild(element, "@name", name))

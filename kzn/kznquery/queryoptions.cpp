@@ -15,8 +15,8 @@ constexpr unsigned ofQuerySet = 2;
 constexpr unsigned ofRequest = 4;
 constexpr unsigned elementFirst = 8; // when a request has both forms
 
-using Field = std::variant<bool QueryOptions::*, int QueryOptions::*, unsigned QueryOptions::*,
-                           memsize_t QueryOptions::*>;
+using Field =
+    std::variant<bool QueryOptions::*, int QueryOptions::*, unsigned QueryOptions::*, memsize_t QueryOptions::*>;
 
 /// The workunit calls it `attribute` without its "@". Requests may give an attribute or an element.
 struct Option

@@ -24,7 +24,8 @@ public:
 
 protected:
     bool executed = false;
-    std::vector<bool> stopped;
-    CriticalSection ecrit; // execute
+    std::vector<bool> stopped;   // by users, who may run on different threads
+    CriticalSection stoppedCrit; // `stopped`
+    CriticalSection ecrit;       // execute
     Linked<IException> exception;
 };

@@ -70,10 +70,14 @@ public:
     void pullGroups(unsigned preload);
     void done() { helper->processDone(); }
     int run() override;
-    void stop(); // the receiver must have been woken
+    /// The receiver wakes its thread first, which may wait in one of the receiver's operations.
+    void stop();
+    void endThread(); // stop without the input: for owners that stop it themselves or are destroyed
     void reset();
-    void resetJunction() { ::resetJunction(junction.get()); }
     bool atEOF() const { return eof; }
+
+    /// The part of start before anything is pulled. Failures are the caller's.
+    void startInput(unsigned parentExtractSize, const byte *parentExtract, bool paused);
 
 protected:
     IFinalQuirnInput *input = nullptr;

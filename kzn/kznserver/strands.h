@@ -9,16 +9,20 @@ struct StrandOptions
 {
     explicit StrandOptions(const IPropertyTree &graphNode);
     StrandOptions(const StrandOptions &other, IQuirnAgentContext *ctx); // with the run's options where it says nothing
+    /// Takes more strands when the consumer can read them.
+    void agreeWith(const StrandOptions &consumer);
 
     unsigned numStrands; // 0 = not decided
     unsigned blockSize;  // rows that move between threads at a time; 0 = not decided
 };
 
+class CQuirnServerStrandedActivity;
+
 /// One strand, read by one thread. It touches nothing but its own members.
 class StrandProcessor : public CInterfaceOf<IEngineRowStream>
 {
 public:
-    StrandProcessor(CQuirnServerActivity &parent, IEngineRowStream *inputStream, bool needsAllocator);
+    StrandProcessor(CQuirnServerStrandedActivity &parent, IEngineRowStream *inputStream, bool needsAllocator);
 
     virtual void start() { numProcessedLastGroup = processed; }
     virtual void reset()
@@ -36,14 +40,17 @@ public:
     unsigned getRowsProcessed() const { return processed; }
 
 protected:
-    CQuirnServerActivity &parent;
-    Owned<IEngineRowAllocator> rowAllocator; // with a heap of its own, so that strands do not wait for each other
+    /// Names the activity in the message.
+    [[noreturn]] void throwWrapped(IException *taken) const;
+
+    CQuirnServerStrandedActivity &parent;
+    Owned<IEngineRowAllocator> rowAllocator; // several strands have a heap each
     IEngineRowStream *const inputStream;     // borrowed; null for sources
     ActivityTimeAccumulator activityStats;
     mutable CRuntimeStatisticCollection stats;
     unsigned processed = 0;
     unsigned numProcessedLastGroup = 0;
-    const bool timeActivities;
+    const bool timeActivities; // by the run's options: strands are made before the activity knows
     bool stopped = false;
     std::atomic<bool> abortRequested{false};
 };
@@ -75,6 +82,10 @@ public:
     void requestAbort();
     unsigned numStrands() const { return strands.ordinality(); }
 
+    // For its strands
+    using CQuirnServerActivity::makeWrappedException;
+    IEngineRowAllocator *createStrandAllocator() const; // new
+
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
@@ -87,4 +98,9 @@ protected:
     Owned<IStrandJunction> splitter;
     Owned<IStrandJunction> sourceJunction;
     std::atomic<unsigned> active{0}; // strands started and not stopped
+
+private:
+    IStrandJunction *connectStrands(bool inputOrdered, IOrderedCallbackCollection *orderedCallbacks);
+    IStrandJunction *createSourceStrands(bool inputOrdered, const StrandOptions *consumerOptions,
+                                         IOrderedCallbackCollection *orderedCallbacks);
 };

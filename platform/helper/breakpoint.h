@@ -16,6 +16,7 @@ enum BreakpointActionMode
 class IBreakpointInfo : public IInterface
 {
 public:
+    virtual bool isForEdge(const char *edgeId) const = 0;
     virtual bool canApply(IOutputMetaData *meta) const = 0;
     /// A null row is the end of a group or, with forcedEnd, of the edge.
     virtual bool matches(const void *row, bool forcedEnd, unsigned rowCount, IOutputMetaData *meta) = 0;
@@ -26,6 +27,10 @@ public:
     virtual void serialize(MemoryBuffer &out) const = 0;
 };
 
+/// "break", "skip" or "limit"; an error for anything else.
+BreakpointActionMode parseBreakpointAction(const char *text);
+const char *getBreakpointActionText(BreakpointActionMode action);
+
 class CBreakpointInfo : public CInterfaceOf<IBreakpointInfo>
 {
 public:
@@ -34,7 +39,8 @@ public:
                     bool atEnd);
     explicit CBreakpointInfo(MemoryBuffer &in);
 
-    const char *queryEdgeId() const { return edgeId.get(); } // null: every edge
+    /// "12_0" stands for that edge in all iterations and on all channels.
+    bool isForEdge(const char *id) const override;
     bool canApply(IOutputMetaData *meta) const override;
     bool matches(const void *row, bool forcedEnd, unsigned rowCount, IOutputMetaData *meta) override;
     void noteSet(IActivityDebugContext *) override {}

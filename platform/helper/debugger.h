@@ -8,6 +8,9 @@
 
 class IDebugGraphManager;
 class IPropertyTree;
+/// Raised by everything that a debugger asks for in vain.
+constexpr int errorDebugger = 1458;
+
 class IQuirnProbe;       // the engine's
 class IQuirnQueryPacket; // the engine's
 class QuirnPacketHeader; // the engine's

@@ -39,7 +39,6 @@ public:
     void noteDependency(IActivityBase *source, unsigned sourceIdx, int controlId, const char *edgeId,
                         IActivityBase *target) override;
     void endChildGraph(IProbeManager *, IActivityBase *) override {}
-    void deleteGraph(const UnownedArrayOf<IActivityBase> *activities, const IArrayOf<IQuirnProbe> *probes) override;
     IDebugGraphManager *queryDebugManager() override { return this; }
     void setNodeProperty(IActivityBase *node, const char *name, const char *value) override;
     void setNodePropertyInt(IActivityBase *node, const char *name, uint64_t value) override;
@@ -61,6 +60,7 @@ public:
     void outputLinksForChildGraph(IXmlWriter *out, const char *parentId) override;
     void serializeProxyGraphs(MemoryBuffer &out) override;
     IDebuggableContext *queryContext() const override { return debugContext; }
+    IDebugGraphManager *findChildGraph(const char *childId) const; // by its queryIdString, at any depth; null: none
     void mergeRemoteCounts(IDebuggableContext *into) const override;
 
 protected:
@@ -94,6 +94,27 @@ private:
     std::vector<Dependency> dependencies;
 };
 
+/// An edge of the query, over all its instances. Any thread.
+class DebugEdgeRecord : public CInterfaceOf<IGlobalEdgeRecord>
+{
+public:
+    void incrementCount(int delta, unsigned sequence) override
+    {
+        count.fetch_add(unsigned(delta), std::memory_order_relaxed);
+        lastSequence.store(sequence, std::memory_order_relaxed);
+    }
+    unsigned queryCount() const override { return count.load(std::memory_order_relaxed); }
+    unsigned queryLastSequence() const override { return lastSequence.load(std::memory_order_relaxed); }
+    void reset() override { count = lastSequence = 0; }
+
+private:
+    std::atomic<unsigned> count{0}, lastSequence{0};
+};
+
+/// The state of a session, the same on the server and on agents; it travels with each stop.
+///
+/// The run's threads come through checkBreakpoint one at a time. Whoever stops holds stateCrit until the run goes on,
+/// so that all others wait for it. Commands never take that lock: they change atomics, or ask for a stopped run.
 class CBaseDebugContext : public CInterface, public IDebuggableContext
 {
 public:
@@ -102,11 +123,11 @@ public:
     unsigned queryChannel() const override { return 0; }
     BreakpointActionMode checkBreakpoint(DebugState state, IActivityDebugContext *probe, const void *extra) override;
     void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) override;
-    unsigned querySequence() override { return sequence.load(std::memory_order_relaxed); }
-    unsigned getDefaultHistoryCapacity() const override { return defaultHistoryCapacity; }
+    unsigned querySequence() override { return sequence; }
+    unsigned getDefaultHistoryCapacity() const override { return historyCapacity; }
     IGlobalEdgeRecord *getEdgeRecord(const char *edgeId) override;
     void checkDelayedBreakpoints(IActivityDebugContext *edge) override;
-    void noteGraphChanged() override {}
+    void noteGraphChanged() override { graphChanged = true; }
     void noteManager(IDebugGraphManager *manager) override;
     void releaseManager(IDebugGraphManager *manager) override;
     void addBreakpoint(IBreakpointInfo *taken) override;
@@ -117,43 +138,51 @@ public:
 protected:
     explicit CBaseDebugContext(const IContextLogger &logger);
 
-    /// Called with stateCrit held. Returns when the run may go on.
+    /// With stateCrit held. Returns when the run may go on. On other nodes than the server this also brings it news:
+    /// only with stopRequested in debugStateValue it has to stop.
     virtual void waitForDebugger(DebugState state, IActivityDebugContext *probe) = 0;
     virtual bool onDebuggerTimeout() = 0; // true: nobody will come any more
     void deserialize(MemoryBuffer &in);
 
-    /// When the run stops next, beside breakpoints.
+    /// Where the run stops next, beside breakpoints.
     enum RunMode : uint8_t
     {
         runToEnd,
-        runToEdge,  // the next row of any edge, or of `runToEdgeId`
-        runToGraph, // the next start or end of a graph
+        runToAny,   // the next event
+        runToEdge,  // the next row of any edge, or of runToEdgeId
+        runToGraph, // the next graph that is made, starts or ends
         runAborted
     };
+    /// In debugStateValue: another node has stopped, so this one has to.
+    static constexpr unsigned stopRequested = 0x80000000;
 
     const IContextLogger &logger;
-    mutable CriticalSection stateCrit; // held by the one thread that stops
-    MapStringToMyClass<IGlobalEdgeRecord> edges;
-    std::atomic<unsigned> sequence{0};
-    std::atomic<unsigned> debugStateValue{0};   // counts changes of breakpoints and settings
-    IDebugGraphManager *currentGraph = nullptr; // borrowed; the outermost one
-    std::atomic<bool> running{false};
+    mutable CriticalSection stateCrit;
+    std::atomic<unsigned> sequence{0};        // grows with each event
+    std::atomic<unsigned> debugStateValue{0}; // the sequence as other nodes know it, with stopRequested
+    std::atomic<bool> running{true};          // not held by the debugger
     std::atomic<DebugState> currentState{DebugStateReady};
     std::atomic<unsigned> waitingThreads{0};
     Semaphore waiting;
+    std::atomic<RunMode> runMode{runToEnd};
+    std::atomic<bool> stopAtExceptions{false};
+    std::atomic<unsigned> historyCapacity{10};
 
-    mutable CriticalSection breakpointCrit; // all below; taken inside the others
+    mutable CriticalSection tableCrit; // all below; taken last
+    MapStringToMyClass<IGlobalEdgeRecord> edges;
     IArrayOf<IBreakpointInfo> breakpoints;
     StringAttr runToEdgeId;
-    std::atomic<RunMode> runMode{runToEnd};
-    std::atomic<bool> stopAtExceptions{true};
-    std::atomic<unsigned> defaultHistoryCapacity{10};
+    IDebugGraphManager *currentGraph = nullptr; // borrowed; the one that executes
 
 private:
-    bool isStopDue(DebugState state, IActivityDebugContext *probe) const;
+    bool isStopDue(DebugState state, IActivityDebugContext *probe);
+    bool isReportDue(DebugState state);
+    void setBreakpoints(IArrayOf<IBreakpointInfo> &wanted);
+
+    std::atomic<bool> graphChanged{false}; // since the server heard of it
 };
 
-/// The server's side of a session: commands come in through doCommand, on other threads than the run's.
+/// The server's side: commands come in on other threads than the run's.
 class CBaseServerDebugContext : public CBaseDebugContext, public IDebuggerContext
 {
 public:
@@ -165,6 +194,7 @@ public:
 
 protected:
     CBaseServerDebugContext(const IContextLogger &logger, IPropertyTree *takenGraphs);
+    ~CBaseServerDebugContext() override;
 
     virtual void debugInitialize(const char *id, const char *queryName, bool breakAtStart);
     virtual void debugTerminate() = 0;
@@ -173,37 +203,38 @@ protected:
 
     CriticalSection commandCrit; // one command at a time; never taken by the run's threads
     StringAttr debugId, queryName;
-    Owned<IPropertyTree> graphs;
-    std::atomic<bool> sessionEnded{false};
+    Owned<IPropertyTree> graphs; // the query's, as they were compiled
 
 private:
     struct Command;
     static const Command commands[];
     void writeStatus(IXmlWriter &out, bool withDetails);
-    void resume(RunMode mode, const char *edgeId);
+    void goOn();
     void needStopped() const;
-    IActivityDebugContext &needEdge(const IPropertyTree &attributes);
+    IDebugGraphManager &needGraph() const;
+    IActivityDebugContext &needEdge(const IPropertyTree &attributes) const;
 
-    void doStatus(const IPropertyTree &, IXmlWriter &);
-    void doRun(const IPropertyTree &, IXmlWriter &);
-    void doPause(const IPropertyTree &, IXmlWriter &);
-    void doQuit(const IPropertyTree &, IXmlWriter &);
-    void doAddBreakpoint(const IPropertyTree &, IXmlWriter &);
-    void doRemoveBreakpoint(const IPropertyTree &, IXmlWriter &);
-    void doBreakpoints(const IPropertyTree &, IXmlWriter &);
-    void doEdge(const IPropertyTree &, IXmlWriter &);
-    void doSearch(const IPropertyTree &, IXmlWriter &);
-    void doHistory(const IPropertyTree &, IXmlWriter &);
-    void doGraph(const IPropertyTree &, IXmlWriter &);
-    void doCounts(const IPropertyTree &, IXmlWriter &);
-    void doVariables(const IPropertyTree &, IXmlWriter &);
+    void doStatus(const IPropertyTree &attributes, IXmlWriter &out);
+    void doRun(const IPropertyTree &attributes, IXmlWriter &out);
+    void doPause(const IPropertyTree &attributes, IXmlWriter &out);
+    void doQuit(const IPropertyTree &attributes, IXmlWriter &out);
+    void doAddBreakpoint(const IPropertyTree &attributes, IXmlWriter &out);
+    void doRemoveBreakpoint(const IPropertyTree &attributes, IXmlWriter &out);
+    void doBreakpoints(const IPropertyTree &attributes, IXmlWriter &out);
+    void doEdge(const IPropertyTree &attributes, IXmlWriter &out);
+    void doSearch(const IPropertyTree &attributes, IXmlWriter &out);
+    void doHistory(const IPropertyTree &attributes, IXmlWriter &out);
+    void doGraph(const IPropertyTree &attributes, IXmlWriter &out);
+    void doChildGraph(const IPropertyTree &attributes, IXmlWriter &out);
+    void doCounts(const IPropertyTree &attributes, IXmlWriter &out);
+    void doVariables(const IPropertyTree &attributes, IXmlWriter &out);
 
-    StringAttr currentEdge; // where the run stands; under commandCrit or while it is stopped
+    StringAttr currentEdge; // where the run stands, under tableCrit
 };
 
-class CDebugCommandHandler
+class CDebugCommandHandler : public CInterface
 {
 public:
-    /// The command is a request's root element, "debug:run".
+    /// The command is a request's root element, such as "debug:run".
     void doDebugCommand(IPropertyTree *command, IDebuggerContext *context, IXmlWriter &out);
 };

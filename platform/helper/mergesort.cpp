@@ -68,7 +68,7 @@ public:
         from = work.get();
         to = other.get();
         parts = 1;
-        while (parts < threads)
+        while (parts * 2 <= threads)
             parts *= 2;
         merging = false;
         For(parts, threads);

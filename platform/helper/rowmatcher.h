@@ -25,6 +25,9 @@ enum RowMatchKind : uint8_t
     rowMatchGreater
 };
 
+/// "equals", "differs", "contains", "less", "greater"; an error for anything else.
+RowMatchKind parseRowMatchKind(const char *text);
+
 /// A null field stands for any field.
 IRowMatcher *createRowMatcher(const char *field, RowMatchKind kind, const char *value, bool ignoreCase);
 IRowMatcher *createRowMatcher(MemoryBuffer &in);

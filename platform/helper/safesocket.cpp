@@ -99,7 +99,7 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
         }
         StringBuffer answer;
         answer.appendFormat("HTTP/1.1 %s\r\nContent-Length: 0\r\nConnection: close\r\n\r\n", refusal.status);
-        send(answer.length(), answer.text());
+        sendLast(answer.length(), answer.text());
         throw new BadRequestException(refusal.status);
     }
     if (!head)
@@ -134,8 +134,18 @@ void CSafeSocket::refuse(const char *reason)
     MemoryBuffer answer;
     answer.appendBigEndian(specialBlock | (element.length() + 1)).append('E');
     answer.append(element.length(), static_cast<const void *>(element.text())).appendBigEndian(0);
-    send(answer.length(), answer.toByteArray());
+    sendLast(answer.length(), answer.toByteArray());
     throw refusal.detach();
+}
+
+/// Before the connection ends for another reason: whether this arrives does not matter any more.
+void CSafeSocket::sendLast(size_t length, const void *data)
+{
+    try {
+        send(length, data);
+    } catch (ISocketException *e) {
+        e->Release();
+    }
 }
 
 bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block)

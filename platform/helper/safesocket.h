@@ -129,6 +129,7 @@ private:
     void readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
     [[noreturn]] void refuse(const char *reason);
     void send(size_t length, const void *data);
+    void sendLast(size_t length, const void *data);
     void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
     void sendTextBlocks(unsigned length, const void *text);
     void sendKeptText();

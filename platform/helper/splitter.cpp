@@ -13,6 +13,31 @@ using quirnmem::RowArray;
 
 namespace {
 
+/// The callback of one strand. The strand may be made after its junction, so it is asked for with the first row.
+class StrandCallback
+{
+public:
+    StrandCallback(IOrderedCallbackCollection *callbacks, unsigned strand) : callbacks(callbacks), strand(strand) {}
+    bool noteEndOfChunk() { return !query() || callback->noteEndOfInputChunk(); }
+    void noteEnd()
+    {
+        if (query())
+            callback->noteEndOfInput();
+    }
+
+private:
+    IOrderedOutputCallback *query()
+    {
+        if (!callback && callbacks)
+            callback = callbacks->queryCallback(strand);
+        return callback;
+    }
+
+    IOrderedCallbackCollection *const callbacks; // may be null
+    const unsigned strand;
+    IOrderedOutputCallback *callback = nullptr;
+};
+
 /// Gives its input's rows out in blocks, on the threads that ask for them: an output without rows locks the input and
 /// takes the next block.
 class Splitter : public CInterfaceOf<IStrandJunction>
@@ -39,8 +64,8 @@ private:
     class Output : public CInterfaceOf<IEngineRowStream>
     {
     public:
-        Output(Splitter &owner, unsigned index, IOrderedOutputCallback *callback)
-            : owner(owner), index(index), callback(callback), rows(&owner.options.rowManager)
+        Output(Splitter &owner, unsigned index, IOrderedCallbackCollection *callbacks)
+            : owner(owner), index(index), callback(callbacks, index), rows(&owner.options.rowManager)
         {
         }
 
@@ -75,7 +100,8 @@ private:
 
         void reset()
         {
-            rows.clear();
+            RowArray none(&owner.options.rowManager);
+            rows.swap(none); // its storage goes, too: the junction outlives the run
             hasBlock = ended = false;
             stopped = false;
         }
@@ -86,20 +112,19 @@ private:
             if (ended)
                 return false;
             rows.clear();
-            bool wanted = !hasBlock || !callback || callback->noteEndOfInputChunk();
+            bool wanted = !hasBlock || callback.noteEndOfChunk();
             if (wanted && owner.takeBlock(index, hasBlock, rows)) {
                 hasBlock = true;
                 return true;
             }
             ended = true;
-            if (callback)
-                callback->noteEndOfInput();
+            callback.noteEnd();
             return false;
         }
 
         Splitter &owner;
         const unsigned index;
-        IOrderedOutputCallback *const callback;
+        StrandCallback callback;
         std::atomic<bool> inUse{false}, stopped{false};
         RowArray rows; // what is left of the block
         bool hasBlock = false, ended = false;
@@ -111,7 +136,13 @@ private:
     bool takeReturned(RowArray &rows);
     void noteStopped()
     {
-        if (open.fetch_sub(1) == 1 && input)
+        if (open.fetch_sub(1) != 1)
+            return;
+        {
+            std::lock_guard<std::mutex> block(returnedLock);
+            returned.clear();
+        }
+        if (input)
             input->stop();
     }
 
@@ -135,7 +166,7 @@ Splitter::Splitter(const JunctionOptions &options, unsigned numOutputs, StrandOr
     : options(options), order(order), open(numOutputs)
 {
     for (unsigned i = 0; i < numOutputs; ++i)
-        outputs.emplace_back(new Output(*this, i, callbacks ? callbacks->queryCallback(i) : nullptr));
+        outputs.emplace_back(new Output(*this, i, callbacks));
 }
 
 void Splitter::reset()
@@ -221,7 +252,7 @@ public:
         : isGrouped(isGrouped), order(order)
     {
         for (unsigned i = 0; i < numStreams; ++i)
-            outputs.emplace_back(new Output(*this, i, callbacks ? callbacks->queryCallback(i) : nullptr));
+            outputs.emplace_back(new Output(*this, i, callbacks));
     }
 
     void setInputStream(unsigned i, IEngineRowStream *stream) override { output(i).input = stream; }
@@ -241,8 +272,8 @@ private:
     class Output : public CInterfaceOf<IEngineRowStream>
     {
     public:
-        Output(SectionReader &owner, unsigned index, IOrderedOutputCallback *callback)
-            : owner(owner), index(index), callback(callback)
+        Output(SectionReader &owner, unsigned index, IOrderedCallbackCollection *callbacks)
+            : owner(owner), index(index), callback(callbacks, index)
         {
         }
 
@@ -253,9 +284,9 @@ private:
             const void *row;
             while ((row = input->nextRow()) == queryEndOfSectionMarker()) {
                 ++endedSections;
-                if (callback && !callback->noteEndOfInputChunk()) {
+                if (!callback.noteEndOfChunk()) {
                     ended = true;
-                    callback->noteEndOfInput();
+                    callback.noteEnd();
                     return nullptr;
                 }
             }
@@ -263,8 +294,7 @@ private:
                 inGroup = true;
             else if (!std::exchange(inGroup, false) || !owner.isGrouped) {
                 ended = true;
-                if (callback)
-                    callback->noteEndOfInput();
+                callback.noteEnd();
                 return nullptr;
             }
             // Rows that come after the last section's end belong to it, so an end counts once a row has followed.
@@ -277,7 +307,7 @@ private:
 
         SectionReader &owner;
         const unsigned index;
-        IOrderedOutputCallback *const callback;
+        StrandCallback callback;
         IEngineRowStream *input = nullptr;
         unsigned endedSections = 0;
         bool inGroup = false, ended = false;

@@ -43,45 +43,45 @@ struct Inspection
     bool any;
 };
 
-/// How many rows a pool has made. The first threads that come have a cell each, which they write without a lock.
+/// How many rows a pool has made. Threads spread over the cells; the first that comes to a cell counts without atomic
+/// operations.
 class RowCounter
 {
 public:
     /// True now and then: it is time to look at the clock.
     bool add()
     {
-        Hands *mine = myHands;
-        Cell &cell = cells[mine ? mine->thread % std::size(cells) : 0];
+        uint32_t thread = myHands ? myHands->thread : 0;
+        Cell &cell = cells[thread % std::size(cells)];
         uint64_t before;
-        if (mine && (cell.thread.load(std::memory_order_relaxed) == mine->thread || cell.isTakenBy(mine->thread))) {
-            before = cell.count.load(std::memory_order_relaxed);
-            cell.count.store(before + 1, std::memory_order_relaxed);
+        if (thread && cell.belongsTo(thread)) {
+            before = cell.own.load(std::memory_order_relaxed);
+            cell.own.store(before + 1, std::memory_order_relaxed);
         } else {
-            before = others.fetch_add(1, std::memory_order_relaxed);
+            before = cell.others.fetch_add(1, std::memory_order_relaxed);
         }
         return before % 1024 == 1023;
     }
     uint64_t total() const
     {
-        uint64_t sum = others.load(std::memory_order_relaxed);
+        uint64_t sum = 0;
         for (const Cell &cell : cells)
-            sum += cell.count.load(std::memory_order_relaxed);
+            sum += cell.own.load(std::memory_order_relaxed) + cell.others.load(std::memory_order_relaxed);
         return sum;
     }
 
 private:
     struct alignas(64) Cell
     {
-        bool isTakenBy(uint32_t newThread)
+        bool belongsTo(uint32_t asking)
         {
-            uint32_t none = 0;
-            return thread.compare_exchange_strong(none, newThread, std::memory_order_relaxed);
+            uint32_t now = thread.load(std::memory_order_relaxed);
+            return now == asking || (!now && thread.compare_exchange_strong(now, asking, std::memory_order_relaxed));
         }
         std::atomic<uint32_t> thread{0};
-        std::atomic<uint64_t> count{0};
+        std::atomic<uint64_t> own{0}, others{0};
     };
     Cell cells[8];
-    std::atomic<uint64_t> others{0};
 };
 
 /// Rows of one owner: what both kinds of pools and the manager's plain rows share.
@@ -360,6 +360,7 @@ IRowManager *createRowManager(memsize_t memoryLimit)
 void setTotalMemoryLimit(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,
                          memsize_t warnAt, IMemoryReliever *warn)
 {
+    emptyMyHands();
     trimDataBlocks();
     pageSource().configure(hugePages, transparentHugePages, retainMemory, lockMemory, limit, warnAt, warn);
 }
@@ -400,6 +401,7 @@ unsigned getHeapPercentAllocated() { return unsigned(pageSource().used() * 100 /
 
 void releaseQuirnHeap()
 {
+    emptyMyHands();
     trimDataBlocks();
     if (!pageSource().release())
         DBGLOG("Rows are still alive in %u MiB of row memory", getHeapAllocated());

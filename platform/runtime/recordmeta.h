@@ -17,6 +17,7 @@ public:
     void Link() const override;
     bool Release() const override;
     size32_t transform(ARowBuilder &, IColumnProvider *, IVundDiskCallback *) override;
+    const CRecordMeta &queryFormat() const { return meta; }
 
 private:
     const CRecordMeta &meta;

@@ -49,7 +49,7 @@ bool isAllOnThisMachine(const IGroup &servers)
     return true;
 }
 
-IStoreBackend *createBackend(const IGroup &servers)
+IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
 {
     Owned<IPropertyTree> config(getComponentConfig());
     const char *kind = config->queryText("expert/@storeBackend");
@@ -65,7 +65,10 @@ IStoreBackend *createBackend(const IGroup &servers)
         throwStoreError(servers.getText(text).text());
     }
     StringBuffer directory;
-    return createSqliteStore(getStoreDirectory(directory).text());
+    getStoreDirectory(directory);
+    if (mustExist && access((directory.text() + std::string("/store.db")).c_str(), F_OK) != 0)
+        throwStoreError(directory.append(" holds no store").text());
+    return createSqliteStore(directory.text());
 }
 
 } // namespace
@@ -151,7 +154,7 @@ IPropertyTree *readStoreEntry(IStoreBackend &backend, const std::string &entry)
 }
 
 bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, const char *, const char *, unsigned,
-                       bool)
+                       bool mustExist)
 {
     std::lock_guard<std::mutex> connecting(connectingLock);
     if (getStoreClient())
@@ -159,7 +162,7 @@ bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, co
     if (!servers || !servers->ordinality())
         return false;
     try {
-        Owned<IStoreBackend> backend(createBackend(*servers));
+        Owned<IStoreBackend> backend(createBackend(*servers, mustExist));
         StringBuffer info;
         info.append(role == StoreRoleQuirn ? "quirn " : "tool ").append(int(getpid()));
         Owned<StoreClient> made(new StoreClient(backend.get(), servers, info.text()));

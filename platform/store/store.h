@@ -20,9 +20,10 @@ enum StoreClientRole
 };
 
 /// True once there is a session; false, with nothing left behind, when there is none within the time. Connected
-/// already: true. The unnamed arguments are kept for their callers.
+/// already: true. `mustExist`: a store that is not there is a failure, else it is made. The unnamed arguments are kept
+/// for their callers.
 bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short port, const char *, const char *,
-                       unsigned timeoutMs, bool);
+                       unsigned timeoutMs, bool mustExist);
 /// Ends subscriptions, gives up all locks and joins the threads. A later initClientProcess starts afresh.
 void closedownClientProcess();
 

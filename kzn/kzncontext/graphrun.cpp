@@ -1,0 +1,202 @@
+// How a context runs the graphs of its query, one after the other.
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/querycontext.h"
+#include "kzn/kznquery/librarycall.h"
+#include "kzn/kznserver/serveractivity.h"
+#include "platform/helper/keptfailure.h"
+#include "platform/observe/monitor.h"
+#include "platform/observe/span.h"
+#include "platform/tree/config.h"
+
+constexpr unsigned allReadings = 0xffff;
+
+// ---- One graph -----------------------------------------------------------------------------------------------------
+
+void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned parentExtractSize, const void *)
+{
+    REQUIRE(parentExtractSize == 0);
+    if (realVund) {
+        if (!workUnit)
+            throwInternalError();
+        Owned<IPropertyTree> config(getComponentConfig());
+        executeVundGraph(name, *workUnit, config.get());
+        return;
+    }
+
+    LockScope turn(graphTurn);
+    ActiveSpanScope span(queryThreadActiveSpan()->createChild(name));
+    const ProcessInfo startProcessInfo(workUnit || statsWu ? allReadings : 0);
+    const uint64_t graphStartCycles = cycleCount();
+    const uint64_t startTimeStamp = getTimeStampNowValue();
+
+    bool started = false;
+    auto cleanUp = [&] {
+        try {
+            if (started)
+                endGraph(startProcessInfo, startTimeStamp, graphStartCycles, true);
+            else
+                cleanupGraphs();
+        } catch (IException *e) {
+            Owned<IException> second(e);
+            logOperatorException(e, nullptr, 0, "While cleaning up");
+        } catch (...) {
+            CTXLOG("Unknown exception while cleaning up");
+        }
+        CTXLOG("Done cleaning up");
+    };
+    try {
+        startGraph(name);
+        started = true;
+        graph->execute();
+    } catch (IException *e) {
+        if (e->errorAudience() == MSGAUD_operator) {
+            logException(e, "Exception thrown in query - cleaning up");
+        } else {
+            StringBuffer message;
+            CTXLOG("Exception thrown in query - cleaning up: %d: %s", e->errorCode(), e->errorMessage(message).text());
+        }
+        cleanUp();
+        throw;
+    } catch (...) {
+        CTXLOG("Exception thrown in query - cleaning up");
+        cleanUp();
+        throw;
+    }
+    endGraph(startProcessInfo, startTimeStamp, graphStartCycles, false);
+}
+
+void CQuirnContextBase::startGraph(const char *name)
+{
+    noteDebugState(DebugStateGraphCreate, name);
+    graph.take(factory->lookupGraph(this, name, probeManager.get(), *this, nullptr));
+    runningGraph.store(graph.get(), std::memory_order_release);
+    graph->onCreate(nullptr);
+    noteDebugState(DebugStateGraphStart, name);
+
+    if (const IConstWorkUnit *target = workUnit ? workUnit.get() : statsWu.get()) {
+        bool merge = !workUnit; // of many runs
+        graphStats.take(target->createGraphStats(graph->queryName(), queryStatisticsComponentType(),
+                                                 queryStatisticsComponentName(), graph->queryWorkflowId(), 0, merge));
+    }
+}
+
+void CQuirnContextBase::endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp,
+                                 uint64_t graphStartCycles, bool aborting)
+{
+    if (!graph)
+        return;
+    // A graph must not be released while it runs: each step is taken, whatever became of those before it
+    KeptFailure failure;
+    auto step = [&failure](auto work) {
+        try {
+            work();
+        } catch (...) {
+            failure.keepCurrent();
+        }
+    };
+    step([&] { noteDebugState(aborting ? DebugStateGraphAbort : DebugStateGraphEnd, graph->queryName()); });
+    if (aborting)
+        step([&] { graph->abort(); });
+    step([&] { writeGraphStatistics(startProcessInfo, startTimeStamp, graphStartCycles); });
+    step([&] { graph->reset(); });
+    step([&] { releaseGraph(); });
+    graphStats.clear();
+    failure.throwIfAny();
+}
+
+void CQuirnContextBase::cleanupGraphs() { releaseGraph(); }
+
+void CQuirnContextBase::releaseGraph()
+{
+    Owned<IActivityGraph> ended(std::move(graph));
+    runningGraph.store(nullptr, std::memory_order_release);
+    childGraphs.clear();
+    if (!ended)
+        return;
+    if (options.parallelWorkflow)
+        endedGraphs.append(ended.getLink());
+    ended->gatherStatistics(graphStats ? graphStats->queryGatherer() : nullptr);
+}
+
+void CQuirnContextBase::writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp,
+                                             uint64_t graphStartCycles)
+{
+    const uint64_t elapsedNs = cyclesToNs(cycleCount() - graphStartCycles);
+    Owned<IWorkUnit> wu(lockStatsTarget());
+    if (!wu)
+        return;
+    const ProcessInfo used = ProcessInfo(allReadings) - startProcessInfo;
+    const char *name = graph->queryName();
+    StringBuffer scope, label;
+    scope.appendFormat("w%u:%s", graph->queryWorkflowId(), name);
+    formatGraphTimerLabel(label, name);
+
+    wu->setStatistic(queryStatisticsComponentType(), queryStatisticsComponentName(), ScopeGraph, scope.text(),
+                     StWhenStarted, nullptr, startTimeStamp, 1, 0, StatsMergeAppend);
+    addTimeStamp(wu.get(), ScopeGraph, name, StWhenFinished, graph->queryWorkflowId());
+    const std::pair<StatisticKind, uint64_t> figures[] = {
+        {StTimeElapsed, elapsedNs},         {StTimeUser, used.userNs},
+        {StTimeSystem, used.systemNs},      {StNumContextSwitches, used.contextSwitches},
+        {StSizeMemory, used.residentBytes}, {StSizePeakMemory, used.peakResidentBytes}};
+    for (auto [kind, value] : figures)
+        updateWorkunitStat(wu.get(), ScopeGraph, scope.text(), kind, label.text(), value);
+}
+
+void CQuirnContextBase::noteDebugState(DebugState state, const char *graphName)
+{
+    if (debugContext)
+        debugContext->checkBreakpoint(state, nullptr, graphName);
+}
+
+unsigned CQuirnContextBase::getWorkflowId() const
+{
+    IActivityGraph *running = runningGraph.load(std::memory_order_acquire);
+    return running ? running->queryWorkflowId() : 0;
+}
+
+unsigned CQuirnContextBase::getGraphLoopCounter() const { return 0; }
+
+// ---- Graphs of its activities --------------------------------------------------------------------------------------
+
+void CQuirnContextBase::noteChildGraph(unsigned id, IActivityGraph *childGraph)
+{
+    childGraphs.setValue(id, childGraph);
+}
+
+IActivityGraph *CQuirnContextBase::queryChildGraph(unsigned id)
+{
+    IActivityGraph *childGraph = id ? childGraphs.getValue(id) : graph.get();
+    REQUIRE(childGraph);
+    return childGraph;
+}
+
+IOxtGraphResults *CQuirnContextBase::resolveLocalQuery(int64_t id)
+{
+    return queryChildGraph(unsigned(id))->queryLocalGraph();
+}
+
+IVundChildGraph *CQuirnContextBase::resolveChildQuery(int64_t activityId, IHVundArg *)
+{
+    return linked(queryChildGraph(unsigned(activityId))->queryChildGraph());
+}
+
+IActivityGraph *CQuirnContextBase::getLibraryGraph(const LibraryCallFactoryExtra &extra,
+                                                   IQuirnServerActivity *parentActivity)
+{
+    if (extra.embedded)
+        return factory->lookupGraph(this, extra.embeddedGraphName.get(), probeManager.get(), *this, parentActivity);
+
+    Owned<IQueryFactory> libraryQuery(factory->lookupLibrary(extra.libraryName.get(), extra.interfaceHash, *this));
+    REQUIRE_AS(libraryQuery, "libraryQuery");
+    parentActivity->noteLibrary(libraryQuery.get());
+    Owned<IActivityGraph> made(libraryQuery->lookupGraph(this, "graph1", probeManager.get(), *this, parentActivity));
+    made->setPrefix(libraryQuery->queryQueryName());
+    return made.detach();
+}
+
+void CQuirnContextBase::noteLibrary(IQueryFactory *library)
+{
+    if (!loadedLibraries.contains(library))
+        loadedLibraries.append(linked(library));
+}

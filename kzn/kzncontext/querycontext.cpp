@@ -1,0 +1,280 @@
+#include "kzn/kzncontext/querycontext.h"
+
+#include "kzn/kzn/errors.h"
+#include "platform/helper/rowallocators.h"
+#include "platform/helper/rowtext.h"
+#include "platform/index/keycache.h"
+#include "platform/loader/dllserver.h"
+#include "platform/runtime/basics.h"
+#include "platform/threads/semaphore.h"
+
+#include <algorithm>
+#include <sched.h>
+
+constexpr int errorTimeLimit = 1407;
+constexpr unsigned longestCheckInterval = 5000; // ms
+
+static constexpr StatisticsMapping graphStatistics{};
+
+CQuirnContextBase::CQuirnContextBase(const IQueryFactory *factory, const IQuirnContextLogger &logctx)
+    : factory(factory), logctx(logctx), allocatorMetaCache(createRowAllocatorCache(this)),
+      rowManager(
+          quirnmem::createRowManager(factory->queryOptions().memoryLimit, this, logctx, allocatorMetaCache.get())),
+      options(factory->queryOptions()), startCycles(cycleCount()), startTime(msTick()), lastWuAbortCheck(startTime),
+      globalStats(graphStatistics)
+{
+}
+
+CQuirnContextBase::~CQuirnContextBase() = default;
+
+// ---- The end of a run ----------------------------------------------------------------------------------------------
+
+void CQuirnContextBase::throwAborted()
+{
+    LockScope block(abortLock);
+    if (!exception)
+        exception.take(makeError(errorInternal, "Query was aborted"));
+    throw exception.getLink();
+}
+
+/// Called for every few rows, from all threads.
+void CQuirnContextBase::checkAbort()
+{
+    if (linuxYield.load(std::memory_order_relaxed))
+        sched_yield();
+    if (aborted.load(std::memory_order_acquire))
+        throwAborted();
+    if (IActivityGraph *running = runningGraph.load(std::memory_order_acquire))
+        running->checkAbort();
+    if (!options.timeLimit && !workUnit)
+        return;
+
+    unsigned now = msTick();
+    if (options.timeLimit && now - startTime > options.timeLimit) {
+        Owned<IException> late(makeErrorf(errorTimeLimit, "Query %s exceeded time limit (%u ms) - terminated",
+                                          factory->queryQueryName(), options.timeLimit));
+        LockScope block(abortLock);
+        if (!exceptionLogged) {
+            exceptionLogged = true;
+            logOperatorException(late.get(), nullptr, 0, nullptr);
+        }
+        throw late.detach();
+    }
+    if (workUnit && now - lastWuAbortCheck.load(std::memory_order_relaxed) > longestCheckInterval) {
+        LockScope block(abortLock);
+        if (workUnit->isAborting())
+            throwAborted();
+        lastWuAbortCheck = now;
+    }
+}
+
+unsigned CQuirnContextBase::checkInterval() const
+{
+    return options.timeLimit ? std::clamp(options.timeLimit / 10, 10u, longestCheckInterval) : longestCheckInterval;
+}
+
+static bool isInterruption(IException *e) { return dynamic_cast<InterruptedSemaphoreException *>(e) != nullptr; }
+
+void CQuirnContextBase::notifyAbort(IException *e)
+{
+    LockScope block(abortLock);
+    if (aborted || isInterruption(e))
+        return;
+    exception.set(e);
+    aborted.store(true, std::memory_order_release);
+    setWUState(WUStateAborting);
+}
+
+void CQuirnContextBase::notifyException(IException *e)
+{
+    LockScope block(abortLock);
+    if (!exception && !isInterruption(e))
+        exception.set(e);
+}
+
+void CQuirnContextBase::throwPendingException()
+{
+    LockScope block(abortLock);
+    if (exception)
+        throw exception.detach();
+}
+
+// ---- The workunit --------------------------------------------------------------------------------------------------
+
+void CQuirnContextBase::setWUState(WUState state)
+{
+    if (workUnit) {
+        Owned<IWorkUnit> locked(workUnit->lock());
+        locked->setState(state);
+    }
+}
+
+bool CQuirnContextBase::checkWuAborted() { return workUnit && workUnit->isAborting(); }
+
+IWorkUnit *CQuirnContextBase::updateWorkUnit() const { return workUnit ? workUnit->lock() : nullptr; }
+
+IWorkUnit *CQuirnContextBase::lockStatsTarget() const
+{
+    const Owned<IConstWorkUnit> &target = workUnit ? workUnit : statsWu;
+    return target ? target->lock() : nullptr;
+}
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+IEngineRowAllocator *CQuirnContextBase::createAllocator(IRowAllocatorMetaActIdCache *cache, IOutputMetaData *meta,
+                                                        unsigned activityId, unsigned cacheId, unsigned heapFlags) const
+{
+    auto *create = options.checkingHeap ? createCrcQuirnRowAllocator : createQuirnRowAllocator;
+    return create(cache, *rowManager, meta, activityId, cacheId, heapFlags);
+}
+
+IEngineRowAllocator *CQuirnContextBase::getRowAllocatorEx(IOutputMetaData *meta, unsigned activityId,
+                                                          unsigned heapFlags) const
+{
+    return allocatorMetaCache->getAllocator(meta, activityId, heapFlags);
+}
+
+IEngineRowAllocator *CQuirnContextBase::getRowAllocator(IOutputMetaData *meta, unsigned activityId) const
+{
+    return getRowAllocatorEx(meta, activityId, quirnmem::QHFnone);
+}
+
+const char *CQuirnContextBase::cloneVString(const char *text) const
+{
+    return text ? cloneVString(strlen(text), text) : nullptr;
+}
+
+const char *CQuirnContextBase::cloneVString(unsigned len, const char *text) const
+{
+    char *copy = static_cast<char *>(rowManager->allocate(size_t(len) + 1, 0));
+    memcpy(copy, text, len);
+    copy[len] = 0;
+    return copy;
+}
+
+const void *CQuirnContextBase::fromXml(IEngineRowAllocator *allocator, unsigned len, const char *utf8,
+                                       IXmlToRowTransformer *xml, bool stripWhitespace)
+{
+    return createRowFromXml(allocator, len, utf8, xml, stripWhitespace);
+}
+
+const void *CQuirnContextBase::fromJson(IEngineRowAllocator *allocator, unsigned len, const char *utf8,
+                                        IXmlToRowTransformer *xml, bool stripWhitespace)
+{
+    return createRowFromJson(allocator, len, utf8, xml, stripWhitespace);
+}
+
+void CQuirnContextBase::getRowXML(unsigned &len, char *&text, IOutputMetaData &meta, const void *row, unsigned flags)
+{
+    convertRowToXML(len, text, meta, row, flags);
+}
+
+void CQuirnContextBase::getRowJSON(unsigned &len, char *&text, IOutputMetaData &meta, const void *row, unsigned flags)
+{
+    convertRowToJSON(len, text, meta, row, flags);
+}
+
+// ---- Log and time --------------------------------------------------------------------------------------------------
+
+StringBuffer &CQuirnContextBase::getLogPrefix(StringBuffer &out) const
+{
+    return logctx.getLogPrefix(out).append(':').append(factory->queryQueryName());
+}
+
+void CQuirnContextBase::CTXLOGva(const LogMsgCategory &cat, LogMsgCode code, const char *format, va_list args) const
+{
+    if (isIntercepted() || isLogWanted())
+        IQuirnContextLogger::CTXLOGva(cat, code, format, args);
+}
+
+unsigned CQuirnContextBase::logString(const char *text) const
+{
+    if (!text || !*text)
+        return 0;
+    CTXLOG("USER: %s", text);
+    return strlen(text);
+}
+
+const IContextLogger &CQuirnContextBase::queryContextLogger() const { return logctx; }
+IDebuggableContext *CQuirnContextBase::queryDebugContext() const { return debugContext.get(); }
+uint64_t CQuirnContextBase::queryElapsedCycles() const { return cycleCount() - startCycles; }
+unsigned CQuirnContextBase::getElapsedMs() const { return msTick() - startTime; }
+
+void CQuirnContextBase::addAgentsReplyLen(unsigned len, unsigned duplicates, unsigned resends)
+{
+    totAgentsReplyLen += len;
+    totAgentsDuplicates += duplicates;
+    totAgentsResends += resends;
+}
+
+ISectionTimer *CQuirnContextBase::registerTimer(unsigned activityId, const char *name)
+{
+    return registerStatsTimer(activityId, name, 0);
+}
+
+ISectionTimer *CQuirnContextBase::registerStatsTimer(unsigned, const char *name, unsigned statsOption)
+{
+    LockScope block(timerCrit);
+    VundSectionTimer *timer = functionTimers.getValue(name);
+    if (!timer) {
+        timer = VundSectionTimer::createTimer(globalStats, name, statsOption);
+        functionTimers.takeValue(name, timer);
+    }
+    return timer;
+}
+
+// ---- Around the query ----------------------------------------------------------------------------------------------
+
+const char *CQuirnContextBase::loadResource(unsigned id) { return factory->queryDll()->loadResource(id); }
+char *CQuirnContextBase::getOS() { return rtlCopyText("linux"); }
+IEngineContext *CQuirnContextBase::queryEngineContext() { return nullptr; }
+
+// ---- What the server's contexts alone offer ------------------------------------------------------------------------
+
+#define REFUSED(declaration)                                                                                           \
+    declaration { throwInternalError(); }
+#define REFUSED_SETTER(name, ...) REFUSED(void CQuirnContextBase::name(const char *, unsigned, __VA_ARGS__))
+
+REFUSED_SETTER(setResultBool, bool)
+REFUSED_SETTER(setResultData, int, const void *)
+REFUSED_SETTER(setResultDecimal, int, int, bool, const void *)
+REFUSED_SETTER(setResultInt, int64_t, unsigned)
+REFUSED_SETTER(setResultRaw, int, const void *)
+REFUSED_SETTER(setResultReal, double)
+REFUSED_SETTER(setResultSet, bool, unsigned, const void *, ISetToXmlTransformer *)
+REFUSED_SETTER(setResultString, int, const char *)
+REFUSED_SETTER(setResultUInt, uint64_t, unsigned)
+REFUSED_SETTER(setResultUnicode, int, const UChar *)
+REFUSED_SETTER(setResultVarString, const char *)
+REFUSED_SETTER(setResultVarUnicode, const UChar *)
+REFUSED(void CQuirnContextBase::printResults(IXmlWriter *, const char *, unsigned))
+REFUSED(IWorkUnitRowReader *CQuirnContextBase::createStreamedRawRowReader(IEngineRowAllocator *, bool, const char *))
+
+REFUSED(unsigned CQuirnContextBase::getResultHash(const char *, unsigned))
+REFUSED(unsigned CQuirnContextBase::getExternalResultHash(const char *, const char *, unsigned))
+REFUSED(void CQuirnContextBase::getExternalResultRaw(unsigned &, void *&, const char *, const char *, unsigned,
+                                                     IXmlToRowTransformer *, ICsvToRowTransformer *))
+REFUSED(uint64_t CQuirnContextBase::getDatasetHash(const char *, uint64_t))
+
+REFUSED(char *CQuirnContextBase::getWuid())
+REFUSED(char *CQuirnContextBase::getJobName())
+REFUSED(char *CQuirnContextBase::getJobOwner())
+REFUSED(char *CQuirnContextBase::getClusterName())
+REFUSED(char *CQuirnContextBase::getGroupName())
+REFUSED(char *CQuirnContextBase::getPlatform())
+REFUSED(unsigned CQuirnContextBase::getPriority() const)
+REFUSED(unsigned CQuirnContextBase::getNodes())
+REFUSED(unsigned CQuirnContextBase::getNodeNum())
+REFUSED(char *CQuirnContextBase::getEnv(const char *, const char *))
+
+REFUSED(void CQuirnContextBase::addWuException(const char *, unsigned, unsigned, const char *))
+REFUSED(void CQuirnContextBase::addWuExceptionEx(const char *, unsigned, unsigned, unsigned, const char *))
+REFUSED(void CQuirnContextBase::addWuAssertFailure(unsigned, const char *, const char *, unsigned, unsigned, bool))
+
+REFUSED(char *CQuirnContextBase::getExpandLogicalName(const char *))
+REFUSED(char *CQuirnContextBase::getFilePart(const char *, bool))
+REFUSED(uint64_t CQuirnContextBase::getFileOffset(const char *))
+REFUSED(char *CQuirnContextBase::queryIndexMetaData(const char *, const char *))
+REFUSED(IDistributedFileTransaction *CQuirnContextBase::querySuperFileTransaction())
+REFUSED(IUserDescriptor *CQuirnContextBase::queryUserDescriptor())
+REFUSED(char *CQuirnContextBase::getPilkServers())

@@ -1,0 +1,233 @@
+#include "kzn/kzncontext/rowreaders.h"
+
+#include "kzn/kzn/settings.h"
+#include "platform/helper/contextlogger.h"
+#include "platform/helper/diskcallback.h"
+#include "platform/helper/rawtransform.h"
+#include "platform/helper/safesocket.h"
+#include "platform/helper/treecolumns.h"
+#include "platform/io/stream.h"
+#include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/serialize.h"
+#include "platform/tree/tree.h"
+#include "platform/workunit/workunit.h"
+
+namespace {
+class WorkUnitRowReaderBase : public CInterfaceOf<IWorkUnitRowReader>
+{
+public:
+    WorkUnitRowReaderBase(IEngineRowAllocator *rowAllocator, bool isGrouped)
+        : rowAllocator(rowAllocator), isGrouped(isGrouped)
+    {
+    }
+
+    void getResultRowset(size32_t &count, const byte **&rowset) override
+    {
+        RtlLinkedDatasetBuilder rows(rowAllocator.get());
+        for (bool groupIsOpen = false;;) {
+            const void *row = nextRow();
+            if (!row && !(isGrouped && groupIsOpen))
+                break;
+            rows.append(row);
+            groupIsOpen = row != nullptr;
+        }
+        count = rows.count();
+        rowset = rows.linkRows();
+    }
+
+protected:
+    const Linked<IEngineRowAllocator> rowAllocator;
+    const bool isGrouped;
+};
+
+/// Serialised rows that come in blocks. Each block holds whole rows, of grouped data with the byte behind each that
+/// tells whether its group ends there.
+class RawDataReader : public WorkUnitRowReaderBase
+{
+public:
+    RawDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped)
+        : WorkUnitRowReaderBase(rowAllocator, isGrouped), bufferStream(createBufferSerialStream(block)),
+          rowSource(bufferStream.get()), rowDeserializer(rowAllocator->createDiskDeserializer(ctx))
+    {
+    }
+
+    const void *nextRow() override
+    {
+        if (!eof && !block.remaining()) {
+            block = MemoryBuffer();
+            eof = !nextBlock(block);
+        }
+        if (eof)
+            return nullptr;
+        if (eogPending) {
+            eogPending = false;
+            return nullptr;
+        }
+        const unsigned before = block.position();
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        size32_t size = rowDeserializer->deserialize(builder, rowSource);
+        if (isGrouped)
+            rowSource.read(sizeof(eogPending), &eogPending);
+        if (block.position() == before)
+            throwError(errorBadData, "Bytes behind rows that have none");
+        return builder.finish(size);
+    }
+
+protected:
+    /// Fills the empty block; its read position may stand behind a head. False: there are no more.
+    virtual bool nextBlock(MemoryBuffer &block) = 0;
+
+private:
+    MemoryBuffer block;
+    const Owned<ISerialInputStream> bufferStream;
+    CStreamRowSource rowSource;
+    const Owned<IOutputRowDeserializer> rowDeserializer;
+    bool eof = false;
+    byte eogPending = 0;
+};
+
+class InlineRawDataReader : public RawDataReader
+{
+public:
+    InlineRawDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped, const IPropertyTree *xml)
+        : RawDataReader(ctx, rowAllocator, isGrouped), xml(xml)
+    {
+    }
+
+private:
+    bool nextBlock(MemoryBuffer &block) override
+    {
+        if (Owned<const IPropertyTree> element = std::move(xml))
+            element->readBinary(nullptr, block);
+        return block.length() != 0;
+    }
+
+    Linked<const IPropertyTree> xml; // null once it is read
+};
+
+class WuResultDataReader : public RawDataReader
+{
+public:
+    WuResultDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped, IWorkUnitResult *result,
+                       IXmlToRowTransformer *transformer)
+        : RawDataReader(ctx, rowAllocator, isGrouped), result(result)
+    {
+        if (transformer)
+            xmlToRaw.take(new CXmlToRawTransformer(*transformer, ptr_ignoreWhiteSpace));
+    }
+
+private:
+    bool nextBlock(MemoryBuffer &block) override
+    {
+        if (Owned<IWorkUnitResult> source = std::move(result)) {
+            unsigned length;
+            void *data;
+            Variable2IDataVal value(&length, &data);
+            source->getRaw(value, xmlToRaw.get());
+            block.takeOver(length, data);
+        }
+        return block.length() != 0;
+    }
+
+    Linked<IWorkUnitResult> result; // null once it is read
+    Owned<CXmlToRawTransformer> xmlToRaw;
+};
+
+class StreamedRawDataReader : public RawDataReader
+{
+public:
+    StreamedRawDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
+                          const IQuirnContextLogger &logctx, SafeSocket *client, const char *id)
+        : RawDataReader(ctx, rowAllocator, isGrouped), logctx(logctx), client(client), id(id)
+    {
+    }
+
+private:
+    bool nextBlock(MemoryBuffer &block) override
+    {
+        try {
+            return askClient(block);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logctx.logOperatorException(e, nullptr, 0, "Exception caught in RawDataReader::nextBlock");
+            StringBuffer message;
+            throwError(MSGAUD_programmer, e->errorCode(), e->errorMessage(message).text());
+        } catch (...) {
+            logctx.logOperatorException(nullptr, nullptr, 0, "Unknown exception caught in RawDataReader::nextBlock");
+            throw;
+        }
+    }
+    bool askClient(MemoryBuffer &block)
+    {
+        unsigned length = 0;
+        void *answer = nullptr;
+        if (!client->askClient(id.get(), offset, readTimeout * 1000, length, answer))
+            return false;
+        block.takeOver(length, answer);
+        const char *answeredId;
+        block.skip(sizeof(char) + sizeof(offset)); // kind and offset
+        block.read(answeredId);
+        offset += block.remaining();
+        return block.remaining() != 0;
+    }
+
+    const IQuirnContextLogger &logctx;
+    SafeSocket *const client;
+    const StringAttr id;
+    uint64_t offset = 0; // bytes of data received
+};
+
+class InlineXmlDataReader : public WorkUnitRowReaderBase
+{
+public:
+    InlineXmlDataReader(IEngineRowAllocator *rowAllocator, const IPropertyTree *xml, IXmlToRowTransformer *transformer)
+        : WorkUnitRowReaderBase(rowAllocator, false), columns(createTreeColumnProvider()), rows(xml->getMatches("Row")),
+          rowTransformer(transformer)
+    {
+        rows->first();
+    }
+
+    const void *nextRow() override
+    {
+        while (rows->isValid()) {
+            columns->setRow(&rows->query());
+            rows->next();
+            NullDiskCallback callback;
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            if (size32_t size = rowTransformer->transform(builder, columns.get(), &callback))
+                return builder.finish(size);
+        }
+        return nullptr;
+    }
+
+private:
+    const Owned<ITreeColumnProvider> columns;
+    const Owned<IPTreeIterator> rows;
+    const Linked<IXmlToRowTransformer> rowTransformer;
+};
+} // namespace
+
+IWorkUnitRowReader *createInlineXmlReader(IEngineRowAllocator *rowAllocator, const IPropertyTree *element,
+                                          IXmlToRowTransformer *transformer)
+{
+    return new InlineXmlDataReader(rowAllocator, element, transformer);
+}
+
+IWorkUnitRowReader *createInlineRawReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
+                                          const IPropertyTree *element)
+{
+    return new InlineRawDataReader(ctx, rowAllocator, isGrouped, element);
+}
+
+IWorkUnitRowReader *createWorkUnitResultReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
+                                               IWorkUnitResult *result, IXmlToRowTransformer *transformer)
+{
+    return new WuResultDataReader(ctx, rowAllocator, isGrouped, result, transformer);
+}
+
+IWorkUnitRowReader *createStreamedRawReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
+                                            const IQuirnContextLogger &logctx, SafeSocket *client, const char *id)
+{
+    return new StreamedRawDataReader(ctx, rowAllocator, isGrouped, logctx, client, id);
+}

@@ -1,0 +1,383 @@
+// A run on the server: its creation, the run itself, and its end.
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kzncontext/rowreaders.h"
+#include "kzn/kzncontext/serverrun.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznprotocol/response.h"
+#include "kzn/kznserver/statistics.h"
+#include "platform/loader/dllserver.h"
+#include "platform/observe/timing.h"
+#include "platform/threads/thread.h"
+#include "platform/tree/xml.h"
+
+constexpr int errorDebugRefused = 1418;
+constexpr int errorClientClosed = 1461;
+constexpr unsigned heartBeatMs = 30000;
+
+// ---- Creation ------------------------------------------------------------------------------------------------------
+
+/// There is no debugger yet.
+[[noreturn]] static void refuseDebugging() { throwError(errorDebugRefused, "Debug query not permitted here"); }
+
+CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol,
+                                         const IQueryFactory *factory, unsigned flags, const ContextLogger &logctx,
+                                         PTreeReaderOptions xmlReadFlags, const char *querySetName)
+    : CQuirnContextBase(factory, logctx), protocol(protocol), querySetName(querySetName), protocolFlags(flags),
+      lastSocketCheckTime(startTime), lastHeartBeat(startTime)
+{
+    if (protocol) {
+        nativeProtocol = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
+        results = protocol->queryZorvResultsSection();
+    }
+    context.link(request);
+    options.setFromContext(request);
+    xmlStoredDatasetReadFlags = xmlReadFlags;
+    constexpr unsigned rawBlocks = ProtocolFlag_NativeRaw | ProtocolFlag_Blocked;
+    sendHeartBeats = (flags & rawBlocks) == rawBlocks && enableHeartBeat && options.priority == 0;
+
+    if (options.statsToWorkunit)
+        connectStatsWorkUnit(*request);
+    else if (request->readBool("@debug") && request->queryAttribute("@uid") && *request->queryAttribute("@uid"))
+        refuseDebugging();
+    rowManager->setTracePeak(request->readBool("_TraceMemory"));
+    prepare();
+}
+
+CQuirnServerContext::CQuirnServerContext(IConstWorkUnit *wu, const IQueryFactory *factory,
+                                         const IQuirnContextLogger &logctx)
+    : CQuirnContextBase(factory, logctx), protocolFlags(ProtocolFlag_Native), isOnce(!wu),
+      lastSocketCheckTime(startTime), lastHeartBeat(startTime)
+{
+    workUnit.link(wu);
+    context.take(createPTree("Query", ipt_caseInsensitive | ipt_fast));
+    prepare();
+    if (wu) {
+        rowManager->setTracePeak(wu->getOptionBool("traceQuirnPeakMemory", false));
+        startWorkUnit();
+    }
+}
+
+void CQuirnServerContext::prepare()
+{
+    rowManager->setMemoryLimit(options.memoryLimit);
+    warnLimit = options.warnTimeLimit;
+    workflow.take(factory->createWorkflowMachine(workUnit.get(), isOnce, logctx, options));
+    if (workUnit || statsWu)
+        myTimer.take(createTimeReporter());
+}
+
+void CQuirnServerContext::connectStatsWorkUnit(const IPropertyTree &request)
+{
+    LockScope block(pilkUpdateCrit);
+    pilkHelperLink.take(connectToPilk(0));
+    if (!pilkHelperLink->connected())
+        return;
+    statsWu.take(
+        pilkHelperLink->createStatsWorkUnit(request.queryAttribute("@wuid"), factory->queryDll()->queryName()));
+    StringBuffer job;
+    job.appendFormat("Stats for %s", factory->queryQueryName());
+    const char *statsId = request.queryAttribute("@statsId");
+    if (statsId && *statsId)
+        job.appendFormat(" (%s)", statsId);
+    Owned<IWorkUnit> wu(statsWu->lock());
+    wu->setState(WUStateRunning);
+    wu->setJobName(job.text());
+    logctx.CTXLOG("Created wu %s for query statistics", statsWu->queryId());
+}
+
+void CQuirnServerContext::startWorkUnit()
+{
+    Owned<IWorkUnit> wu(workUnit->lock());
+    wu->subscribe(SubscribeOptionAbort);
+    addTimeStamp(wu.get(), ScopeGlobal, nullptr, StWhenStarted);
+    wu->updateSuppliedXmlParams();
+    readParameters(*wu);
+    if (wu->getOptionBool("Debug", false))
+        refuseDebugging();
+    wu->setState(WUStateRunning);
+
+    StringBuffer cluster;
+    clusterNames.push_back(wu->getClusterName(cluster).text());
+}
+
+/// Each element of the workunit's parameters is a stored value; of several with one name the first counts.
+void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
+{
+    StringBuffer text;
+    if (wu.getParameters(text).isEmpty())
+        return;
+    Owned<IPropertyTree> parameters(
+        createPTreeFromXMLString(text.text(), ipt_caseInsensitive | ipt_fast, ptr_ignoreWhiteSpace));
+    for (IPropertyTree &parameter : eachMatch(*parameters, "*"))
+        if (!context->queryChildNamed(parameter.queryName()))
+            context->addChild(nullptr, linked(&parameter));
+}
+
+CQuirnServerContext::~CQuirnServerContext()
+{
+    if (isOnce)
+        rowManager->detachRun(); // the rows of the shared values stay
+}
+
+IQuirnServerContext *createQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol,
+                                              const IQueryFactory *factory, unsigned flags, const ContextLogger &logctx,
+                                              PTreeReaderOptions xmlReadFlags, const char *querySetName)
+{
+    return new CQuirnServerContext(request, protocol, factory, flags, logctx, xmlReadFlags, querySetName);
+}
+
+IQuirnServerContext *createWorkUnitServerContext(IConstWorkUnit *wu, const IQueryFactory *factory,
+                                                 const ContextLogger &logctx)
+{
+    return new CQuirnServerContext(wu, factory, logctx);
+}
+
+IQuirnServerContext *createOnceServerContext(const IQueryFactory *factory, const IQuirnContextLogger &logctx)
+{
+    return new CQuirnServerContext(nullptr, factory, logctx);
+}
+
+// ---- The run -------------------------------------------------------------------------------------------------------
+
+namespace {
+/// The hooks of embedded languages may stand in the query's library: they run before anybody can unload it.
+class ThreadHooksScope
+{
+public:
+    ThreadHooksScope() = default;
+    ~ThreadHooksScope() { callThreadTerminationHooks(true); }
+    ThreadHooksScope(const ThreadHooksScope &) = delete;
+    ThreadHooksScope &operator=(const ThreadHooksScope &) = delete;
+};
+} // namespace
+
+void CQuirnServerContext::process()
+{
+    TimeSection whole(myTimer.get(), "Process");
+    ThreadHooksScope hooks;
+    auto create = reinterpret_cast<IOxtProcess *(*)()>(factory->queryDll()->getEntry("createProcess"));
+    if (!create)
+        throwErrorf(errorInternal, "Query %s has no createProcess", factory->queryQueryName());
+    Owned<IOxtProcess> query(create());
+    if (isOnce) {
+        // Now, on the thread that computes them: the others have to wait until all is done
+        LockScope block(contextCrit);
+        useContext(unsigned(ResultSequenceOnce));
+    }
+
+    // What fails for a client that does not speak the native protocol is its listener's alone
+    if (!(protocolFlags & ProtocolFlag_Native)) {
+        perform(*query);
+    } else {
+        try {
+            perform(*query);
+        } catch (IException *e) {
+            finishFailedRun(e);
+            throw;
+        } catch (...) {
+            Owned<IException> unknown(
+                makeError(errorInternal, "Unknown exception caught in CQuirnServerContext::process"));
+            finishFailedRun(workUnit ? unknown.get() : nullptr);
+            throw;
+        }
+    }
+    doPostProcess();
+}
+
+void CQuirnServerContext::perform(IOxtProcess &query)
+{
+    if (workflow) {
+        workflow->perform(this, &query);
+    } else {
+        GlobalCodeContextExtra whole(this, 0);
+        query.perform(&whole, 0);
+    }
+}
+
+/// Must not throw: the run's own failure is on its way.
+void CQuirnServerContext::finishFailedRun(IException *e)
+{
+    auto attempt = [this](auto step) {
+        try {
+            step();
+        } catch (IException *second) {
+            Owned<IException> failure(second);
+            logOperatorException(second, nullptr, 0, "While ending a failed run");
+        } catch (...) {
+            CTXLOG("Unknown exception while ending a failed run");
+        }
+    };
+    if (e)
+        attempt([&] { recordException(e); });
+    attempt([&] { doPostProcess(); });
+}
+
+void CQuirnServerContext::doPostProcess()
+{
+    logctx.mergeStats(0, globalStats);
+    const uint64_t elapsedNs = cyclesToNs(queryElapsedCycles());
+    const uint64_t minNs = uint64_t(options.minTimeLimit) * 1000000;
+    if (elapsedNs < minNs) {
+        sleepMs(unsigned((minNs - elapsedNs + 999999) / 1000000));
+        logctx.noteStatistic(StTimeDelayed, minNs - elapsedNs);
+    }
+    logctx.setStatistic(StTimeTotalExecute, elapsedNs);
+    factory->mergeStats(logctx);
+    globalStats.reset();
+    if (protocol && !(protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_Blocked)))
+        protocol->flush();
+}
+
+void CQuirnServerContext::checkAbort()
+{
+    CQuirnContextBase::checkAbort();
+    const unsigned limit = warnLimit.load(std::memory_order_relaxed);
+    if (!limit && !protocol)
+        return;
+    const unsigned now = msTick();
+    if (limit && now - startTime > limit)
+        warnOfSlowRun(now - startTime);
+    if (protocol)
+        checkClient(now);
+}
+
+void CQuirnServerContext::warnOfSlowRun(unsigned elapsedMs)
+{
+    LockScope block(abortLock);
+    if (elapsedMs <= warnLimit)
+        return;
+    logOperatorException(nullptr, nullptr, 0, "SLOW (%u ms): %s", elapsedMs, factory->queryQueryName());
+    warnLimit += elapsedMs; // so the next warning comes after twice the time
+}
+
+void CQuirnServerContext::checkClient(unsigned now)
+{
+    if (socketCheckInterval && now - lastSocketCheckTime.load(std::memory_order_relaxed) >= socketCheckInterval) {
+        LockScope block(abortLock);
+        if (!protocol->checkConnection()) {
+            DBGLOG("Client socket close detected");
+            throwError(errorClientClosed, "Client socket closed");
+        }
+        lastSocketCheckTime = now;
+    }
+    if (sendHeartBeats) {
+        unsigned last = lastHeartBeat.load(std::memory_order_relaxed);
+        if (int(now - last) > int(heartBeatMs) && lastHeartBeat.compare_exchange_strong(last, now))
+            protocol->sendHeartBeat();
+    }
+}
+
+bool CQuirnServerContext::okToLogStartStopError()
+{
+    if (!actResetLogPeriod)
+        return false;
+    LogActReset state = actResetLogState;
+    if (state == LogResetInit) {
+        const unsigned now = msTick();
+        const bool isDue = now - factory->getTimeActResetLastLogged() > uint64_t(actResetLogPeriod) * 1000;
+        if (isDue)
+            factory->setTimeActResetLastLogged(now);
+        actResetLogState = state = isDue ? LogResetOK : LogResetSkip;
+    }
+    return state == LogResetOK;
+}
+
+memsize_t CQuirnServerContext::getMemoryUsage() { return rowManager->getMemoryUsage(); }
+
+void CQuirnServerContext::finalize(unsigned seqNo)
+{
+    if (!protocol)
+        throwInternalError();
+    protocol->finalize(seqNo);
+}
+
+IWorkUnitRowReader *CQuirnServerContext::createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
+                                                                    const char *id)
+{
+    SafeSocket *client =
+        nativeProtocol && (protocolFlags & ProtocolFlag_Native) ? nativeProtocol->querySafeSocket() : nullptr;
+    if (!client)
+        throwInternalError();
+    return createStreamedRawReader(this, rowAllocator, isGrouped, logctx, client, id);
+}
+
+// ---- The end -------------------------------------------------------------------------------------------------------
+
+void CQuirnServerContext::done(bool failed)
+{
+    if (!workUnit) {
+        if (statsWu) {
+            Owned<IWorkUnit> wu(statsWu->lock());
+            setWuStats(*wu, failed);
+        }
+        return;
+    }
+    if (lostUpdate) {
+        recordException(lostUpdate.get());
+        failed = true;
+    }
+    if (options.failOnLeaks && !failed && hasLeaks()) {
+        rowManager->reportLeaks();
+        Owned<IException> leak(makeError(errorInternal, "Row leaks detected"));
+        recordException(leak.get());
+        failed = true;
+    }
+
+    Owned<IWorkUnit> wu(workUnit->lock());
+    setWuStats(*wu, failed);
+    while (!clusterNames.empty())
+        restoreCluster();
+}
+
+/// Lets go of everything of the run that holds rows.
+bool CQuirnServerContext::hasLeaks()
+{
+    cleanupGraphs();
+    endedGraphs.clear();
+    probeManager.clear();
+    deserializedResultStore.clear();
+    return rowManager->hasLiveRows();
+}
+
+namespace {
+class WorkUnitStatisticTarget : public IStatisticTarget
+{
+public:
+    explicit WorkUnitStatisticTarget(IWorkUnit &wu) : wu(wu) {}
+    void addStatistic(const StatisticScopeId &scope, StatisticKind kind, uint64_t value,
+                      StatsMergeAction action) override
+    {
+        StringBuffer text;
+        wu.setStatistic(queryStatisticsComponentType(), "quirn", scope.type, appendScope(text, scope).text(), kind,
+                        nullptr, value, 1, 0, action);
+    }
+
+private:
+    IWorkUnit &wu;
+};
+} // namespace
+
+void CQuirnServerContext::setWuStats(IWorkUnit &wu, bool failed)
+{
+    const bool isWaiting = workflow && workflow->isWaitingForEvents();
+    wu.setState(aborted ? WUStateAborted : failed ? WUStateFailed : isWaiting ? WUStateWait : WUStateCompleted);
+    addTimeStamp(&wu, ScopeGlobal, nullptr, StWhenFinished);
+    updateWorkunitTimings(&wu, myTimer.get());
+
+    Owned<IStatisticGatherer> gatherer(createGlobalStatisticGatherer(&wu));
+    CRuntimeStatisticCollection merged(accumulatedStatistics);
+    logctx.gatherStats(merged);
+    merged.recordStatistics(*gatherer, false);
+    gatherer->addStatistic(StTimeElapsed, cyclesToNs(queryElapsedCycles()));
+
+    WorkUnitStatisticTarget target(wu);
+    rowManager->reportPeak(target);
+}
+
+void CQuirnServerContext::recordException(IException *e)
+{
+    if (IConstWorkUnit *unit = workUnit ? workUnit.get() : statsWu.get())
+        ::addWuException(unit, e);
+}

@@ -1,0 +1,299 @@
+// Where results go: numbered ones to the client, special ones to the run's own trees, and all of them to the workunit.
+
+#include "kzn/kzncontext/serverrun.h"
+#include "kzn/kznprotocol/response.h"
+#include "platform/core/buffer.h"
+#include "platform/runtime/conversions.h"
+#include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/xmlwriter.h"
+#include "platform/tree/xml.h"
+
+// ---- Scalars -------------------------------------------------------------------------------------------------------
+
+/// The run's own value takes the place of its client's, attributes and all. Under contextCrit.
+void CQuirnServerContext::claimValue(IPropertyTree &tree, const char *name, unsigned sequence)
+{
+    if (isClients(name, sequence)) {
+        while (tree.remove(name))
+            ;
+        ownStoredValues.insert(name);
+    }
+}
+
+void CQuirnServerContext::noteLostUpdate(IException *taken)
+{
+    Owned<IException> failure(taken);
+    StringBuffer message;
+    CTXLOG("Error trying to update pilk: %s", failure->errorMessage(message).text());
+    LockScope block(pilkUpdateCrit);
+    if (!results && !lostUpdate)
+        lostUpdate.link(failure.get());
+}
+
+template <class Update> void CQuirnServerContext::updateResults(Update update)
+{
+    if (!workUnit)
+        return;
+    try {
+        Owned<IWorkUnit> wu(workUnit->lock());
+        {
+            LockScope block(pilkUpdateCrit);
+            update(*wu);
+        }
+        wu->commit();
+    } catch (IException *e) {
+        noteLostUpdate(e);
+    } catch (...) {
+        noteLostUpdate(makeError(errorInternal, "Unknown exception trying to update pilk"));
+    }
+}
+
+/// `keep` writes the value into the tree of a special sequence, `send` to the client and to the workunit.
+template <class Keep, class Send>
+void CQuirnServerContext::setResult(const char *name, unsigned sequence, Keep keep, Send send)
+{
+    if (isSpecialResultSequence(sequence)) {
+        LockScope block(contextCrit);
+        IPropertyTree &tree = useContext(sequence);
+        claimValue(tree, name, sequence);
+        keep(tree);
+    } else if (results) {
+        send(*results);
+    }
+    updateResults([&](IWorkUnit &wu) { send(wu); });
+}
+
+void CQuirnServerContext::setResultBool(const char *name, unsigned sequence, bool value)
+{
+    setResult(
+        name, sequence, [&](IPropertyTree &tree) { tree.writeBool(name, value); },
+        [&](auto &to) { to.setResultBool(name, sequence, value); });
+}
+
+void CQuirnServerContext::setResultData(const char *name, unsigned sequence, int len, const void *data)
+{
+    auto keep = [&](IPropertyTree &tree) {
+        StringBuffer text;
+        for (const byte *at = static_cast<const byte *>(data), *end = at + len; at != end; ++at)
+            text.append("0123456789ABCDEF"[*at >> 4]).append("0123456789ABCDEF"[*at & 15]);
+        tree.writeText(name, text.text());
+    };
+    setResult(name, sequence, keep, [&](auto &to) { to.setResultData(name, sequence, len, data); });
+}
+
+void CQuirnServerContext::setResultDecimal(const char *name, unsigned sequence, int len, int precision, bool isSigned,
+                                           const void *value)
+{
+    setResult(
+        name, sequence, [&](IPropertyTree &tree) { tree.writeBinary(name, len, value); },
+        [&](auto &to) { to.setResultDecimal(name, sequence, len, precision, isSigned, value); });
+}
+
+void CQuirnServerContext::setResultInt(const char *name, unsigned sequence, int64_t value, unsigned size)
+{
+    auto send = [&](auto &to) {
+        if constexpr (std::is_same_v<decltype(to), IWorkUnit &>)
+            to.setResultInt(name, sequence, value);
+        else
+            to.setResultInt(name, sequence, value, size);
+    };
+    setResult(
+        name, sequence, [&](IPropertyTree &tree) { tree.writeInt64(name, value); }, send);
+}
+
+void CQuirnServerContext::setResultUInt(const char *name, unsigned sequence, uint64_t value, unsigned size)
+{
+    auto send = [&](auto &to) {
+        if constexpr (std::is_same_v<decltype(to), IWorkUnit &>)
+            to.setResultUInt(name, sequence, value);
+        else
+            to.setResultUInt(name, sequence, value, size);
+    };
+    setResult(
+        name, sequence, [&](IPropertyTree &tree) { tree.writeInt64(name, int64_t(value)); }, send);
+}
+
+void CQuirnServerContext::setResultReal(const char *name, unsigned sequence, double value)
+{
+    setResult(
+        name, sequence, [&](IPropertyTree &tree) { tree.writeBinary(name, sizeof(value), &value); },
+        [&](auto &to) { to.setResultReal(name, sequence, value); });
+}
+
+/// The element, with these bytes as rows.
+static IPropertyTree &writeRaw(IPropertyTree &tree, const char *name, size32_t len, const void *data)
+{
+    tree.writeBinary(name, len, data);
+    IPropertyTree &element = *tree.queryChild(name);
+    element.setAttribute("@format", "raw");
+    return element;
+}
+
+void CQuirnServerContext::setResultRaw(const char *name, unsigned sequence, int len, const void *data)
+{
+    setResult(
+        name, sequence, [&](IPropertyTree &tree) { writeRaw(tree, name, len, data); },
+        [&](auto &to) { to.setResultRaw(name, sequence, len, data); });
+}
+
+void CQuirnServerContext::setResultSet(const char *name, unsigned sequence, bool isAll, unsigned len, const void *data,
+                                       ISetToXmlTransformer *transformer)
+{
+    setResult(
+        name, sequence, [&](IPropertyTree &tree) { writeRaw(tree, name, len, data).writeBool("@isAll", isAll); },
+        [&](auto &to) { to.setResultSet(name, sequence, isAll, len, data, transformer); });
+}
+
+void CQuirnServerContext::setResultString(const char *name, unsigned sequence, int len, const char *text)
+{
+    setResult(
+        name, sequence, [&](IPropertyTree &tree) { tree.writeBinary(name, len, text); },
+        [&](auto &to) { to.setResultString(name, sequence, len, text); });
+}
+
+void CQuirnServerContext::setResultUnicode(const char *name, unsigned sequence, int len, const UChar *text)
+{
+    auto keep = [&](IPropertyTree &tree) {
+        unsigned size;
+        char *utf8;
+        rtlUnicodeToUtf8X(size, utf8, len, text);
+        RtlText owner(utf8);
+        tree.writeBinary(name, size, utf8);
+    };
+    setResult(name, sequence, keep, [&](auto &to) { to.setResultUnicode(name, sequence, len, text); });
+}
+
+void CQuirnServerContext::setResultVarString(const char *name, unsigned sequence, const char *text)
+{
+    setResultString(name, sequence, int(strlen(text)), text);
+}
+
+void CQuirnServerContext::setResultVarUnicode(const char *name, unsigned sequence, const UChar *text)
+{
+    setResultUnicode(name, sequence, int(rtlUnicodeStrlen(text)), text);
+}
+
+// ---- Datasets ------------------------------------------------------------------------------------------------------
+
+void CQuirnServerContext::appendResultRawContext(const char *name, unsigned sequence, int len, const void *data,
+                                                 int numRows, bool extend, bool saveInContext)
+{
+    if (saveInContext) {
+        LockScope block(contextCrit);
+        IPropertyTree &tree = useContext(sequence);
+        tree.appendBinary(name, len, data);
+        tree.queryChild(name)->setAttribute("@format", "raw");
+    }
+    updateResults([&](IWorkUnit &wu) { wu.setResultDataset(name, int(sequence), len, data, numRows, extend); });
+}
+
+void CQuirnServerContext::setResultDataset(const char *name, unsigned sequence, unsigned len, const void *data,
+                                           unsigned numRows, bool extend)
+{
+    appendResultRawContext(name, sequence, int(len), data, int(numRows), extend, true);
+}
+
+namespace {
+/// Rows on their way into the store.
+class TakenRowset
+{
+public:
+    TakenRowset(size32_t count, const byte **taken) : count(count), rows(taken) {}
+    ~TakenRowset()
+    {
+        if (rows)
+            rtlReleaseRowset(count, rows);
+    }
+    TakenRowset(const TakenRowset &) = delete;
+    TakenRowset &operator=(const TakenRowset &) = delete;
+
+    /// The rows of a stored result in front of these. The stored ones stay as they are: readers may be at them.
+    void putBehind(size32_t storedCount, const byte **stored, IEngineRowAllocator *allocator)
+    {
+        RtlLinkedDatasetBuilder all(allocator);
+        all.appendRows(storedCount, stored);
+        all.appendRows(count, rows);
+        if (rows)
+            rtlReleaseRowset(count, rows);
+        count = all.count();
+        rows = all.linkRows();
+    }
+    int moveTo(IDeserializedResultStore &store, IOutputMetaData *meta)
+    {
+        return store.addResult(count, std::exchange(rows, nullptr), meta);
+    }
+
+private:
+    size32_t count;
+    const byte **rows; // null: none
+};
+} // namespace
+
+void CQuirnServerContext::appendResultDeserialized(const char *name, unsigned sequence, size32_t count,
+                                                   const byte **takenRowset, bool extend, IOutputMetaData *meta)
+{
+    TakenRowset rows(count, takenRowset);
+    LockScope block(contextCrit);
+    IPropertyTree &tree = useContext(sequence);
+    IDeserializedResultStore &store = useResultStore(sequence);
+    IPropertyTree *element = tree.queryChild(name);
+    if (element && extend) {
+        const char *format = element->queryAttribute("@format");
+        REQUIRE(format && strcmp(format, "deserialized") == 0);
+        size32_t storedCount;
+        const byte **stored;
+        store.queryResult(deserializedId(*element, name, sequence), storedCount, stored);
+        Owned<IEngineRowAllocator> allocator(getRowAllocator(meta, 0));
+        rows.putBehind(storedCount, stored, allocator.get());
+    } else {
+        claimValue(tree, name, sequence);
+        element = tree.queryChild(name);
+        if (!element)
+            element = tree.addChild(name, createPTree(name, ipt_fast));
+        element->setAttribute("@format", "deserialized");
+    }
+    element->writeInt("@id", rows.moveTo(store, meta));
+}
+
+void CQuirnServerContext::setResultXml(const char *name, unsigned sequence, const char *xml)
+{
+    Owned<IPropertyTree> value(createPTreeFromXMLString(xml, ipt_caseInsensitive | ipt_fast, ptr_ignoreWhiteSpace));
+    LockScope block(contextCrit);
+    IPropertyTree &tree = useContext(sequence);
+    claimValue(tree, name, sequence);
+    tree.replaceChild(name, value.detach());
+}
+
+bool CQuirnServerContext::isResult(const char *name, unsigned sequence)
+{
+    LockScope block(contextCrit);
+    return useContext(sequence).exists(name);
+}
+
+// ---- For those who write results -----------------------------------------------------------------------------------
+
+void CQuirnServerContext::printResults(IXmlWriter *output, const char *name, unsigned sequence)
+{
+    LockScope block(contextCrit);
+    const IPropertyTree &tree = useContext(sequence);
+    StringBuffer text;
+    if (!name) {
+        toXML(&tree, text);
+        output->outputString(0, nullptr, nullptr);
+        output->outputQuoted(text.text());
+    } else if (tree.readText(name, text)) {
+        output->outputString(text.length(), text.text(), name);
+    }
+}
+
+unsigned CQuirnServerContext::getXmlFlags() const
+{
+    return protocolFlags & ProtocolFlag_Trim ? XWFtrim | XWFopt : XWFexpandempty;
+}
+
+const char *CQuirnServerContext::queryXmlns(unsigned seqNo)
+{
+    const IConstWorkUnit *queryWu = factory->queryWorkUnit();
+    Owned<IWorkUnitResult> result(queryWu ? getWorkUnitResult(queryWu, nullptr, int(seqNo)) : nullptr);
+    return result ? result->queryXmlns() : nullptr; // lives with the query's workunit
+}

@@ -1,0 +1,208 @@
+#pragma once
+
+// The context of a run on the server. Used inside this room alone; its parts stand in servercontext.cpp (the run),
+// serverresults.cpp (what it writes), serverfiles.cpp (files and the cluster store) and serverservices.cpp (what
+// generated code asks besides).
+
+#include "kzn/kzncontext/querycontext.h"
+#include "kzn/kzncontext/servercontext.h"
+#include "kzn/kzncontext/workflow.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "platform/helper/termination.h"
+
+#include <vector>
+
+class IZorvNativeProtocolResponse;
+class IZorvProtocolResultsWriter;
+
+class CQuirnServerContext : public CQuirnContextBase,
+                            public IQuirnServerContext,
+                            public IGlobalCodeContext,
+                            public IEngineContext
+{
+public:
+    COUNT_THROUGH(CQuirnContextBase)
+
+    /// For a client.
+    CQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol, const IQueryFactory *factory,
+                        unsigned flags, const ContextLogger &logctx, PTreeReaderOptions xmlReadFlags,
+                        const char *querySetName);
+    /// For a workunit, or without one for the values that all runs share.
+    CQuirnServerContext(IConstWorkUnit *wu, const IQueryFactory *factory, const IQuirnContextLogger &logctx);
+    ~CQuirnServerContext() override;
+
+    // The run
+    ICodeContext *queryCodeContext() override { return this; }
+    IQuirnServerContext *queryServerContext() override { return this; }
+    IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
+    IEngineContext *queryEngineContext() override { return this; }
+    void process() override;
+    void done(bool failed) override;
+    void finalize(unsigned seqNo) override;
+    void checkAbort() override;
+    bool okToLogStartStopError() override;
+    quirnmem::IRowManager &queryRowManager() override { return *rowManager; }
+    memsize_t getMemoryUsage() override;
+    unsigned getAgentsReplyLen() const override { return totAgentsReplyLen; }
+    unsigned getAgentsDuplicates() const override { return totAgentsDuplicates; }
+    unsigned getAgentsResends() const override { return totAgentsResends; }
+    IConstWorkUnit *queryWorkUnit() const override { return workUnit.get(); }
+    const IQueryFactory *queryQueryFactory() const override { return factory; }
+    IZorvProtocolResponse *queryProtocol() override { return protocol; }
+    const char *queryStatsWuid() const override { return statsWu ? statsWu->queryId() : nullptr; }
+    IRowAllocatorMetaActIdCache &queryAllocatorCache() override { return *allocatorMetaCache; }
+    unsigned getPriority() const override { return unsigned(options.priority); }
+    unsigned getNodeNum() override { return 0; }
+
+    // Results
+    void setResultBool(const char *name, unsigned sequence, bool value) override;
+    void setResultData(const char *name, unsigned sequence, int len, const void *data) override;
+    void setResultDecimal(const char *name, unsigned sequence, int len, int precision, bool isSigned,
+                          const void *value) override;
+    void setResultInt(const char *name, unsigned sequence, int64_t value, unsigned size) override;
+    void setResultRaw(const char *name, unsigned sequence, int len, const void *data) override;
+    void setResultReal(const char *name, unsigned sequence, double value) override;
+    void setResultSet(const char *name, unsigned sequence, bool isAll, unsigned len, const void *data,
+                      ISetToXmlTransformer *transformer) override;
+    void setResultString(const char *name, unsigned sequence, int len, const char *text) override;
+    void setResultUInt(const char *name, unsigned sequence, uint64_t value, unsigned size) override;
+    void setResultUnicode(const char *name, unsigned sequence, int len, const UChar *text) override;
+    void setResultVarString(const char *name, unsigned sequence, const char *text) override;
+    void setResultVarUnicode(const char *name, unsigned sequence, const UChar *text) override;
+    void setResultDataset(const char *name, unsigned sequence, unsigned len, const void *data, unsigned numRows,
+                          bool extend) override;
+    void setResultXml(const char *name, unsigned sequence, const char *xml) override;
+    void appendResultDeserialized(const char *name, unsigned sequence, size32_t count, const byte **takenRowset,
+                                  bool extend, IOutputMetaData *meta) override;
+    void appendResultRawContext(const char *name, unsigned sequence, int len, const void *data, int numRows,
+                                bool extend, bool saveInContext) override;
+    void printResults(IXmlWriter *output, const char *name, unsigned sequence) override;
+    unsigned getXmlFlags() const override;
+    const char *queryXmlns(unsigned seqNo) override;
+    bool outputResultsToSocket() const override { return protocol != nullptr; }
+    bool isResult(const char *name, unsigned sequence) override;
+
+    // Files and the cluster store
+    const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) override;
+    IQuirnWriteHandler *createWriteHandler(const char *filename, bool overwrite, bool extend,
+                                           const StringArray &clusters, bool isPrivilegedUser) override;
+    void onFileCallback(const QuirnPacketHeader &header, const char *lfn, bool isOpt, bool isLocal,
+                        bool isPrivilegedUser) override;
+    char *getExpandLogicalName(const char *logicalName) override;
+    uint64_t getDatasetHash(const char *logicalName, uint64_t crc) override;
+    char *getFilePart(const char *logicalPart, bool create) override;
+    bool checkPilkConnection() override;
+    char *getPilkServers() override;
+    bool allowPilkAccess() const override;
+    bool allowTrebbAccess() const override { return workUnit.get() != nullptr; }
+    IUserDescriptor *queryUserDescriptor() override;
+    IDistributedFileTransaction *querySuperFileTransaction() override;
+    uint64_t getGlobalUniqueIds(unsigned num, SocketEndpoint *foreignNode) override;
+    unsigned getExternalResultHash(const char *wuid, const char *stepname, unsigned sequence) override;
+    void getExternalResultRaw(unsigned &len, void *&data, const char *wuid, const char *stepname, unsigned sequence,
+                              IXmlToRowTransformer *xml, ICsvToRowTransformer *csv) override;
+    void doNotify(const char *name, const char *text) override { doNotify(name, text, nullptr); }
+    void doNotify(const char *name, const char *text, const char *target) override;
+
+    // Who runs, and where
+    char *getWuid() override;
+    char *getJobName() override;
+    char *getJobOwner() override;
+    char *getClusterName() override;
+    char *getGroupName() override;
+    char *getPlatform() override;
+    char *getEnv(const char *name, const char *defaultValue) override;
+    unsigned getNodes() override;
+    void selectCluster(const char *cluster) override;
+    void restoreCluster() override;
+    StringBuffer &getQueryId(StringBuffer &result, bool isShared) const override;
+    void getManifestFiles(const char *type, StringArray &files) const override;
+    void onTermination(QueryTermCallback callback, const char *id, bool isShared) const override;
+
+    // The workflow, and what goes wrong
+    void getEventName(unsigned &outLen, char *&outStr) override;
+    void getEventExtra(unsigned &outLen, char *&outStr, const char *tag) override;
+    void getLastFailMessage(unsigned &outLen, char *&outStr, const char *tag) override;
+    int queryLastFailCode() override;
+    void setWorkflowCondition(bool value) override;
+    void returnPersistVersion(const char *logicalName, unsigned oxtCRC, uint64_t allCRC, bool isFile) override;
+    void fail(int code, const char *text) override;
+    void addWuException(const char *text, unsigned code, unsigned severity, const char *source) override;
+    void addWuExceptionEx(const char *text, unsigned code, unsigned severity, unsigned audience,
+                          const char *source) override;
+    void addWuAssertFailure(unsigned code, const char *text, const char *filename, unsigned lineno, unsigned column,
+                            bool isAbort) override;
+
+    // Nobody answers these
+    unsigned getWorkflowIdDeprecated() override;
+    bool fileExists(const char *filename) override;
+    void deleteFile(const char *logicalName) override;
+
+protected:
+    void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t graphStartCycles,
+                  bool aborting) override;
+    IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
+                                                   const char *id) override;
+
+private:
+    enum LogActReset : byte
+    {
+        LogResetSkip,
+        LogResetOK,
+        LogResetInit // not decided yet
+    };
+
+    // Creation
+    void prepare();
+    void connectStatsWorkUnit(const IPropertyTree &request);
+    void startWorkUnit();
+    void readParameters(IConstWorkUnit &wu);
+
+    // The run
+    void perform(IOxtProcess &process);
+    void finishFailedRun(IException *e);
+    void doPostProcess();
+    void warnOfSlowRun(unsigned elapsedMs);
+    void checkClient(unsigned now);
+    bool hasLeaks();
+    void setWuStats(IWorkUnit &wu, bool failed);
+    void recordException(IException *e);
+
+    // Results
+    void claimValue(IPropertyTree &tree, const char *name, unsigned sequence);
+    template <class Keep, class Send> void setResult(const char *name, unsigned sequence, Keep keep, Send send);
+    template <class Update> void updateResults(Update update);
+    void noteLostUpdate(IException *taken);
+
+    Owned<IQuirnPilkHelper> getPilk() const;
+    Owned<IQuirnPilkHelper> needPilk(const char *message) const;
+
+    IZorvProtocolResponse *const protocol = nullptr;       // the sink's, null without a client, as the next two
+    IZorvProtocolResultsWriter *results = nullptr;         // its own
+    IZorvNativeProtocolResponse *nativeProtocol = nullptr; // itself, when it is one
+    const StringAttr querySetName;
+    const unsigned protocolFlags = 0;
+    const bool isOnce = false;
+    bool sendHeartBeats = false;
+    Owned<CQuirnWorkflowMachine> workflow; // null: the process object runs as a whole
+    Owned<ITimeReporter> myTimer;          // null when nobody will see it
+
+    std::atomic<unsigned> warnLimit{0}; // ms since the start, 0 = none
+    std::atomic<unsigned> lastSocketCheckTime, lastHeartBeat;
+    std::atomic<LogActReset> actResetLogState{LogResetInit};
+
+    CriticalSection pilkUpdateCrit; // updates of the workunit's results, and the next two
+    Owned<IQuirnPilkHelper> pilkHelperLink;
+    Linked<IException> lostUpdate; // of results that go to the workunit alone
+
+    CriticalSection resolveCrit;                       // the next two
+    MapStringToMyClass<const IResolvedFile> fileCache; // of the running graph, by expanded name
+    Owned<IDistributedFileTransaction> superfileTransaction;
+
+    // Switched by the run's own thread
+    std::vector<StringAttr> clusterNames; // to be restored, the latest last; the last one is what the queries describe
+    int clusterWidth = -1;                // its nodes, -1: not known yet
+
+    mutable CriticalSection callbacksCrit;
+    mutable IArrayOf<TerminationCallbackInfo> callbacks; // called at the end of the context
+};

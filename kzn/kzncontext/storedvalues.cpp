@@ -1,0 +1,348 @@
+// Values that query code reads: those of the request, and what the run has kept for itself.
+//
+// Each sequence has a tree. A scalar is the text or the bytes of an element. The element of a dataset says in its
+// attributes how the rows are kept:
+//
+//   @format                      content
+//   none or "xml"                elements "Row"
+//   "raw"                        rows in their stored form, as bytes
+//   "csv"                        text, for readers of raw values alone
+//   "deserialized" with @id      none: the rows are in the result store
+//   none or "raw" with @id       none: a native client sends the rows when it is asked for that id
+//
+// What came from a client is never taken for what the run itself has kept.
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/querycontext.h"
+#include "kzn/kzncontext/rowreaders.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "platform/core/buffer.h"
+#include "platform/helper/rawtransform.h"
+#include "platform/runtime/conversions.h"
+#include "platform/runtime/rawrows.h"
+#include "platform/runtime/transform.h"
+
+constexpr int errorDataValue = 1409;
+constexpr int errorWorkUnitValue = 1410;
+constexpr int errorPilk = 1424;
+constexpr int errorStoredOnAgent = 1438;
+
+// ---- Where values are ----------------------------------------------------------------------------------------------
+
+static IPropertyTree &madeOnDemand(Owned<IPropertyTree> &tree)
+{
+    if (!tree)
+        tree.take(createPTree("Results", ipt_fast));
+    return *tree;
+}
+
+IPropertyTree &CQuirnContextBase::useContext(unsigned sequence)
+{
+    checkAbort();
+    switch (int(sequence)) {
+    case ResultSequenceStored:
+        if (!context)
+            throwError(errorStoredOnAgent, "Code generation error - attempting to access stored variable on agent");
+        return *context;
+    case ResultSequencePersist:
+        return madeOnDemand(persists);
+    case ResultSequenceOnce:
+        if (workUnit)
+            return madeOnDemand(temporaries);
+        if (!onceValues)
+            onceValues = &factory->queryOnceContext(logctx);
+        return *onceValues;
+    case ResultSequenceInternal:
+        return madeOnDemand(temporaries);
+    default:
+        return madeOnDemand(rereadResults);
+    }
+}
+
+IDeserializedResultStore &CQuirnContextBase::useResultStore(unsigned sequence)
+{
+    checkAbort();
+    if (int(sequence) == ResultSequenceOnce && !workUnit)
+        return factory->queryOnceResultStore();
+    LockScope block(contextCrit);
+    if (!deserializedResultStore)
+        deserializedResultStore.take(createDeserializedResultStore());
+    return *deserializedResultStore;
+}
+
+bool CQuirnContextBase::isClients(const char *name, unsigned sequence) const
+{
+    return int(sequence) == ResultSequenceStored && !ownStoredValues.count(name);
+}
+
+// ---- Scalars -------------------------------------------------------------------------------------------------------
+
+struct CQuirnContextBase::StoredValue
+{
+    MemoryBuffer bytes; // of a text: UTF-8
+    bool exists = false;
+    bool isBinary = false;
+
+    const char *text() const { return reinterpret_cast<const char *>(bytes.toByteArray()); }
+    unsigned length() const { return bytes.length(); }
+};
+
+CQuirnContextBase::StoredValue CQuirnContextBase::readValue(const char *name, unsigned sequence)
+{
+    LockScope block(contextCrit);
+    const IPropertyTree &tree = useContext(sequence);
+    StoredValue value;
+    value.exists = tree.readBinary(name, value.bytes);
+    value.isBinary = value.exists && tree.isBinary(name);
+    return value;
+}
+
+bool CQuirnContextBase::getResultBool(const char *name, unsigned sequence)
+{
+    LockScope block(contextCrit);
+    return useContext(sequence).readBool(name);
+}
+
+int64_t CQuirnContextBase::getResultInt(const char *name, unsigned sequence)
+{
+    StoredValue value = readValue(name, sequence);
+    return rtlStrToInt8(value.length(), value.text());
+}
+
+double CQuirnContextBase::getResultReal(const char *name, unsigned sequence)
+{
+    StoredValue value = readValue(name, sequence);
+    if (value.isBinary)
+        return value.bytes.peek<double>();
+    value.bytes.append('\0');
+    return strtod(value.text(), nullptr);
+}
+
+void CQuirnContextBase::getResultString(unsigned &len, char *&text, const char *name, unsigned sequence)
+{
+    StoredValue value = readValue(name, sequence);
+    if (value.isBinary)
+        text = static_cast<char *>(value.bytes.detach(&len));
+    else
+        rtlUtf8ToStrX(len, text, value.length(), value.text());
+}
+
+void CQuirnContextBase::getResultStringF(int tlen, char *target, const char *name, unsigned sequence)
+{
+    StoredValue value = readValue(name, sequence);
+    auto *convert = value.isBinary ? rtlStrToStr : rtlUtf8ToStr;
+    convert(tlen, target, value.length(), value.text());
+}
+
+char *CQuirnContextBase::getResultVarString(const char *name, unsigned sequence)
+{
+    StoredValue value = readValue(name, sequence);
+    if (!value.isBinary)
+        return rtlUtf8ToVStr(value.length(), value.text());
+    value.bytes.append('\0');
+    return static_cast<char *>(value.bytes.detach());
+}
+
+void CQuirnContextBase::getResultUnicode(unsigned &units, UChar *&text, const char *name, unsigned sequence)
+{
+    StoredValue value = readValue(name, sequence);
+    rtlUtf8ToUnicodeX(units, text, value.length(), value.text());
+}
+
+UChar *CQuirnContextBase::getResultVarUnicode(const char *name, unsigned sequence)
+{
+    unsigned units;
+    UChar *text;
+    getResultUnicode(units, text, name, sequence);
+    return text;
+}
+
+static int hexDigit(char c)
+{
+    if (c >= '0' && c <= '9')
+        return c - '0';
+    c |= 0x20;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+void CQuirnContextBase::getResultData(unsigned &len, void *&data, const char *name, unsigned sequence)
+{
+    StoredValue value = readValue(name, sequence);
+    MemoryBuffer out;
+    out.ensureCapacity(value.length() / 2);
+    for (const char *at = value.text(), *end = at + value.length() / 2 * 2; at != end; at += 2) {
+        int high = hexDigit(at[0]), low = hexDigit(at[1]);
+        if (high < 0 || low < 0)
+            throwErrorf(errorDataValue, "Failed to retrieve data value %s.  [no hexadecimal digits]", name);
+        out.append(byte(high << 4 | low));
+    }
+    data = out.detach(&len);
+}
+
+void CQuirnContextBase::getResultDecimal(unsigned tlen, int precision, bool isSigned, void *target, const char *name,
+                                         unsigned sequence)
+{
+    memset(target, 0, tlen);
+    StoredValue value = readValue(name, sequence);
+    if (value.isBinary) {
+        REQUIRE_AS(value.length() == tlen, "m.length() == tlen");
+        memcpy(target, value.text(), tlen);
+    } else if (value.exists) {
+        rtlTextToDecimal(target, tlen, precision, isSigned, value.length(), value.text());
+    }
+}
+
+// ---- Sets and datasets as bytes ------------------------------------------------------------------------------------
+
+/// What `work` throws becomes 1409 with the name of the value.
+template <class F> static auto explainFailure(const char *what, const char *name, const char *quote, F work)
+{
+    StringBuffer reason;
+    try {
+        return work();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        e->errorMessage(reason.append(".  [")).append(']');
+    } catch (...) {
+    }
+    throwErrorf(errorDataValue, "Failed to retrieve %s %s%s%s%s", what, quote, name ? name : "(null)", quote,
+                reason.text());
+}
+
+/// The rows that the run has kept under that name. The number comes from the tree, so the client's are refused.
+int CQuirnContextBase::deserializedId(const IPropertyTree &element, const char *name, unsigned sequence) const
+{
+    if (isClients(name, sequence))
+        throwInternalError();
+    return element.readInt("@id", -1);
+}
+
+void CQuirnContextBase::extractRaw(unsigned &len, void *&data, const IPropertyTree *element, const char *name,
+                                   unsigned sequence, IXmlToRowTransformer *xml, ICsvToRowTransformer *csv,
+                                   bool isDataset)
+{
+    Variable2IDataVal out(&len, &data); // empty to start with
+    if (!element)
+        return;
+    if (element->isBinary(nullptr)) {
+        MemoryBuffer bytes;
+        element->readBinary(nullptr, bytes);
+        if (isClients(name, sequence) && !rtlAreWholeRows(xml, bytes.length(), bytes.toByteArray()))
+            throwError(errorBadData, "The bytes are no rows of the format");
+        data = bytes.detach(&len);
+        return;
+    }
+    const char *format = element->queryAttribute("@format");
+    if (!format || strcmp(format, "xml") == 0) {
+        REQUIRE_AS(xml, "xmlTransformer");
+        CXmlToRawTransformer(*xml, xmlStoredDatasetReadFlags).transformTree(out, *element, isDataset);
+    } else if (strcmp(format, "deserialized") == 0) {
+        useResultStore(sequence).serialize(len, data, deserializedId(*element, name, sequence), this);
+    } else if (strcmp(format, "csv") == 0) {
+        REQUIRE_AS(csv, "csvTransformer");
+        MemoryBuffer text;
+        element->readBinary(nullptr, text);
+        CCsvToRawTransformer(*csv).transform(out, text.length(), text.toByteArray(), isDataset);
+    } else {
+        throwError(errorUnimplemented, "no transform function available");
+    }
+}
+
+void CQuirnContextBase::getResultRaw(unsigned &len, void *&data, const char *name, unsigned sequence,
+                                     IXmlToRowTransformer *xml, ICsvToRowTransformer *csv)
+{
+    explainFailure("data value", name, "\"", [&] {
+        LockScope block(contextCrit);
+        extractRaw(len, data, useContext(sequence).queryChild(name), name, sequence, xml, csv, true);
+    });
+}
+
+void CQuirnContextBase::getResultSet(bool &isAll, unsigned &len, void *&data, const char *name, unsigned sequence,
+                                     IXmlToRowTransformer *xml, ICsvToRowTransformer *csv)
+{
+    explainFailure("set", name, "\"", [&] {
+        LockScope block(contextCrit);
+        const IPropertyTree *element = useContext(sequence).queryChild(name);
+        isAll = element && element->readBool("@isAll");
+        extractRaw(len, data, element, name, sequence, xml, csv, false);
+    });
+}
+
+// ---- Datasets as rows ----------------------------------------------------------------------------------------------
+
+void CQuirnContextBase::getResultRowset(size32_t &count, const byte **&rows, const char *name, unsigned sequence,
+                                        IEngineRowAllocator *allocator, bool isGrouped, IXmlToRowTransformer *xml,
+                                        ICsvToRowTransformer *)
+{
+    explainFailure("data value", name, "\"", [&] {
+        Owned<IWorkUnitRowReader> reader(getWorkunitRowReader(nullptr, name, sequence, xml, allocator, isGrouped));
+        reader->getResultRowset(count, rows);
+    });
+}
+
+void CQuirnContextBase::getResultDictionary(size32_t &count, const byte **&rows, IEngineRowAllocator *allocator,
+                                            const char *name, unsigned sequence, IXmlToRowTransformer *xml,
+                                            ICsvToRowTransformer *csv, IHVundHashLookupInfo *)
+{
+    getResultRowset(count, rows, name, sequence, allocator, false, xml, csv);
+}
+
+IWorkUnitRowReader *CQuirnContextBase::getWorkunitRowReader(const char *wuid, const char *name, unsigned sequence,
+                                                            IXmlToRowTransformer *xmlTransformer,
+                                                            IEngineRowAllocator *rowAllocator, bool isGrouped)
+{
+    IWorkUnitRowReader *reader = explainFailure("data value", name, "", [&]() -> IWorkUnitRowReader * {
+        if (wuid)
+            return createReaderOfWorkUnit(wuid, name, sequence, xmlTransformer, rowAllocator, isGrouped);
+        LockScope block(contextCrit);
+        const IPropertyTree *element = useContext(sequence).queryChild(name);
+        return element ? createReaderOf(*element, name, sequence, xmlTransformer, rowAllocator, isGrouped) : nullptr;
+    });
+    if (!reader)
+        throwErrorf(errorDataValue, "Failed to retrieve data value %s", name);
+    return reader;
+}
+
+/// Null: rows in XML that nobody can transform.
+IWorkUnitRowReader *CQuirnContextBase::createReaderOf(const IPropertyTree &element, const char *name, unsigned sequence,
+                                                      IXmlToRowTransformer *xmlTransformer,
+                                                      IEngineRowAllocator *rowAllocator, bool isGrouped)
+{
+    const char *id = element.queryAttribute("@id");
+    const char *format = element.queryAttribute("@format");
+    const bool isRaw = format && strcmp(format, "raw") == 0;
+    if (id) {
+        if (!format || isRaw)
+            return createStreamedRawRowReader(rowAllocator, isGrouped, id);
+        if (strcmp(format, "deserialized") == 0) {
+            const IDeserializedResultStore &store = useResultStore(sequence);
+            int entry = deserializedId(element, name, sequence);
+            if (!rtlSameRows(store.queryMeta(entry), rowAllocator->queryOutputMeta()))
+                throwError(errorBadData, "The rows have another format");
+            return store.createDeserializedReader(entry);
+        }
+    } else if (isRaw) {
+        return createInlineRawReader(this, rowAllocator, isGrouped, &element);
+    } else if (!format || strcmp(format, "xml") == 0) {
+        return xmlTransformer ? createInlineXmlReader(rowAllocator, &element, xmlTransformer) : nullptr;
+    }
+    throwInternalError();
+}
+
+IWorkUnitRowReader *CQuirnContextBase::createReaderOfWorkUnit(const char *wuid, const char *name, unsigned sequence,
+                                                              IXmlToRowTransformer *xmlTransformer,
+                                                              IEngineRowAllocator *rowAllocator, bool isGrouped)
+{
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
+    if (!pilk->connected())
+        throwError(errorPilk, "WorkUnit read: no pilk connection available");
+    Owned<IConstWorkUnit> wu(pilk->attachWorkunit(wuid));
+    if (!wu)
+        throwErrorf(errorWorkUnitValue, "Failed to open workunit %s", wuid);
+    wu->checkAccess(queryUserDescriptor(), false);
+    Owned<IWorkUnitResult> result(getWorkUnitResult(wu.get(), name, int(sequence)));
+    if (!result)
+        throwErrorf(errorWorkUnitValue, "Failed to find value %s:%d in workunit %s", name ? name : "(null)",
+                    int(sequence), wuid);
+    return createWorkUnitResultReader(this, rowAllocator, isGrouped, result.get(), xmlTransformer);
+}

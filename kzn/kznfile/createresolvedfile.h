@@ -1,0 +1,28 @@
+// How logical files are put together while they are resolved.
+#pragma once
+
+#include "kzn/kznfile/resolvedfile.h"
+
+class IDistributedFile;
+class IFileDescriptor;
+class IQuirnPilkHelper;
+enum class AccessMode : unsigned;
+
+/// Sub files are added before the file is shared.
+class IResolvedFileCreator : public IResolvedFile
+{
+public:
+    virtual void addSubFile(const char *localFileName) = 0; ///< one part of this machine, which exists
+    virtual void addSubFile(const IResolvedFile *sub) = 0;  ///< all that it has; links
+    /// Under this file's own name. Both are linked; `remoteSub`: where it was copied from, or null.
+    virtual void addSubFile(IFileDescriptor *sub, IFileDescriptor *remoteSub) = 0;
+};
+
+// New references
+
+/// Of the cluster store's catalogue. All but a dynamic superfile learn of changes: they leave their cache, and have the
+/// queries reloaded.
+IResolvedFile *createResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper,
+                                  bool isDynamic, bool cacheIt);
+/// No sub files yet. `physical`: its path on this machine, or null.
+IResolvedFileCreator *createResolvedFile(const char *lfn, const char *physical, bool isSuperFile);

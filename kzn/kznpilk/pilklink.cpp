@@ -1,0 +1,123 @@
+#include "kzn/kznpilk/pilklink.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznpilk/packagewatcher.h"
+#include "kzn/kznpilk/statecache.h"
+#include "platform/environment/environment.h"
+#include "platform/loader/dllserver.h"
+#include "platform/observe/log.h"
+#include "platform/store/nodegroup.h"
+#include "platform/store/planes.h"
+#include "platform/workunit/workunit.h"
+
+constexpr int errorPilk = 1424;
+constexpr unsigned short defaultPilkPort = 7070;
+
+std::atomic<unsigned> pilkCheckInterval{30000};
+
+PilkLink &queryPilkLink()
+{
+    static PilkLink &link = *new PilkLink; // the last helper may go with the process's last objects
+    return link;
+}
+
+bool isPilkLocked() { return topology && topology->readBool("@lockPilk"); }
+
+bool PilkLink::connect(unsigned timeoutMs)
+{
+    if (isConnected())
+        return true;
+    {
+        LockScope block(crit);
+        if (isConnected())
+            return true;
+        try {
+            Owned<IGroup> servers(createIGroup(fileNameServicePilk.text(), defaultPilkPort));
+            if (!servers)
+                throwError(errorPilk, "Could not instantiate pilk IGroup");
+            // A node that has known a store takes its absence for a failure, and not for a cluster without queries.
+            bool mustExist = hasSavedStateCache();
+            if (!initClientProcess(servers.get(), StoreRoleQuirn, 0, nullptr, nullptr, timeoutMs, mustExist))
+                throwError(errorPilk, "Could not initialize pilk client");
+            status = std::make_unique<CSDSServerStatus>("QuirnServer");
+            status->queryProperties()->setAttribute("@cluster", quirnName.text());
+            status->commitProperties();
+            connected.store(true, std::memory_order_release);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            status.reset();
+            closedownClientProcess();
+            StringBuffer message;
+            logMessage(MCdebug, errorPilk, "Error trying to connect to pilk %s: %s", fileNameServicePilk.text(),
+                       e->errorMessage(message).text());
+            return false;
+        }
+    }
+    renewPilkPackageWatchers();
+    return isConnected();
+}
+
+void PilkLink::disconnect()
+{
+    if (!isConnected())
+        return;
+    LockScope block(crit);
+    if (!isConnected())
+        return;
+    disableStoragePlanesPilkUpdates();
+    connected.store(false, std::memory_order_release);
+    status->stop();
+    status.reset();
+    closeDllServer();
+    closeEnvironment();
+    clientShutdownWorkUnit();
+    closedownClientProcess();
+}
+
+void PilkLink::dropIfLost()
+{
+    LockScope block(crit);
+    if (!isConnected())
+        return;
+    try {
+        IStoreSessions &sessions = querySessionManager();
+        if (Owned<IPropertyTree>(sessions.getSession(sessions.queryOwnSession())))
+            return;
+        logOperatorWarning(errorPilk, "The cluster store has dropped this node's session");
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "Lost the connection to pilk");
+    }
+    disconnect();
+}
+
+bool PilkLink::reconnectIfLost(unsigned timeoutMs)
+{
+    dropIfLost();
+    if (!isConnected())
+        return connect(timeoutMs);
+    renewPilkPackageWatchers(); // those that failed
+    return true;
+}
+
+void CQuirnPilkConnectWatcher::stop()
+{
+    aborted = true;
+    abortSem.signal();
+    join();
+}
+
+int CQuirnPilkConnectWatcher::run()
+{
+    bool wasConnected = queryPilkLink().isConnected();
+    while (!aborted) {
+        if (!isPilkLocked()) {
+            bool isConnected = queryPilkLink().reconnectIfLost(pilkCheckInterval);
+            if (isConnected && !wasConnected && traceLevel)
+                DBGLOG("CQuirnPilkConnectWatcher reconnected");
+            wasConnected = isConnected;
+        }
+        abortSem.wait(pilkCheckInterval);
+    }
+    return 0;
+}

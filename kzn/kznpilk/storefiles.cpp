@@ -1,0 +1,184 @@
+#include "kzn/kznpilk/storefiles.h"
+#include "kzn/kznpilk/statecache.h"
+#include "platform/observe/log.h"
+#include "platform/store/catalogue.h"
+#include "platform/store/nodegroup.h"
+
+#include <string>
+
+void keepDescriptor(const char *logicalName, IFileDescriptor *fdesc)
+{
+    // A copy: whoever uses the file adds to its properties.
+    Owned<IPropertyTree> tree(fdesc ? fdesc->getTree() : nullptr);
+    setStateCacheEntry(StateSection::Files, logicalName, tree ? copyPTree(tree.get()) : nullptr);
+}
+
+bool isRestrictedFile(const IPropertyTree &properties)
+{
+    return properties.queryChildNamed("restricted") && properties.readBool("restricted", true);
+}
+
+namespace {
+
+constexpr int errorCloneMismatch = 1411;
+
+bool isSet(const char *text) { return text && *text; }
+
+class CloneSource
+{
+public:
+    CloneSource(IQuirnPilkHelper &pilk, const char *lfn, IFileDescriptor &copy, bool cacheIt, bool isPrivilegedUser)
+        : pilk(pilk), lfn(lfn), copy(copy), properties(copy.queryProperties()), cacheIt(cacheIt),
+          isPrivilegedUser(isPrivilegedUser)
+    {
+    }
+
+    IFileDescriptor *findInRemoteStorage(const char *storage);
+    IFileDescriptor *findInOtherStore(const char *store);
+
+private:
+    std::string sourceName(const char *kind, const char *from) const
+    {
+        std::string name = kind + std::string("::") + from;
+        if (const char *prefix = properties.queryAttribute("@cloneFromPrefix"); isSet(prefix))
+            name.append("::").append(prefix);
+        return name.append("::").append(lfn);
+    }
+    IFileDescriptor *lookup(const std::string &name)
+    {
+        Owned<IDistributedFile> file(pilk.resolveLFN(name.c_str(), cacheIt, AccessMode::readRandom, isPrivilegedUser));
+        return file ? file->getDescriptor() : nullptr;
+    }
+    IFileDescriptor *rebuild(const char *store) const;
+    void addCluster(IFileDescriptor &source, const char *store, const IPropertyTree &group) const;
+    StringBuffer &findBaseDirectory(StringBuffer &out) const;
+
+    IQuirnPilkHelper &pilk;
+    const char *lfn;
+    IFileDescriptor &copy;
+    const IPropertyTree &properties; // of the copy
+    const bool cacheIt, isPrivilegedUser;
+};
+
+IFileDescriptor *CloneSource::findInRemoteStorage(const char *storage)
+{
+    std::string name = sourceName("remote", storage);
+    if (const char *cluster = properties.queryAttribute("@cloneRemoteCluster"); isSet(cluster))
+        name.append("@").append(cluster);
+    if (traceLevel > 1)
+        DBGLOG("checkClonedFromRemoteStorage: Resolving %s from remote storage", lfn);
+    Owned<IFileDescriptor> source(lookup(name));
+    if (!source || source->countParts() == copy.countParts())
+        return source.detach();
+    logMessage(MCdebug, errorCloneMismatch,
+               "File local metadata (%s numParts %u) vs cloneRemote(%s numParts %u) mismatch", lfn, copy.countParts(),
+               storage, source->countParts());
+    return nullptr;
+}
+
+IFileDescriptor *CloneSource::findInOtherStore(const char *store)
+{
+    std::string name = sourceName("foreign", store);
+    if (!pilk.connected())
+        return pilk.resolveCachedLFN(name.c_str(), isPrivilegedUser);
+
+    Owned<IFileDescriptor> source;
+    if (const IPropertyTree *whole = properties.queryChildNamed("cloneFromFDesc")) {
+        source.take(deserializeFileDescriptorTree(copyPTree(whole), nullptr, 0));
+    } else if (properties.queryChildNamed("cloneFromGroup") && isSet(properties.queryAttribute("@cloneFromDir"))) {
+        source.take(rebuild(store));
+    } else {
+        if (doTrace(traceQuirnFiles))
+            DBGLOG("checkClonedFromForeignPilk: Resolving %s in legacy mode", lfn);
+        source.take(lookup(name));
+        if (!source || source->countParts() == copy.countParts())
+            return source.detach();
+        logMessage(MCdebug, errorCloneMismatch, "File %s cloneFrom(%s) mismatch", lfn, store);
+        return nullptr;
+    }
+    if (source && cacheIt)
+        keepDescriptor(name.c_str(), source.get());
+    return source.detach();
+}
+
+/// The source has the copy's parts, on the groups that the copy remembers. Null when one of them has no place.
+IFileDescriptor *CloneSource::rebuild(const char *store) const
+{
+    try {
+        CDfsLogicalFileName name;
+        if (!name.setChecked(lfn))
+            throwErrorf(-1, "Logical name %s invalid", lfn);
+        Owned<IPropertyTree> tree(copyPTree(&properties));
+        for (const char *place : {"@group", "Cluster", "Part", "cloneFromGroup"}) // of the copy
+            while (tree->remove(place)) {
+            }
+        Owned<IFileDescriptor> source(createFileDescriptor(tree.detach()));
+        source->setLogicalName(name.get());
+        StringBuffer mask;
+        source->setMask(name.getPartMask(mask, copy.countParts()).text());
+        source->setPartCount(copy.countParts());
+        source->setDirectory(properties.queryAttribute("@cloneFromDir"));
+        for (unsigned i = 0; i < copy.countParts(); ++i)
+            for (const char *kept : {"@size", "@modified"})
+                if (const char *value = copy.queryPartAt(i)->queryProperties().queryAttribute(kept))
+                    source->queryPartAt(i)->queryProperties().setAttribute(kept, value);
+        for (const IPropertyTree &group : eachMatch(properties, "cloneFromGroup"))
+            addCluster(*source, store, group);
+        return source.detach();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (doTrace(traceQuirnFiles))
+            logException(e, "While looking for the source of %s", lfn);
+        return nullptr;
+    }
+}
+
+void CloneSource::addCluster(IFileDescriptor &source, const char *store, const IPropertyTree &group) const
+{
+    constexpr unsigned remoteTimeoutMs = 2000;
+    const char *groupName = group.queryAttribute("@groupName");
+    std::string name = std::string("foreign::") + store + "::" + (groupName ? groupName : "");
+    StringBuffer directory;
+    Owned<IGroup> nodes(queryNamedGroupStore().lookup(name.c_str(), &directory, remoteTimeoutMs));
+    if (!nodes)
+        throwErrorf(-1, "Unknown cluster %s", name.c_str());
+    ClusterPartDiskMapSpec map(group);
+    if (map.baseDir.isEmpty())
+        map.baseDir.set(directory.isEmpty() ? findBaseDirectory(directory).text() : directory.text());
+    source.addCluster(nodes.get(), map);
+}
+
+/// "@cloneFromDir" without the end that the file's name gives it.
+StringBuffer &CloneSource::findBaseDirectory(StringBuffer &out) const
+{
+    const char *directory = properties.queryAttribute("@cloneFromDir");
+    StringBuffer ownPart;
+    getLFNDirectoryUsingBaseDir(ownPart, lfn, "/");
+    std::string ending(ownPart.text());
+    if (!ending.empty() && ending.back() == '/')
+        ending.pop_back();
+    if (ending.size() <= 1 || !endsWith(directory, ending.c_str()))
+        throwErrorf(-1, "Directory %s is not one of file %s", directory, lfn);
+    return out.append(std::string(directory, strlen(directory) - ending.size()).c_str());
+}
+
+} // namespace
+
+IFileDescriptor *findCloneSource(IQuirnPilkHelper &pilk, const char *lfn, IFileDescriptor &fdesc, bool cacheIt,
+                                 bool isPrivilegedUser)
+{
+    if (beginsWithNoCase(lfn, "foreign") || beginsWithNoCase(lfn, "remote"))
+        return nullptr;
+    CloneSource source(pilk, lfn, fdesc, cacheIt, isPrivilegedUser);
+    try {
+        if (const char *storage = fdesc.queryProperties().queryAttribute("@cloneRemote"); isSet(storage))
+            return source.findInRemoteStorage(storage);
+        if (const char *store = fdesc.queryProperties().queryAttribute("@cloneFrom"); isSet(store))
+            return source.findInOtherStore(store);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (traceLevel > 3)
+            logException(e, "While looking for the source of %s", lfn);
+    }
+    return nullptr;
+}

@@ -1,0 +1,133 @@
+// An agents' side of a query: the activities that read the files of one channel.
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/activities.h"
+#include "kzn/kznactivities/factory.h"
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznquery/dispatch.h"
+#include "kzn/kznquery/loadedquery.h"
+
+namespace {
+
+class CAgentQueryFactory final : public CQueryFactory
+{
+public:
+    explicit CAgentQueryFactory(const QuerySource &source) : CQueryFactory(source) {}
+
+    IQuirnAgentContext *createAgentContext(const AgentContextLogger &logctx, IQuirnQueryPacket *packet,
+                                           bool hasChildren) const override
+    {
+        return ::createAgentContext(this, logctx, packet, hasChildren);
+    }
+
+protected:
+    ActivityArray *loadGraph(const IPropertyTree &graph) override
+    {
+        Owned<ActivityArray> activities(createGraphArray(graph));
+        for (const IPropertyTree &node : eachMatch(graph, "node"))
+            loadOuterSubgraph(node, *activities);
+        addDependencies(graph, *activities);
+        return activities.detach();
+    }
+
+private:
+    void loadOuterSubgraph(const IPropertyTree &node, ActivityArray &activities);
+    void loadAgentNode(const IPropertyTree &node, unsigned subgraphId, ActivityArray &activities);
+    void loadNested(const IPropertyTree &node, ActivityArray &activities);
+    void addFetchHalf(const ActivityNode &node, ActivityArray &activities);
+};
+
+void CAgentQueryFactory::loadOuterSubgraph(const IPropertyTree &node, ActivityArray &activities)
+{
+    unsigned subgraphId = unsigned(node.readInt("@id"));
+    for (const IPropertyTree &child : eachMatch(node, "att/graph/node"))
+        loadAgentNode(child, subgraphId, activities);
+    loadAgentNode(node, subgraphId, activities);
+}
+
+void CAgentQueryFactory::loadAgentNode(const IPropertyTree &tree, unsigned subgraphId, ActivityArray &activities)
+{
+    auto kind = VundActivityKind(tree.readInt("att[@name='_kind']/@value"));
+    if (kind == VAKsubgraph)
+        return loadNested(tree, activities);
+    AgentActivityCreator *create = findAgentActivity(kind);
+    bool readsFile = kind == VAKdiskread || kind == VAKcsvread || kind == VAKxmlread || kind == VAKjsonread;
+    if (!create || (readsFile && isSpillNode(tree))) // spills are read where they were written
+        return;
+    ActivityNode node = describeNode(tree, subgraphId, kind);
+    if (suspended())
+        return addActivity(createQuirnDummyActivityFactory(node), activities);
+    Owned<IAgentActivityFactory> activity(create(node));
+    bool isKeyedJoin = kind == VAKkeyedjoin || kind == VAKkeyeddenormalize || kind == VAKkeyeddenormalizegroup;
+    if (isKeyedJoin && node.isDiskAccessRequired())
+        addFetchHalf(node, activities);
+    addActivity(activity.detach(), activities);
+}
+
+/// Subgraphs and child queries. The server's half of a child query runs here only below an activity that does.
+void CAgentQueryFactory::loadNested(const IPropertyTree &node, ActivityArray &activities)
+{
+    const IPropertyTree *graph = node.queryChild("att/graph");
+    REQUIRE(graph);
+    unsigned id = unsigned(node.readInt("@id"));
+    if (!graph->readBool("@child")) {
+        unsigned parentId = unsigned(node.readInt("att[@name='_parentActivity']/@value"));
+        REQUIRE(parentId);
+        unsigned parent = activities.findActivityIndex(parentId);
+        if (parent != NotFound)
+            activities.item(parent).addChildQuery(id, loadChildGraph(*graph));
+    }
+    for (const IPropertyTree &child : eachMatch(*graph, "node"))
+        loadAgentNode(child, id, activities);
+}
+
+void CAgentQueryFactory::addFetchHalf(const ActivityNode &node, ActivityArray &activities)
+{
+    IAgentActivityFactory *fetch = createQuirnKeyedJoinFetchActivityFactory(node);
+    activities.append(fetch);
+    allActivities.setValue(fetch->queryId() | RemoteActivityId::fetchHalf, fetch);
+}
+
+CQueryFactory *obtainAgentQuery(QuerySource source, const IPropertyTree *stateInfo, bool retryFailed)
+{
+    // The server's side has the values that both share. It comes first, and outside of the lock that obtain takes:
+    // another thread may be loading it.
+    Owned<CQueryFactory> server;
+    if (source.dll) {
+        server.take(obtainServerQuery(source, false));
+        server->init(stateInfo);
+        source.onceContext = server->querySharedOnceContext();
+    }
+    return CQueryFactory::obtain(source.hash, source.channel, retryFailed,
+                                 [&] { return new CAgentQueryFactory(source); });
+}
+
+} // namespace
+
+IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
+                                       unsigned channel, const IPropertyTree *stateInfo, bool isDynamic,
+                                       bool forceRetry)
+{
+    Owned<const IQueryDll> library(dll);
+    IArrayOf<const IResolvedFile> files; // found again while the query loads
+    hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic);
+    bool retryFailed = forceRetry || reloadRetriesFailed;
+    Owned<CQueryFactory> query(CQueryFactory::findCached(hash, channel, retryFailed));
+    if (!query)
+        query.take(obtainAgentQuery({id, dll, package, hash, channel, isDynamic}, stateInfo, retryFailed));
+    query->init(stateInfo);
+    return query.detach();
+}
+
+IQueryFactory *createAgentQueryFactoryFromWu(IConstWorkUnit *wu, unsigned channel)
+{
+    Owned<IQueryFactory> query(createAgentQueryFactory(wu->queryId(), createWuQueryDll(wu), queryRootQuirnPackage(),
+                                                       channel, nullptr, true, false));
+    query->preloadOnce();
+    return query.detach();
+}
+
+IQueryFactory *getQueryFactory(hash64_t hashValue, unsigned channel)
+{
+    return CQueryFactory::findLoaded(hashValue, channel);
+}

@@ -1,0 +1,198 @@
+// From the graphs that a query carries to the factories of its activities.
+//
+// A graph is a tree of subgraphs, whose activities all go into one array, and of child queries, each of which gets an
+// array of its own that its parent activity holds. Edges with a control id, and all edges between subgraphs, are
+// dependencies: the source runs before the target, or when the target says so.
+#include "kzn/kznquery/dispatch.h"
+#include "kzn/kznquery/loadedquery.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/serverfactory.h"
+
+namespace {
+
+constexpr int errorEdge = 1440;
+
+unsigned readNumber(const IPropertyTree &tree, const char *path) { return unsigned(tree.readInt(path)); }
+
+unsigned childQueryParent(const IPropertyTree &node)
+{
+    unsigned parentId = readNumber(node, "att[@name='_parentActivity']/@value");
+    REQUIRE(parentId);
+    return parentId;
+}
+
+bool leadsIntoChildGraph(const IPropertyTree &edge) { return edge.readInt("att[@name='_childGraph']/@value") != 0; }
+
+} // namespace
+
+struct CQueryFactory::Dependency
+{
+    Dependency(const IPropertyTree &edge, const char *sourcePath, const char *targetPath)
+        : sourceId(readNumber(edge, sourcePath)), targetId(readNumber(edge, targetPath)),
+          sourceIdx(readNumber(edge, "att[@name='_sourceIndex']/@value")),
+          controlId(edge.readInt("att[@name='_when']/@value")), edgeId(edge.queryAttribute("@id"))
+    {
+    }
+
+    unsigned sourceId;
+    unsigned targetId;
+    unsigned sourceIdx;
+    int controlId;
+    const char *edgeId;
+};
+
+// ---- Activities ----------------------------------------------------------------------------------------------------
+
+ActivityArray *CQueryFactory::createGraphArray(const IPropertyTree &graph) const
+{
+    bool isLibrary = graph.readBool("@library");
+    ActivityArrayFlags flags{
+        .multiInstance = isLibrary, .library = isLibrary, .sequential = graph.readBool("@sequential")};
+    Owned<ActivityArray> activities(new ActivityArray(flags, readNumber(graph, "@wfid")));
+    if (isLibrary)
+        activities->setLibraryGraphId(readNumber(graph, "node/@id"));
+    return activities.detach();
+}
+
+ActivityArray *CQueryFactory::loadChildGraph(const IPropertyTree &graph)
+{
+    ActivityArrayFlags flags{.multiInstance = true,
+                             .delayed = graph.readBool("@delayed"),
+                             .library = graph.readBool("@library"),
+                             .sequential = graph.readBool("@sequential")};
+    Owned<ActivityArray> activities(new ActivityArray(flags, readNumber(graph, "@wfid")));
+    unsigned subgraphId = readNumber(graph, "@id");
+    for (const IPropertyTree &node : eachMatch(graph, "node"))
+        loadNode(node, subgraphId, *activities);
+    for (const IPropertyTree &edge : eachMatch(graph, "edge"))
+        addEdge(edge, activities->findActivityIndex(readNumber(edge, "@target")), *activities);
+    return activities.detach();
+}
+
+void CQueryFactory::loadSubgraph(const IPropertyTree &node, ActivityArray &activities)
+{
+    unsigned subgraphId = readNumber(node, "@id");
+    for (const IPropertyTree &child : eachMatch(node, "att/graph/node"))
+        loadNode(child, subgraphId, activities);
+    for (const IPropertyTree &edge : eachMatch(node, "att/graph/edge"))
+        if (!leadsIntoChildGraph(edge))
+            addEdge(edge, activities.recursiveFindActivityIndex(readNumber(edge, "@target")), activities);
+}
+
+void CQueryFactory::loadNode(const IPropertyTree &node, unsigned subgraphId, ActivityArray &activities)
+{
+    auto kind = VundActivityKind(readNumber(node, "att[@name='_kind']/@value"));
+    if (kind == VAKnone)
+        return;
+    if (kind != VAKsubgraph)
+        return addActivity(createActivityFactory(kind, subgraphId, node), activities);
+
+    const IPropertyTree *graph = node.queryChild("att/graph");
+    REQUIRE(graph);
+    if (graph->readBool("@child"))
+        return loadSubgraph(node, activities);
+    unsigned parent = activities.findActivityIndex(childQueryParent(node));
+    REQUIRE(parent != NotFound);
+    activities.item(parent).addChildQuery(readNumber(node, "@id"), loadChildGraph(*graph));
+}
+
+void CQueryFactory::addActivity(IActivityFactory *taken, ActivityArray &activities)
+{
+    activities.append(taken);
+    allActivities.setValue(taken->queryId(), taken);
+}
+
+// ---- Factories -----------------------------------------------------------------------------------------------------
+
+ActivityNode CQueryFactory::describeNode(const IPropertyTree &tree, unsigned subgraphId, VundActivityKind kind)
+{
+    unsigned activityId = readNumber(tree, "@id");
+    return {.id = activityId,
+            .subgraphId = subgraphId,
+            .kind = kind,
+            .queryFactory = *this,
+            .helperFactory = suspended() ? nullptr : findHelper(activityId, kind),
+            .tree = tree,
+            .remoteId = {queryHash(), activityId | getPriorityMask(options.priority)},
+            .resources = this};
+}
+
+HelperFactory CQueryFactory::findHelper(unsigned activityId, VundActivityKind kind) const
+{
+    StringBuffer name("fAc");
+    HelperFactory make = dll->getFactory(name.append(activityId).text());
+    if (!make)
+        throwErrorf(errorInternal, "Internal error: helper function %s not exported", name.text());
+    Owned<IHVundArg> helper(make());
+    if (!helper || !helperServesKind(*helper, kind))
+        rtlThrowWrongHelper(activityId, kind);
+    return make;
+}
+
+IActivityFactory *CQueryFactory::createActivityFactory(VundActivityKind kind, unsigned subgraphId,
+                                                       const IPropertyTree &tree)
+{
+    if (suspended())
+        return createQuirnServerDummyActivityFactory(describeNode(tree, subgraphId, VAKnone));
+    ActivityNode node = describeNode(tree, subgraphId, kind);
+    bool readsFile = kind == VAKdiskread || kind == VAKcsvread || kind == VAKxmlread || kind == VAKjsonread;
+    ServerActivityCreator *create = findServerActivity(readsFile && node.isSpill() ? VAKspillread : kind);
+    return create(node);
+}
+
+// ---- Edges ---------------------------------------------------------------------------------------------------------
+
+void CQueryFactory::addEdge(const IPropertyTree &edge, unsigned targetIdx, ActivityArray &activities) const
+{
+    if (suspended()) // placeholders have no inputs
+        return;
+    Dependency ends(edge, "@source", "@target");
+    if (ends.controlId)
+        return addDependency(ends, activities);
+    unsigned source = activities.findActivityIndex(ends.sourceId);
+    if (source == NotFound || targetIdx == NotFound)
+        throwErrorf(errorEdge, "Edge %s from %u to %u leads to no activity of its graph",
+                    ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId);
+    activities.serverItem(targetIdx).setInput(readNumber(edge, "att[@name='_targetIndex']/@value"), source,
+                                              ends.sourceIdx);
+}
+
+void CQueryFactory::addDependencies(const IPropertyTree &graph, ActivityArray &activities)
+{
+    for (const IPropertyTree &edge : eachMatch(graph, "edge"))
+        if (!leadsIntoChildGraph(edge))
+            addDependency({edge, "att[@name='_sourceActivity']/@value", "att[@name='_targetActivity']/@value"},
+                          activities);
+}
+
+void CQueryFactory::addDependency(const Dependency &dependency, ActivityArray &activities) const
+{
+    bool isServer = !queryChannel(); // agents know only the activities that are theirs
+    if (!doAddDependency(dependency, activities) && isServer)
+        throwErrorf(errorEdge, "Failed to create dependency from %u on %u", dependency.sourceId, dependency.targetId);
+}
+
+/// Looks for the source in the array and in the child queries below it. False when it is in none.
+bool CQueryFactory::doAddDependency(const Dependency &dependency, ActivityArray &activities)
+{
+    unsigned source = activities.findActivityIndex(dependency.sourceId);
+    if (source == NotFound) {
+        for (unsigned i = 0; i < activities.ordinality(); ++i) {
+            unsigned childId;
+            for (unsigned j = 0; ActivityArray *child = activities.item(i).queryChildQuery(j, childId); ++j)
+                if (doAddDependency(dependency, *child))
+                    return true;
+        }
+        return false;
+    }
+    auto *sourceFactory = dynamic_cast<IQuirnServerActivityFactory *>(&activities.item(source));
+    if (!sourceFactory) // an agent's, which waits for nobody
+        return true;
+    unsigned target = activities.recursiveFindActivityIndex(dependency.targetId);
+    if (target == NotFound)
+        throwErrorf(errorEdge, "Failed to create dependency from %u on %u", dependency.sourceId, dependency.targetId);
+    activities.serverItem(target).addDependency(source, sourceFactory->getKind(), dependency.sourceIdx,
+                                                dependency.controlId, dependency.edgeId);
+    sourceFactory->noteDependent(target);
+    return true;
+}

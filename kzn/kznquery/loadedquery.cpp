@@ -1,0 +1,301 @@
+#include "kzn/kznquery/loadedquery.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/factory.h"
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kznserver/graph.h"
+#include "kzn/kznserver/serverfactory.h"
+#include "kzn/kznserver/statistics.h"
+#include "kzn/kznstate/packageset.h"
+#include "platform/environment/environment.h"
+#include "platform/loader/dllserver.h"
+#include "platform/observe/log.h"
+#include "platform/runtime/conversions.h"
+#include "platform/workunit/workunit.h"
+
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+using QueryMap = CopyMapToMyClass<uint64_t, CQueryFactory>; // by hash and channel, without references
+
+/// Every query that exists, so that a reload finds those that have not changed.
+struct QueryCache
+{
+    CriticalSection crit; // is never held while a query loads
+    QueryMap queries;
+};
+/// Every query that has been loaded. Agents look here for each packet.
+struct ActiveQueries
+{
+    ReadWriteLock lock;
+    QueryMap queries;
+};
+// Queries may still be released when the process ends.
+QueryCache &queryCache = *new QueryCache;
+ActiveQueries &activeQueries = *new ActiveQueries;
+
+uint64_t queryKey(hash64_t hash, unsigned channel) { return rtlHash64Data(sizeof(channel), &channel, hash); }
+
+} // namespace
+
+// ---- Life ----------------------------------------------------------------------------------------------------------
+
+CQueryFactory *CQueryFactory::findCached(hash64_t hash, unsigned channel, bool retryFailed)
+{
+    Owned<CQueryFactory> found;
+    {
+        LockScope block(queryCache.crit);
+        found.take(queryCache.queries.getAlive(queryKey(hash, channel)));
+    }
+    return found && !(retryFailed && found->loadFailed()) ? found.detach() : nullptr;
+}
+
+CQueryFactory *CQueryFactory::obtain(hash64_t hash, unsigned channel, bool retryFailed,
+                                     const std::function<CQueryFactory *()> &make)
+{
+    Owned<CQueryFactory> failed; // released after the lock
+    LockScope block(queryCache.crit);
+    if (CQueryFactory *found = queryCache.queries.getAlive(queryKey(hash, channel))) {
+        if (!(retryFailed && found->loadFailed()))
+            return found;
+        failed.take(found);
+    }
+    CQueryFactory *made = make();
+    queryCache.queries.setValue(queryKey(hash, channel), made);
+    return made;
+}
+
+CQueryFactory *CQueryFactory::findLoaded(hash64_t hash, unsigned channel)
+{
+    ReadLockScope block(activeQueries.lock);
+    return activeQueries.queries.getAlive(queryKey(hash, channel));
+}
+
+CQueryFactory::CQueryFactory(const QuerySource &source)
+    : dll(source.dll), package(&source.package), sharedOnceContext(source.onceContext), id(source.id),
+      hashValue(source.hash), channelNo(source.channel), dynamic(source.isDynamic), stats(accumulatedStatistics)
+{
+    options.enableFieldTranslation = package->getEnableFieldTranslation();
+    options.allSortsMaySpill = dynamic;
+}
+
+CQueryFactory::~CQueryFactory() = default;
+
+void CQueryFactory::beforeDispose()
+{
+    uint64_t key = queryKey(hashValue, channelNo);
+    {
+        LockScope block(queryCache.crit);
+        queryCache.queries.removeIfValue(key, this);
+    }
+    WriteLockScope block(activeQueries.lock);
+    activeQueries.queries.removeIfValue(key, this);
+}
+
+void CQueryFactory::init(const IPropertyTree *stateInfo)
+{
+    std::call_once(started, [&] {
+        try {
+            load(stateInfo);
+            if (doTrace(traceQuirnPackets))
+                DBGLOG("addToMap %s: hashvalue = %llx channel %u", id.isEmpty() ? "" : id.get(),
+                       (unsigned long long)hashValue, channelNo);
+            WriteLockScope block(activeQueries.lock);
+            activeQueries.queries.setValue(queryKey(hashValue, channelNo), this);
+        } catch (IException *e) {
+            loadException.take(e);
+            logException(e, "Loading query %s", id.get());
+        }
+    });
+    if (loadException)
+        throw loadException.getLink();
+}
+
+void CQueryFactory::load(const IPropertyTree *stateInfo)
+{
+    if (stateInfo) {
+        isSuspended = stateInfo->readBool("@suspended");
+        if (const char *reason = stateInfo->queryAttribute("@loadFailedReason"))
+            setLoadFailed(reason);
+    }
+    IConstWorkUnit *workunit = dll ? dll->queryWorkUnit() : nullptr;
+    if (!workunit)
+        return;
+    libraryInterfaceHash = unsigned(workunit->getApplicationInt("LibraryModule", "interfaceHash", 0));
+    options.setFromWorkUnit(*workunit, stateInfo);
+    if (isCompiledForQuirn(*workunit))
+        loadGraphs(*workunit);
+}
+
+bool CQueryFactory::isCompiledForQuirn(const IConstWorkUnit &workunit)
+{
+    StringBuffer target;
+    workunit.getOption("targetClusterType", target);
+    return getClusterType(target.text(), QuirnCluster) == QuirnCluster;
+}
+
+void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
+{
+    for (unsigned i = 0; i < workunit.numGraphs(GraphTypeActivities); ++i) {
+        Owned<IException> failure;
+        try {
+            Owned<IWorkUnitGraph> graph(workunit.getGraph(i, GraphTypeActivities));
+            Owned<IPropertyTree> tree(graph->getTree(false));
+            graphMap.takeValue(graph->queryName(), loadGraph(*tree));
+        } catch (IException *e) {
+            failure.take(e);
+        } catch (const std::exception &e) { // from the library's own code
+            failure.take(makeError(errorInternal, e.what()));
+        }
+        if (failure) {
+            allActivities.clear(); // those of this graph are gone
+            suspend(failure.get());
+        }
+    }
+}
+
+// ---- Suspension ----------------------------------------------------------------------------------------------------
+
+void CQueryFactory::suspend(const IException *reason)
+{
+    StringBuffer message;
+    reason->errorMessage(message);
+    setLoadFailed(message.text());
+    logOperatorError("Query %s suspended: %s", id.get(), message.text());
+}
+
+void CQueryFactory::setLoadFailed(const char *text)
+{
+    LockScope block(errorCrit);
+    allMessages.push_front(std::string(queryErrorMessage()) + text);
+    errorMessage.store(allMessages.front().c_str(), std::memory_order_release);
+    isLoadFailed = true;
+    isSuspended = true;
+}
+
+void CQueryFactory::checkSuspended() const
+{
+    if (!isSuspended)
+        return;
+    const char *reason = queryErrorMessage();
+    throwErrorf(1402, "Query %s is suspended%s%s", id.get(), *reason ? " because " : "", reason);
+}
+
+void CQueryFactory::preloadOnce()
+{
+    if (!sharedOnceContext || !preloadOnceData)
+        return;
+    try {
+        StringContextLogger logctx(id.get());
+        sharedOnceContext->checkOnceDone(*this, logctx);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        suspend(e);
+    }
+}
+
+// ---- What runs ask for ---------------------------------------------------------------------------------------------
+
+IActivityGraph *CQueryFactory::lookupGraph(IQuirnAgentContext *ctx, const char *name, IProbeManager *probeManager,
+                                           const IQuirnContextLogger &logctx,
+                                           IQuirnServerActivity *parentActivity) const
+{
+    REQUIRE(name && *name);
+    ActivityArray *graph = graphMap.getValue(name);
+    REQUIRE(graph);
+    constexpr unsigned noId = 0, oneInstance = 1;
+    return createActivityGraph(ctx, name, noId, *graph, parentActivity, probeManager, logctx, oneInstance);
+}
+
+template <class T> T *CQueryFactory::getActivity(unsigned activityId) const
+{
+    checkSuspended();
+    return linked(dynamic_cast<T *>(allActivities.getValue(activityId)));
+}
+
+IAgentActivityFactory *CQueryFactory::getAgentActivityFactory(unsigned activityId) const
+{
+    return getActivity<IAgentActivityFactory>(activityId);
+}
+
+IQuirnServerActivityFactory *CQueryFactory::getQuirnServerActivityFactory(unsigned activityId) const
+{
+    return getActivity<IQuirnServerActivityFactory>(activityId);
+}
+
+ILoadedDllEntry *CQueryFactory::queryDll() const
+{
+    REQUIRE(dll);
+    return dll->queryDll();
+}
+
+IConstWorkUnit *CQueryFactory::queryWorkUnit() const
+{
+    REQUIRE(dll);
+    return dll->queryWorkUnit();
+}
+
+const char *CQueryFactory::loadResource(unsigned resourceId) { return queryDll()->loadResource(resourceId); }
+
+IDeserializedResultStore &CQueryFactory::queryOnceResultStore() const
+{
+    REQUIRE(sharedOnceContext);
+    return sharedOnceContext->queryOnceResultStore();
+}
+
+IPropertyTree &CQueryFactory::queryOnceContext(const IQuirnContextLogger &logctx) const
+{
+    REQUIRE(sharedOnceContext);
+    return sharedOnceContext->queryOnceContext(*this, logctx);
+}
+
+char *CQueryFactory::getEnv(const char *name, const char *defaultValue) const
+{
+    const char *value = nullptr;
+    if (name && *name == '@')
+        value = package->queryEnv(StringBuffer("control:").append(name + 1).text());
+    else if (name)
+        value = package->queryEnv(name);
+    if (!value && name)
+        value = getenv(name);
+    if (!value)
+        value = defaultValue ? defaultValue : "";
+    return strdup(value);
+}
+
+IQueryFactory *CQueryFactory::lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
+                                            const IQuirnContextLogger &logctx) const
+{
+    return globalPackageSetManager->lookupLibrary(libraryName, expectedInterfaceHash, logctx);
+}
+
+void CQueryFactory::onTermination(TerminationCallbackInfo *taken) const
+{
+    LockScope block(callbacksCrit);
+    callbacks.append(taken);
+}
+
+// ---- What only one side offers -------------------------------------------------------------------------------------
+
+IQuirnAgentContext *CQueryFactory::createAgentContext(const AgentContextLogger &, IQuirnQueryPacket *, bool) const
+{
+    throwInternalError();
+}
+CQuirnWorkflowMachine *CQueryFactory::createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,
+                                                            const QueryOptions &) const
+{
+    throwInternalError();
+}
+IQuirnServerContext *CQueryFactory::createContext(IPropertyTree *, IZorvProtocolResponse *, unsigned,
+                                                  const ContextLogger &, PTreeReaderOptions, const char *) const
+{
+    throwInternalError();
+}
+IQuirnServerContext *CQueryFactory::createContext(IConstWorkUnit *, const ContextLogger &) const
+{
+    throwInternalError();
+}
+void CQueryFactory::noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned) const { throwInternalError(); }
+IPropertyTree *CQueryFactory::getQueryStats(time_t, time_t) const { throwInternalError(); }

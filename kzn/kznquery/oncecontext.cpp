@@ -1,0 +1,84 @@
+#include "kzn/kznquery/oncecontext.h"
+#include "kzn/kzncontext/resultstore.h"
+#include "kzn/kzncontext/servercontext.h"
+#include "platform/core/error.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/allocator.h"
+#include "platform/threads/lock.h"
+#include "platform/tree/tree.h"
+
+namespace {
+
+/// The first caller computes the values while the others wait. The computing code comes back here itself: it may use
+/// the values that it has written already.
+class CSharedOnceContext final : public CInterfaceOf<ISharedOnceContext>
+{
+public:
+    IPropertyTree &queryOnceContext(const IQueryFactory &query, const IQuirnContextLogger &logctx) override
+    {
+        checkOnceDone(query, logctx);
+        REQUIRE_AS(onceContext, "onceContext != NULL");
+        return *onceContext;
+    }
+    IDeserializedResultStore &queryOnceResultStore() override
+    {
+        REQUIRE_AS(onceResultStore, "onceResultStore!= NULL");
+        return *onceResultStore;
+    }
+    void checkOnceDone(const IQueryFactory &query, const IQuirnContextLogger &logctx) override
+    {
+        if (!isDone.load(std::memory_order_acquire)) {
+            LockScope block(onceCrit);
+            if (calculatingOnce)
+                return;
+            if (!onceContext) {
+                calculatingOnce = true;
+                calculate(query, logctx);
+                calculatingOnce = false;
+                isDone.store(true, std::memory_order_release);
+            }
+        }
+        if (onceException)
+            throw onceException.getLink();
+    }
+
+private:
+    void calculate(const IQueryFactory &query, const IQuirnContextLogger &logctx)
+    {
+        onceContext.take(createPTree("Query", ipt_lowmem));
+        Owned<IQuirnServerContext> context;
+        try {
+            onceResultStore.take(createDeserializedResultStore());
+            context.take(createOnceServerContext(&query, logctx));
+            onceManager.link(&context->queryRowManager());
+            onceAllocatorCache.link(&context->queryAllocatorCache());
+            context->process();
+            context->done(false);
+        } catch (IException *e) {
+            fail(context.get(), e);
+        } catch (...) {
+            fail(context.get(), makeError(errorInternal, "Unknown exception in ONCE code"));
+        }
+    }
+    void fail(IQuirnServerContext *context, IException *taken)
+    {
+        onceException.take(taken);
+        if (context)
+            context->done(true);
+    }
+
+    CriticalSection onceCrit;
+    std::atomic<bool> isDone{false}; // nothing changes any more
+    bool calculatingOnce = false;    // seen by the computing thread alone
+
+    // The rows of the results belong to the manager and need the formats of the allocators
+    Owned<IRowAllocatorMetaActIdCache> onceAllocatorCache;
+    Owned<quirnmem::IRowManager> onceManager;
+    Owned<IPropertyTree> onceContext; // null: not computed yet
+    Owned<IDeserializedResultStore> onceResultStore;
+    Owned<IException> onceException;
+};
+
+} // namespace
+
+ISharedOnceContext *createSharedOnceContext() { return new CSharedOnceContext; }

@@ -1,0 +1,112 @@
+// The server's side of a query.
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/servercontext.h"
+#include "kzn/kzncontext/workflow.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznmain/querystats.h"
+#include "kzn/kznquery/loadedquery.h"
+#include "platform/workunit/workunit.h"
+
+namespace {
+
+class CQuirnServerQueryFactory final : public CQueryFactory
+{
+public:
+    explicit CQuirnServerQueryFactory(const QuerySource &source)
+        : CQueryFactory(source), queryStats(createQueryStatsAggregator(source.id, statsExpiryTime))
+    {
+    }
+
+    CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool isOnce, const IQuirnContextLogger &logctx,
+                                                 const QueryOptions &runOptions) const override
+    {
+        REQUIRE(dll->queryWorkUnit());
+        IPropertyTree *workflow = dll->queryWorkUnit()->queryWorkflowTree();
+        return workflow ? createQuirnWorkflowMachine(workflow, wu, isOnce, runOptions.parallelWorkflow,
+                                                     runOptions.numWorkflowThreads, logctx)
+                        : nullptr;
+    }
+    IQuirnServerContext *createContext(IPropertyTree *request, IZorvProtocolResponse *protocol, unsigned flags,
+                                       const ContextLogger &logctx, PTreeReaderOptions xmlReadFlags,
+                                       const char *querySetName) const override
+    {
+        checkSuspended();
+        return createQuirnServerContext(request, protocol, this, flags, logctx, xmlReadFlags, querySetName);
+    }
+    IQuirnServerContext *createContext(IConstWorkUnit *wu, const ContextLogger &logctx) const override
+    {
+        checkSuspended();
+        return createWorkUnitServerContext(wu, this, logctx);
+    }
+    void noteQuery(time_t startTime, bool failed, unsigned elapsedMs, unsigned memused, unsigned agentsReplyLen,
+                   unsigned bytesOut) const override
+    {
+        queryStats->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut);
+        queryGlobalQueryStatsAggregator()->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut);
+    }
+    IPropertyTree *getQueryStats(time_t from, time_t to) const override { return queryStats->getStats(from, to); }
+
+protected:
+    ActivityArray *loadGraph(const IPropertyTree &graph) override
+    {
+        Owned<ActivityArray> activities(createGraphArray(graph));
+        for (const IPropertyTree &node : eachMatch(graph, "node")) {
+            loadSubgraph(node, *activities);
+            constexpr unsigned noSubgraph = 0;
+            loadNode(node, noSubgraph, *activities);
+        }
+        addDependencies(graph, *activities);
+        return activities.detach();
+    }
+
+private:
+    const Owned<IQueryStatsAggregator> queryStats;
+};
+
+bool hasOnceSection(const IQueryDll &dll)
+{
+    const IPropertyTree *workflow = dll.queryWorkUnit()->queryWorkflowTree();
+    return workflow && workflow->queryChild("Item[@mode='once']");
+}
+
+} // namespace
+
+CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed)
+{
+    source.channel = 0;
+    return CQueryFactory::obtain(source.hash, source.channel, retryFailed, [&] {
+        Owned<ISharedOnceContext> onceContext;
+        if (selfTestMode)
+            source.dll = nullptr;
+        if (source.dll) {
+            checkWorkunitVersionConsistency(source.dll);
+            if (hasOnceSection(*source.dll))
+                onceContext.take(createSharedOnceContext());
+        }
+        source.onceContext = onceContext.get();
+        return new CQuirnServerQueryFactory(source);
+    });
+}
+
+IQueryFactory *createServerQueryFactory(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
+                                        const IPropertyTree *stateInfo, bool isDynamic, bool forceRetry)
+{
+    Owned<const IQueryDll> library(dll);
+    IArrayOf<const IResolvedFile> files; // found again while the query loads
+    hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic);
+    Owned<CQueryFactory> query(
+        obtainServerQuery({id, dll, package, hash, 0, isDynamic}, forceRetry || reloadRetriesFailed));
+    query->init(stateInfo);
+    return query.detach();
+}
+
+IQueryFactory *createServerQueryFactoryFromWu(IConstWorkUnit *wu, const IQueryDll *dll)
+{
+    Linked<const IQueryDll> library(dll);
+    if (!library)
+        library.take(createWuQueryDll(wu));
+    Owned<IQueryFactory> query(
+        createServerQueryFactory(wu->queryId(), library.detach(), queryRootQuirnPackage(), nullptr, true, false));
+    query->preloadOnce();
+    return query.detach();
+}

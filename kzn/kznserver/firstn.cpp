@@ -1,0 +1,76 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/latestart.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/project.h"
+
+// CHOOSEN: some rows from the start of the input, or of each group, after those that are skipped.
+
+namespace {
+
+class CQuirnServerFirstNActivity : public CQuirnServerLateStartActivity
+{
+public:
+    using CQuirnServerLateStartActivity::CQuirnServerLateStartActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            // The next row may be far away: it is not looked for when it could not be returned.
+            if (!grouped && doneThisGroup == last) {
+                eof = true;
+                break;
+            }
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            if (!row) {
+                if (grouped && std::exchange(doneThisGroup, 0) > skip)
+                    return nullptr;
+                row.take(inputStream->nextRow());
+                if (!row) {
+                    eof = true;
+                    break;
+                }
+            }
+            ++doneThisGroup;
+            if (doneThisGroup <= skip)
+                continue;
+            if (doneThisGroup <= last) {
+                ++processed;
+                return row.detach();
+            }
+            do
+                row.take(inputStream->nextRow());
+            while (row);
+            doneThisGroup = 0;
+            return nullptr;
+        }
+        return nullptr;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        doneThisGroup = 0;
+        CQuirnServerLateStartActivity::doStart(parentExtractSize, parentExtract, paused);
+        grouped = meta->isGrouped();
+        uint64_t limit = helper.getLimit();
+        skip = helper.getSkip();
+        lateStart(parentExtractSize, parentExtract, limit != 0);
+        if (__builtin_add_overflow(skip, limit, &last))
+            last = limit;
+    }
+
+private:
+    IHVundFirstNArg &helper = helperOf<IHVundFirstNArg>();
+    bool grouped = false;
+    uint64_t skip = 0;
+    uint64_t last = 0;          // number of the last row to return, from 1 in each group
+    uint64_t doneThisGroup = 0; // rows read
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerFirstNActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerFirstNActivity>(node);
+}

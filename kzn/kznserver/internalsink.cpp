@@ -1,0 +1,85 @@
+#include "kzn/kznserver/internalsink.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/simpleactivities.h"
+
+void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const byte *parentExtract)
+{
+    LockScope block(ecrit);
+    if (exception)
+        throw exception.getLink();
+    if (executed)
+        return;
+    try {
+        start(parentExtractSize, parentExtract, false);
+        {
+            ActivityTimer timer(activityStats, timeActivities);
+            onExecute();
+        }
+        stop();
+        executed = true;
+    } catch (IException *e) {
+        exception.set(e);
+        abort();
+        throw;
+    } catch (...) {
+        exception.take(
+            makeErrorf(errorInternal, "Unknown exception caught at %s:%d", sanitizeSourceFile(__FILE__), __LINE__));
+        abort();
+        throw;
+    }
+}
+
+void CQuirnServerInternalSinkActivity::stopSink(unsigned outputIdx)
+{
+    {
+        LockScope block(stoppedCrit);
+        if (outputIdx >= stopped.size() || stopped[outputIdx])
+            return;
+        stopped[outputIdx] = true;
+        if (std::find(stopped.begin(), stopped.end(), false) != stopped.end())
+            return;
+    }
+    stop();
+}
+
+void CQuirnServerInternalSinkActivity::reset()
+{
+    CQuirnServerActivity::reset();
+    stopped.assign(stopped.size(), false);
+    executed = false;
+    exception.clear();
+}
+
+const void *CQuirnServerInternalSinkActivity::nextRow() { throwInternalError(); }
+
+// ---- A sink that nobody needs ------------------------------------------------------------------------------------
+
+namespace {
+
+class CQuirnServerNullSinkActivity : public CQuirnServerInternalSinkActivity
+{
+public:
+    CQuirnServerNullSinkActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                 IProbeManager *probeManager)
+        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, 0)
+    {
+    }
+    void execute(unsigned, const byte *) override
+    {
+        LockScope block(ecrit);
+        if (executed)
+            return;
+        executed = true;
+        stop();
+    }
+    void onExecute() override {}
+};
+
+} // namespace
+
+IQuirnServerActivity *createQuirnServerNullSinkActivity(IQuirnAgentContext *ctx,
+                                                        const IQuirnServerActivityFactory *factory,
+                                                        IProbeManager *probeManager)
+{
+    return new CQuirnServerNullSinkActivity(ctx, factory, probeManager);
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "kzn/kznserver/activity.h"
+
+/// Base of activities that may find at their start that no row can pass. Their input then never runs.
+///
+///     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+///     {
+///         CQuirnServerLateStartActivity::doStart(parentExtractSize, parentExtract, paused);
+///         lateStart(parentExtractSize, parentExtract, helper.canMatchAny());
+///     }
+class CQuirnServerLateStartActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    void stop() override;
+    void reset() override;
+
+protected:
+    void startInputs(unsigned, const byte *, bool) override {} // lateStart does it
+    void lateStart(unsigned parentExtractSize, const byte *parentExtract, bool any);
+
+    bool prefiltered = false; // the input was stopped at the start
+    bool eof = false;         // no further rows; set by lateStart, and by the kind when it has ended
+};

@@ -1,0 +1,232 @@
+#include "kzn/kznserver/multiinput.h"
+#include "kzn/kzn/errors.h"
+#include "platform/threads/parallel.h"
+
+static bool shouldStartSequentially(const IQuirnServerActivityFactory *factory, IQuirnAgentContext *ctx)
+{
+    return factory->startInputsSequentially() || ctx->queryOptions().startInputsSequentially;
+}
+
+static uint64_t withoutInputs(uint64_t total, uint64_t ofInputs) { return total > ofInputs ? total - ofInputs : 0; }
+
+// ---- Starting several inputs -------------------------------------------------------------------------------------
+
+namespace {
+
+class InputStarter : public CAsyncFor
+{
+public:
+    InputStarter(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+        : parentExtractSize(parentExtractSize), parentExtract(parentExtract), paused(paused)
+    {
+    }
+    void Do(unsigned i) override { inputs.item(i)->start(parentExtractSize, parentExtract, paused); }
+    void startInOrder()
+    {
+        for (unsigned i = 0; i < inputs.length(); ++i)
+            Do(i);
+    }
+    void startAtOnce()
+    {
+        if (unsigned num = inputs.length())
+            For(num, num);
+    }
+
+    UnownedArrayOf<IFinalQuirnInput> inputs;
+
+private:
+    const unsigned parentExtractSize;
+    const byte *const parentExtract;
+    const bool paused;
+};
+
+} // namespace
+
+void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, bool sequentially,
+                                  unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    InputStarter urgent(parentExtractSize, parentExtract, paused);
+    InputStarter slow(parentExtractSize, parentExtract, paused);
+    InputStarter simple(parentExtractSize, parentExtract, paused);
+    for (IFinalQuirnInput *input : inputs) {
+        if (!input)
+            continue;
+        QuirnSourceCharacteristics kind = input->getSourceCharacteristics();
+        if (!sequentially && hasAny(kind, QuirnSourceCharacteristics::slowDependencies))
+            slow.inputs.append(input);
+        else if (!sequentially && hasAny(kind, QuirnSourceCharacteristics::urgentStart))
+            urgent.inputs.append(input);
+        else
+            simple.inputs.append(input);
+    }
+    urgent.startInOrder();
+    slow.startAtOnce();
+    simple.startInOrder();
+}
+
+// ---- Two inputs --------------------------------------------------------------------------------------------------
+
+CQuirnServerTwoInputActivity::CQuirnServerTwoInputActivity(IQuirnAgentContext *ctx,
+                                                           const IQuirnServerActivityFactory *factory,
+                                                           IProbeManager *probeManager)
+    : CQuirnServerActivity(ctx, factory, probeManager), startInputsSequentially(shouldStartSequentially(factory, ctx))
+{
+}
+
+void CQuirnServerTwoInputActivity::setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed)
+{
+    if (idx == 0)
+        CQuirnServerActivity::setInput(idx, newSourceIdx, borrowed);
+    else if (idx == 1) {
+        input1 = borrowed;
+        sourceIdx1 = newSourceIdx;
+    } else
+        throwInputOutOfBounds();
+}
+
+void throwInputOutOfBounds(std::source_location at)
+{
+    constexpr int errorInput = 1447;
+    throwErrorf(errorInput, "Internal error: setInput() parameter out of bounds at %s(%u)",
+                sanitizeSourceFile(at.file_name()), unsigned(at.line()));
+}
+
+IStrandJunction *CQuirnServerTwoInputActivity::getOutputStreams(IQuirnAgentContext *consumerCtx, unsigned idx,
+                                                                UnownedArrayOf<IEngineRowStream> &streams,
+                                                                const StrandOptions *consumerOptions,
+                                                                bool consumerOrdered,
+                                                                IOrderedCallbackCollection *orderedCallbacks)
+{
+    inputStream1 = connectSingleStream(ctx, input1, sourceIdx1, junction1, isInputOrdered(consumerOrdered, 1));
+    return CQuirnServerActivity::getOutputStreams(consumerCtx, idx, streams, consumerOptions, consumerOrdered,
+                                                  orderedCallbacks);
+}
+
+void CQuirnServerTwoInputActivity::startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    UnownedArrayOf<IFinalQuirnInput> inputs;
+    inputs.append(input);
+    inputs.append(input1);
+    startInputsByCharacteristics(inputs, startInputsSequentially, parentExtractSize, parentExtract, paused);
+    startJunction(junction.get());
+    startJunction(junction1.get());
+}
+
+void CQuirnServerTwoInputActivity::stop()
+{
+    safeStop(inputStream1);
+    CQuirnServerActivity::stop();
+}
+
+void CQuirnServerTwoInputActivity::reset()
+{
+    CQuirnServerActivity::reset();
+    if (input1)
+        input1->reset();
+    resetJunction(junction1.get());
+}
+
+QuirnSourceCharacteristics CQuirnServerTwoInputActivity::getAllInputsCharacteristics() const
+{
+    QuirnSourceCharacteristics found = CQuirnServerActivity::getAllInputsCharacteristics();
+    return input1 ? found | input1->getSourceCharacteristics() : found;
+}
+
+uint64_t CQuirnServerTwoInputActivity::queryLocalCycles() const
+{
+    uint64_t ofInput0 = input ? input->queryTotalCycles() : 0;
+    uint64_t ofInput1 = input1 ? input1->queryTotalCycles() : 0;
+    // Read ahead, input 0 runs beside the other one.
+    return withoutInputs(queryTotalCycles(), puller ? std::max(ofInput0, ofInput1) : ofInput0 + ofInput1);
+}
+
+// ---- Any number of inputs ----------------------------------------------------------------------------------------
+
+void CQuirnServerMultiInputBaseActivity::setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed)
+{
+    REQUIRE_AS(idx < inputs.size(), "idx < numInputs && idx < numStreams");
+    inputs[idx].input = borrowed;
+    inputs[idx].sourceIdx = newSourceIdx;
+    inputs[idx].stream = nullptr;
+}
+
+void CQuirnServerMultiInputBaseActivity::connectInputStreams(bool consumerOrdered)
+{
+    for (Input &each : inputs)
+        if (!each.stream)
+            each.stream = connectSingleStream(ctx, each.input, each.sourceIdx, each.junction, consumerOrdered);
+    CQuirnServerActivity::connectInputStreams(consumerOrdered);
+}
+
+void CQuirnServerMultiInputBaseActivity::stop()
+{
+    for (const Input &each : inputs)
+        safeStop(each.stream);
+    CQuirnServerActivity::stop();
+}
+
+void CQuirnServerMultiInputBaseActivity::reset()
+{
+    CQuirnServerActivity::reset();
+    for (const Input &each : inputs)
+        if (each.input)
+            each.input->reset();
+    for (const Input &each : inputs)
+        resetJunction(each.junction.get());
+}
+
+QuirnSourceCharacteristics CQuirnServerMultiInputBaseActivity::getAllInputsCharacteristics() const
+{
+    QuirnSourceCharacteristics found = QuirnSourceCharacteristics::none;
+    for (const Input &each : inputs)
+        if (each.input)
+            found |= each.input->getSourceCharacteristics();
+    return found;
+}
+
+uint64_t CQuirnServerMultiInputBaseActivity::queryLocalCycles() const
+{
+    uint64_t ofInputs = 0;
+    for (const Input &each : inputs)
+        if (each.input)
+            ofInputs += each.input->queryTotalCycles();
+    return withoutInputs(queryTotalCycles(), ofInputs);
+}
+
+CQuirnServerMultiInputActivity::CQuirnServerMultiInputActivity(IQuirnAgentContext *ctx,
+                                                               const IQuirnServerActivityFactory *factory,
+                                                               IProbeManager *probeManager, unsigned numInputs)
+    : CQuirnServerMultiInputBaseActivity(ctx, factory, probeManager, numInputs),
+      startInputsSequentially(shouldStartSequentially(factory, ctx))
+{
+}
+
+void CQuirnServerMultiInputActivity::startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    UnownedArrayOf<IFinalQuirnInput> all;
+    for (const Input &each : inputs)
+        all.append(each.input);
+    startInputsByCharacteristics(all, startInputsSequentially, parentExtractSize, parentExtract, paused);
+    for (const Input &each : inputs)
+        startJunction(each.junction.get());
+}
+
+// ---- A selection of the inputs -----------------------------------------------------------------------------------
+
+uint64_t CQuirnServerNWayInputBaseActivity::queryLocalCycles() const
+{
+    uint64_t ofInputs = 0;
+    for (const Selected &each : selected)
+        ofInputs += each.input->queryTotalCycles();
+    return withoutInputs(queryTotalCycles(), ofInputs);
+}
+
+void CQuirnServerNWayInputBaseActivity::reset()
+{
+    CQuirnServerMultiInputBaseActivity::reset();
+    for (const Selected &each : selected) // a kind may select from elsewhere
+        each.input->reset();
+    selected.clear();
+}
+
+const void *CQuirnServerNWayInputBaseActivity::nextRow() { throwInternalError(); }

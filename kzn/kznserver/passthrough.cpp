@@ -1,0 +1,42 @@
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/simpleactivities.h"
+
+namespace {
+
+class CQuirnServerPassThroughActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override { return counted(inputStream->nextRow()); }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return counted(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+    }
+    void resetEOF() override { inputStream->resetEOF(); }
+    bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
+    {
+        return input->gatherConjunctions(collector);
+    }
+    IInputSteppingMeta *querySteppingMeta() override { return input->querySteppingMeta(); }
+    bool isPassThrough() const override { return true; }
+
+private:
+    const void *counted(const void *row)
+    {
+        if (row)
+            ++processed;
+        return row;
+    }
+};
+
+} // namespace
+
+IQuirnServerActivity *createQuirnServerPassThroughActivity(IQuirnAgentContext *ctx,
+                                                           const IQuirnServerActivityFactory *factory,
+                                                           IProbeManager *probeManager)
+{
+    return new CQuirnServerPassThroughActivity(ctx, factory, probeManager);
+}

@@ -1,0 +1,176 @@
+#include "kzn/kznserver/recordpuller.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/agentcontext.h"
+#include "platform/observe/log.h"
+#include "platform/rowmem/row.h"
+
+// ---- Threads -----------------------------------------------------------------------------------------------------
+
+void RestartableThread::start(const char *namePrefix, bool inheritThreadContext)
+{
+    StringBuffer fullName(namePrefix);
+    fullName.append(name.get());
+    LockScope block(crit);
+    REQUIRE(!thread);
+    thread.take(new MyThread(fullName.text(), this));
+    thread->start(inheritThreadContext);
+}
+
+void RestartableThread::join()
+{
+    Owned<MyThread> ending;
+    {
+        LockScope block(crit);
+        ending = std::move(thread);
+    }
+    if (ending)
+        ending->join();
+}
+
+// ---- Starting and ending -----------------------------------------------------------------------------------------
+
+namespace {
+
+/// Hands the exception that is being handled to the receiver.
+void reportCurrent(IRecordPullerCallback &receiver, const char *textOfUnknown)
+{
+    Owned<IException> failure;
+    try {
+        throw;
+    } catch (IException *e) {
+        failure.take(e);
+    } catch (...) {
+        failure.take(makeError(errorInternal, textOfUnknown));
+    }
+    receiver.fireException(failure.get());
+}
+
+} // namespace
+
+void RecordPullerThread::connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered)
+{
+    inputStream = connectSingleStream(ctx, input, sourceIdx, junction, consumerOrdered);
+}
+
+void RecordPullerThread::startInput(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    input->start(parentExtractSize, parentExtract, paused);
+    startJunction(junction.get());
+}
+
+void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload,
+                               bool noThread, const IQuirnAgentContext *ctx)
+{
+    eof = false;
+    eog = false;
+    startInput(parentExtractSize, parentExtract, paused);
+    try {
+        if (!noThread) {
+            StringBuffer prefix("[");
+            if (ctx)
+                ctx->getLogPrefix(prefix);
+            RestartableThread::start(prefix.append("] ").text(), true);
+        } else if (preload && !paused) {
+            if (groupAtOnce)
+                pullGroups(preload);
+            else
+                pullRecords(preload);
+            if (eof)
+                done();
+        }
+    } catch (...) {
+        reportCurrent(*helper, "Unexpected exception caught in RecordPullerThread::start");
+    }
+}
+
+int RecordPullerThread::run()
+{
+    try {
+        if (groupAtOnce)
+            pullGroups(NotFound);
+        else
+            pullRecords(NotFound);
+        done();
+    } catch (...) {
+        reportCurrent(*helper, "Unexpected exception caught in RecordPullerThread::run");
+    }
+    return 0;
+}
+
+void RecordPullerThread::endThread()
+{
+    if (traceStartStop)
+        DBGLOG("RecordPullerThread::stop");
+    eof = true;
+    join();
+}
+
+void RecordPullerThread::stop()
+{
+    endThread();
+    if (inputStream)
+        inputStream->stop();
+}
+
+void RecordPullerThread::reset()
+{
+    if (input)
+        input->reset();
+    resetJunction(junction.get());
+}
+
+// ---- Pulling -----------------------------------------------------------------------------------------------------
+
+void RecordPullerThread::pullRecords(unsigned preload)
+{
+    while (preload && !eof) {
+        if (const void *row = inputStream->nextRow()) {
+            eog = false;
+            helper->processRow(row);
+        } else if (!eog) {
+            helper->processEOG();
+            eog = true;
+        } else {
+            eof = true;
+            return;
+        }
+        if (preload != NotFound)
+            --preload;
+    }
+}
+
+namespace {
+
+/// Releases its rows unless somebody takes them.
+struct GatheredGroup
+{
+    ~GatheredGroup() { quirnmem::releaseRows(rows.length(), rows.begin()); }
+    void append(const void *taken)
+    {
+        quirnmem::OwnedRow kept(taken);
+        rows.append(taken);
+        (void)kept.detach();
+    }
+    ConstPointerArray rows;
+};
+
+} // namespace
+
+void RecordPullerThread::pullGroups(unsigned preload)
+{
+    while (preload && !eof) {
+        GatheredGroup group;
+        while (const void *row = eof ? nullptr : inputStream->nextRow())
+            group.append(row);
+        unsigned size = group.rows.length();
+        if (!size || eof) {
+            eof = true;
+            return;
+        }
+        ConstPointerArray taken;
+        taken.swap(group.rows);
+        helper->processGroup(taken);
+        if (preload != NotFound)
+            preload -= std::min(preload, size);
+    }
+}

@@ -1,0 +1,401 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/simpleactivities.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/framework.h"
+
+// SPLIT and the spills whose readers are in the same graph: several consumers read the rows of one input, each at its
+// own pace.
+//
+// Positions count the items of the input, rows and ends of groups, from 0 at each start. The output that is furthest
+// ahead reads the input at `headIdx`. Its rows wait in `buffer`, which holds the positions from `tailIdx` up to
+// `headIdx`, until every other output that still reads has passed them. A single output that is left reads straight
+// from the input.
+
+namespace {
+
+class CQuirnServerThroughSpillActivity : public CQuirnServerActivity
+{
+public:
+    CQuirnServerThroughSpillActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                     IProbeManager *probeManager, unsigned num)
+        : CQuirnServerActivity(ctx, factory, probeManager), activeOutputs(num), numOutputs(num), numOriginalOutputs(num)
+    {
+        for (unsigned oid = 0; oid < num; ++oid)
+            adaptors.emplace_back(new OutputAdaptor(*this, oid));
+    }
+    ~CQuirnServerThroughSpillActivity() override { releaseBuffer(); }
+
+    IFinalQuirnInput *queryOutput(unsigned idx) override
+    {
+        REQUIRE(idx < numOriginalOutputs);
+        REQUIRE_AS(!adaptors[idx]->used, "!used[idx]");
+        adaptors[idx]->used = true;
+        return adaptors[idx].get();
+    }
+    bool isPassThrough() const override { return numOutputs == 1; }
+    IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
+    IIndexReadActivityInfo *queryIndexReadActivity() override { return input->queryIndexReadActivity(); }
+    const void *nextRow() override { throwInternalError(); }
+    void reset() override;
+
+    // An iteration's graph counts the outputs that it uses: the first one at once, the others as it reaches them
+    void resetOutputsUsed() override { numOutputs = activeOutputs = 1; }
+    void noteOutputUsed() override
+    {
+        REQUIRE(numOutputs < numOriginalOutputs);
+        activeOutputs = ++numOutputs;
+    }
+
+private:
+    /// What one consumer reads.
+    class OutputAdaptor : public CInterface, public IEngineRowStream, public IFinalQuirnInput
+    {
+    public:
+        COUNT_THROUGH(CInterface)
+        OutputAdaptor(CQuirnServerThroughSpillActivity &parent, unsigned oid) : parent(parent), oid(oid) {}
+
+        const void *nextRow() override;
+        void stop() override { parent.stopOutput(*this); }
+        void resetEOF() override { parent.resetEOF(); }
+        void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+        {
+            parent.startOutput(oid, parentExtractSize, parentExtract, paused);
+            ++numStarts;
+        }
+        void reset() override
+        {
+            parent.reset();
+            init();
+        }
+        uint64_t queryTotalCycles() const override { return totalCycles; }
+        IOutputMetaData *queryOutputMeta() const override { return parent.queryOutputMeta(); }
+        QuirnSourceCharacteristics getSourceCharacteristics() const override
+        {
+            return parent.getSourceCharacteristics();
+        }
+        IQuirnServerActivity *queryActivity() override { return &parent; }
+        IIndexReadActivityInfo *queryIndexReadActivity() override { return parent.queryIndexReadActivity(); }
+        IEngineRowStream *queryConcreteOutputStream(unsigned idx) override
+        {
+            REQUIRE_AS(idx == 0, "idx==0");
+            return this;
+        }
+        IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override
+        {
+            REQUIRE_AS(idx == 0, "idx==0");
+            return nullptr;
+        }
+        IStrandJunction *getOutputStreams(IQuirnAgentContext *, unsigned, UnownedArrayOf<IEngineRowStream> &streams,
+                                          const StrandOptions *, bool consumerOrdered,
+                                          IOrderedCallbackCollection *) override
+        {
+            parent.connectInputStreams(consumerOrdered); // the first consumer's wish counts
+            streams.append(this);
+            return nullptr;
+        }
+
+        void init()
+        {
+            position = 0;
+            eof = eofpending = false;
+            stopped = false;
+        }
+
+        CQuirnServerThroughSpillActivity &parent;
+        const unsigned oid;
+        uint64_t position = 0; // of the next item; changed by its reader under crit unless it is the only one left
+        std::atomic<bool> stopped{false}; // set under crit, perhaps while a row is read
+        bool used = false;                // has a consumer
+        unsigned processed = 0;
+        unsigned numStarts = 0;
+
+    private:
+        bool eofpending = false; // the last item was a null
+        bool eof = false;
+        OwnThreadCounter totalCycles;
+    };
+
+    void startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract, bool paused);
+    void stopOutput(OutputAdaptor &output);
+    void initOutputs();
+    const void *readRow(OutputAdaptor &output);
+    const void *readHead(OutputAdaptor &output);
+    const void *readInput();
+    const void *readBuffered(OutputAdaptor &output);
+    bool isOnlyReader(const OutputAdaptor &output) const { return activeOutputs == 1 && !output.stopped; }
+    uint64_t lowestPosition(const OutputAdaptor &except) const;
+    void releaseBuffer();
+    void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
+    void traceOutput(const char *what, unsigned oid) const;
+
+    static constexpr uint64_t none = ~uint64_t(0);
+
+    std::vector<Owned<OutputAdaptor>> adaptors;
+    std::atomic<unsigned> activeOutputs; // not stopped in this run
+    unsigned numOutputs;                 // that take part in a run
+    const unsigned numOriginalOutputs;
+
+    CriticalSection crit; // starts and stops, positions, buffer
+    QueueOf<const void> buffer;
+    uint64_t tailIdx = 0;
+    std::atomic<uint64_t> headIdx{0};
+    Linked<IException> startError;
+
+    CriticalSection crit2; // taken before crit; reading the input
+    Linked<IException> readError;
+};
+
+// ---- Rows --------------------------------------------------------------------------------------------------------
+
+const void *CQuirnServerThroughSpillActivity::OutputAdaptor::nextRow()
+{
+    CycleScope timer(totalCycles, parent.timeActivities);
+    if (eof || stopped)
+        return nullptr;
+    const void *row = parent.readRow(*this);
+    if (row) {
+        ++processed;
+        eofpending = false;
+    } else if (eofpending)
+        eof = true;
+    else
+        eofpending = true;
+    return row;
+}
+
+const void *CQuirnServerThroughSpillActivity::readRow(OutputAdaptor &output)
+{
+    if (output.position == headIdx) {
+        LockScope block(crit2);
+        if (output.position == headIdx) // else another output was faster
+            return readHead(output);
+    }
+    return readBuffered(output);
+}
+
+const void *CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output)
+{
+    quirnmem::OwnedRow row(readInput());
+    if (isOnlyReader(output)) {
+        output.position = ++headIdx;
+        return row.detach();
+    }
+    LockScope block(crit);
+    bool isWantedByOthers = activeOutputs > (output.stopped ? 0 : 1);
+    if (isWantedByOthers) {
+        buffer.enqueue(row.get());
+        quirnmem::linkRow(row.get());
+    }
+    output.position = ++headIdx;
+    return row.detach();
+}
+
+/// A failure is kept for the outputs that come here later.
+const void *CQuirnServerThroughSpillActivity::readInput()
+{
+    if (readError)
+        throw readError.getLink();
+    ActivityTimer timer(activityStats, timeActivities);
+    try {
+        return inputStream->nextRow();
+    } catch (IException *e) {
+        readError.set(e);
+        throw;
+    } catch (...) {
+        readError.take(
+            makeError(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered"));
+        throw readError.getLink();
+    }
+}
+
+const void *CQuirnServerThroughSpillActivity::readBuffered(OutputAdaptor &output)
+{
+    LockScope block(crit);
+    if (output.stopped)
+        return nullptr;
+    uint64_t fromTail = output.position++ - tailIdx;
+    if (fromTail == 0 && lowestPosition(output) > tailIdx) { // nobody else needs it
+        ++tailIdx;
+        return buffer.dequeue();
+    }
+    if (fromTail >= buffer.ordinality())
+        return nullptr;
+    const void *row = buffer.item(unsigned(fromTail));
+    quirnmem::linkRow(row);
+    return row;
+}
+
+uint64_t CQuirnServerThroughSpillActivity::lowestPosition(const OutputAdaptor &except) const
+{
+    uint64_t lowest = none;
+    for (const auto &output : adaptors)
+        if (output.get() != &except && output->used && !output->stopped)
+            lowest = std::min(lowest, output->position);
+    return lowest;
+}
+
+// ---- Starting and ending -----------------------------------------------------------------------------------------
+
+void CQuirnServerThroughSpillActivity::initOutputs()
+{
+    activeOutputs = numOutputs;
+    for (const auto &output : adaptors)
+        if (output->used)
+            output->init();
+    state = STATEstarting;
+}
+
+/// The first output to start starts the input. A failure is kept for the others.
+void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract,
+                                                   bool paused)
+{
+    LockScope block(crit);
+    if (startError)
+        throw startError.getLink();
+    if (collectFactoryStatistics)
+        factory->noteStarted(oid);
+    traceOutput("start", oid);
+    if (state == STATEstarted)
+        return;
+
+    uint64_t begun = timeActivities ? cycleCount() : 0;
+    if (state != STATEstarting) // else outputs that have stopped already are counted
+        initOutputs();
+    headIdx = tailIdx = 0;
+    readError.clear();
+    try {
+        doStart(parentExtractSize, parentExtract, paused);
+    } catch (IException *e) {
+        startError.set(e);
+        throw;
+    } catch (...) {
+        startError.take(
+            makeError(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::start"));
+        throw startError.getLink();
+    }
+    if (timeActivities)
+        stats.add(StCycleStartCycles, cycleCount() - begun);
+}
+
+void CQuirnServerThroughSpillActivity::stopOutput(OutputAdaptor &output)
+{
+    LockScope block(crit);
+    if (output.stopped)
+        return;
+    traceOutput("stop", output.oid);
+    if (state != STATEstarted && state != STATEstarting)
+        initOutputs();
+
+    output.stopped = true; // before the count goes down: see isOnlyReader
+    if (activeOutputs <= 1) {
+        activeOutputs = numOutputs;
+        stop();
+        return;
+    }
+    uint64_t needed = lowestPosition(output);
+    while (tailIdx < needed && buffer.ordinality()) {
+        ++tailIdx;
+        quirnmem::releaseRow(buffer.dequeue());
+    }
+    --activeOutputs;
+}
+
+/// All outputs have stopped by now.
+void CQuirnServerThroughSpillActivity::reset()
+{
+    CQuirnServerActivity::reset();
+    activeOutputs = numOutputs;
+    releaseBuffer();
+    startError.clear();
+    readError.clear();
+}
+
+void CQuirnServerThroughSpillActivity::releaseBuffer()
+{
+    while (buffer.ordinality())
+        quirnmem::releaseRow(buffer.dequeue());
+}
+
+// ---- Reports -----------------------------------------------------------------------------------------------------
+
+void CQuirnServerThroughSpillActivity::updateEdgeStats(IStatisticGatherer *statsBuilder) const
+{
+    for (unsigned i = 0; i < numOutputs; ++i)
+        addEdgeStats(statsBuilder, i, adaptors[i]->numStarts, adaptors[i]->processed, 0);
+}
+
+void CQuirnServerThroughSpillActivity::traceOutput(const char *what, unsigned oid) const
+{
+    if (!traceStartStop)
+        return;
+    DBGLOG("SPLIT %p: %s %u child %u activeOutputs %u numOutputs %u numOriginalOutputs %u state %s", this, what,
+           activityId, oid, activeOutputs.load(), numOutputs, numOriginalOutputs, queryStateText(state));
+    if (watchActivityId && watchActivityId == activityId)
+        DBGLOG("WATCH: %s %u", what, activityId);
+}
+
+// ---- Factories ---------------------------------------------------------------------------------------------------
+
+class CQuirnServerThroughSpillActivityFactory : public CQuirnServerMultiOutputFactory
+{
+public:
+    CQuirnServerThroughSpillActivityFactory(const ActivityNode &node, unsigned num)
+        : CQuirnServerMultiOutputFactory(node)
+    {
+        setNumOutputs(num);
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerThroughSpillActivity(ctx, this, probeManager, numOutputs);
+    }
+};
+
+class CQuirnServerSplitActivityFactory : public CQuirnServerThroughSpillActivityFactory
+{
+public:
+    using CQuirnServerThroughSpillActivityFactory::CQuirnServerThroughSpillActivityFactory;
+
+protected:
+    void gatherEdgeStats(IStatisticGatherer &builder, int, bool reset) const override
+    {
+        for (unsigned i = 0; i < edgestatsArray.size(); ++i) {
+            builder.beginEdgeScope(id, i);
+            edgestatsArray[i]->recordStatistics(builder, reset);
+            builder.endScope();
+        }
+    }
+};
+
+class GraphOutputSplitterArg : public CVundSplitArg
+{
+public:
+    unsigned numBranches() override { return 0; } // its factory knows
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerSplitActivityFactory(const ActivityNode &node)
+{
+    Owned<IHVundArg> helper(node.helperFactory());
+    unsigned num = helperAs<IHVundSplitArg>(*helper, node.id, node.kind).numBranches();
+    return new CQuirnServerSplitActivityFactory(node, num);
+}
+
+IQuirnServerActivityFactory *createQuirnServerThroughSpillActivityFactory(const ActivityNode &node)
+{
+    Owned<IHVundArg> helper(node.helperFactory());
+    unsigned num = helperAs<IHVundSpillArg>(*helper, node.id, node.kind).getTempUsageCount() + 1;
+    return new CQuirnServerThroughSpillActivityFactory(node, num);
+}
+
+QUIRN_EXPORT IHVundArg *createGraphOutputSplitter() { return new GraphOutputSplitterArg; }
+
+IQuirnServerActivityFactory *createQuirnServerSplitterFactory(IQueryFactory &queryFactory, unsigned numOutputs)
+{
+    Owned<IPropertyTree> nothing(createPTree("node"));
+    ActivityNode node{0, 0, VAKsplit, queryFactory, createGraphOutputSplitter, *nothing};
+    return new CQuirnServerThroughSpillActivityFactory(node, numOutputs);
+}

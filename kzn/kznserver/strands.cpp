@@ -1,0 +1,230 @@
+#include "kzn/kznserver/strands.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "platform/threads/cpu.h"
+
+StrandOptions::StrandOptions(const IPropertyTree &graphNode)
+    : numStrands(unsigned(graphNode.readInt("att[@name='parallel']/@value"))),
+      blockSize(unsigned(graphNode.readInt("hint[@name='strandblocksize']/@value")))
+{
+    constexpr unsigned mostStrands = 1024;
+    if (numStrands > mostStrands) // -1 too: as many as there is room for
+        numStrands = getAffinityCpus();
+}
+
+StrandOptions::StrandOptions(const StrandOptions &other, IQuirnAgentContext *ctx)
+    : numStrands(other.numStrands ? other.numStrands : ctx->queryOptions().forceNumStrands),
+      blockSize(other.blockSize ? other.blockSize : ctx->queryOptions().strandBlockSize)
+{
+}
+
+// ---- One strand --------------------------------------------------------------------------------------------------
+
+StrandProcessor::StrandProcessor(CQuirnServerStrandedActivity &parent, IEngineRowStream *inputStream,
+                                 bool needsAllocator)
+    : parent(parent), inputStream(inputStream),
+      stats(parent.queryFactory() ? parent.queryFactory()->queryStatsMapping() : actStatistics),
+      timeActivities(parent.queryContext()->queryOptions().timeActivities)
+{
+    if (needsAllocator)
+        rowAllocator.take(parent.createStrandAllocator());
+}
+
+void StrandProcessor::stop()
+{
+    if (stopped)
+        return;
+    if (inputStream)
+        inputStream->stop();
+    parent.stop();
+    stopped = true;
+}
+
+void StrandProcessor::gatherStrandStats(CRuntimeStatisticCollection &merged) const
+{
+    activityStats.addStatistics(merged);
+    merged.merge(stats);
+    if (rowAllocator)
+        rowAllocator->gatherStats(merged);
+}
+
+void StrandProcessor::throwWrapped(IException *taken) const { throw parent.makeWrappedException(taken); }
+
+// ---- Making the strands ------------------------------------------------------------------------------------------
+
+IStrandJunction *CQuirnServerStrandedActivity::getOutputStreams(IQuirnAgentContext *, unsigned idx,
+                                                                UnownedArrayOf<IEngineRowStream> &streams,
+                                                                const StrandOptions *consumerOptions,
+                                                                bool consumerOrdered,
+                                                                IOrderedCallbackCollection *orderedCallbacks)
+{
+    REQUIRE_AS(idx == 0, "idx == 0");
+    REQUIRE_AS(!strands.ordinality(), "strands.empty()");
+    for (const Dependency &dependency : dependencies)
+        dependency.activity->connectInputStreams(true);
+    connected = true;
+
+    bool inputOrdered = isInputOrdered(consumerOrdered, 0);
+    if (consumerOptions)
+        strandOptions.agreeWith(*consumerOptions);
+
+    Owned<IStrandJunction> recombiner(input ? connectStrands(inputOrdered, orderedCallbacks)
+                                            : createSourceStrands(inputOrdered, consumerOptions, orderedCallbacks));
+    for (unsigned i = 0; i < strands.ordinality(); ++i)
+        streams.append(sourceJunction ? sourceJunction->queryOutputStream(i) : strands.item(i));
+    if (traceStrands)
+        CTXLOG("Executing activity %u with %u strands", activityId, strands.ordinality());
+    return recombiner.detach();
+}
+
+void StrandOptions::agreeWith(const StrandOptions &consumer)
+{
+    if (consumer.numStrands == 1 || numStrands == 1)
+        return;
+    if (!numStrands)
+        *this = consumer;
+    else
+        numStrands = std::max(numStrands, consumer.numStrands);
+}
+
+/// Answers what brings the strands' rows together again, or null.
+IStrandJunction *CQuirnServerStrandedActivity::connectStrands(bool inputOrdered,
+                                                              IOrderedCallbackCollection *orderedCallbacks)
+{
+    if (strandOptions.numStrands == 1) {
+        strands.append(createStrandProcessor(connectSingleStream(ctx, input, sourceIdx, junction, inputOrdered)));
+        return nullptr;
+    }
+    UnownedArrayOf<IEngineRowStream> inputs;
+    Owned<IStrandJunction> recombiner(
+        input->getOutputStreams(ctx, sourceIdx, inputs, &strandOptions, inputOrdered, orderedCallbacks));
+    if (inputs.length() != 1 || !strandOptions.numStrands) {
+        strandOptions.numStrands = inputs.length();
+        for (IEngineRowStream *stream : inputs)
+            strands.append(createStrandProcessor(stream));
+        return recombiner.detach();
+    }
+
+    REQUIRE_AS(!recombiner, "recombiner == NULL");
+    quirnmem::IRowManager &rowManager = ctx->queryRowManager();
+    if (inputOrdered) {
+        constexpr bool isSource = false;
+        branch.take(createStrandBranch(rowManager, strandOptions.numStrands, strandOptions.blockSize, true,
+                                       input->queryOutputMeta()->isGrouped(), isSource, orderedCallbacks));
+        splitter.take(branch->getInputJunction());
+        recombiner.take(branch->getOutputJunction());
+    } else {
+        splitter.take(createStrandJunction(rowManager, 1, strandOptions.numStrands, strandOptions.blockSize, false));
+    }
+    splitter->setInputStream(0, inputs.item(0));
+    for (unsigned i = 0; i < strandOptions.numStrands; ++i)
+        strands.append(createStrandProcessor(splitter->queryOutputStream(i)));
+    return recombiner.detach();
+}
+
+IStrandJunction *CQuirnServerStrandedActivity::createSourceStrands(bool inputOrdered,
+                                                                   const StrandOptions *consumerOptions,
+                                                                   IOrderedCallbackCollection *orderedCallbacks)
+{
+    unsigned num = std::max(strandOptions.numStrands, 1u);
+    for (unsigned i = 0; i < num; ++i)
+        strands.append(createStrandSourceProcessor(inputOrdered));
+    if (num == 1 || !inputOrdered)
+        return nullptr;
+
+    quirnmem::IRowManager &rowManager = ctx->queryRowManager();
+    if (!consumerOptions)
+        return createStrandJunction(rowManager, num, 1, strandOptions.blockSize, true);
+
+    constexpr bool isSource = true;
+    branch.take(createStrandBranch(rowManager, num, strandOptions.blockSize, true, queryOutputMeta()->isGrouped(),
+                                   isSource, orderedCallbacks));
+    sourceJunction.take(branch->getInputJunction());
+    Owned<IStrandJunction> recombiner(branch->getOutputJunction());
+    REQUIRE_AS(!orderedCallbacks == bool(recombiner),
+               "(orderedCallbacks && !recombiner) || (!orderedCallbacks && recombiner)");
+    for (unsigned i = 0; i < num; ++i)
+        sourceJunction->setInputStream(i, strands.item(i));
+    return recombiner.detach();
+}
+
+IEngineRowAllocator *CQuirnServerStrandedActivity::createStrandAllocator() const
+{
+    // A single strand has nobody to wait for. The run keeps every heap of its own to its end, and may make this
+    // activity thousands of times.
+    bool hasOthers = strandOptions.numStrands > 1;
+    return createRowAllocatorEx(queryOutputMeta(), hasOthers ? quirnmem::QHFunique : quirnmem::QHFnone);
+}
+
+// ---- A run -------------------------------------------------------------------------------------------------------
+
+void CQuirnServerStrandedActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    startJunction(splitter.get());
+}
+
+void CQuirnServerStrandedActivity::onStartStrands()
+{
+    for (StrandProcessor *strand : strands) {
+        strand->start();
+        ++active;
+    }
+}
+
+void CQuirnServerStrandedActivity::stop()
+{
+    unsigned running = active;
+    while (running && !active.compare_exchange_weak(running, running - 1))
+        ;
+    if (running <= 1)
+        CQuirnServerActivity::stop();
+}
+
+void CQuirnServerStrandedActivity::reset()
+{
+    REQUIRE_AS(active == 0, "active==0");
+    CQuirnServerActivity::reset();
+    for (StrandProcessor *strand : strands)
+        strand->reset();
+    resetJunction(splitter.get());
+    resetJunction(sourceJunction.get());
+}
+
+void CQuirnServerStrandedActivity::requestAbort()
+{
+    for (StrandProcessor *strand : strands)
+        strand->requestAbort();
+}
+
+const void *CQuirnServerStrandedActivity::nextRow() { throwInternalError(); }
+
+// ---- Statistics --------------------------------------------------------------------------------------------------
+
+uint64_t CQuirnServerStrandedActivity::queryTotalCycles() const
+{
+    uint64_t total = 0;
+    for (const StrandProcessor *strand : strands)
+        total += strand->queryTimings().totalCycles;
+    return total;
+}
+
+unsigned CQuirnServerStrandedActivity::getTotalRowsProcessed() const
+{
+    unsigned total = 0;
+    for (const StrandProcessor *strand : strands)
+        total += strand->getRowsProcessed();
+    return total;
+}
+
+void CQuirnServerStrandedActivity::gatherStats(CRuntimeStatisticCollection &merged) const
+{
+    for (const StrandProcessor *strand : strands)
+        strand->gatherStrandStats(merged);
+    CQuirnServerActivity::gatherStats(merged);
+}
+
+void CQuirnServerStrandedActivity::updateEdgeStats(IStatisticGatherer *statsBuilder) const
+{
+    addEdgeStats(statsBuilder, 0, numStarts, getTotalRowsProcessed(), numStrands());
+}

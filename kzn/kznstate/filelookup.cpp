@@ -1,0 +1,176 @@
+#include "kzn/kznstate/filelookup.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/createresolvedfile.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznstate/reloadqueue.h"
+#include "kzn/kznstate/resolvedfilecache.h"
+#include "platform/core/hash.h"
+#include "platform/io/file.h"
+#include "platform/observe/log.h"
+#include "platform/store/catalogue.h"
+
+#include <atomic>
+#include <cstring>
+
+namespace {
+
+/// Names that nobody knows. What a lookup finds out after the list was cleared is not entered: it began before.
+class MissingFiles
+{
+public:
+    bool contains(const char *name, bool resolveLocal) const
+    {
+        ReadLockScope block(lock);
+        return names[resolveLocal].getValue(name);
+    }
+    unsigned queryGeneration() const { return generation; }
+    void add(const char *name, bool resolveLocal, unsigned startedIn)
+    {
+        WriteLockScope block(lock);
+        if (startedIn == generation)
+            names[resolveLocal].setValue(name, this);
+    }
+    void clear()
+    {
+        WriteLockScope block(lock);
+        ++generation;
+        for (Names &missing : names)
+            missing.clear();
+    }
+
+private:
+    using Names = CopyMapStringToMyClass<const MissingFiles>; // what they map to means nothing
+    mutable ReadWriteLock lock;
+    Names names[2] = {Names(true), Names(true)}; // without and with files of this machine
+    std::atomic<unsigned> generation{0};
+};
+
+// Files are released until the very end of the process.
+CResolvedFileCache &pilkFiles = *new CResolvedFileCache;
+MissingFiles &pilkMisses = *new MissingFiles;
+
+/// So that one name is not resolved twice at once.
+constexpr unsigned numLookupCrits = 64;
+CriticalSection pilkLookupCrits[numLookupCrits];
+CriticalSection &lookupCrit(const char *name)
+{
+    return pilkLookupCrits[hashcz(reinterpret_cast<const uint8_t *>(name), 0) % numLookupCrits];
+}
+
+std::atomic<unsigned> resolvedFileChanges{0};
+
+class Lookup
+{
+public:
+    Lookup(const char *name, const FileLookup &how, AccessMode accessMode, bool alwaysCreate, bool resolveLocal)
+        : name(name), how(how), accessMode(accessMode), alwaysCreate(alwaysCreate), resolveLocal(resolveLocal),
+          startedIn(pilkMisses.queryGeneration())
+    {
+    }
+
+    const IResolvedFile *run()
+    {
+        if (trace())
+            DBGLOG("resolveLFNusingPilkOrLocal %s %d %d %x %d", name, how.useCache, how.cacheResult,
+                   unsigned(accessMode), alwaysCreate);
+        Owned<const IResolvedFile> file;
+        if (findCached(file)) // most often, and without a lock that others wait for
+            return file.detach();
+        LockScope block(lookupCrit(name));
+        if (findCached(file))
+            return file.detach();
+        findInStore(file);
+        if (!file && (alwaysCreate || resolveLocal))
+            file.take(findHere());
+        if (how.cacheResult)
+            remember(file.get());
+        return file.detach();
+    }
+
+private:
+    static bool trace() { return doTrace(traceQuirnFiles, traceMax); }
+
+    /// True when the answer is known, also that there is no such file.
+    bool findCached(Owned<const IResolvedFile> &file)
+    {
+        if (!how.useCache)
+            return false;
+        file.take(pilkFiles.lookupCache(name, how.isPrivilegedUser));
+        bool missing = !file && !alwaysCreate && pilkMisses.contains(name, resolveLocal);
+        if (trace())
+            DBGLOG("resolveLFNusingPilkOrLocal %s - cache %s", name, file ? "hit" : missing ? "miss known" : "miss");
+        return file || missing;
+    }
+
+    void findInStore(Owned<const IResolvedFile> &file)
+    {
+        Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
+        bool isDynamic = !how.useCache;
+        Owned<IDistributedFile> found;
+        StoreAnswer answer = pilk->findLFN(name, how.cacheResult, accessMode, how.isPrivilegedUser, found);
+        isMissing = answer == StoreAnswer::missing || fileNameServicePilk.isEmpty();
+        bool isWrite = unsigned(accessMode) & unsigned(AccessMode::write);
+        if (answer == StoreAnswer::unknown && !isWrite && !pilk->connected())
+            if (Owned<IFileDescriptor> kept{pilk->resolveCachedLFN(name, how.isPrivilegedUser)})
+                found.take(queryDistributedFileDirectory().createFile(kept.get()));
+        if (found)
+            file.take(createResolvedFile(name, found.get(), pilk.get(), isDynamic, how.cacheResult));
+    }
+
+    const IResolvedFile *findHere() const
+    {
+        StringBuffer path;
+        bool wasDFS = false;
+        if (resolveLocal && !strstr(name, "::"))
+            path.append(name);
+        else if (!makeSinglePhysicalPartName(name, path, true, wasDFS, nullptr))
+            return nullptr;
+        bool exists = Owned<IFile>(createFileObject(path.text()))->exists();
+        if (!exists && !alwaysCreate)
+            return nullptr;
+        Owned<IResolvedFileCreator> file(createResolvedFile(name, wasDFS ? nullptr : path.text(), false));
+        if (exists)
+            file->addSubFile(path.text());
+        return file.detach();
+    }
+
+    void remember(const IResolvedFile *file) const
+    {
+        if (trace())
+            DBGLOG("resolveLFNusingPilkOrLocal %s - cache add %d", name, file != nullptr);
+        if (file)
+            pilkFiles.addCache(name, how.isPrivilegedUser, file);
+        else if (isMissing) // and not only out of reach
+            pilkMisses.add(name, resolveLocal, startedIn);
+    }
+
+    const char *const name;
+    const FileLookup &how;
+    const AccessMode accessMode;
+    const bool alwaysCreate, resolveLocal;
+    const unsigned startedIn;
+    bool isMissing = false;
+};
+
+} // namespace
+
+const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const FileLookup &how, AccessMode accessMode,
+                                                bool alwaysCreate, bool resolveLocal)
+{
+    return Lookup(fileName, how, accessMode, alwaysCreate, resolveLocal).run();
+}
+
+void clearPilkMisses()
+{
+    if (traceLevel)
+        DBGLOG("Clearing pilk misses cache");
+    pilkMisses.clear();
+}
+
+void noteResolvedFileChanged()
+{
+    ++resolvedFileChanges;
+    queryReloadQueue().request(false, false, false);
+}
+
+unsigned countResolvedFileChanges() { return resolvedFileChanges; }

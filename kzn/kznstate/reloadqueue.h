@@ -1,0 +1,51 @@
+// Requests to load the published queries anew, and how they are merged: a burst of changes costs one reload.
+#pragma once
+
+#include "platform/core/error.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <vector>
+
+class ReloadQueue
+{
+public:
+    /// Who waits for a reload.
+    struct Waiter
+    {
+        bool done = false;
+        Owned<IException> failure;
+    };
+    /// What one reload has to serve.
+    struct Batch
+    {
+        unsigned changes = 0;
+        bool incremental = true; // every one of them concerns a query set alone
+        bool forceRetry = false;
+        std::vector<Waiter *> waiters;
+        unsigned waits = 0;     // until no more requests came
+        unsigned delayedMs = 0; // since the first one was seen
+    };
+
+    /// Any thread. `waitUntilComplete`: returns after a reload that began later than this call, or throws its failure.
+    void request(bool waitUntilComplete, bool forceRetry, bool incremental);
+    bool isPending() const;
+
+    // For the one thread that reloads
+    void open();
+    bool take(Batch &batch); // waits for requests; false once closed
+    void finish(Batch &batch, IException *failure);
+    void close(); // any thread. Who waits is told that there will be no reload
+
+private:
+    using Lock = std::unique_lock<std::mutex>;
+    void mergeBurst(Lock &block, Batch &batch);
+
+    mutable std::mutex lock;
+    std::condition_variable requested, finished;
+    Batch pending;
+    bool closed = false;
+};
+
+/// The process's. It is never destroyed: changes are reported until the very end.
+ReloadQueue &queryReloadQueue();

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "kzn/kznfile/resolvedfilecache.h"
+#include "platform/core/containers.h"
+#include "platform/threads/lock.h"
+
+class CResolvedFileCache final : public CInterfaceOf<IResolvedFileCache>
+{
+public:
+    void addCache(const char *name, bool isPrivilegedUser, const IResolvedFile *file) override;
+    const IResolvedFile *lookupCache(const char *name, bool isPrivilegedUser) const override;
+    void removeCache(const IResolvedFile *file) override;
+
+private:
+    using FileMap = CopyMapStringToMyClass<const IResolvedFile>;
+    mutable ReadWriteLock lock;
+    FileMap files[2]; // by whether the query is privileged
+};

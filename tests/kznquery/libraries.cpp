@@ -1,0 +1,137 @@
+#include "kzn/kzn/settings.h"
+#include "platform/workunit/workunit.h"
+#include "tests/kznquery/library.h"
+#include "tests/loader/library.h"
+
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Libraries : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        std::string pattern = testing::TempDir() + "queriesXXXXXX";
+        ASSERT_TRUE(mkdtemp(pattern.data()));
+        directory = pattern;
+        queryDirectory.clear();
+        queryDirectory.append(directory.c_str()).append('/');
+    }
+    void TearDown() override
+    {
+        queryDirectory.clear();
+        fs::remove_all(directory);
+    }
+    fs::path directory;
+};
+
+std::string errorOfLoading(const char *name)
+{
+    return errorOf([name] { Owned<IQueryDll> library(createQueryDll(name)); });
+}
+
+} // namespace
+
+TEST_F(Libraries, TheExampleLoadsOnceForAllAndIsChecked)
+{
+    fs::path people = fs::path(__FILE__).parent_path() / "../../queries/people";
+    EmbedRequest request;
+    request.name = "people";
+    request.description = people / "people.xml";
+    request.directory = directory / "embedded";
+    embedQuery(request);
+    compileLibrary(
+        directory / "libpeople.so", "#include \"platform/loader/querylib.h\"\n#define QUIRN_IN_TEST\n" +
+                                        readFile(directory / "embedded/resources.cpp") + "#line 1\n" + [&] {
+                                            std::string code = readFile(people / "people.cpp");
+                                            return code.erase(code.find("#include <querylib.h>"), 21);
+                                        }());
+
+    constexpr unsigned numThreads = 8;
+    Owned<IQueryDll> loaded[numThreads];
+    std::vector<std::thread> threads;
+    for (auto &library : loaded)
+        threads.emplace_back([&library] { library.take(createQueryDll("libpeople.so")); });
+    for (auto &thread : threads)
+        thread.join();
+    for (auto &library : loaded)
+        EXPECT_EQ(library.get(), loaded[0].get());
+
+    EXPECT_EQ(checkWorkunitVersionConsistency(loaded[0].get()), CurrentHelperVersion);
+    ASSERT_TRUE(loaded[0]->getFactory("fAc2"));
+    EXPECT_FALSE(loaded[0]->getFactory("fAc4"));
+    EXPECT_EQ(loaded[0]->queryWorkUnit()->numGraphs(GraphTypeActivities), 1u);
+
+    Owned<IQueryDll> ofWorkunit(createWuQueryDll(loaded[0]->queryWorkUnit()));
+    EXPECT_EQ(ofWorkunit.get(), loaded[0].get());
+}
+
+TEST_F(Libraries, DamagedOnesAreRemovedAndMissingOnesTriedAgain)
+{
+    writeFile(directory / "libsales.so", "no library at all");
+    EXPECT_EQ(errorOfLoading("libsales.so"), "4165: Query library libsales.so not found");
+    EXPECT_FALSE(fs::exists(directory / "libsales.so"));
+
+    TestLibrary sales("libsales.so", "");
+    EXPECT_EQ(errorOfLoading("libsales.so"), "");
+}
+
+TEST_F(Libraries, NamesAreNoPaths)
+{
+    fs::create_directory(directory / "other");
+    for (const char *name : {"../libx.so", "other/libx.so", "/tmp/libx.so", ".."}) {
+        fs::path file = directory / name;
+        bool isFile = file.filename() == "libx.so" && file != "/tmp/libx.so" && *name != '.';
+        if (isFile)
+            writeFile(file, "kept");
+        EXPECT_EQ(errorOfLoading(name), std::string("4164: Invalid query library name ") + name);
+        EXPECT_TRUE(!isFile || fs::exists(file));
+    }
+}
+
+TEST_F(Libraries, WorkunitsWithoutALibrary)
+{
+    Owned<IWorkUnit> compiled(createLocalWorkUnit("<WorkUnit id='W1' codeVersion='655'/>"));
+    Owned<IWorkUnit> fresh(createLocalWorkUnit("<WorkUnit id='W2'/>"));
+    EXPECT_EQ(errorOf([&] { createWuQueryDll(compiled.get()); }),
+              "1464: Attempting to load workunit W1 with no associated dll");
+    EXPECT_EQ(errorOf([&] { createWuQueryDll(fresh.get()); }),
+              "1464: Attempting to load workunit W2 that hasn't been compiled");
+    EXPECT_THAT(errorOf([&] { queryQuirnDllServer().getEntry("x"); }), testing::StartsWith("1413: Internal Error at "));
+}
+
+TEST_F(Libraries, HelperVersions)
+{
+    struct
+    {
+        const char *version, *build, *error;
+    } cases[] = {
+        {"0", "", "hasn't been compiled"},
+        {"649", "", "version 649, this quirn requires version 650..655"},
+        {"650", "", ""},
+        {"655", "", ""},
+        {"656", "", "version 656, this quirn requires version 650..655"},
+        {"652", "build_7.12.18-1", "oxtcc version build_7.12.18-1 which is not compatible"},
+        {"652", "build_7.12.19-1", ""},
+        {"652", "build_8.0.1[7.12.5]", ""},
+        {"651", "build_7.12.5", ""},
+    };
+    for (auto &test : cases) {
+        std::string xml =
+            std::string("<WorkUnit id='W' codeVersion='") + test.version + "' buildVersion='" + test.build + "'/>";
+        Owned<IWorkUnit> workunit(createLocalWorkUnit(xml.c_str()));
+        std::string error = errorOf([&] { checkWorkunitVersionConsistency(workunit.get()); });
+        EXPECT_EQ(error.empty(), !*test.error) << error;
+        EXPECT_THAT(error, testing::HasSubstr(test.error));
+    }
+
+    TestLibrary other("libother.so", "");
+    other.set("@codeVersion", "650");
+    Owned<IQueryDll> library(other.load());
+    EXPECT_EQ(errorOf([&] { checkWorkunitVersionConsistency(library.get()); }),
+              "1411: Inconsistent interface versions.  Workunit was created using oxtcc for version 650, but the c++ "
+              "compiler used version 655");
+}

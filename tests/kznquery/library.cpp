@@ -1,0 +1,181 @@
+#include "tests/kznquery/library.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "platform/core/clock.h"
+#include "platform/loader/embed.h"
+#include "platform/runtime/conversions.h"
+#include "platform/tree/xml.h"
+
+#include <cstring>
+#include <fstream>
+#include <unistd.h>
+
+namespace {
+
+IOxtProcess *createTestProcess() { return new CVundProcess({}); }
+
+IPropertyTree *compile(const std::string &query, const char *name)
+{
+    std::string file = testing::TempDir() + "query" + std::to_string(getpid()) + ".xml";
+    std::ofstream(file) << "<Query>" << query << "</Query>";
+    Owned<IPropertyTree> workunit(compileQueryDescription(file.c_str(), name));
+    unlink(file.c_str());
+    return workunit.detach();
+}
+
+} // namespace
+
+class TestLibrary::Entry final : public CInterfaceOf<ILoadedDllEntry>
+{
+public:
+    Entry(const char *name, const std::string &query) : name(name), workunit(compile(query, name))
+    {
+        symbols["createProcess"] = reinterpret_cast<void *>(createTestProcess);
+    }
+    void *getEntry(const char *symbol) const override
+    {
+        auto found = symbols.find(symbol);
+        return found == symbols.end() ? nullptr : found->second;
+    }
+    const char *queryName() const override { return name.c_str(); }
+    const char *queryPath() const override { return name.c_str(); }
+    bool getResource(size_t &length, const void *&data, const char *type, unsigned) const override
+    {
+        if (strcmp(type, "WORKUNIT") != 0)
+            return false;
+        text.clear();
+        toXML(workunit.get(), text);
+        length = text.length();
+        data = text.text();
+        return true;
+    }
+    const char *loadResource(unsigned) const override { return nullptr; }
+    bool getManifestFiles(const char *, const char *, const char *, StringArray &) const override { return false; }
+
+    const std::string name;
+    std::map<std::string, void *> symbols;
+    Owned<IPropertyTree> workunit;
+    mutable StringBuffer text;
+};
+
+TestLibrary::TestLibrary(const char *name, const std::string &query) : name(name), entry(new Entry(name, query))
+{
+    registerBuiltinDll(name, entry.get());
+}
+
+TestLibrary::~TestLibrary() { registerBuiltinDll(name.c_str(), nullptr); }
+
+TestLibrary &TestLibrary::set(const char *attribute, const char *value)
+{
+    entry->workunit->setAttribute(attribute, value);
+    return *this;
+}
+
+TestLibrary &TestLibrary::helper(unsigned id, HelperFactory make)
+{
+    entry->symbols["fAc" + std::to_string(id)] = reinterpret_cast<void *>(make);
+    return *this;
+}
+
+IHVundArg *makePlainHelper() { return new CVundArgOf<IHVundArg>; }
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+namespace {
+
+class TestFile final : public CInterfaceOf<IResolvedFile>
+{
+public:
+    TestFile(const char *name, unsigned contents) : name(name), contents(contents) {}
+    const char *queryFileName() const override { return name.c_str(); }
+    hash64_t addHash64(hash64_t hash) const override { return rtlHash64Data(sizeof(contents), &contents, hash); }
+    bool isSuperFile() const override { return false; }
+
+    // Nothing of these
+    unsigned numSubFiles() const override { return 0; }
+    bool getSubFileName(unsigned, StringBuffer &) const override { return false; }
+    unsigned findSubName(const char *) const override { return NotFound; }
+    unsigned getContents(StringArray &) const override { return 0; }
+    void serializePartial(MemoryBuffer &, unsigned, bool) const override {}
+    ITranslatorSet *getTranslators(int, IOutputMetaData *, int, IOutputMetaData *, RecordTranslationMode,
+                                   FileFormatMode, const char *) const override
+    {
+        return nullptr;
+    }
+    IFileIOArray *getIFileIOArray(bool, unsigned) const override { return nullptr; }
+    IKeyArray *getKeyArray(bool, unsigned) const override { return nullptr; }
+    IFilePartMap *getFileMap() const override { return nullptr; }
+    unsigned getNumParts() const override { return 0; }
+    IInMemoryIndexManager *getIndexManager(bool, unsigned, IOutputMetaData *, bool) const override { return nullptr; }
+    offset_t getFileSize() const override { return 0; }
+    const CDateTime &queryTimeStamp() const override { return time; }
+    unsigned queryCheckSum() const override { return 0; }
+    const char *queryPhysicalName() const override { return nullptr; }
+    void setCache(IResolvedFileCache *) override {}
+    bool isAliveAndLink() const override { return true; }
+    const IPropertyTree *queryProperties() const override { return nullptr; }
+    void remove() override {}
+    bool exists() const override { return true; }
+    bool isKey() const override { return false; }
+    bool isRestrictedAccess() const override { return false; }
+
+private:
+    const std::string name;
+    const unsigned contents;
+    CDateTime time;
+};
+
+class TestPackageNode : public CPackageNodeOf<IQuirnPackage>
+{
+public:
+    explicit TestPackageNode(const std::map<std::string, unsigned> &files) : CPackageNodeOf(nullptr), files(files) {}
+
+    const IResolvedFile *lookupFileName(const char *name, bool opt, bool, bool, IConstWorkUnit *, bool,
+                                        bool) const override
+    {
+        auto found = files.find(name);
+        if (found != files.end())
+            return new TestFile(name, found->second);
+        if (!opt)
+            throwErrorf(1410, "Could not resolve filename %s", name);
+        return nullptr;
+    }
+    IQuirnWriteHandler *createWriteHandler(const char *, bool, bool, const StringArray &, IConstWorkUnit *,
+                                           bool) const override
+    {
+        return nullptr;
+    }
+    IPTreeIterator *getInMemoryIndexInfo(const IPropertyTree &) const override { return nullptr; }
+    void setHash(hash64_t) override {}
+    RecordTranslationMode getSysFieldTranslationEnabled() const override { return RecordTranslationMode::None; }
+    void checkPreload() override {}
+
+private:
+    const std::map<std::string, unsigned> &files;
+};
+
+} // namespace
+
+class TestPackage::Package : public CResolvedPackage<TestPackageNode>
+{
+    using CResolvedPackage::CResolvedPackage;
+};
+
+TestPackage::TestPackage() : package(new Package(files)) {}
+TestPackage::~TestPackage() = default;
+const IQuirnPackage &TestPackage::query() const { return *package; }
+
+// ---- Small things --------------------------------------------------------------------------------------------------
+
+std::string errorOf(const std::function<void()> &action)
+{
+    try {
+        action();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer text;
+        return describeError(e, text).text();
+    }
+    return "";
+}
+
+Owned<IPropertyTree> parseTree(const char *xml) { return Owned<IPropertyTree>(createPTreeFromXMLString(xml)); }

@@ -1,0 +1,270 @@
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/factory.h"
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kznquery/activitynode.h"
+#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznserver/serverfactory.h"
+#include "platform/helper/termination.h"
+#include "platform/runtime/activities.h"
+#include "platform/workunit/workunit.h"
+#include "tests/kznquery/library.h"
+#include "tests/kznquery/standins.h"
+
+#include <thread>
+
+namespace {
+
+template <class I> IHVundArg *makeHelper() { return new CVundArgOf<I>; }
+
+class Queries : public testing::Test
+{
+protected:
+    void SetUp() override { reloadRetriesFailed = true; }
+
+    Owned<IQueryFactory> server(const TestLibrary &library, const char *entry = nullptr, bool isDynamic = false)
+    {
+        return Owned<IQueryFactory>(createServerQueryFactory(
+            "sales", library.load(), package.query(), entry ? parseTree(entry).get() : nullptr, isDynamic, false));
+    }
+    Owned<IQueryFactory> agent(const TestLibrary &library, unsigned channel)
+    {
+        return Owned<IQueryFactory>(
+            createAgentQueryFactory("sales", library.load(), package.query(), channel, nullptr, false, false));
+    }
+
+    TestPackage package;
+};
+
+std::string graphOf(const IQueryFactory &query, const char *name = "graph1")
+{
+    return describeGraph(query.lookupGraphActivities(name));
+}
+
+} // namespace
+
+TEST_F(Queries, GraphsBecomeActivitiesWithTheirEdges)
+{
+    TestLibrary library("libgraphs.so", R"(
+        <Option name="priority" value="1"/>
+        <Graph name="graph1">
+          <Subgraph id="1"><Activity id="2" kind="nonempty"/><Activity id="3" kind="regroup" in="2,2:1"/></Subgraph>
+          <Subgraph id="4">
+            <Activity id="5" kind="nonempty" after="3"/>
+            <ChildQuery id="6" of="5">
+              <Activity id="7" kind="nonempty"/><Activity id="8" kind="regroup" in="7"/>
+              <Activity id="9" kind="nonempty" after="8"/>
+            </ChildQuery>
+          </Subgraph>
+        </Graph>
+        <Graph name="graph2" library="1" wfid="3"><Subgraph id="10"><Activity id="11" kind="nonempty"/></Subgraph></Graph>)");
+    for (unsigned id : {2, 3, 5, 7, 8, 9, 11})
+        library.helper(id, makePlainHelper);
+    Owned<IQueryFactory> query = server(library);
+    query->checkSuspended();
+    EXPECT_EQ(graphOf(*query), "2 3<2,2:1 5!3{7 8<7 9!8}");
+
+    const ActivityArray &libraryGraph = *query->lookupGraphActivities("graph2");
+    EXPECT_TRUE(libraryGraph.isLibrary() && libraryGraph.isMultiInstance());
+    EXPECT_EQ(libraryGraph.getLibraryGraphId(), 10u);
+    EXPECT_EQ(libraryGraph.queryWorkflowId(), 3u);
+    EXPECT_FALSE(query->lookupGraphActivities("graph3"));
+
+    Owned<IQuirnServerActivityFactory> child(query->getQuirnServerActivityFactory(8));
+    ASSERT_TRUE(child);
+    EXPECT_EQ(child->querySubgraphId(), 6u);
+    EXPECT_FALSE(query->getQuirnServerActivityFactory(99));
+    EXPECT_FALSE(query->getAgentActivityFactory(8));
+    EXPECT_EQ(query->queryOptions().priority, 1);
+}
+
+TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
+{
+    constexpr const char *edge = R"(<Graph name="g"><graph><node id="1"><att><graph>
+        <node id="2"><att name="_kind" value="122"/></node><node id="3"><att name="_kind" value="122"/></node>
+        <edge id="9_0" source="%s" target="%s"/></graph></att></node></graph></Graph>)";
+    auto withEdge = [&](const char *source, const char *target) {
+        StringBuffer text;
+        return std::string(text.appendFormat(edge, source, target).text());
+    };
+    auto withActivity = [](const char *attributes, const char *graph = "g") {
+        return std::string("<Graph name='") + graph + "'><Subgraph id='1'><Activity id='2' ") + attributes + "/></Subgraph></Graph>";
+    };
+    struct
+    {
+        std::string query, error;
+    } cases[] = {
+        {withActivity("kind='nonempty'"), ""},
+        {"<Graph name='g'><Subgraph id='1'><Activity id='7' kind='nonempty'/></Subgraph></Graph>",
+         "Internal error: helper function fAc7 not exported"},
+        {withActivity("kind='sort'"), "Helper of activity 2 does not serve activity kind 3"},
+        {withActivity("kind='hashdistribute'"), "Internal Error at dispatch.cpp"},
+        {withActivity("kind='143'"), "Unimplemented activity subsort required"},
+        {withEdge("2", "3"), ""},
+        {withEdge("9", "3"), "Edge 9_0 from 9 to 3 leads to no activity"},
+        {withEdge("2", "8"), "Edge 9_0 from 2 to 8 leads to no activity"},
+        {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
+            <att name="_targetActivity" value="2"/></edge></graph></Graph>)",
+         "Failed to create dependency from 8 on 2"},
+    };
+    for (auto &test : cases) {
+        TestLibrary library("libfailing.so", test.query + withActivity("kind='nonempty'", "h"));
+        library.helper(2, makePlainHelper).helper(3, makePlainHelper);
+        Owned<IQueryFactory> query = server(library);
+        std::string error = errorOf([&] { query->checkSuspended(); });
+        if (test.error.empty()) {
+            EXPECT_EQ(error, "");
+            continue;
+        }
+        EXPECT_THAT(error, testing::StartsWith("1402: Query sales is suspended because " + test.error));
+        EXPECT_TRUE(query->loadFailed());
+        EXPECT_EQ(graphOf(*query, "h"), "2"); // the other graph, of placeholders
+        EXPECT_EQ(errorOf([&] { query->getQuirnServerActivityFactory(2); }), error);
+    }
+}
+
+TEST_F(Queries, SuspendedOnesKeepTheirFilesInSight)
+{
+    package.files = {{"people", 1}, {"index", 2}, {"written", 3}};
+    TestLibrary library("libsuspended.so", R"(<Graph name="graph1"><Subgraph id="1">
+        <Activity id="2" kind="diskread" _fileName="people"/>
+        <Activity id="3" kind="keyedjoin" in="2" _indexFileName="index" _fileName="missing" _isOpt="1"/>
+        <Activity id="4" kind="diskwrite" in="3" _fileName="written"/>
+        <ChildQuery id="5" of="3"><Activity id="6" kind="subsort"/><Activity id="7" kind="join" in="6,6"/></ChildQuery>
+        </Subgraph></Graph>)");
+    Owned<IQueryFactory> query = server(library, "<Query suspended='1'/>");
+    EXPECT_FALSE(query->loadFailed());
+    EXPECT_EQ(errorOf([&] { query->checkSuspended(); }), "1402: Query sales is suspended");
+    EXPECT_EQ(graphOf(*query), "2 3{6 7} 4");
+
+    StringBuffer info;
+    StringContextLogger logctx;
+    query->getQueryInfo(info, true, nullptr, logctx);
+    Owned<IPropertyTree> tree = parseTree(info.text());
+    EXPECT_TRUE(tree->readBool("@suspended"));
+    EXPECT_EQ(tree->countMatches("File"), 2u);
+    EXPECT_TRUE(tree->findChild("File", "@name", "people") && tree->findChild("File", "@name", "index"));
+
+    const IQuirnServerActivityFactory &placeholder = query->lookupGraphActivities("graph1")->serverItem(0);
+    EXPECT_THAT(errorOf([&] { placeholder.createActivity(nullptr, nullptr); }),
+                testing::StartsWith("1413:   query sales is suspended and cannot be executed"));
+}
+
+TEST_F(Queries, AgentsHoldWhatReadsFiles)
+{
+    TestLibrary library("libagents.so", R"(<Graph name="graph1"><Subgraph id="1">
+        <Activity id="2" kind="indexread" _fileName="index"/>
+        <Activity id="3" kind="keyedjoin" in="2" _indexFileName="index" _diskAccessRequired="1"/>
+        <Activity id="4" kind="regroup" in="3" after="2"/>
+        <Activity id="5" kind="remotegraph" in="4"/>
+        <ChildQuery id="6" of="5"><Activity id="7" kind="indexread"/><Activity id="8" kind="regroup" in="7"/></ChildQuery>
+        <Activity id="9" kind="diskread" _fileName="spill" _isSpillGlobal="1"/>
+        </Subgraph></Graph>)");
+    package.files = {{"index", 1}, {"people", 1}};
+    library.helper(2, makeHelper<IHVundIndexReadArg>).helper(7, makeHelper<IHVundIndexReadArg>);
+    library.helper(3, makeHelper<IHVundKeyedJoinArg>).helper(5, makeHelper<IHVundRemoteArg>);
+    library.helper(4, makePlainHelper).helper(8, makePlainHelper).helper(9, makeHelper<IHVundDiskReadArg>);
+
+    Owned<IQueryFactory> query = agent(library, 2);
+    query->checkSuspended();
+    EXPECT_EQ(graphOf(*query), "2 3 3 5{7 8<7} 7");
+    Owned<IAgentActivityFactory> index(query->getAgentActivityFactory(3));
+    Owned<IAgentActivityFactory> fetch(query->getAgentActivityFactory(3 | RemoteActivityId::fetchHalf));
+    ASSERT_TRUE(index && fetch);
+    EXPECT_NE(index.get(), fetch.get());
+    EXPECT_THAT(errorOf([&] { query->noteQuery(0, false, 0, 0, 0, 0); }), testing::StartsWith("1413: "));
+
+    Owned<IQueryFactory> found(getQueryFactory(query->queryHash(), 2));
+    EXPECT_EQ(found.get(), query.get());
+    EXPECT_FALSE(getQueryFactory(query->queryHash(), 3));
+}
+
+TEST_F(Queries, TheSameQueryIsLoadedOnce)
+{
+    TestLibrary library("libonce.so",
+                        "<Graph name='g'><Subgraph id='1'><Activity id='2' kind='nonempty'/></Subgraph></Graph>");
+    static std::atomic<unsigned> made;
+    made = 0;
+    library.helper(2, [] {
+        ++made;
+        return makePlainHelper();
+    });
+    constexpr unsigned numThreads = 8;
+    Owned<IQueryFactory> queries[numThreads];
+    std::vector<std::thread> threads;
+    for (unsigned i = 0; i < numThreads; ++i)
+        threads.emplace_back([&, i] { queries[i] = i % 2 ? agent(library, 1) : server(library); });
+    for (auto &thread : threads)
+        thread.join();
+    for (unsigned i = 2; i < numThreads; ++i)
+        EXPECT_EQ(queries[i].get(), queries[i % 2].get());
+    constexpr unsigned perLoad = 2; // one to check the kind, one for the format of its rows
+    EXPECT_EQ(made, perLoad);       // agents have no part in this graph
+
+    hash64_t hash = queries[0]->queryHash();
+    for (auto &query : queries)
+        query.clear();
+    EXPECT_FALSE(getQueryFactory(hash, 0));
+}
+
+TEST_F(Queries, FailedOnesAreLoadedAgainWhenAsked)
+{
+    std::string graph = "<Graph name='g'><Subgraph id='1'><Activity id='2' kind='indexread'/></Subgraph></Graph>";
+    TestLibrary library("libretry.so", graph);
+    Owned<IQueryFactory> failedServer = server(library), failedAgent = agent(library, 1);
+    EXPECT_TRUE(failedServer->loadFailed() && failedAgent->loadFailed());
+    library.helper(2, makeHelper<IHVundIndexReadArg>);
+
+    reloadRetriesFailed = false;
+    EXPECT_EQ(server(library).get(), failedServer.get());
+    EXPECT_EQ(agent(library, 1).get(), failedAgent.get());
+    reloadRetriesFailed = true;
+    Owned<IQueryFactory> mendedServer = server(library), mendedAgent = agent(library, 1);
+    EXPECT_FALSE(mendedServer->suspended() || mendedAgent->suspended());
+
+    failedAgent.clear(); // must not take the place of the new one with it
+    Owned<IQueryFactory> found(getQueryFactory(mendedAgent->queryHash(), 1));
+    EXPECT_EQ(found.get(), mendedAgent.get());
+}
+
+TEST_F(Queries, TheHashFollowsWhatTheQueryReads)
+{
+    TestLibrary library("libhash.so", R"(<Graph name="g"><Subgraph id="1">
+        <Activity id="2" kind="indexread" _fileName="index"/>
+        <Activity id="3" kind="diskwrite" in="2" _fileName="written"/></Subgraph></Graph>)");
+    library.helper(2, makeHelper<IHVundIndexReadArg>).helper(3, makeHelper<IHVundDiskWriteArg>);
+    auto hash = [&](unsigned index, const char *entry = nullptr, bool isDynamic = false) {
+        package.files = {{"index", index}};
+        return server(library, entry, isDynamic)->queryHash();
+    };
+    EXPECT_EQ(hash(1), hash(1));
+    EXPECT_NE(hash(1), hash(2));
+    EXPECT_NE(hash(1), hash(1, "<Query timeLimit='1'/>"));
+    EXPECT_EQ(hash(1, nullptr, true), hash(2, nullptr, true));
+
+    package.files.clear();
+    EXPECT_EQ(errorOf([&] { server(library); }), "1410: Could not resolve filename index");
+}
+
+TEST_F(Queries, ALibraryThatCannotBeLoadedLeavesASuspendedQuery)
+{
+    Owned<IPropertyTree> entry = parseTree("<Query loadFailedReason='no such library'/>");
+    Owned<IQueryFactory> query(createServerQueryFactory("sales", nullptr, package.query(), entry.get(), false, false));
+    EXPECT_EQ(errorOf([&] { query->checkSuspended(); }), "1402: Query sales is suspended because no such library");
+
+    TestLibrary old("libold.so", "");
+    old.set("@codeVersion", "600");
+    EXPECT_THAT(errorOf([&] { server(old); }), testing::StartsWith("1411: Workunit was compiled for oxthelper"));
+}
+
+TEST_F(Queries, TerminationIsToldWhenTheLastUserGoes)
+{
+    static std::string told;
+    told.clear();
+    TestLibrary library("libend.so", "");
+    Owned<IQueryFactory> query = server(library);
+    query->onTermination(new TerminationCallbackInfo([](const char *id) { told += id; }, "a"));
+    query->onTermination(new TerminationCallbackInfo([](const char *id) { told += id; }, "b"));
+    EXPECT_EQ(told, "");
+    query.clear();
+    EXPECT_EQ(told, "ab");
+}
