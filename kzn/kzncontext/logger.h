@@ -81,7 +81,7 @@ public:
 protected:
     mutable CriticalSection crit;      // `log`
     mutable CriticalSection statsCrit; // the slowest activities
-    const unsigned start;              // msTick
+    unsigned start;                    // msTick
     unsigned ctxTraceLevel;
     mutable CRuntimeStatisticCollection stats;
     unsigned channel = 0;

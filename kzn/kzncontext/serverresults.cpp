@@ -120,13 +120,19 @@ void CQuirnServerContext::setResultReal(const char *name, unsigned sequence, dou
         [&](auto &to) { to.setResultReal(name, sequence, value); });
 }
 
-/// The element, with these bytes as rows.
+/// Says that the bytes of the element are rows.
+static IPropertyTree &markRaw(IPropertyTree &tree, const char *name)
+{
+    IPropertyTree &element = *tree.queryChild(name);
+    element.setAttribute("@format", "raw");
+    element.setAttribute("@id", nullptr);
+    return element;
+}
+
 static IPropertyTree &writeRaw(IPropertyTree &tree, const char *name, size32_t len, const void *data)
 {
     tree.writeBinary(name, len, data);
-    IPropertyTree &element = *tree.queryChild(name);
-    element.setAttribute("@format", "raw");
-    return element;
+    return markRaw(tree, name);
 }
 
 void CQuirnServerContext::setResultRaw(const char *name, unsigned sequence, int len, const void *data)
@@ -182,7 +188,7 @@ void CQuirnServerContext::appendResultRawContext(const char *name, unsigned sequ
         LockScope block(contextCrit);
         IPropertyTree &tree = useContext(sequence);
         tree.appendBinary(name, len, data);
-        tree.queryChild(name)->setAttribute("@format", "raw");
+        markRaw(tree, name);
     }
     updateResults([&](IWorkUnit &wu) { wu.setResultDataset(name, int(sequence), len, data, numRows, extend); });
 }

@@ -7,8 +7,11 @@
 #include "kzn/kzncontext/querycontext.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kzncontext/workflow.h"
+#include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/helper/termination.h"
+#include "platform/runtime/helperbase.h"
+#include "platform/store/catalogue.h"
 
 #include <vector>
 
@@ -174,8 +177,8 @@ private:
     template <class Update> void updateResults(Update update);
     void noteLostUpdate(IException *taken);
 
-    Owned<IQuirnPilkHelper> getPilk() const;
-    Owned<IQuirnPilkHelper> needPilk(const char *message) const;
+    IQuirnPilkHelper &usePilk();
+    IQuirnPilkHelper &needPilk(const char *operation); // 1424 without a connection
 
     IZorvProtocolResponse *const protocol = nullptr;       // the sink's, null without a client, as the next two
     IZorvProtocolResultsWriter *results = nullptr;         // its own

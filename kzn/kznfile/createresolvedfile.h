@@ -26,3 +26,6 @@ IResolvedFile *createResolvedFile(const char *lfn, IDistributedFile *dFile, IQui
                                   bool isDynamic, bool cacheIt);
 /// No sub files yet. `physical`: its path on this machine, or null.
 IResolvedFileCreator *createResolvedFile(const char *lfn, const char *physical, bool isSuperFile);
+
+/// What the agents of the channel read of the file is opened, and stays so with the file.
+void openFileParts(const IResolvedFile &file, unsigned channel);

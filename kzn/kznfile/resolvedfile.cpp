@@ -17,6 +17,12 @@
 
 namespace {
 
+[[noreturn]] void refuseParts(const IResolvedFile &file)
+{
+    throwErrorf(MSGAUD_operator, errorUnimplemented, "Unimplemented: opening the parts of logical file %s",
+                file.queryFileName());
+}
+
 class CResolvedFile final : public CInterface, public IResolvedFileCreator, public ISafeSDSSubscription
 {
 public:
@@ -75,11 +81,7 @@ public:
     offset_t getFileSize() const override { return fileSize; }
     const CDateTime &queryTimeStamp() const override { return fileTimeStamp; }
     unsigned queryCheckSum() const override { return fileCheckSum; }
-    hash64_t addHash64(hash64_t hashValue) const override
-    {
-        hashValue = fileTimeStamp.hash64(hashValue);
-        return fileCheckSum ? rtlHash64Data(sizeof(fileCheckSum), &fileCheckSum, hashValue) : hashValue;
-    }
+    hash64_t addHash64(hash64_t hashValue) const override;
     const char *queryPhysicalName() const override { return physicalName.get(); }
     const char *queryFileName() const override { return lfn.get(); }
     const IPropertyTree *queryProperties() const override { return properties.get(); }
@@ -110,11 +112,7 @@ private:
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
     void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
     void leaveCache();
-    [[noreturn]] void refuse() const
-    {
-        throwErrorf(MSGAUD_operator, errorUnimplemented, "Unimplemented: opening the parts of logical file %s",
-                    lfn.get());
-    }
+    [[noreturn]] void refuse() const { refuseParts(*this); }
 
     const StringAttr lfn, physicalName;
     bool isSuper;
@@ -162,8 +160,7 @@ CResolvedFile::CResolvedFile(const char *_lfn, IDistributedFile *_dFile, IQuirnP
 void CResolvedFile::addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser)
 {
     Owned<IFileDescriptor> descriptor(file.getDescriptor());
-    Owned<IFileDescriptor> remote(
-        pilkHelper->checkClonedFromRemote(name, descriptor.get(), cacheIt, isPrivilegedUser));
+    Owned<IFileDescriptor> remote(pilkHelper->checkClonedFromRemote(name, descriptor.get(), cacheIt, isPrivilegedUser));
     addFile(name, descriptor.get(), remote.get());
 }
 
@@ -182,6 +179,20 @@ void CResolvedFile::addFile(const char *name, IFileDescriptor *descriptor, IFile
     }
     fileSize += offset;
     subFiles.push_back({name, Linked(descriptor), Linked(remote)});
+}
+
+hash64_t CResolvedFile::addHash64(hash64_t hashValue) const
+{
+    hashValue = fileTimeStamp.hash64(hashValue);
+    if (fileCheckSum)
+        hashValue = rtlHash64Data(sizeof(fileCheckSum), &fileCheckSum, hashValue);
+    if (isSuper) { // one that lost a member may have the time that it had before
+        for (const SubFile &sub : subFiles)
+            hashValue = rtlHash64VStr(sub.name.get(), hashValue);
+        for (const IResolvedFile *sub : subResolved)
+            hashValue = sub->addHash64(hashValue);
+    }
+    return hashValue;
 }
 
 void CResolvedFile::addSubFile(const char *localFileName)
@@ -273,3 +284,5 @@ IResolvedFileCreator *createResolvedFile(const char *lfn, const char *physical, 
 {
     return new CResolvedFile(lfn, physical, isSuperFile);
 }
+
+void openFileParts(const IResolvedFile &file, unsigned) { refuseParts(file); }

@@ -13,6 +13,8 @@ IZorvProtocolListener *createQuirnWorkUnitListener(unsigned poolSize, bool suspe
 IActiveQueryLimiterFactory *ensureLimiterFactory(); ///< borrowed; first called by start-up
 IActiveQueryLimiter *createActiveQueryLimiter(IZorvProtocolListener &listener);
 
+void disconnectQuirnQueues(); ///< the cluster store is lost: no listener waits for work from it
+
 /// Binds the process to the cores whose bits are set (0 leaves it as it is) and notes which ones it may use.
 void updateAffinity(uint64_t affinity);
 

@@ -1,6 +1,9 @@
 #include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznlistener/accesstable.h"
 #include "kzn/kznlistener/listener.h"
+#include "kzn/kznlistener/msgcontext.h"
+#include "platform/runtime/xmlwriter.h"
 #include "platform/udp/topology.h"
 
 namespace {
@@ -31,19 +34,25 @@ public:
     void queryAccessInfo(StringBuffer &info) override { accessTable.report(info); }
     StringArray &getTargetNames(StringArray &targets) override;
 
-    IZorvProtocolMsgContext *createMsgContext(time_t) override { throwUnimplemented("createMsgContext"); }
-    void noteQuery(IZorvProtocolMsgContext *, const char *, bool, uint64_t, uint64_t, const QueryRunFigures &, bool,
-                   unsigned) override
+    IZorvProtocolMsgContext *createMsgContext(time_t startTime) override
     {
+        return new QuirnProtocolMsgContext(ep, startTime);
     }
-    void onQueryMsg(IZorvProtocolMsgContext *, IPropertyTree *, IZorvProtocolResponse *, unsigned, PTreeReaderOptions,
-                    const char *, unsigned, QueryRunFigures &, StringBuffer &) override
+    void noteQuery(IZorvProtocolMsgContext *msgctx, const char *peer, bool failed, uint64_t bytesOut,
+                   uint64_t elapsedNs, const QueryRunFigures &figures, bool continuationNeeded,
+                   unsigned requestArraySize) override
     {
+        needContext(msgctx).noteQuery(peer, failed, elapsedNs, figures, bytesOut, continuationNeeded, requestArraySize);
     }
-    void onControlMsg(IZorvProtocolMsgContext *, IPropertyTree *, IZorvProtocolResponse *) override {}
-    void onDebugMsg(IZorvProtocolMsgContext *, const char *, IPropertyTree *, IXmlWriter &) override {}
+    void onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response,
+                    unsigned flags, PTreeReaderOptions xmlReadFlags, const char *target, unsigned idx,
+                    QueryRunFigures &figures, StringBuffer &statsWuid) override;
+    void onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response) override;
+    void onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg, IXmlWriter &out) override;
 
 private:
+    static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
+
     const SocketEndpoint ep;
     const unsigned poolSize;
     const bool suspended;
@@ -51,6 +60,8 @@ private:
     CriticalSection activeCrit; // of the two counts
     unsigned threadsActive = 0, maxThreadsActive = 0;
 };
+
+// ---- Who may ask -----------------------------------------------------------------------------------------------
 
 /// The cluster has to be able to steer itself, whatever rules an operator has set.
 bool isOfThisCluster(const IpAddress &peer)
@@ -74,6 +85,114 @@ StringArray &QuirnProtocolMsgSink::getTargetNames(StringArray &targets)
     for (unsigned i = 0; i < allQuerySetNames.length(); i++)
         targets.append(allQuerySetNames.item(i));
     return targets;
+}
+
+// ---- Requests --------------------------------------------------------------------------------------------------
+
+/// Plug-ins may have classes of their own.
+QuirnProtocolMsgContext &QuirnProtocolMsgSink::needContext(IZorvProtocolMsgContext *msgctx)
+{
+    if (!msgctx)
+        throwError(errorInternal, "Protocol message context cannot be null");
+    auto *context = dynamic_cast<QuirnProtocolMsgContext *>(msgctx);
+    if (!context)
+        throwError(errorInternal, "Invalid protocol message context");
+    return *context;
+}
+
+void needMessage(const IPropertyTree *msg)
+{
+    if (!msg)
+        throwError(errorInternal, "Protocol message cannot be null");
+}
+
+void addFigures(IQuirnServerContext &run, QueryRunFigures &figures)
+{
+    figures.memused += unsigned(run.getMemoryUsage() >> 20);
+    figures.agentsReplyLen += run.getAgentsReplyLen();
+    figures.agentsDuplicates += run.getAgentsDuplicates();
+    figures.agentsResends += run.getAgentsResends();
+}
+
+/// What an HTTP client asked to see besides its results. Native replies get these sections from the worker.
+void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &request, IZorvProtocolResponse &response,
+                    const char *target, const QueryRunFigures &figures, const StringBuffer &statsWuid)
+{
+    if (context.getIntercept())
+        context.writeLogXML(*Owned<IXmlWriter>(response.writeAppendContent(nullptr)));
+    bool wantsSummary = request.readBool("@summaryStats");
+    if (statsWuid.isEmpty() && !wantsSummary)
+        return;
+    Owned<IXmlWriter> writer(response.writeAppendContent(nullptr));
+    if (!statsWuid.isEmpty()) {
+        writer->outputBeginNested("StatsWorkUnit", true);
+        writer->outputString(statsWuid.length(), statsWuid.text(), "wuid");
+        writer->outputEndNested("StatsWorkUnit");
+    }
+    if (!wantsSummary)
+        return;
+    StringBuffer summary;
+    summary.appendFormat(" COMPLETE: %s %s memory=%u Mb agentsreply=%u duplicatePackets=%u resentPackets=%u", target,
+                         context.queryUid(), figures.memused, figures.agentsReplyLen, figures.agentsDuplicates,
+                         figures.agentsResends);
+    context.queryLogger().getStats(summary).append('\n');
+    writer->outputString(summary.length(), summary.text(), "SummaryStats");
+}
+
+void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,
+                                      IZorvProtocolResponse *response, unsigned flags, PTreeReaderOptions xmlReadFlags,
+                                      const char *target, unsigned idx, QueryRunFigures &figures,
+                                      StringBuffer &statsWuid)
+{
+    needMessage(msg);
+    QuirnProtocolMsgContext &context = needContext(msgctx);
+    const ContextLogger &logctx = context.queryLogger();
+    LogContextScope logging(&logctx);
+    Owned<IQuirnServerContext> run(
+        context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
+    bool isCounted = false;
+    try {
+        run->process();
+        statsWuid.append(run->queryStatsWuid());
+        addFigures(*run, figures);
+        isCounted = true;
+        if (!(flags & ProtocolFlag_Native)) {
+            appendSections(context, *msg, *response, target, figures, statsWuid);
+            response->finalize(idx);
+        }
+    } catch (...) {
+        if (!isCounted)
+            addFigures(*run, figures);
+        run->done(true);
+        throw;
+    }
+    run->done(false);
+}
+
+void QuirnProtocolMsgSink::onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg,
+                                      IXmlWriter &)
+{
+    needMessage(msg);
+    needContext(msgctx);
+    if (!uid || !*uid)
+        throwError(1458, "Debug id not specified");
+    throwErrorf(1458, "No active query matching context %s found", uid); // no run registers one yet
+}
+
+void QuirnProtocolMsgSink::onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,
+                                        IZorvProtocolResponse *response)
+{
+    needMessage(msg);
+    needContext(msgctx);
+    StringBuffer reply("<Endpoint ep='");
+    ep.getEndpointText(reply).append("'>\n");
+    if (equalNoCase(msg->queryName(), "control:queryaclinfo")) {
+        accessTable.report(reply);
+    } else {
+        reply.append("<Exception><Source>Quirn</Source><Code>1403</Code><Message>Unknown query ");
+        encodeXML(msg->queryName(), reply).append("</Message></Exception>");
+    }
+    response->appendContent(MarkupFmt_XML, reply.append("</Endpoint>\n").text(), "Control");
 }
 
 } // namespace

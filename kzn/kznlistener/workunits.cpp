@@ -1,30 +1,173 @@
+// Takes workunits from the queues of the cluster store and runs them.
+
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznlistener/listener.h"
+#include "kzn/kznlistener/workunitworker.h"
 #include "kzn/kznmain/signals.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "platform/environment/environment.h"
 #include "platform/observe/log.h"
+#include "platform/threads/lock.h"
+#include "platform/threads/thread.h"
+#include "platform/tree/tree.h"
+#include "platform/workunit/jobqueue.h"
+#include "platform/workunit/workunit.h"
+
+#include <atomic>
 
 namespace {
 
-/// Workunits come from the cluster store. Without one this listener waits for ever, and there is none to open.
-class QuirnWorkUnitListener final : public CInterfaceOf<IZorvProtocolListener>
+constexpr unsigned spareThreads = 5;
+constexpr unsigned retryMs = 30000; // without a store, or without queues
+
+class QuirnWorkUnitListener final : public Thread, public IZorvProtocolListener, public IThreadFactory
 {
 public:
     QuirnWorkUnitListener(unsigned poolSize, bool suspended)
-        : sink(createQuirnProtocolMsgSink(IpAddress(), 0, poolSize, suspended))
+        : Thread("QuirnListener"), sink(createQuirnProtocolMsgSink(IpAddress(), 0, poolSize, suspended))
     {
     }
+    COUNT_THROUGH(Thread)
+
     IZorvProtocolMsgSink *queryMsgSink() override { return sink.get(); }
     unsigned queryPort() const override { return 0; }
     const SocketEndpoint &queryEndpoint() const override { throwUnexpectedCall("queryEndpoint"); }
-    void start() override { DBGLOG("quirn: Waiting for pilk connection before waiting for queue"); }
-    bool stop() override { return true; }
-    void stopListening() override {}
-    void disconnectQueue() override {}
-    void runOnce(const char *wuid) override { throwErrorf(1424, "Failed to open workunit %s", wuid); }
+    void start() override;
+    bool stop() override;
+    void stopListening() override { cancelWait("stopListening", false); }
+    void disconnectQueue() override { cancelWait("disconnectQueue", true); }
+    void runOnce(const char *wuid) override;
+    IPooledThread *createNew() override { return new QuirnWorkUnitWorker(*this); }
+    int run() override;
 
 private:
+    bool waitForStore(const IQuirnPilkHelper &pilk);
+    void serveQueues(IQuirnPilkHelper &pilk, const char *names);
+    void handOver(IJobQueue &from, IJobQueueItem &item);
+    void cancelWait(const char *operation, bool drop);
+    void setQueue(IJobQueue *newQueue);
+
     const Owned<IZorvProtocolMsgSink> sink;
+    Owned<ThreadPool> pool; // from `start` on
+    std::atomic<bool> running{false};
+    Semaphore stopping; // ends a pause
+
+    CriticalSection queueCrit;
+    Linked<IJobQueue> queue; // while this listens; the thread has a reference of its own
 };
+
+void QuirnWorkUnitListener::start()
+{
+    REQUIRE(!running);
+    ThreadPoolOptions options;
+    options.maxThreads = sink->getPoolSize() + spareThreads;
+    pool.take(new ThreadPool("QuirnSocketWorkerPool", this, options));
+    running = true;
+    Thread::start();
+}
+
+StringBuffer &getQueueNames(StringBuffer &out)
+{
+    if (const char *names = topology->queryText("@queueNames"))
+        return out.append(names);
+    return getQuirnQueueNames(out, topology->queryText("@name"));
+}
+
+int QuirnWorkUnitListener::run()
+{
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
+    while (waitForStore(*pilk)) {
+        try {
+            StringBuffer names;
+            if (getQueueNames(names).isEmpty())
+                stopping.wait(retryMs);
+            else
+                serveQueues(*pilk, names.text());
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            if (traceLevel)
+                logException(MCoperatorWarning, e, "quirn: Pilk connection lost");
+            pilk->disconnect();
+        }
+        setQueue(nullptr);
+    }
+    return 0;
+}
+
+/// False: the listener stops.
+bool QuirnWorkUnitListener::waitForStore(const IQuirnPilkHelper &pilk)
+{
+    if (running && !pilk.connected() && traceLevel)
+        DBGLOG("quirn: Waiting for pilk connection before waiting for queue");
+    while (running && !pilk.connected())
+        stopping.wait(retryMs);
+    return running;
+}
+
+void QuirnWorkUnitListener::serveQueues(IQuirnPilkHelper &pilk, const char *names)
+{
+    if (traceLevel)
+        DBGLOG("quirn: Waiting on queue(s) '%s'", names);
+    Owned<IJobQueue> own(createJobQueue(names));
+    own->connect();
+    setQueue(own.get());
+    pilk.noteQueuesRunning(names);
+    while (running && pilk.connected()) {
+        Owned<IJobQueueItem> item(own->dequeue());
+        if (item)
+            handOver(*own, *item);
+    }
+}
+
+void QuirnWorkUnitListener::handOver(IJobQueue &from, IJobQueueItem &item)
+{
+    const char *wuid = item.queryWorkunitId();
+    if (traceLevel)
+        logMessage(MCoperatorProgress, 0, "quirn: Dequeued workunit request '%s'", wuid);
+    try {
+        pool->start(const_cast<char *>(wuid));
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        logException(MCoperatorWarning, e, "quirn: Workunit %s goes back to its queue", wuid);
+        from.requeue(&item);
+    }
+}
+
+void QuirnWorkUnitListener::setQueue(IJobQueue *newQueue)
+{
+    LockScope block(queueCrit);
+    queue.set(newQueue);
+}
+
+void QuirnWorkUnitListener::cancelWait(const char *operation, bool drop)
+{
+    LockScope block(queueCrit);
+    if (!queue)
+        return;
+    DBGLOG("QuirnWorkUnitListener::%s", operation);
+    queue->cancelWait();
+    if (drop)
+        queue.clear();
+}
+
+bool QuirnWorkUnitListener::stop()
+{
+    if (!running.exchange(false))
+        return true;
+    cancelWait("stop", false);
+    stopping.signal();
+    pool->stopAll(); // also ends a wait for a free worker
+    join();
+    return pool->joinAll();
+}
+
+void QuirnWorkUnitListener::runOnce(const char *wuid)
+{
+    Owned<IPooledThread> worker(createNew());
+    worker->init(const_cast<char *>(wuid));
+    worker->threadmain();
+}
 
 } // namespace
 
@@ -34,4 +177,10 @@ IZorvProtocolListener *createQuirnWorkUnitListener(unsigned poolSize, bool suspe
         DBGLOG("Creating Quirn workunit listener, pool size %u%s", poolSize, suspended ? " SUSPENDED" : "");
     adhocQuirn = true;
     return new QuirnWorkUnitListener(poolSize, suspended);
+}
+
+void disconnectQuirnQueues()
+{
+    for (auto *listener : socketListeners)
+        listener->disconnectQueue();
 }

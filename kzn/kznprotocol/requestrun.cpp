@@ -202,12 +202,12 @@ void RequestRun::identify()
 
 void RequestRun::logRequest() const
 {
-    if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
-        DBGLOG("%s", sanitizedText.text());
     if (msgctx.logFullQueries())
         logctx.CTXLOG("%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", peerStr.text(),
                       connection.listener.queryPort(), uid.get() ? uid.get() : "-",
                       request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
+    else if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
+        DBGLOG("%s", sanitizedText.text());
 }
 
 void RequestRun::runDebugCommand()
@@ -400,6 +400,8 @@ void RequestRun::sendSections()
                          request.name.text(), uid.get() ? uid.get() : "-", unsigned(elapsedNs / 1000000),
                          figures.memused, figures.agentsReplyLen, figures.agentsDuplicates, figures.agentsResends,
                          (unsigned long long)bytesOut, source.continuationNeeded);
-    logctx.getStats(summary).append('\n');
-    startSection("SummaryStats")->encodeString(summary.length(), summary.text(), true);
+    logctx.getStats(summary);
+    Owned<FlushingStringBuffer> section = startSection("SummaryStats");
+    section->encodeString(summary.length(), summary.text(), true);
+    section->append("\n");
 }

@@ -12,6 +12,16 @@
 SERVER_ACTIVITIES(MAY_BE_MISSING)
 AGENT_ACTIVITIES(MAY_BE_MISSING)
 
+// Also of agents, beside the table. The linker prefers the real ones.
+__attribute__((weak)) IAgentActivityFactory *createQuirnKeyedJoinFetchActivityFactory(const ActivityNode &)
+{
+    throwUnimplemented("createQuirnKeyedJoinFetchActivityFactory");
+}
+__attribute__((weak)) IAgentActivityFactory *createQuirnDummyActivityFactory(const ActivityNode &)
+{
+    throwUnimplemented("createQuirnDummyActivityFactory");
+}
+
 namespace {
 
 template <class Creator> struct Row

@@ -1,6 +1,7 @@
 // Where the engine finds query libraries: in its query directory, into which the platform's server fetches the others.
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznquery/querydll.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
@@ -19,11 +20,12 @@ public:
     bool isAvailable(const char *) override { throwInternalError(); }
     ILoadedDllEntry *loadDll(const char *name, DllLocationType location) override
     {
-        // Any other name is a path, which the platform's server opens only for whoever started the process.
-        bool mayBeHere = location == DllLocationDirectory && isPlainDllName(name);
-        if (ILoadedDllEntry *found = mayBeHere ? findLocal(name) : nullptr)
+        if (!isPlainDllName(name)) // a path, which is opened only for whoever started the process
+            return queryDllServer().loadDll(name, location);
+        if (ILoadedDllEntry *found = location == DllLocationDirectory ? findLocal(name) : nullptr)
             return found;
         LockScope block(crit);
+        Owned<IQuirnPilkHelper> session(connectToPilk(0)); // through which it is fetched
         prepareDirectory();
         return queryDllServer().loadDll(name, location);
     }

@@ -295,7 +295,7 @@ public:
     {
         Owned<IHVundArg> helper(&getHelper());
         ordered = helperAs<IHVundFunnelArg>(*helper, id, kind).isOrdered();
-        grouped = meta->isGrouped();
+        grouped = meta.isGrouped();
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {

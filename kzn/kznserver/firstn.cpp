@@ -52,7 +52,7 @@ protected:
     {
         doneThisGroup = 0;
         CQuirnServerLateStartActivity::doStart(parentExtractSize, parentExtract, paused);
-        grouped = meta->isGrouped();
+        grouped = meta.isGrouped();
         uint64_t limit = helper.getLimit();
         skip = helper.getSkip();
         lateStart(parentExtractSize, parentExtract, limit != 0);

@@ -188,8 +188,8 @@ void CGraphIterationInfo::createSplitter(IQuirnAgentContext *ctx, IProbeManager 
     factory.take(createQuirnServerSplitterFactory(sourceAct->queryFactory()->queryQueryFactory(), numUses));
     Owned<IQuirnServerActivity> splitter(factory->createActivity(ctx, nullptr));
     splitter->onCreate(nullptr);
-    IFinalQuirnInput *output = probeOutput(probeManager, probes, sourceAct->queryOutput(sourceIdx), sourceAct.get(),
-                                           splitter.get(), sourceIdx, 0, iteration);
+    IFinalQuirnInput *output =
+        probeOutput(probeManager, probes, sourceInput.get(), sourceAct.get(), splitter.get(), sourceIdx, 0, iteration);
     splitter->setInput(0, sourceIdx, output);
     sourceAct.take(splitter.detach());
     sourceInput.clear();

@@ -12,8 +12,8 @@ struct FileLookup
     bool isPrivilegedUser; // may read restricted files
 };
 
-/// New, or null. `alwaysCreate`: a file to write, which need not exist. `resolveLocal`: a name without "::" is a path of
-/// this machine.
+/// New, or null. `alwaysCreate`: a file to write, which need not exist. `resolveLocal`: a name without "::" is a path
+/// of this machine.
 const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const FileLookup &how, AccessMode accessMode,
                                                 bool alwaysCreate, bool resolveLocal);
 

@@ -1,52 +1,215 @@
-#include "kzn/kznstate/package.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/createresolvedfile.h"
+#include "kzn/kznfile/writehandler.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznquery/nodefiles.h"
+#include "kzn/kznstate/filelookup.h"
+#include "kzn/kznstate/packagenode.h"
 #include "platform/core/error.h"
-#include "platform/threads/lock.h"
+#include "platform/fileservice/fileservice.h"
+#include "platform/observe/log.h"
+#include "platform/udp/topology.h"
+#include "platform/workunit/workunit.h"
 
-namespace {
+constexpr int errorFile = 1410;
+constexpr int errorFileExists = 99;
 
-/// Gives queries their environment. Logical files cannot be resolved yet, and every use of one says so.
-class CQuirnPackageNode : public CPackageNodeOf<IQuirnPackage>
+// ---- Files to read
+// ---------------------------------------------------------------------------------------------------
+
+const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, bool opt, bool useCache, bool cacheResult,
+                                                       IConstWorkUnit *wu, bool ignoreForeignPrefix,
+                                                       bool isPrivilegedUser) const
 {
-public:
-    using CPackageNodeOf::CPackageNodeOf;
-
-    const IResolvedFile *lookupFileName(const char *fileName, bool, bool, bool, IConstWorkUnit *, bool,
-                                        bool) const override
-    {
-        refuse(fileName);
+    StringBuffer name;
+    expandLogicalFilename(name, fileName, wu, false, ignoreForeignPrefix);
+    if (doTrace(traceQuirnFiles, traceMax))
+        DBGLOG("lookupFileName %s", name.text());
+    FileLookup how{useCache, cacheResult, isPrivilegedUser};
+    Owned<const IResolvedFile> file;
+    if (!name.isEmpty()) {
+        file.take(lookupFile(name.text(), how));
+        if (!file && !isCompulsory())
+            file.take(resolveLFNusingPilkOrLocal(name.text(), how, AccessMode::readRandom, false, resolveLocally()));
     }
-    IQuirnWriteHandler *createWriteHandler(const char *fileName, bool, bool, const StringArray &, IConstWorkUnit *,
-                                           bool) const override
-    {
-        refuse(fileName);
+    if (file)
+        return file.detach();
+
+    const char *shown = name.isEmpty() && fileName ? fileName : name.text();
+    const char *suffix = isCompulsory() ? " (Package is compulsory)" : "";
+    if (!opt && !pretendAllOpt)
+        throwErrorf(MSGAUD_operator, errorFile, "Could not resolve filename %s%s", shown, suffix);
+    if (doTrace(traceQuirnFiles))
+        DBGLOG("Could not resolve OPT filename %s%s", shown, suffix);
+    return nullptr;
+}
+
+const IResolvedFile *CQuirnPackageNode::lookupFile(const char *fileName, const FileLookup &how, unsigned depth) const
+{
+    if (how.useCache)
+        if (const IResolvedFile *cached = fileCache->lookupCache(fileName, how.isPrivilegedUser))
+            return cached;
+    Owned<const IResolvedFile> file;
+    if (Owned<ISimpleNameList> subNames{resolveSuperFile(fileName)})
+        file.take(createSuperFile(fileName, *subNames, how, depth));
+    else if (node && node->findChild("File", "@id", fileName))
+        file.take(createFile(fileName));
+    else
+        return lookupInBases(fileName, how, depth);
+    if (file && how.cacheResult)
+        fileCache->addCache(fileName, how.isPrivilegedUser, file.get());
+    return file.detach();
+}
+
+const IResolvedFile *CQuirnPackageNode::lookupInBases(const char *fileName, const FileLookup &how, unsigned depth) const
+{
+    auto &self = static_cast<const CQuirnPackage &>(*this);
+    for (unsigned i = 0; i < self.getBaseCount(); ++i)
+        if (const IResolvedFile *found = self.getBaseNode(i)->lookupFile(fileName, how, depth))
+            return found;
+    return nullptr;
+}
+
+const IResolvedFile *CQuirnPackageNode::createFile(const char *fileName) const
+{
+    Owned<IFileDescriptor> parts(createFileDescriptorFromQuirnXML(node->findChild("File", "@id", fileName), nullptr));
+    Owned<IResolvedFileCreator> file(createResolvedFile(fileName, nullptr, false));
+    file->addSubFile(parts.get(), nullptr);
+    return file.detach();
+}
+
+/// Of the sub files that exist; null when none does.
+const IResolvedFile *CQuirnPackageNode::createSuperFile(const char *name, const ISimpleNameList &subNames,
+                                                        const FileLookup &how, unsigned depth) const
+{
+    constexpr unsigned maxDepth = 100;
+    if (depth > maxDepth)
+        throwErrorf(MSGAUD_operator, errorFile, "Superfile %s of package %s holds itself", name, queryId());
+    Owned<IResolvedFileCreator> superFile;
+    for (unsigned i = 0; i < subNames.count(); ++i) {
+        const char *subName = subNames.item(i);
+        if (!subName || !*subName)
+            continue;
+        if (*subName == '~')
+            ++subName;
+        if (doTrace(traceQuirnFiles, traceDetailed))
+            DBGLOG("Looking up subfile %s", subName);
+        Owned<const IResolvedFile> sub(lookupFile(subName, how, depth + 1));
+        if (!sub)
+            sub.take(resolveLFNusingPilkOrLocal(subName, how, AccessMode::readRandom, false, resolveLocally()));
+        if (!sub)
+            continue;
+        if (!superFile)
+            superFile.take(createResolvedFile(name, nullptr, true));
+        superFile->addSubFile(sub.get());
     }
-    IPTreeIterator *getInMemoryIndexInfo(const IPropertyTree &) const override { return nullptr; }
-    void setHash(hash64_t newHash) override { hash = newHash; }
+    return superFile.detach();
+}
 
-    RecordTranslationMode getSysFieldTranslationEnabled() const override { return fieldTranslationEnabled; }
-    void checkPreload() override {}
+IPTreeIterator *CQuirnPackageNode::getInMemoryIndexInfo(const IPropertyTree &graphNode) const
+{
+    auto kind = VundActivityKind(graphNode.readInt("att[@name='_kind']/@value"));
+    const char *fileName = queryNodeFileName(graphNode, kind);
+    if (!fileName)
+        return nullptr;
+    StringBuffer path("SuperFile[@id=");
+    return lookupElements(appendPathValue(path, fileName).append(']').text(), "MemIndex");
+}
 
-private:
-    [[noreturn]] static void refuse(const char *fileName)
-    {
-        throwErrorf(MSGAUD_operator, 1410, "Could not resolve filename %s: this build has no access to logical files",
-                    fileName);
+RecordTranslationMode CQuirnPackageNode::getSysFieldTranslationEnabled() const { return fieldTranslationEnabled; }
+
+// ---- Preloading
+// ------------------------------------------------------------------------------------------------------
+
+void CQuirnPackageNode::checkPreload()
+{
+    if (!isPreload())
+        return;
+    const char *signer = node->queryText("att[@name=\"signedBy\"]/@value");
+    for (const IPropertyTree &superFile : eachMatch(*node, "SuperFile")) {
+        const char *id = superFile.queryAttribute("@id");
+        if (!id)
+            continue;
+        try {
+            preload(id, signer && *signer);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(e, "Failed to preload file %s for package node %s", id, queryId());
+        }
     }
-};
+}
 
-using CRootPackage = CResolvedPackage<CQuirnPackageNode>;
+void CQuirnPackageNode::preload(const char *fileName, bool isPrivilegedUser)
+{
+    const IResolvedFile *file = lookupFileName(fileName, false, true, true, nullptr, true, isPrivilegedUser);
+    preloaded.append(file);
+    for (unsigned channel : Owned<const ITopologyServer>(getTopology())->queryChannels())
+        openFileParts(*file, channel);
+}
 
-} // namespace
+// ---- Files to write
+// --------------------------------------------------------------------------------------------------
+
+IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, bool overwrite, bool extend,
+                                                          const StringArray &clusters, IConstWorkUnit *wu,
+                                                          bool isPrivilegedUser) const
+{
+    StringBuffer name;
+    expandLogicalFilename(name, fileName, wu, false, false);
+    constexpr bool useCache = false, cacheResult = false, alwaysCreate = true;
+    FileLookup how{useCache, cacheResult, isPrivilegedUser};
+    Owned<const IResolvedFile> present;
+    if (!name.isEmpty())
+        present.take(lookupFile(name.text(), how));
+    if (!present && !name.isEmpty())
+        present.take(
+            resolveLFNusingPilkOrLocal(name.text(), how, AccessMode::writeSequential, alwaysCreate, resolveLocally()));
+    if (!present)
+        throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", name.isEmpty() ? fileName : name.text());
+    bool replaces = present->exists();
+    if (replaces && !overwrite)
+        throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
+                    present->queryFileName());
+    if (replaces && extend)
+        throwUnimplemented("Writing to the end of a file");
+    const char *physicalName = present->queryPhysicalName();
+    if (physicalName && *physicalName)
+        name = StringBuffer(physicalName);
+
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
+    bool hasStore = !fileNameServicePilk.isEmpty();
+    IUserDescriptor *user = wu ? wu->queryUserDescriptor() : pilk->queryUserDescriptor();
+    Owned<ILocalOrDistributedFile> file(
+        createLocalOrDistributedFile(name.text(), user, !hasStore, hasStore && !resolveLocally(),
+                                     AccessMode::writeSequential, isPrivilegedUser, &clusters));
+    if (!file)
+        throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", name.text());
+    Owned<IQuirnWriteHandler> handler(createQuirnWriteHandler(pilk.get(), file.detach(), clusters));
+    if (replaces) { // only once it is sure that something can take its place
+        auto old = const_cast<IResolvedFile *>(present.get());
+        old->setCache(nullptr);
+        old->remove();
+    }
+    return handler.detach();
+}
+
+// ---- Packages that the process always has
+// ----------------------------------------------------------------------------
 
 const IQuirnPackage &queryRootQuirnPackage()
 {
-    static Singleton<CRootPackage> root;
+    static Singleton<CQuirnPackage> root;
     return *root.query([] {
-        auto *package = new CRootPackage(topology.get());
+        auto *package = new CQuirnPackage(topology.get());
         package->setHash(0); // a query has the same hash on every node, whatever its configuration
         package->resolveBases(nullptr);
         return package;
     });
+}
+
+CQuirnPackageMap &queryEmptyQuirnPackageMap()
+{
+    static Singleton<CQuirnPackageMap> empty;
+    return *empty.query([] { return new CQuirnPackageMap("<none>", nullptr, true); });
 }

@@ -1,13 +1,13 @@
 // The engine's packages: those of package maps, and the root package.
 #pragma once
 
+#include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznstate/package.h"
 #include "kzn/kznstate/resolvedfilecache.h"
 
-#include <functional>
-
 struct FileLookup;
 
+/// Always a CResolvedPackage<CQuirnPackageNode>, which knows the bases.
 class CQuirnPackageNode : public CPackageNodeOf<IQuirnPackage>
 {
 public:
@@ -25,21 +25,21 @@ public:
     RecordTranslationMode getSysFieldTranslationEnabled() const override;
     void checkPreload() override;
 
-protected:
-    /// Asks the bases in order, until one answers.
-    virtual const IResolvedFile *lookupInBases(const char *fileName, const FileLookup &how) const = 0;
-    /// What this package and its bases define: new, or null.
-    const IResolvedFile *lookupFile(const char *fileName, const FileLookup &how) const;
-
 private:
-    const IResolvedFile *createSuperFile(const char *name, const ISimpleNameList &subNames,
-                                         const FileLookup &how) const;
+    /// What this package and its bases define: new, or null. `depth`: of the superfiles that it is looked up for.
+    const IResolvedFile *lookupFile(const char *fileName, const FileLookup &how, unsigned depth = 0) const;
+    const IResolvedFile *lookupInBases(const char *fileName, const FileLookup &how, unsigned depth) const;
+    const IResolvedFile *createFile(const char *fileName) const;
+    const IResolvedFile *createSuperFile(const char *name, const ISimpleNameList &subNames, const FileLookup &how,
+                                         unsigned depth) const;
     void preload(const char *fileName, bool isPrivilegedUser);
 
     const Owned<CResolvedFileCache> fileCache{new CResolvedFileCache}; // of the files that this package defines
-    // Held so that queries find them ready
-    IArrayOf<const IResolvedFile> files;
-    IArrayOf<IInterface> partArrays;
+    IArrayOf<const IResolvedFile> preloaded;                           // with their open parts
 };
 
-class CQuirnPackage;
+using CQuirnPackage = CResolvedPackage<CQuirnPackageNode>;
+using CQuirnPackageMap = CPackageMapOf<CQuirnPackageNode, IQuirnPackage>;
+
+/// For query sets that no package map serves.
+CQuirnPackageMap &queryEmptyQuirnPackageMap();

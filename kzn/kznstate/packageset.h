@@ -1,7 +1,9 @@
 // The live configuration of queries: which package sets, packages and query sets this node serves.
 #pragma once
 
+#include "platform/core/containers.h"
 #include "platform/core/refcount.h"
+#include "platform/core/text.h"
 
 class IQueryDll;
 class IQueryFactory;
@@ -10,9 +12,14 @@ class IQuirnContextLogger;
 class IQuirnQueryPackageManagerSet : public IInterface
 {
 public:
-    /// Posts a reload. `waitUntilComplete` returns after a reload that includes this request.
+    /// Posts a reload. `waitUntilComplete` returns after a reload that includes this request, or throws its failure.
     virtual void requestReload(bool waitUntilComplete, bool forceRetry, bool incremental) = 0;
     virtual void load() = 0; ///< once, right after creation; throws when there is no usable configuration
+    /// New reference, or null. `querySet` (may be null) names the query set that is meant, 1465 for one that is not
+    /// served; empty: any, and afterwards it names the one that answered. `agentQueries` (may be null) gets the same
+    /// query of each channel that this node serves.
+    virtual IQueryFactory *getQuery(const char *id, StringBuffer *querySet, IArrayOf<IQueryFactory> *agentQueries,
+                                    const IQuirnContextLogger &logctx) const = 0;
     /// A loaded query library, new reference; 1456 when there is none of that name and interface.
     virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
                                          const IQuirnContextLogger &logctx) const = 0;

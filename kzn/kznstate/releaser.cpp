@@ -14,7 +14,7 @@ class DelayedReleaserThread final : public Thread
 public:
     DelayedReleaserThread() : Thread("DelayedReleaserThread") {}
     void delayedRelease(IInterface *goer, unsigned delaySeconds);
-    void stop();
+    void stop(); ///< releases all that is left, due or not: nobody can ask for it any more
     int run() override;
 
 private:
@@ -33,8 +33,11 @@ private:
 
 void DelayedReleaserThread::delayedRelease(IInterface *goer, unsigned delaySeconds)
 {
+    Owned<IInterface> taken(goer); // released here, without the lock, once the thread has been told to end
     LockScope block(lock);
-    queue.push_back({Owned<IInterface>(goer), nsTick() + delaySeconds * uint64_t(1000000000)});
+    if (closing)
+        return;
+    queue.push_back({std::move(taken), nsTick() + delaySeconds * uint64_t(1000000000)});
     if (!started) {
         start();
         started = true;
@@ -46,9 +49,9 @@ void DelayedReleaserThread::stop()
 {
     {
         LockScope block(lock);
+        closing = true;
         if (!started)
             return;
-        closing = true;
     }
     changed.signal();
     join();
@@ -58,10 +61,11 @@ std::vector<DelayedReleaserThread::Item> DelayedReleaserThread::takeDue(unsigned
 {
     LockScope block(lock);
     uint64_t now = nsTick();
-    auto due = std::partition(queue.begin(), queue.end(), [now](auto &item) { return item.dueNs > now; });
+    auto isKept = [&](const Item &item) { return !closing && item.dueNs > now; };
+    auto due = std::partition(queue.begin(), queue.end(), isKept);
     std::vector<Item> taken(std::make_move_iterator(due), std::make_move_iterator(queue.end()));
     queue.erase(due, queue.end());
-    msUntilNext = closing && queue.empty() ? 0 : WAIT_FOREVER;
+    msUntilNext = closing ? 0 : WAIT_FOREVER;
     for (auto &item : queue)
         msUntilNext = unsigned(std::min<uint64_t>(msUntilNext, (item.dueNs - now) / 1000000 + 1));
     return taken;
@@ -83,21 +87,41 @@ int DelayedReleaserThread::run()
     return 0;
 }
 
-Owned<DelayedReleaserThread> delayedReleaser;
+struct Releaser
+{
+    CriticalSection lock;
+    Owned<DelayedReleaserThread> thread;
+};
+Releaser &delayedReleaser = *new Releaser; // queries may still be released when the process ends
 
 } // namespace
 
 void createDelayedReleaser()
 {
     stopDelayedReleaser();
-    delayedReleaser.take(new DelayedReleaserThread);
+    LockScope block(delayedReleaser.lock);
+    delayedReleaser.thread.take(new DelayedReleaserThread);
 }
 
-void delayedRelease(IInterface *goer, unsigned delaySeconds) { delayedReleaser->delayedRelease(goer, delaySeconds); }
+void delayedRelease(IInterface *goer, unsigned delaySeconds)
+{
+    Owned<IInterface> taken(goer);
+    Linked<DelayedReleaserThread> thread;
+    {
+        LockScope block(delayedReleaser.lock);
+        thread.set(delayedReleaser.thread.get());
+    }
+    if (thread)
+        thread->delayedRelease(taken.detach(), delaySeconds);
+}
 
 void stopDelayedReleaser()
 {
-    if (delayedReleaser)
-        delayedReleaser->stop();
-    delayedReleaser.clear();
+    Owned<DelayedReleaserThread> thread;
+    {
+        LockScope block(delayedReleaser.lock);
+        thread = std::move(delayedReleaser.thread);
+    }
+    if (thread)
+        thread->stop();
 }

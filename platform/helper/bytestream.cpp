@@ -54,7 +54,8 @@ private:
     /// False: the stream ends before that many bytes are here.
     bool fill(size_t wanted)
     {
-        memmove(bytes.data(), bytes.data() + start, held());
+        if (held())
+            memmove(bytes.data(), bytes.data() + start, held());
         before += start;
         end -= std::exchange(start, 0);
         while (end < wanted && !ended) {

@@ -172,6 +172,21 @@ IWorkUnitResult *WorkUnitHandle::getResult(const char *name, int sequence) const
     return state->getResult(name, sequence);
 }
 
+IWorkUnitResult *WorkUnitHandle::findResult(const char *name) const
+{
+    Owned<IPropertyTree> results(state->getResults());
+    int sequence = -1;
+    if (results) {
+        WorkUnitReading reading(*state); // a local workunit's results are not copied
+        for (const IPropertyTree &result : eachMatch(*results, "Result")) {
+            const char *itsName = result.queryAttribute("@name");
+            if (sequence < 0 && itsName && !strcmp(itsName, name))
+                sequence = result.readInt("@seq");
+        }
+    }
+    return sequence < 0 ? nullptr : state->getResult(name, sequence);
+}
+
 StringBuffer &WorkUnitHandle::getParameters(StringBuffer &out) const
 {
     WorkUnitReading workunit(*state);

@@ -41,6 +41,7 @@ public:
     IWorkUnitGraph *getGraph(unsigned idx, WUGraphType type) const override;
     IWorkUnitGraph *findGraph(const char *name) const override;
     IWorkUnitResult *getResult(const char *name, int sequence) const override;
+    IWorkUnitResult *findResult(const char *name) const override;
     StringBuffer &getParameters(StringBuffer &out) const override;
     unsigned getExceptionSeverity(unsigned code, unsigned dft) const override;
     void getLibraryNames(StringArray &out) const override;

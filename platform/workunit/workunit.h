@@ -143,6 +143,7 @@ public:
     virtual IWorkUnitGraph *findGraph(const char *name) const = 0;              // new reference or null
     /// New reference or null. From 0 on the sequence alone counts, below 0 it and the name.
     virtual IWorkUnitResult *getResult(const char *name, int sequence) const = 0;
+    virtual IWorkUnitResult *findResult(const char *name) const = 0;  // among the numbered ones; new reference or null
     virtual StringBuffer &getParameters(StringBuffer &out) const = 0; // XML; "" = none
     virtual unsigned getExceptionSeverity(unsigned code, unsigned dft) const = 0;
     virtual void getLibraryNames(StringArray &out) const = 0;

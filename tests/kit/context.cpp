@@ -1,4 +1,6 @@
 #include "tests/kit/context.h"
+#include "kzn/kznserver/serveractivity.h"
+#include "kzn/kznserver/serverfactory.h"
 
 TestContext::TestContext(const QueryOptions &options, bool checkRows)
     : options(options), allocators(createRowAllocatorCache(this)),
@@ -50,4 +52,12 @@ IActivityGraph *TestContext::queryChildGraph(unsigned id)
     IActivityGraph *found = id ? childGraphs.getValue(id) : graph;
     REQUIRE(found);
     return found;
+}
+
+IActivityGraph *TestContext::getLibraryGraph(const LibraryCallFactoryExtra &, IQuirnServerActivity *call)
+{
+    unsigned id = 0;
+    ActivityArray *library = call->queryFactory()->queryChildQuery(0, id);
+    REQUIRE(library);
+    return createActivityGraph(this, "library", id, *library, call, nullptr, *this, 1);
 }

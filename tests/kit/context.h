@@ -43,10 +43,8 @@ public:
         throwUnexpectedCall("createWriteHandler");
     }
     void onFileCallback(const QuirnPacketHeader &, const char *, bool, bool, bool) override {}
-    IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &, IQuirnServerActivity *) override
-    {
-        throwUnexpectedCall("getLibraryGraph");
-    }
+    /// The call's own child query stands for the library.
+    IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &extra, IQuirnServerActivity *call) override;
     IProbeManager *queryProbeManager() const override { return nullptr; }
     IDebuggableContext *queryDebugContext() const override { return nullptr; }
     void printResults(IXmlWriter *, const char *, unsigned) override {}

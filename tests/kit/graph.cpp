@@ -154,14 +154,14 @@ private:
                 if (atEnd)
                     return;
                 atEnd = true;
-                if (input->queryOutputMeta()->isGrouped())
+                if (rtlNeedMeta(input->queryOutputMeta()).isGrouped())
                     separator = " | ";
                 continue;
             }
             atEnd = false;
             collected += separator;
             separator = "; ";
-            appendRow(collected, *input->queryOutputMeta(), row.get());
+            appendRow(collected, rtlNeedMeta(input->queryOutputMeta()), row.get());
             processed++;
         }
     }

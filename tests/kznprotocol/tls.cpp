@@ -1,7 +1,9 @@
 #include "platform/securesocket/securesocket.h"
 #include "platform/tree/config.h"
 #include "tests/kznprotocol/support.h"
-#include "tests/securesocket/certificates.h"
+
+#include <cstdlib>
+#include <filesystem>
 
 using namespace std::string_literals;
 
@@ -9,9 +11,10 @@ TEST_F(ListenerTest, TlsClientsAreServedAndOthersClosed)
 {
     std::string directory = testing::TempDir() + "protocolXXXXXX";
     ASSERT_TRUE(mkdtemp(directory.data()));
-    Certificate certificate("server", "IP:127.0.0.1", nullptr);
-    certificate.write(directory + "/cert");
-    certificate.writeKey(directory + "/key");
+    std::string make = "cd " + directory +
+                       " && openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout key -out cert "
+                       "-days 1 -subj /CN=server -addext subjectAltName=IP:127.0.0.1 2>/dev/null";
+    ASSERT_EQ(system(make.c_str()), 0);
     Owned<ISyncedPropertyTree> config(createSyncedPropertyTree(
         createSecureSocketConfig((directory + "/cert").c_str(), (directory + "/key").c_str(), nullptr, false)));
     serve({}, 10, "ssl", config.get());

@@ -1,4 +1,6 @@
 #include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kzncontext/servercontext.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kznquery/library.h"
 #include "tests/loader/library.h"
@@ -37,18 +39,10 @@ std::string errorOfLoading(const char *name)
 
 TEST_F(Libraries, TheExampleLoadsOnceForAllAndIsChecked)
 {
-    fs::path people = fs::path(__FILE__).parent_path() / "../../queries/people";
-    EmbedRequest request;
-    request.name = "people";
-    request.description = people / "people.xml";
-    request.directory = directory / "embedded";
-    embedQuery(request);
-    compileLibrary(
-        directory / "libpeople.so", "#include \"platform/loader/querylib.h\"\n#define QUIRN_IN_TEST\n" +
-                                        readFile(directory / "embedded/resources.cpp") + "#line 1\n" + [&] {
-                                            std::string code = readFile(people / "people.cpp");
-                                            return code.erase(code.find("#include <querylib.h>"), 21);
-                                        }());
+    fs::path root = fs::path(__FILE__).parent_path() / "../..";
+    setenv("CPLUS_INCLUDE_PATH", (root / "platform/loader").c_str(), true);
+    compileQueryLibrary(directory, "people", readFile(root / "queries/people/people.xml").c_str(),
+                        readFile(root / "queries/people/people.cpp"));
 
     constexpr unsigned numThreads = 8;
     Owned<IQueryDll> loaded[numThreads];
@@ -67,6 +61,17 @@ TEST_F(Libraries, TheExampleLoadsOnceForAllAndIsChecked)
 
     Owned<IQueryDll> ofWorkunit(createWuQueryDll(loaded[0]->queryWorkUnit()));
     EXPECT_EQ(ofWorkunit.get(), loaded[0].get());
+
+    Owned<IWorkUnit> run(createLocalWorkUnit(loaded[0]->queryWorkUnit()->getTree()));
+    Owned<IQueryFactory> query(createServerQueryFactoryFromWu(run.get(), nullptr));
+    StringContextLogger logctx("people");
+    Owned<IQuirnServerContext> context(query->createContext(run.get(), logctx));
+    context->process();
+    context->done(false);
+    context.clear();
+    Owned<IWorkUnitResult> people(run->getResult("People", 0));
+    ASSERT_TRUE(people);
+    EXPECT_EQ(people->getTotalRows(), 3u);
 }
 
 TEST_F(Libraries, DamagedOnesAreRemovedAndMissingOnesTriedAgain)

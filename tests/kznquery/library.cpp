@@ -76,6 +76,12 @@ TestLibrary &TestLibrary::helper(unsigned id, HelperFactory make)
     return *this;
 }
 
+TestLibrary &TestLibrary::process(IOxtProcess *(*make)())
+{
+    entry->symbols["createProcess"] = reinterpret_cast<void *>(make);
+    return *this;
+}
+
 IHVundArg *makePlainHelper() { return new CVundArgOf<IHVundArg>; }
 
 // ---- Files ---------------------------------------------------------------------------------------------------------

@@ -25,6 +25,7 @@ public:
     /// Changes an attribute of the workunit.
     TestLibrary &set(const char *attribute, const char *value);
     TestLibrary &helper(unsigned id, HelperFactory make);
+    TestLibrary &process(IOxtProcess *(*make)());
     IQueryDll *load() const { return createQueryDll(name.c_str()); }
 
 private:

@@ -315,9 +315,10 @@ TEST(ChildQuery, IsEvaluatedBySeveralThreadsAtOnce)
 
 // ---- Iterations --------------------------------------------------------------------------------------------------
 
-struct Second : CVundArgOf<IHVundIfArg>
+struct SecondFromTheSecondOn : CVundArgOf<IHVundIfArg>
 {
-    bool isTrue() override { return ctx->getGraphLoopCounter() != 2; }
+    SecondFromTheSecondOn() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta("unsigned4 id", "")).get()) {}
+    bool isTrue() override { return ctx->getGraphLoopCounter() < 2; }
 };
 
 std::string readAll(IFinalQuirnInput &input, IEngineRowStream &stream)
@@ -326,7 +327,7 @@ std::string readAll(IFinalQuirnInput &input, IEngineRowStream &stream)
     input.start(0, nullptr, false);
     while (const void *row = stream.nextRow()) {
         quirnmem::OwnedRow owned(row);
-        appendRow(text += text.empty() ? "" : ";", *input.queryOutputMeta(), row);
+        appendRow(text += text.empty() ? "" : ";", rtlNeedMeta(input.queryOutputMeta()), row);
     }
     stream.stop();
     return text;
@@ -343,7 +344,7 @@ TEST(Iteration, BuildsOnlyTheBranchThatItTakesAndServesSeveralReaders)
             <Activity id="24" kind="graphloopresultwrite" in="23"/>
         </ChildQuery>)");
     graph.rows(21, "unsigned4 id", "1; 2").rows(22, "unsigned4 id", "3");
-    graph.helper(23, [] { return new Second; }).activity(23, nullptr).activity(24, pass);
+    graph.helper(23, [] { return new SecondFromTheSecondOn; }).activity(23, nullptr).activity(24, pass);
     Events events;
     graph.activity(1, sink([&](Sink &self, const byte *) {
                        IQuirnAgentContext *ctx = self.queryContext();
@@ -379,11 +380,12 @@ TEST(Graph, ReportsRowsAndStartsOfEachActivity)
 {
     TestGraph graph(sourceAndCollector);
     graph.rows(1, "unsigned4 id", "1; 2; 3").activity(2, pass);
+    graph.options().timeActivities = false;
     graph.run();
     for (const char *expected : {"sg999999:e2_0:NumRowsProcessed=6\n", "sg999999:e2_0:NumStarts=2\n",
                                  "sg999999:e2_0:NumStops=2\n", "sg999999:a2:NumRowsProcessed=6\n"})
         EXPECT_NE(graph.statistics().find(expected), std::string::npos) << expected << graph.statistics();
-    EXPECT_EQ(graph.statistics().find("Time"), std::string::npos) << "timing is off";
+    EXPECT_EQ(graph.statistics().find("Time"), std::string::npos);
 }
 
 } // namespace

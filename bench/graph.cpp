@@ -1,0 +1,102 @@
+#include "tests/kit/graph.h"
+#include "bench/report.h"
+#include "platform/runtime/activities/project.h"
+#include "platform/runtime/activities/result.h"
+#include "platform/runtime/rowwriter.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+
+// What a small query costs beside its rows: the graph of ten activities is created, started, run for one row, reset and
+// released. Counted in pairs of malloc and free, which cost the same share on every machine.
+
+static Owned<IOutputMetaData> format(createRecordMeta("unsigned4 id; string name"));
+
+struct OneRow : CVundArgOf<IHVundInlineTableArg>
+{
+    OneRow() : CVundArgOf(format.get()) {}
+    uint64_t getRowCount() override { return 1; }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override
+    {
+        return RtlRowWriter(out, *format->queryTypeInfo()).put(i).put("n").finish();
+    }
+};
+
+struct All : CVundArgOf<IHVundFilterArg>
+{
+    All() : CVundArgOf(format.get()) {}
+    bool accepts(const void *) override { return true; }
+};
+
+struct Copy : CVundArgOf<IHVundProjectArg>
+{
+    Copy() : CVundArgOf(format.get()) {}
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        return rtlConvertRow(out, format.get(), format.get(), row);
+    }
+};
+
+struct First : CVundArgOf<IHVundFirstNArg>
+{
+    First() : CVundArgOf(format.get()) {}
+    uint64_t getLimit() override { return 10; }
+};
+
+static double cpuSeconds()
+{
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+}
+
+static double secondsForMalloc()
+{
+    constexpr unsigned pairs = 4000000;
+    double start = cpuSeconds();
+    for (unsigned i = 0; i < pairs; i++) {
+        void *block = malloc(64);
+        *static_cast<volatile unsigned *>(block) = i;
+        free(block);
+    }
+    return (cpuSeconds() - start) / pairs;
+}
+
+static double secondsForGraph(TestGraph &graph)
+{
+    constexpr unsigned graphs = 20000;
+    double start = cpuSeconds();
+    graph.repeat(graphs);
+    return (cpuSeconds() - start) / graphs;
+}
+
+int main()
+{
+    TestGraph graph(R"(
+        <Activity id="1" kind="inlinetable"/>
+        <Activity id="2" kind="filter" in="1"/>
+        <Activity id="3" kind="project" in="2"/>
+        <Activity id="4" kind="firstn" in="3"/>
+        <Activity id="5" kind="filter" in="4"/>
+        <Activity id="6" kind="project" in="5"/>
+        <Activity id="7" kind="firstn" in="6"/>
+        <Activity id="8" kind="filter" in="7"/>
+        <Activity id="9" kind="project" in="8"/>
+        <Activity id="10" kind="workunitwrite" in="9"/>)");
+    graph.helper(1, [] { return new OneRow; });
+    for (unsigned id : {2, 5, 8})
+        graph.helper(id, [] { return new All; });
+    for (unsigned id : {3, 6, 9})
+        graph.helper(id, [] { return new Copy; });
+    for (unsigned id : {4, 7})
+        graph.helper(id, [] { return new First; });
+    if (graph.run() != "0,n")
+        return 2;
+
+    double best = 1e9; // of several rounds, the one that others on the machine disturbed least
+    for (int round = 0; round < 5; round++)
+        best = std::min(best, secondsForGraph(graph) / secondsForMalloc());
+    report("graph_of_ten_activities", best, atMost, 1700);
+    return exitStatus();
+}

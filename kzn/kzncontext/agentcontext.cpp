@@ -1,0 +1,58 @@
+#include "kzn/kzncontext/agentcontext.h"
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/filecallback.h"
+#include "kzn/kzncontext/querycontext.h"
+#include "kzn/kznfile/dynamicfiles.h"
+#include "kzn/kznqueue/agentlogger.h"
+#include "kzn/kznqueue/packet.h"
+
+namespace {
+/// The work on one packet: child queries of the activity that serves it run in here. There are no stored values and no
+/// workunit.
+class CAgentContext final : public CQuirnContextBase
+{
+public:
+    CAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx, IQuirnQueryPacket *packet)
+        : CQuirnContextBase(factory, logctx), header(packet ? &packet->queryHeader() : nullptr)
+    {
+        if (packet && packet->getTraceLength()) {
+            const byte flags = *packet->queryTraceInfo();
+            options.setFromAgentLoggingFlags(flags & LOGGING_FLAGSPRESENT ? flags : 0);
+        }
+    }
+    void beforeDispose() override
+    {
+        logctx.mergeStats(0, globalStats);
+        factory->mergeStats(logctx);
+        childGraphs.clear();
+    }
+
+    const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) override
+    {
+        REQUIRE(header);
+        return queryAgentDynamicFileCache()->lookupDynamicFile(*this, filename, CDateTime(), 0, *header, isOpt, false);
+    }
+    IQuirnWriteHandler *createWriteHandler(const char *, bool, bool, const StringArray &, bool) override
+    {
+        throwInternalError();
+    }
+    void onFileCallback(const QuirnPacketHeader &asker, const char *lfn, bool isOpt, bool isLocal,
+                        bool isPrivilegedUser) override
+    {
+        answerFileCallback(*this, asker, lfn, isOpt, isLocal, isPrivilegedUser);
+    }
+    IQuirnServerContext *queryServerContext() override { return nullptr; }
+
+private:
+    const QuirnPacketHeader *const header; // the packet's; null in self tests
+};
+} // namespace
+
+IQuirnAgentContext *createAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx,
+                                       IQuirnQueryPacket *packet, bool)
+{
+    REQUIRE(packet || selfTestMode);
+    return new CAgentContext(factory, logctx, packet);
+}

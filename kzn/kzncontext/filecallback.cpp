@@ -1,0 +1,25 @@
+#include "kzn/kzncontext/filecallback.h"
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznqueue/packet.h"
+#include "platform/udp/transport.h"
+
+void answerFileCallback(IQuirnAgentContext &ctx, const QuirnPacketHeader &header, const char *lfn, bool isOpt,
+                        bool isLocal, bool isPrivilegedUser)
+{
+    Owned<const IResolvedFile> file(ctx.resolveLFN(lfn, isOpt, isPrivilegedUser));
+    if (!file) {
+        QOQ->sendAbortCallback(header, lfn, ctx);
+        throwInternalError();
+    }
+    QuirnPacketHeader answerHeader(header);
+    answerHeader.activityId = QUIRN_FILECALLBACK;
+    answerHeader.retries = 0;
+    MemoryBuffer answer(sizeof(answerHeader), &answerHeader);
+    answer.append(lfn);
+    file->serializePartial(answer, header.channel, isLocal);
+    Owned<IQuirnQueryPacket> packet(createQuirnPacket(answer));
+    QOQ->sendPacket(packet.get(), ctx);
+}

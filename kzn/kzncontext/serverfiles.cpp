@@ -1,0 +1,165 @@
+// Files by their logical names, and the cluster store.
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/filecallback.h"
+#include "kzn/kzncontext/serverrun.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznstate/package.h"
+#include "platform/fileservice/fileservice.h"
+#include "platform/io/socket.h"
+#include "platform/runtime/basics.h"
+#include "platform/scheduler/eventscheduler.h"
+
+constexpr int errorPilk = 1424;
+
+/// 1417 with the caller's place.
+[[noreturn]] static void refuseUnbuilt(std::source_location at = std::source_location::current())
+{
+    throwErrorf(errorUnimplemented, "UNIMPLEMENTED at %s:%u", sanitizeSourceFile(at.file_name()), unsigned(at.line()));
+}
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+static StringBuffer &expandName(StringBuffer &out, const char *name, const IConstWorkUnit *wu)
+{
+    expandLogicalFilename(out, name, wu, false, false);
+    return out;
+}
+
+const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser)
+{
+    StringBuffer expanded;
+    expandName(expanded, filename, workUnit.get());
+    LockScope block(resolveCrit);
+    if (const IResolvedFile *known = fileCache.getValue(expanded.text()))
+        return linked(known);
+    Owned<const IResolvedFile> found(
+        factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false, isPrivilegedUser));
+    if (found)
+        fileCache.setValue(expanded.text(), found.get());
+    return found.detach();
+}
+
+void CQuirnServerContext::endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp,
+                                   uint64_t graphStartCycles, bool aborting)
+{
+    {
+        LockScope block(resolveCrit);
+        fileCache.clear();
+    }
+    CQuirnContextBase::endGraph(startProcessInfo, startTimeStamp, graphStartCycles, aborting);
+}
+
+IQuirnWriteHandler *CQuirnServerContext::createWriteHandler(const char *filename, bool overwrite, bool extend,
+                                                            const StringArray &clusters, bool isPrivilegedUser)
+{
+    return factory->queryPackage().createWriteHandler(filename, overwrite, extend, clusters, workUnit.get(),
+                                                      isPrivilegedUser);
+}
+
+void CQuirnServerContext::onFileCallback(const QuirnPacketHeader &header, const char *lfn, bool isOpt, bool isLocal,
+                                         bool isPrivilegedUser)
+{
+    answerFileCallback(*this, header, lfn, isOpt, isLocal, isPrivilegedUser);
+}
+
+char *CQuirnServerContext::getExpandLogicalName(const char *logicalName)
+{
+    StringBuffer expanded;
+    return rtlCopyText(expandName(expanded, logicalName, workUnit.get()).text());
+}
+
+uint64_t CQuirnServerContext::getDatasetHash(const char *logicalName, uint64_t crc)
+{
+    StringBuffer expanded;
+    expandName(expanded, logicalName, workUnit.get());
+    Owned<IDistributedFile> file(lookupDistributedFile(expanded.text(), queryUserDescriptor(), AccessMode::read, false,
+                                                       false, nullptr, true, WAIT_FOREVER));
+    if (!file)
+        return crc;
+    if (Owned<IWorkUnit> wu(updateWorkUnit()); wu)
+        wu->noteFileRead(file.get());
+    return crcLogicalFileTime(file.get(), crc, expanded.text());
+}
+
+char *CQuirnServerContext::getFilePart(const char *, bool) { refuseUnbuilt(); }
+bool CQuirnServerContext::fileExists(const char *) { throwInternalError(); }
+void CQuirnServerContext::deleteFile(const char *) { throwInternalError(); }
+
+// ---- The cluster store ---------------------------------------------------------------------------------------------
+
+/// The run keeps the first one, so that the session lasts as long.
+IQuirnPilkHelper &CQuirnServerContext::usePilk()
+{
+    LockScope block(pilkUpdateCrit);
+    if (!pilkHelperLink)
+        pilkHelperLink.take(connectToPilk(0));
+    return *pilkHelperLink;
+}
+
+IQuirnPilkHelper &CQuirnServerContext::needPilk(const char *operation)
+{
+    IQuirnPilkHelper &pilk = usePilk();
+    if (!pilk.connected())
+        throwErrorf(errorPilk, "%s: no pilk connection available", operation);
+    return pilk;
+}
+
+bool CQuirnServerContext::checkPilkConnection() { return usePilk().connected(); }
+
+char *CQuirnServerContext::getPilkServers()
+{
+    StringBuffer servers;
+    return rtlCopyText(usePilk().getPilkIp(servers).text());
+}
+
+bool CQuirnServerContext::allowPilkAccess() const
+{
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
+    return pilk->connected();
+}
+
+IUserDescriptor *CQuirnServerContext::queryUserDescriptor()
+{
+    return workUnit ? workUnit->queryUserDescriptor() : usePilk().queryUserDescriptor();
+}
+
+IDistributedFileTransaction *CQuirnServerContext::querySuperFileTransaction()
+{
+    LockScope block(resolveCrit);
+    if (!superfileTransaction)
+        superfileTransaction.take(createDistributedFileTransaction(queryUserDescriptor(), this));
+    return superfileTransaction.get();
+}
+
+void CQuirnServerContext::doNotify(const char *name, const char *text, const char *target)
+{
+    needPilk("doNotify");
+    Owned<IEventPusher> pusher(getScheduleEventPusher());
+    pusher->push(name, text, target);
+}
+
+uint64_t CQuirnServerContext::getGlobalUniqueIds(unsigned num, SocketEndpoint *foreignNode)
+{
+    if (!num)
+        return 0;
+    return ::getGlobalUniqueIds(num, foreignNode);
+}
+
+unsigned CQuirnServerContext::getExternalResultHash(const char *wuid, const char *stepname, unsigned sequence)
+{
+    Owned<IConstWorkUnit> wu(needPilk("WorkUnit read").attachWorkunit(wuid));
+    if (!wu)
+        throwErrorf(0, "Missing or invalid workunit name %s in getExternalResult()", wuid);
+    wu->checkAccess(queryUserDescriptor(), false);
+    Owned<IWorkUnitResult> result(getWorkUnitResult(wu.get(), stepname, int(sequence)));
+    if (!result)
+        throwErrorf(0, "Failed to retrieve hash value %s from workunit %s", stepname, wuid);
+    return result->getHash();
+}
+
+void CQuirnServerContext::getExternalResultRaw(unsigned &, void *&, const char *, const char *, unsigned,
+                                               IXmlToRowTransformer *, ICsvToRowTransformer *)
+{
+    refuseUnbuilt();
+}

@@ -1,0 +1,212 @@
+#include "kzn/kzncontext/workflowmachine.h"
+#include "platform/helper/contextlogger.h"
+
+QuirnWorkflowMachine::QuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce,
+                                           bool parallelWorkflow, unsigned numWorkflowThreads,
+                                           const IQuirnContextLogger &logctx)
+    : CQuirnWorkflowMachine(logctx), workunit(wu), workflowInfo(workflowInfo), doOnce(doOnce),
+      parallelWorkflow(parallelWorkflow), numWorkflowThreads(numWorkflowThreads)
+{
+}
+
+CQuirnWorkflowMachine *createQuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce,
+                                                  bool parallelWorkflow, unsigned numWorkflowThreads,
+                                                  const IQuirnContextLogger &logctx)
+{
+    return new QuirnWorkflowMachine(workflowInfo, wu, doOnce, parallelWorkflow, numWorkflowThreads, logctx);
+}
+
+// ---- The items of a run ------------------------------------------------------------------------------------------
+
+void QuirnWorkflowMachine::begin()
+{
+    if (workunit) {
+        workflow.take(getWorkflowItems(*workunit));
+        return;
+    }
+    CWorkflowItems all(workflowInfo);
+    workflow.take(new CWorkflowItems(all.ordinality()));
+    for (unsigned i = 0; i < all.ordinality(); ++i) {
+        const CWorkflowItem &item = all.at(i);
+        if ((item.mode == ItemMode::once) == doOnce) {
+            workflow->addClone(item);
+            continue;
+        }
+        // An item that other items name only runs for them. Here those of a request will not, so they name nothing.
+        CWorkflowItem done = doOnce ? CWorkflowItem(item.wfid) : item;
+        done.state = ItemState::done;
+        workflow->addClone(done);
+    }
+}
+
+void QuirnWorkflowMachine::end()
+{
+    Owned<CWorkflowItems> items = std::move(workflow);
+    if (workunit)
+        Owned<IWorkUnit>(workunit->lock())->setWorkflow(*items);
+}
+
+void QuirnWorkflowMachine::noteTiming(unsigned wfid, time_t startTime, uint64_t elapsedNs)
+{
+    if (!workunit)
+        return;
+    StringBuffer scope("w");
+    scope.append(wfid);
+    Owned<IWorkUnit> wu(workunit->lock());
+    updateWorkunitStat(wu.get(), ScopeWorkflow, scope.text(), StWhenStarted, nullptr, uint64_t(startTime) * 1000000);
+    updateWorkunitStat(wu.get(), ScopeWorkflow, scope.text(), StTimeElapsed, nullptr, elapsedNs);
+}
+
+// ---- Failures and aborts -----------------------------------------------------------------------------------------
+
+void QuirnWorkflowMachine::reportContingencyFailure(const char *type, IException *e)
+{
+    if (!workunit)
+        return;
+    unsigned severity = workunit->getExceptionSeverity(unsigned(e->errorCode()), SeverityWarning);
+    if (severity == SeverityIgnore)
+        return;
+    StringBuffer text(type);
+    text.append(" clause failed (execution will continue): ").append(e->errorCode()).append(": ");
+    e->errorMessage(text);
+    Owned<IWorkUnit> wu(workunit->lock());
+    addExceptionToWorkunit(wu.get(), severity, "user", unsigned(e->errorCode()), text.text(), nullptr, 0, 0, 0);
+}
+
+void QuirnWorkflowMachine::checkForAbort(unsigned wfid, IException *e)
+{
+    if (!workunit || !workunit->isAborting())
+        return;
+    if (Owned<IException> late{e}) {
+        StringBuffer text("Abort takes precedence over error: ");
+        e->errorMessage(text.append(e->errorCode()).append(": ")).append(" (in item ").append(wfid).append(')');
+        Owned<IWorkUnit> wu(workunit->lock());
+        addExceptionToWorkunit(wu.get(), SeverityWarning, "user", unsigned(e->errorCode()), text.text(), nullptr, 0, 0,
+                               0);
+    }
+    throw new WorkflowException(0, "Workunit abort request received", wfid, WorkflowException::ABORT, MSGAUD_user);
+}
+
+// ---- Scheduling --------------------------------------------------------------------------------------------------
+
+namespace {
+class ScheduleLock
+{
+public:
+    explicit ScheduleLock(IWorkflowSchedule &schedule) : schedule(schedule) { schedule.lock(); }
+    ~ScheduleLock() { schedule.unlock(); }
+    ScheduleLock(const ScheduleLock &) = delete;
+    ScheduleLock &operator=(const ScheduleLock &) = delete;
+
+private:
+    IWorkflowSchedule &schedule;
+};
+} // namespace
+
+IWorkflowSchedule &QuirnWorkflowMachine::useSchedule()
+{
+    if (!workunit)
+        throwError(1417, "Scheduling not supported when running predeployed queries");
+    if (!wfconn)
+        wfconn.take(createWorkflowSchedule(workunit->queryId()));
+    return *wfconn;
+}
+
+void QuirnWorkflowMachine::schedulingStart()
+{
+    IWorkflowSchedule &schedule = useSchedule();
+    ScheduleLock block(schedule);
+    schedule.start();
+    schedule.pull(*workflow);
+}
+
+bool QuirnWorkflowMachine::schedulingPull()
+{
+    IWorkflowSchedule &schedule = useSchedule();
+    ScheduleLock block(schedule);
+    return schedule.pull(*workflow);
+}
+
+bool QuirnWorkflowMachine::schedulingPullStop()
+{
+    IWorkflowSchedule &schedule = useSchedule();
+    ScheduleLock block(schedule);
+    bool any = schedule.pull(*workflow);
+    if (!any)
+        schedule.stop();
+    return any;
+}
+
+// ---- Locks -------------------------------------------------------------------------------------------------------
+
+/// A lock of the cluster store that the run holds until the last user lets go of it. Whoever asks for its path again
+/// joins it, because a run must not wait for itself: critical sections may be nested, and different persists may have
+/// one lock path.
+class RunLock final : public CInterfaceOf<IRemoteConnection>
+{
+public:
+    RunLock(QuirnWorkflowMachine &machine, const char *path, IRemoteConnection *taken)
+        : machine(machine), path(path), connection(taken)
+    {
+        machine.runLocks.setValue(path, this);
+    }
+    void beforeDispose() override { machine.runLocks.removeIfValue(path.get(), this); }
+
+    IPropertyTree *queryTree() override { return connection->queryTree(); }
+    /// The write lock stays until each of its users has gone back to reading.
+    void changeLock(unsigned mode, unsigned timeoutMs) override
+    {
+        if (mode == StoreModeWrite) {
+            if (!writers)
+                connection->changeLock(mode, timeoutMs);
+            ++writers;
+        } else if (writers > 1) {
+            --writers;
+        } else {
+            connection->changeLock(mode, timeoutMs);
+            writers = 0;
+        }
+    }
+    void reload() override { connection->reload(); }
+    void commit() override { connection->commit(); }
+    void close(bool deletePath) override { connection->close(deletePath); }
+
+private:
+    QuirnWorkflowMachine &machine;
+    const StringAttr path;
+    const Owned<IRemoteConnection> connection;
+    unsigned writers = 0;
+};
+
+IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mode, unsigned wfid,
+                                                  const char *waitingText, unsigned maxSlices)
+{
+    if (RunLock *own = runLocks.getValue(path))
+        return linked(own);
+    for (unsigned slices = 0; slices < maxSlices; ++slices) {
+        try {
+            Owned<IRemoteConnection> connection(querySDS().connect(path, 0, mode, lockSliceMs));
+            return connection ? new RunLock(*this, path, connection.detach()) : nullptr;
+        } catch (IStoreLockTimeout *e) {
+            e->Release();
+        }
+        if (waitingText)
+            logctx.CTXLOG("%s", waitingText);
+        checkForAbort(wfid, nullptr);
+    }
+    return nullptr;
+}
+
+void QuirnWorkflowMachine::doExecuteCriticalItem(CWorkflowItem &item)
+{
+    constexpr unsigned criticalMode = StoreModeWrite | StoreModeCreate | StoreModeEphemeral;
+    if (!workunit)
+        throwError(0, "CRITICAL not supported when running predeployed queries");
+    StringBuffer path("/WorkUnitCriticalLocks/");
+    appendLockName(path, item.criticalName.get());
+    Owned<IRemoteConnection> lock(takeLock(path.text(), criticalMode, item.wfid, nullptr));
+    if (!lock)
+        throwError(0, "Cannot obtain Critical section lock");
+    runDependencies(item);
+    runItem(item);
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+// The machine behind createQuirnWorkflowMachine. Persists are in workflowpersist.cpp, all else in workflow.cpp.
+
+#include "kzn/kzncontext/workflow.h"
+#include "platform/core/containers.h"
+#include "platform/store/store.h"
+#include "platform/workunit/workunit.h"
+
+#include <optional>
+#include <vector>
+
+class RunLock;
+
+/// PERSIST and CRITICAL items exclude those of other runs by locks of the cluster store. All that concerns them happens
+/// in their single turn, one thread at a time; so nothing here is locked against other threads of the run.
+class QuirnWorkflowMachine final : public CQuirnWorkflowMachine
+{
+public:
+    QuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce, bool parallelWorkflow,
+                         unsigned numWorkflowThreads, const IQuirnContextLogger &logctx);
+
+protected:
+    void begin() override;
+    void end() override;
+    void schedulingStart() override;
+    bool schedulingPull() override;
+    bool schedulingPullStop() override;
+    void reportContingencyFailure(const char *type, IException *e) override;
+    void checkForAbort(unsigned wfid, IException *e) override;
+    void doExecutePersistItem(CWorkflowItem &item) override;
+    void doExecuteCriticalItem(CWorkflowItem &item) override;
+    bool getPersistTime(time_t &when, CWorkflowItem &item) override;
+    void noteTiming(unsigned wfid, time_t startTime, uint64_t elapsedNs) override;
+    IRemoteConnection *startPersist(const char *name) override;
+    void finishPersist(const char *name, IRemoteConnection *lock) override;
+    void deleteLRUPersists(const char *name, unsigned keep) override;
+    void updatePersist(IRemoteConnection *lock, const char *name, unsigned oxtCRC, uint64_t allCRC) override;
+    bool checkFreezePersists(const char *name, unsigned oxtCRC) override;
+    bool isPersistUptoDate(Owned<IRemoteConnection> &lock, CWorkflowItem &item, const char *name, unsigned oxtCRC,
+                           uint64_t allCRC, bool isFile) override;
+    void checkPersistSupported() override;
+    bool isPersistAlreadyLocked(const char *) override { return false; } // startPersist joins the lock that is there
+    bool getParallelFlag() const override { return parallelWorkflow && !doOnce; }
+    unsigned getThreadNumFlag() const override { return numWorkflowThreads; }
+
+private:
+    static constexpr unsigned lockSliceMs = 10000;
+
+    IWorkflowSchedule &useSchedule();
+
+    /// New reference. Waits in slices, and looks between them whether the run was aborted; null after so many slices.
+    IRemoteConnection *takeLock(const char *path, unsigned mode, unsigned wfid, const char *waitingText,
+                                unsigned maxSlices = WAIT_FOREVER);
+
+    // Persists. `name` is as the query has it, but where it is called expanded.
+    void setState(WUState state, const char *waitingFor = nullptr);
+    std::optional<int64_t> readPersistValue(const char *expanded, const char *suffix) const;
+    void writePersistValue(const char *expanded, const char *suffix, int64_t value);
+    PersistVersion *takeVersion(const CWorkflowItem &item); // as generated code reported it; new reference
+    IRemoteConnection *getPersistReadLock(const char *name, unsigned maxSlices = WAIT_FOREVER);
+    bool tryWriteLock(IRemoteConnection &lock, const char *name);
+    void returnToReadLock(IRemoteConnection &lock, const char *name);
+    void retakeReadLock(IRemoteConnection &lock, const char *name);
+    void pauseForOthers();
+    bool checkPersistUptoDate(CWorkflowItem &item, const char *name, unsigned oxtCRC, uint64_t allCRC, bool isFile,
+                              StringBuffer &text);
+    void checkPersistMatches(const char *name, unsigned oxtCRC);
+    std::vector<Linked<IPropertyTree>> findOtherCopies(const char *expanded) const;
+    IRemoteConnection *lockUnusedCopy(const char *copy);
+    bool deleteCopies(const char *expanded, unsigned keep);
+
+    IConstWorkUnit *const workunit; // borrowed; null for a predeployed query
+    const IPropertyTree *const workflowInfo;
+    const bool doOnce;
+    const bool parallelWorkflow;
+    const unsigned numWorkflowThreads;
+
+    friend class RunLock;
+    CopyMapStringToMyClass<RunLock> runLocks;     // all that the run holds, by path
+    Owned<IWorkflowSchedule> wfconn;              // made on first use
+    IArrayOf<IRemoteConnection> persistReadLocks; // what the run has read stays as it is until the run ends
+};

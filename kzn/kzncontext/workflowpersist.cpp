@@ -1,0 +1,422 @@
+// PERSIST items: results that the first run builds and later ones use, in whatever process.
+//
+// Who uses a persist holds its read lock to the end of the run. Who finds it stale turns that into the write lock,
+// builds it, notes of what it was built, and goes on reading. When others read it, too, the lock cannot be turned: then
+// this run steps back for some seconds, so that one of those who want to build it can.
+
+#include "kzn/kzncontext/workflowmachine.h"
+#include "platform/core/clock.h"
+#include "platform/core/hash.h"
+#include "platform/helper/contextlogger.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/store/catalogue.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int errorPersist = 1413;
+constexpr unsigned readMode = StoreModeRead | StoreModeCreate | StoreModeShared | StoreModeEphemeral;
+constexpr const char *waitingForRead = "Waiting for persist read lock";
+
+// What is noted of a persist stands behind its name
+constexpr const char *allCrcSuffix = "$crc";
+constexpr const char *oxtCrcSuffix = "$oxtcrc";
+constexpr const char *whenSuffix = "$when";
+constexpr int64_t beingBuilt = -1; // in place of the query text's CRC, which is never negative
+
+/// False: others are in the way.
+bool changesLock(IRemoteConnection &lock, unsigned mode, unsigned timeoutMs)
+{
+    try {
+        lock.changeLock(mode, timeoutMs);
+        return true;
+    } catch (IStoreLockTimeout *e) {
+        e->Release();
+        return false;
+    }
+}
+
+bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
+
+/// Throws when the name is not valid.
+StringBuffer &appendLockPath(StringBuffer &path, const char *name, const IConstWorkUnit *wu)
+{
+    StringBuffer expanded;
+    expandLogicalFilename(expanded, name, wu, false, false);
+    if (expanded.isEmpty())
+        throwErrorf(0, "Invalid persist name used : '%s'", name);
+    path.append("/PersistRunLocks/").append(isDigit(*expanded.text()) ? "_" : "");
+    for (const char *c = expanded.text(); *c; ++c)
+        path.append(isLetter(*c) || isDigit(*c) ? *c : '_');
+    return path;
+}
+
+Owned<IDistributedFile> findFile(const char *name, IUserDescriptor *user, AccessMode mode)
+{
+    CDfsLogicalFileName logical;
+    logical.set(name);
+    return Owned<IDistributedFile>(
+        queryDistributedFileDirectory().lookup(logical, user, mode, false, false, nullptr, false, 0));
+}
+
+} // namespace
+
+// ---- An item -----------------------------------------------------------------------------------------------------
+
+void QuirnWorkflowMachine::checkPersistSupported()
+{
+    if (!workunit)
+        throwError(0, "PERSIST not supported when running predeployed queries");
+}
+
+void QuirnWorkflowMachine::doExecutePersistItem(CWorkflowItem &item)
+{
+    checkPersistSupported();
+    const bool inputsOnlyToBuild = workunit->getOptionBool("expandPersistInputDependencies", false);
+    if (!inputsOnlyToBuild)
+        runDependencies(item);
+
+    const char *name = item.persistName.get();
+    Owned<IRemoteConnection> lock(startPersist(name));
+    runDependency(item, item.persistWfid);
+    Owned<PersistVersion> version(takeVersion(item));
+    const unsigned oxtCRC = version->oxtCRC;
+    const uint64_t allCRC = version->allCRC;
+
+    if (!checkFreezePersists(name, oxtCRC) && !isPersistUptoDate(lock, item, name, oxtCRC, allCRC, version->isFile)) {
+        if (inputsOnlyToBuild)
+            runDependencies(item);
+        if (item.persistCopies > 0)
+            deleteLRUPersists(name, unsigned(item.persistCopies) - 1);
+        // A run that ends in the middle, killed perhaps, must not leave new rows behind that pass for the old ones.
+        StringBuffer expanded;
+        expandLogicalFilename(expanded, name, workunit, false, false);
+        writePersistValue(expanded.text(), oxtCrcSuffix, beingBuilt);
+        runItem(item);
+        updatePersist(lock.get(), name, oxtCRC, allCRC);
+    }
+    finishPersist(name, lock.detach());
+}
+
+PersistVersion *QuirnWorkflowMachine::takeVersion(const CWorkflowItem &item)
+{
+    Owned<PersistVersion> version;
+    {
+        LockScope block(finishPersistCritSec);
+        version = std::move(persist);
+    }
+    if (!version)
+        throwErrorf(0,
+                    "Internal error in generated code: for wfid %u, persist CRC wfid %u did not call "
+                    "returnPersistVersion",
+                    item.wfid, item.persistWfid);
+    const char *reported = version->logicalName.get();
+    if (strcmp(reported ? reported : "", item.persistName.get()) != 0)
+        throwErrorf(0,
+                    "Failed workflow/persist consistency check: wfid %u, WU persist name %s, runtime persist name %s",
+                    item.wfid, item.persistName.get(), reported ? reported : "");
+    return version.detach();
+}
+
+void QuirnWorkflowMachine::finishPersist(const char *, IRemoteConnection *lock)
+{
+    logctx.CTXLOG("Finished persists - add to read lock list");
+    LockScope block(finishPersistCritSec);
+    persistReadLocks.append(lock);
+}
+
+// ---- What is noted of a persist ----------------------------------------------------------------------------------
+
+void QuirnWorkflowMachine::setState(WUState state, const char *waitingFor)
+{
+    Owned<IWorkUnit> wu(workunit->lock());
+    wu->setState(state);
+    if (waitingFor) {
+        StringBuffer text("Waiting for persist ");
+        wu->setStateText(text.append(waitingFor).text());
+    }
+}
+
+std::optional<int64_t> QuirnWorkflowMachine::readPersistValue(const char *expanded, const char *suffix) const
+{
+    StringBuffer name(expanded);
+    Owned<IWorkUnitResult> result(getWorkUnitResult(workunit, name.append(suffix).text(), ResultSequencePersist));
+    if (!result || result->getStatus() == ResultStatusUndefined)
+        return {};
+    return result->getInt();
+}
+
+void QuirnWorkflowMachine::writePersistValue(const char *expanded, const char *suffix, int64_t value)
+{
+    StringBuffer name(expanded);
+    Owned<IWorkUnit>(workunit->lock())->setResultInt(name.append(suffix).text(), ResultSequencePersist, value);
+}
+
+bool QuirnWorkflowMachine::getPersistTime(time_t &when, CWorkflowItem &item)
+{
+    if (!workunit)
+        return false;
+    StringBuffer expanded;
+    expandLogicalFilename(expanded, item.persistName.get(), workunit, false, false);
+    std::optional<int64_t> value = readPersistValue(expanded.text(), whenSuffix);
+    if (value)
+        when = time_t(*value);
+    return value.has_value();
+}
+
+void QuirnWorkflowMachine::updatePersist(IRemoteConnection *lock, const char *name, unsigned oxtCRC, uint64_t allCRC)
+{
+    StringBuffer expanded;
+    expandLogicalFilename(expanded, name, workunit, false, false);
+    writePersistValue(expanded.text(), allCrcSuffix, int64_t(allCRC));
+    writePersistValue(expanded.text(), whenSuffix, time(nullptr));
+    writePersistValue(expanded.text(), oxtCrcSuffix, oxtCRC); // last: it ends `beingBuilt`
+    logctx.CTXLOG("Convert persist write lock to read lock");
+    returnToReadLock(*lock, name);
+}
+
+// ---- Locks -------------------------------------------------------------------------------------------------------
+
+IRemoteConnection *QuirnWorkflowMachine::startPersist(const char *name)
+{
+    setState(WUStateBlocked, name);
+    Owned<IRemoteConnection> lock(getPersistReadLock(name));
+    REQUIRE(lock);
+    setState(WUStateRunning);
+    return lock.detach();
+}
+
+IRemoteConnection *QuirnWorkflowMachine::getPersistReadLock(const char *name, unsigned maxSlices)
+{
+    StringBuffer path, expanded;
+    appendLockPath(path, name, workunit);
+    expandLogicalFilename(expanded, name, workunit, false, false);
+    logctx.CTXLOG("Waiting for persist read lock for %s", expanded.text());
+    Owned<IRemoteConnection> lock(takeLock(path.text(), readMode, 0, waitingForRead, maxSlices));
+    if (lock)
+        logctx.CTXLOG("Obtained persist read lock");
+    return lock.detach();
+}
+
+bool QuirnWorkflowMachine::tryWriteLock(IRemoteConnection &lock, const char *name)
+{
+    logctx.CTXLOG("Waiting to change persist lock to %s for %s", "write", name);
+    bool isChanged = changesLock(lock, StoreModeWrite, 0);
+    logctx.CTXLOG("%s", isChanged ? "Changed persist lock" : "Failed to convert persist lock");
+    return isChanged;
+}
+
+void QuirnWorkflowMachine::returnToReadLock(IRemoteConnection &lock, const char *name)
+{
+    logctx.CTXLOG("Waiting to change persist lock to %s for %s", "read", name);
+    while (!changesLock(lock, StoreModeRead, lockSliceMs)) {
+        logctx.CTXLOG("Waiting to convert persist lock");
+        checkForAbort(0, nullptr);
+    }
+    logctx.CTXLOG("Changed persist lock");
+}
+
+/// The lock itself is given up, not this user's reference: another persist of the run may share it.
+void QuirnWorkflowMachine::retakeReadLock(IRemoteConnection &lock, const char *name)
+{
+    lock.changeLock(StoreModeNone, 0);
+    pauseForOthers();
+    logctx.CTXLOG("Waiting for persist read lock for %s", name);
+    while (!changesLock(lock, StoreModeRead, lockSliceMs)) {
+        logctx.CTXLOG("%s", waitingForRead);
+        checkForAbort(0, nullptr);
+    }
+    logctx.CTXLOG("Obtained persist read lock");
+}
+
+void QuirnWorkflowMachine::pauseForOthers()
+{
+    sleepMs(5000 + randomBelow(5000));
+    checkForAbort(0, nullptr);
+}
+
+// ---- Build it or use it ------------------------------------------------------------------------------------------
+
+bool QuirnWorkflowMachine::isPersistUptoDate(Owned<IRemoteConnection> &lock, CWorkflowItem &item, const char *name,
+                                             unsigned oxtCRC, uint64_t allCRC, bool isFile)
+{
+    for (;;) {
+        StringBuffer text;
+        if (checkPersistUptoDate(item, name, oxtCRC, allCRC, isFile, text)) {
+            if (text.isEmpty())
+                text.appendFormat("PERSIST('%s') is up to date", name);
+            logctx.CTXLOG("%s", text.text());
+            return true;
+        }
+        setState(WUStateBlocked, name);
+        if (tryWriteLock(*lock, name))
+            break;
+        retakeReadLock(*lock, name);
+        setState(WUStateRunning);
+    }
+
+    Owned<IWorkUnit> wu(workunit->lock());
+    wu->setState(WUStateRunning);
+    StringBuffer text;
+    if (!checkPersistUptoDate(item, name, oxtCRC, allCRC, isFile, text)) {
+        logctx.CTXLOG("%s", text.text());
+        return false;
+    }
+    if (text.isEmpty())
+        text.appendFormat("PERSIST('%s') is up to date", name);
+    logctx.CTXLOG("%s (after being calculated by another job)", text.text());
+    returnToReadLock(*lock, name);
+    return true;
+}
+
+bool QuirnWorkflowMachine::checkPersistUptoDate(CWorkflowItem &item, const char *name, unsigned oxtCRC, uint64_t allCRC,
+                                                bool isFile, StringBuffer &text)
+{
+    StringBuffer expandedName;
+    expandLogicalFilename(expandedName, name, workunit, false, false);
+    const char *expanded = expandedName.text();
+    auto rebuild = [&](const char *why) {
+        text.appendFormat("Rebuilding PERSIST('%s'): %s", name, why);
+        return false;
+    };
+
+    Owned<IWorkUnitResult> result(getWorkUnitResult(workunit, expanded, ResultSequencePersist));
+    if (!result || result->getStatus() == ResultStatusUndefined) {
+        text.appendFormat("Building PERSIST('%s'): It hasn't been calculated before", name);
+        return false;
+    }
+    if (isFile && !findFile(expanded, workunit->queryUserDescriptor(), AccessMode::read))
+        return rebuild("Persistent file does not exist");
+    if (!item.persistRefresh) {
+        text.appendFormat("Not rebuilding PERSIST('%s'): due to REFRESH(false)", name);
+        return true;
+    }
+    std::optional<int64_t> savedCRC = readPersistValue(expanded, allCrcSuffix);
+    if (!savedCRC)
+        return rebuild("Saved CRC isn't present");
+    std::optional<int64_t> savedOxtCRC = readPersistValue(expanded, oxtCrcSuffix);
+    if (!savedOxtCRC)
+        throwErrorf(errorPersist, "Failed to retrieve persist value %s%s from workunit", expanded, oxtCrcSuffix);
+    if (*savedOxtCRC != int64_t(oxtCRC))
+        return rebuild("OXT has changed");
+    if (uint64_t(*savedCRC) != allCRC)
+        return rebuild("Input files have changed");
+    time_t when = 0;
+    getPersistTime(when, item);
+    if (isOlderThanInputs(when, item))
+        return rebuild("Input persists are more recent");
+    return true;
+}
+
+// ---- Frozen persists ---------------------------------------------------------------------------------------------
+
+bool QuirnWorkflowMachine::checkFreezePersists(const char *name, unsigned oxtCRC)
+{
+    if (!workunit->getOptionInt("freezepersists", 0))
+        return false;
+    checkPersistMatches(name, oxtCRC);
+    return true;
+}
+
+void QuirnWorkflowMachine::checkPersistMatches(const char *name, unsigned oxtCRC)
+{
+    StringBuffer expanded;
+    expandLogicalFilename(expanded, name, workunit, true, false);
+    Owned<IWorkUnitResult> result(getWorkUnitResult(workunit, expanded.text(), ResultSequencePersist));
+    if (!result || result->getStatus() == ResultStatusUndefined)
+        throwErrorf(errorPersist, "Frozen PERSIST('%s') hasn't been calculated ", name);
+    if (readPersistValue(expanded.text(), oxtCrcSuffix).value_or(oxtCRC) != int64_t(oxtCRC))
+        throwErrorf(errorPersist, "Frozen PERSIST('%s') OXT has changed", name);
+    logctx.CTXLOG("Frozen PERSIST('%s') is up to date", name);
+}
+
+// ---- Old copies --------------------------------------------------------------------------------------------------
+
+// The copies of a persist are named "..._p" and a number.
+
+static int comparePersistAccess(const IPropertyTree &left, const IPropertyTree &right)
+{
+    const char *leftTime = left.queryAttribute("@accessed");
+    const char *rightTime = right.queryAttribute("@accessed");
+    if (!leftTime || !rightTime)
+        return int(leftTime != nullptr) - int(rightTime != nullptr);
+    return strcmp(rightTime, leftTime);
+}
+
+static bool isCopyName(const char *name)
+{
+    const char *end = strrchr(name, '_');
+    return end && end[1] == 'p' && std::all_of(end + 2, end + strlen(end), isDigit);
+}
+
+void QuirnWorkflowMachine::deleteLRUPersists(const char *name, unsigned keep)
+{
+    StringBuffer expanded;
+    expandLogicalFilename(expanded, name, workunit, false, false);
+    while (!deleteCopies(expanded.text(), keep)) {
+    }
+}
+
+std::vector<Linked<IPropertyTree>> QuirnWorkflowMachine::findOtherCopies(const char *expanded) const
+{
+    const char *tail = strrchr(expanded, '_');
+    REQUIRE(tail);
+    StringBuffer mask;
+    mask.append(tail + 1 - expanded, expanded).append("p*");
+    std::vector<Linked<IPropertyTree>> copies;
+    Owned<IPTreeIterator> files(
+        queryDistributedFileDirectory().findEntries(mask.text(), workunit->queryUserDescriptor()));
+    for (bool more = files->first(); more; more = files->next()) {
+        IPropertyTree &file = files->query();
+        const char *name = file.queryAttribute("@name");
+        if (name && strcasecmp(name, expanded) != 0 && file.readBool("@persistent") && isCopyName(name))
+            copies.emplace_back(&file);
+    }
+    return copies;
+}
+
+/// False: somebody has used a copy since they were looked at.
+bool QuirnWorkflowMachine::deleteCopies(const char *expanded, unsigned keep)
+{
+    std::vector<Linked<IPropertyTree>> copies = findOtherCopies(expanded);
+    std::stable_sort(copies.begin(), copies.end(),
+                     [](const auto &left, const auto &right) { return comparePersistAccess(*left, *right) < 0; });
+    IUserDescriptor *user = workunit->queryUserDescriptor();
+    for (; copies.size() > keep; copies.pop_back()) {
+        StringBuffer copy("~");
+        copy.append(copies.back()->queryAttribute("@name"));
+        Owned<IRemoteConnection> lock(lockUnusedCopy(copy.text()));
+        if (!lock)
+            continue;
+        const char *accessed = copies.back()->queryAttribute("@accessed");
+        Owned<IDistributedFile> file = findFile(copy.text(), user, AccessMode::writeSequential);
+        const char *accessedNow = file ? file->queryProperties().queryAttribute("@accessed") : nullptr;
+        if (!file || !accessed != !accessedNow || (accessed && strcmp(accessed, accessedNow) != 0))
+            return false;
+        DBGLOG("Deleting LRU persist %s (last accessed at %s)", copy.text(), accessed ? accessed : "");
+        file->removeFromCatalogue(0, user);
+    }
+    return true;
+}
+
+/// New reference to the write lock. Null: this run uses the copy, or others do and go on with it. They may in turn wait
+/// for the persist that is about to be built here, so the wait has an end; the copy is left to the next build.
+IRemoteConnection *QuirnWorkflowMachine::lockUnusedCopy(const char *copy)
+{
+    constexpr unsigned maxTries = 3;
+    StringBuffer path;
+    if (runLocks.getValue(appendLockPath(path, copy, workunit).text()))
+        return nullptr;
+    for (unsigned tries = 0; tries < maxTries; ++tries) {
+        Owned<IRemoteConnection> lock(getPersistReadLock(copy, 1));
+        if (!lock)
+            return nullptr;
+        if (tryWriteLock(*lock, copy))
+            return lock.detach();
+        lock.clear();
+        pauseForOthers();
+    }
+    return nullptr;
+}

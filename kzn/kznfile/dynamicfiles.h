@@ -1,0 +1,21 @@
+#pragma once
+
+#include "platform/core/refcount.h"
+
+class CDateTime;
+class IQuirnContextLogger;
+class IResolvedFile;
+class QuirnPacketHeader;
+
+/// Files whose names become known while a query runs. An agent asks the server that sent the packet for them.
+class IAgentDynamicFileCache : public IInterface
+{
+public:
+    /// New reference. A null date always asks the server; else a file that is kept is used when date and checksum are
+    /// as expected.
+    virtual const IResolvedFile *lookupDynamicFile(const IQuirnContextLogger &logctx, const char *lfn,
+                                                   const CDateTime &cacheDate, unsigned checksum,
+                                                   const QuirnPacketHeader &header, bool isOpt, bool isLocal) = 0;
+    virtual void releaseAll() = 0;
+};
+IAgentDynamicFileCache *queryAgentDynamicFileCache(); // borrowed; made on first use

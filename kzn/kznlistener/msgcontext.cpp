@@ -1,0 +1,187 @@
+#include "kzn/kznlistener/msgcontext.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznlistener/queryclass.h"
+#include "kzn/kznmain/requestids.h"
+#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznstate/packageset.h"
+#include "platform/core/clock.h"
+#include "platform/runtime/xmlwriter.h"
+#include "platform/workunit/workunit.h"
+
+static constexpr int noPriority = -2;
+
+QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, time_t startTime)
+    : ep(ep), startTime(startTime), activeIn(&unknownQueryStats)
+{
+    unknownQueryStats.noteActive();
+    StringBuffer id;
+    setLabel(id.append(getNextInstanceId()).text(), nullptr);
+}
+
+QuirnProtocolMsgContext::~QuirnProtocolMsgContext() { noteIdle(); }
+
+/// HOST:PORT{ID}, then what the span adds.
+void QuirnProtocolMsgContext::setLabel(const char *id, const ISpan *span)
+{
+    StringBuffer label;
+    ep.address.getText(label).append(':').append(unsigned(ep.port)).append('{').append(id).append('}');
+    if (span)
+        span->appendLogPrefix(label);
+    logctx.set(label.text());
+}
+
+// ---- Finding the query -----------------------------------------------------------------------------------------
+
+void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
+{
+    if (!name || !*name)
+        throwError(1403, "ERROR: Query name not specified");
+    queryName.set(name);
+    queryFactory.take(globalPackageSetManager->getQuery(name, &target, nullptr, logctx));
+    if (queryFactory) {
+        queryFactory->checkSuspended();
+        const IConstWorkUnit *workunit = queryFactory->queryWorkUnit();
+        const char *globalId = logctx.queryGlobalId();
+        ensureGlobalIdExists =
+            workunit && (!globalId || !*globalId) && workunit->getOptionBool("generateGlobalId", false);
+        return;
+    }
+    logctx.logOperatorException(nullptr, nullptr, 0, "Unknown query %s", name);
+    if (!globalPackageSetManager->getActivePackageCount())
+        throwErrorf(1450, "Unknown query %s (no packages active)", name);
+    throwErrorf(1403, "Unknown query %s%s%s", name, target.isEmpty() ? "" : ", in target ", target.text());
+}
+
+int QuirnProtocolMsgContext::getQueryPriority()
+{
+    return queryFactory ? queryFactory->queryOptions().priority : noPriority;
+}
+
+bool QuirnProtocolMsgContext::getStripWhitespace()
+{
+    return queryFactory ? queryFactory->queryOptions().stripWhitespaceFromStoredDataset
+                        : (defaultXmlReadFlags & ptr_ignoreWhiteSpace) != 0;
+}
+
+int QuirnProtocolMsgContext::getBindCores() { return queryFactory ? queryFactory->queryOptions().bindCores : 0; }
+
+// ---- What the node's settings say ------------------------------------------------------------------------------
+
+bool QuirnProtocolMsgContext::checkSetBlind(bool blind)
+{
+    blind = blind || blindLogging;
+    logctx.setBlind(blind);
+    return blind;
+}
+
+void QuirnProtocolMsgContext::verifyAllowDebug()
+{
+    if (!debugPermitted || !ep.port)
+        throwError(1418, "Debug queries are not permitted on this system");
+}
+
+bool QuirnProtocolMsgContext::logFullQueries() { return ::logFullQueries; }
+bool QuirnProtocolMsgContext::trapTooManyActiveQueries() { return ::trapTooManyActiveQueries; }
+
+// ---- Log and span ----------------------------------------------------------------------------------------------
+
+void QuirnProtocolMsgContext::writeLogXML(IXmlWriter &writer)
+{
+    writer.outputBeginNested("Tracing", true);
+    logctx.writeXML(writer);
+    writer.outputEndNested("Tracing");
+}
+
+void QuirnProtocolMsgContext::startSpan(const char *id, const char *querySetName, const char *name,
+                                        const NameValueSet *headers, const SpanTimeStamp &started)
+{
+    NameValueSet withId(true);
+    if (headers && id && *id && !ensureGlobalIdExists && !headers->has("global-id")) {
+        withId.copyFrom(*headers);
+        withId.set("global-id", id);
+        headers = &withId;
+    }
+    Owned<ISpan> span(createServerSpan(name && *name ? name : "run_query", headers, &started, ensureGlobalIdExists));
+    span->setSpanAttribute("queryset.name", querySetName);
+    logctx.setActiveSpan(span.get());
+    const char *globalId = span->queryGlobalId();
+    if (globalId && *globalId)
+        id = globalId;
+    if (id) {
+        uid.set(id);
+        setLabel(id, span.get());
+    }
+    requestSpan.reset(); // the one before ends first
+    requestSpan = std::make_unique<ActiveSpanScope>(span.detach());
+}
+
+// ---- Statistics ------------------------------------------------------------------------------------------------
+
+void QuirnProtocolMsgContext::noteIdle()
+{
+    if (activeIn)
+        activeIn->noteInactive();
+    if (isCombinedActive)
+        combinedQueryStats.noteInactive();
+    activeIn = nullptr;
+    isCombinedActive = false;
+}
+
+void QuirnProtocolMsgContext::noteQueryActive()
+{
+    noteIdle();
+    activeIn = &queryStatsOf(getQueryPriority());
+    activeIn->noteActive();
+    combinedQueryStats.noteActive();
+    isCombinedActive = true;
+}
+
+void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t elapsedNs,
+                                        const QueryRunFigures &figures, uint64_t bytesOut, bool continuationNeeded,
+                                        unsigned requestArraySize)
+{
+    unsigned elapsedMs = unsigned(elapsedNs / 1000000);
+    if (!activeIn) { // the command that followed a lock
+        activeIn = &unknownQueryStats;
+        activeIn->noteActive();
+    }
+    std::exchange(activeIn, nullptr)->noteQuery(failed, elapsedMs);
+    if (std::exchange(isCombinedActive, false))
+        combinedQueryStats.noteQuery(failed, elapsedMs);
+    if (logctx.queryTraceLevel() && (::logFullQueries || logctx.isIntercepted()) && !queryName.isEmpty())
+        logCompletion(peer, elapsedMs, figures, bytesOut, continuationNeeded, requestArraySize);
+    if (queryFactory)
+        queryFactory->noteQuery(startTime, failed, elapsedMs, figures.memused, figures.agentsReplyLen,
+                                unsigned(bytesOut));
+    queryFactory.clear();
+    logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
+}
+
+/// "[caller: X, local: Y]", only what there is.
+static StringBuffer &appendIds(const IContextLogger &logctx, StringBuffer &out)
+{
+    const char *callerId = logctx.queryCallerId(), *localId = logctx.queryLocalId();
+    bool hasCaller = callerId && *callerId, hasLocal = localId && *localId;
+    if (!hasCaller && !hasLocal)
+        return out;
+    out.append('[');
+    if (hasCaller)
+        out.append("caller: ").append(callerId);
+    if (hasLocal)
+        out.append(hasCaller ? ", " : "").append("local: ").append(localId);
+    return out.append(']');
+}
+
+void QuirnProtocolMsgContext::logCompletion(const char *peer, unsigned elapsedMs, const QueryRunFigures &figures,
+                                            uint64_t bytesOut, bool continuationNeeded, unsigned requestArraySize) const
+{
+    StringBuffer members, ids, stats;
+    if (requestArraySize > 1)
+        members.appendFormat("(x%u)", requestArraySize);
+    int priority = queryFactory ? queryFactory->queryOptions().priority : noPriority;
+    logctx.CTXLOG("COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d agentsreply=%u "
+                  "duplicatePackets=%u resentPackets=%u resultsize=%llu continue=%d%s",
+                  queryName.get(), members.text(), uid.get(), appendIds(logctx, ids).text(), peer, elapsedMs,
+                  figures.memused, priority, figures.agentsReplyLen, figures.agentsDuplicates, figures.agentsResends,
+                  (unsigned long long)bytesOut, continuationNeeded, logctx.getStats(stats).text());
+}

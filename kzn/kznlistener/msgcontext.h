@@ -1,0 +1,59 @@
+#pragma once
+
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kznprotocol/protocol.h"
+#include "kzn/kznquery/queryfactory.h"
+#include "platform/observe/span.h"
+
+#include <memory>
+
+struct QuirnQueryStats;
+
+class QuirnProtocolMsgContext final : public CInterfaceOf<IZorvProtocolMsgContext>
+{
+public:
+    QuirnProtocolMsgContext(const SocketEndpoint &ep, time_t startTime);
+    ~QuirnProtocolMsgContext() override;
+
+    void initQuery(StringBuffer &target, const char *queryName) override;
+    void noteQueryActive() override;
+    int getQueryPriority() override;
+    const IQuirnContextLogger &queryLogContext() override { return logctx; }
+    bool checkSetBlind(bool blind) override;
+    void verifyAllowDebug() override;
+    bool logFullQueries() override;
+    bool trapTooManyActiveQueries() override;
+    bool getStripWhitespace() override;
+    int getBindCores() override;
+    void setTraceLevel(unsigned level) override { logctx.setTraceLevel(level); }
+    void setIntercept(bool on) override { logctx.setIntercept(on); }
+    bool getIntercept() override { return logctx.isIntercepted(); }
+    void outputLogXML(IXmlStreamFlusher &out) override { logctx.outputXML(out); }
+    void writeLogXML(IXmlWriter &writer) override;
+    void startSpan(const char *id, const char *querySetName, const char *queryName, const NameValueSet *headers,
+                   const SpanTimeStamp &started) override;
+
+    const ContextLogger &queryLogger() const { return logctx; }
+    const IQueryFactory *queryQueryFactory() const { return queryFactory.get(); } // null before initQuery
+    const char *queryUid() const { return uid.get(); }
+    void noteQuery(const char *peer, bool failed, uint64_t elapsedNs, const QueryRunFigures &figures, uint64_t bytesOut,
+                   bool continuationNeeded, unsigned requestArraySize);
+    /// A connection that holds a lock and sends nothing is no active request.
+    void noteIdle();
+
+private:
+    void setLabel(const char *id, const ISpan *span);
+    void logCompletion(const char *peer, unsigned elapsedMs, const QueryRunFigures &figures, uint64_t bytesOut,
+                       bool continuationNeeded, unsigned requestArraySize) const;
+
+    const SocketEndpoint &ep; // of the sink, which outlives its contexts
+    const time_t startTime;
+    StringContextLogger logctx;
+    std::unique_ptr<ActiveSpanScope> requestSpan; // of the worker's thread
+    Owned<IQueryFactory> queryFactory;
+    StringAttr queryName;
+    StringAttr uid{"-"};
+    bool ensureGlobalIdExists = false;
+    QuirnQueryStats *activeIn;     // the class that counts this request as active; null when none does
+    bool isCombinedActive = false; // and so does `combinedQueryStats`
+};

@@ -1,0 +1,209 @@
+#include "kzn/kznlistener/workunitworker.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznlistener/listener.h"
+#include "kzn/kznlistener/queryclass.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznquery/querydll.h"
+#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznquery/queryoptions.h"
+#include "platform/index/keycache.h"
+#include "platform/loader/dllserver.h"
+#include "platform/observe/span.h"
+#include "platform/threads/cpu.h"
+#include "platform/threads/thread.h"
+#include "platform/tree/xml.h"
+#include "platform/workunit/workunit.h"
+
+namespace {
+
+/// Shows the workunit among those that this process runs.
+class RunningNote
+{
+public:
+    RunningNote(IQuirnPilkHelper *pilk, const char *wuid) : pilk(pilk), wuid(wuid)
+    {
+        if (pilk)
+            pilk->noteWorkunitRunning(wuid, true);
+    }
+    ~RunningNote()
+    {
+        if (!pilk)
+            return;
+        try {
+            pilk->noteWorkunitRunning(wuid, false);
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            logException(MCoperatorWarning, e, "Workunit %s still shows as running", wuid);
+        }
+    }
+    RunningNote(const RunningNote &) = delete;
+    RunningNote &operator=(const RunningNote &) = delete;
+
+private:
+    IQuirnPilkHelper *const pilk; // null: the query is not of the store
+    const char *const wuid;
+};
+
+Owned<IException> createUnknownException() { return Owned<IException>(makeError(errorInternal, "Unknown exception")); }
+
+ISpan *createRunSpan(const IConstWorkUnit *workunit, const char *wuid)
+{
+    NameValueSet headers(true);
+    Owned<IPropertyTree> options(workunit ? workunit->getTraceOptions() : nullptr);
+    if (options) {
+        Owned<IPTreeAttributeIterator> option(options->getAttributes());
+        for (bool valid = option->first(); valid; valid = option->next())
+            headers.set(option->queryName() + 1, option->queryValue());
+    }
+    ISpan *span = createServerSpan("run_workunit", &headers);
+    span->setSpanAttribute("zorv.wuid", wuid);
+    return span;
+}
+
+} // namespace
+
+void QuirnWorkUnitWorker::threadmain()
+{
+    REQUIRE(!wuid.isEmpty());
+    const char *id = wuid.get();
+    Owned<IQuirnPilkHelper> pilk;
+    Owned<IQueryDll> dll;
+    Owned<IConstWorkUnit> workunit;
+    bool isProgram = *id == '-';
+    if (isProgram) {
+        dll.take(createExeQueryDll(id + 1));
+        workunit.take(createLocalWorkUnit(dll->queryDll()));
+    } else {
+        pilk.take(connectToPilk(0));
+        workunit.take(pilk->attachWorkunit(id));
+    }
+
+    JobNameScope jobName(id);
+    StringContextLogger logctx(id);
+    ActiveSpanScope span(createRunSpan(workunit.get(), id));
+    logctx.setActiveSpan(span.query());
+    Owned<IQueryFactory> query;
+    {
+        RunningNote running(workunit ? pilk.get() : nullptr, id);
+        try {
+            if (!workunit)
+                throwErrorf(1424, "Failed to open workunit %s", id);
+            checkWorkunitVersionConsistency(workunit.get());
+            query.take(createServerQueryFactoryFromWu(workunit.get(), dll.get()));
+            if (!query)
+                throwErrorf(1424, "Workunit %s has no query", id);
+        } catch (IException *e) {
+            reportException(workunit.get(), e, logctx);
+            throw;
+        } catch (...) {
+            reportException(workunit.get(), createUnknownException().get(), logctx);
+            throw;
+        }
+        doMain(workunit.get(), *query, logctx);
+        query.clear();
+    }
+    if (isProgram && traceLevel) {
+        Owned<IPropertyTree> tree(workunit->getTree());
+        StringBuffer xml;
+        DBGLOG("%s", toXML(tree.get(), xml).text());
+    }
+    clearKeyStoreCache(false);
+}
+
+void QuirnWorkUnitWorker::doMain(IConstWorkUnit *workunit, const IQueryFactory &query, ContextLogger &logctx)
+{
+    logctx.setBlind(workunit->getOptionBool("blindLogging", false) || blindLogging);
+    int priority = query.queryOptions().priority;
+    QuirnQueryStats &stats = queryStatsOf(priority);
+    stats.noteActive();
+    combinedQueryStats.noteActive();
+    QueryRunFigures figures;
+    bool failed = true;
+    try {
+        admit(*workunit, logctx);
+        process(workunit, query, logctx, figures);
+        failed = false;
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        reportException(workunit, e, logctx);
+    } catch (...) {
+        reportException(workunit, createUnknownException().get(), logctx);
+    }
+    uint64_t elapsedNs = nsTick() - startNs;
+    unsigned elapsedMs = unsigned(elapsedNs / 1000000);
+    stats.noteQuery(failed, elapsedMs);
+    combinedQueryStats.noteQuery(failed, elapsedMs);
+    query.noteQuery(startTime, failed, elapsedMs, figures.memused, figures.agentsReplyLen, 0);
+    if (logctx.queryTraceLevel() && (logFullQueries || logctx.isIntercepted()))
+        logCompletion(*workunit, priority, elapsedMs, figures, logctx);
+    logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
+}
+
+/// The limiter only refuses here: a workunit that waited in a queue does not fail because others run.
+void QuirnWorkUnitWorker::admit(const IConstWorkUnit &workunit, const ContextLogger &logctx)
+{
+    Owned<IActiveQueryLimiter> limiter(createActiveQueryLimiter(listener));
+    if (!limiter->isAccepted()) {
+        Owned<IException> e(makeError(1419, "Too many active queries"));
+        if (trapTooManyActiveQueries)
+            logctx.logOperatorException(e.get(), __FILE__, __LINE__, nullptr);
+        throw e.detach();
+    }
+    int bindCores = workunit.getOptionInt("bindCores", coresPerQuery);
+    if (bindCores <= 0)
+        return;
+    setThreadAffinity(bindCores, WorkerKind::workunit);
+    clearAffinityCpusCache();
+}
+
+void QuirnWorkUnitWorker::process(IConstWorkUnit *workunit, const IQueryFactory &query, const ContextLogger &logctx,
+                                  QueryRunFigures &figures)
+{
+    Owned<IQuirnServerContext> run(query.createContext(workunit, logctx));
+    auto takeFigures = [&] {
+        figures = {unsigned(run->getMemoryUsage() >> 20), run->getAgentsReplyLen(), run->getAgentsDuplicates(),
+                   run->getAgentsResends()};
+    };
+    try {
+        run->process();
+        takeFigures();
+    } catch (...) {
+        takeFigures();
+        run->done(true);
+        throw;
+    }
+    run->done(false);
+}
+
+void QuirnWorkUnitWorker::reportException(IConstWorkUnit *workunit, IException *e, const ContextLogger &logctx)
+{
+    StringBuffer message;
+    logctx.CTXLOG("FAILED: %s", wuid.get());
+    logctx.CTXLOG("EXCEPTION: %s", e->errorMessage(message).text());
+    if (!workunit || workunit->getState() == WUStateFailed)
+        return;
+    addWuException(workunit, e);
+    Owned<IWorkUnit> changed(workunit->lock());
+    changed->setState(WUStateFailed);
+}
+
+void QuirnWorkUnitWorker::logCompletion(const IConstWorkUnit &workunit, int priority, unsigned elapsedMs,
+                                        const QueryRunFigures &figures, const ContextLogger &logctx) const
+{
+    StringBuffer ids, callerId, stats;
+    const char *globalId = logctx.queryGlobalId(), *localId = logctx.queryLocalId();
+    if (globalId && *globalId) {
+        ids.append(" [GlobalId: ").append(globalId);
+        if (!workunit.getOption("CallerId", callerId).isEmpty())
+            ids.append(", CallerId: ").append(callerId);
+        if (localId && *localId)
+            ids.append(", LocalId: ").append(localId);
+        ids.append(']');
+    }
+    logctx.CTXLOG("COMPLETE: %s%s complete in %u msecs memory=%u Mb priority=%d agentsreply=%u duplicatePackets=%u "
+                  "resentPackets=%u%s",
+                  wuid.get(), ids.text(), elapsedMs, figures.memused, priority, figures.agentsReplyLen,
+                  figures.agentsDuplicates, figures.agentsResends, logctx.getStats(stats).text());
+}

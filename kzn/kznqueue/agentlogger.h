@@ -1,0 +1,44 @@
+#pragma once
+
+#include "kzn/kzncontext/logger.h"
+
+class IMessagePacker;
+class ISerializedQuirnQueryPacket;
+
+/// The logger of an agent's worker, set anew for each request. What the server wants to know goes back to it in a reply
+/// of its own, QUIRN_TRACEINFO. Each row of that begins with its TracingCategory:
+///
+///   LOG_TRACING, LOG_ERROR   a line, as LogItem::serialize writes it
+///   LOG_STATVALUES           the statistics of the whole request
+///   LOG_CHILDSTATS           u32 subgraph, u32 activity, its statistics
+///   LOG_CHILDCOUNT           u32 subgraph, u32 activity, u32 output, u32 rows, u32 strands
+class AgentContextLogger : public StringContextLogger
+{
+public:
+    explicit AgentContextLogger(ISerializedQuirnQueryPacket *packet = nullptr);
+    ~AgentContextLogger() override;
+
+    void set(ISerializedQuirnQueryPacket *packet); // null: none
+    void flush();                                  // at the end of the request, before its own reply goes
+
+    // By the worker's thread
+    void putStats(unsigned subGraphId, unsigned actId, const CRuntimeStatisticCollection &stats) const;
+    void putStatProcessed(unsigned subGraphId, unsigned actId, unsigned idx, unsigned processed,
+                          unsigned strands) const;
+
+    void abort() { aborted = true; } // the request's next statistic fails
+    bool queryDebuggerActive() const { return debuggerActive; }
+    bool queryCheckingHeap() const { return checkingHeap; }
+    const char *queryWuid() const { return wuid.get() ? wuid.get() : ""; }
+
+private:
+    void readTraceSection(const ISerializedQuirnQueryPacket &packet, StringBuffer &name);
+    void putRecord(const MemoryBuffer &record) const;
+
+    mutable Owned<IMessagePacker> output; // null when the server wants nothing
+    mutable bool anyOutput = false;
+    bool debuggerActive = false;
+    bool checkingHeap = false;
+    StringBuffer ip;
+    StringAttr wuid;
+};

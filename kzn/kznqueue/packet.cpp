@@ -1,0 +1,282 @@
+#include "kzn/kznqueue/packet.h"
+
+#include "kzn/kzn/settings.h"
+#include "platform/core/clock.h"
+#include "platform/core/error.h"
+#include "platform/io/crypt.h"
+#include "platform/io/secret.h"
+
+namespace {
+constexpr int errorPacketTooLarge = 1446;
+constexpr unsigned maxEncryptedLength = 0xffff;
+
+bool isCallback(const QuirnPacketHeader &header)
+{
+    return header.activityId == QUIRN_FILECALLBACK || header.activityId == QUIRN_DEBUGCALLBACK;
+}
+
+/// Bytes in front of the log prefix. `available`: all that follows, prefix included.
+unsigned lengthBeforePrefix(const byte *trace, unsigned available)
+{
+    REQUIRE(available >= 2);
+    if (!(*trace & LOGGING_FLAGSPRESENT))
+        return 0;
+    unsigned length = 1;
+    if (*trace & LOGGING_TRACELEVELSET)
+        length++;
+    if (*trace & LOGGING_DEBUGGERACTIVE) {
+        uint16_t context;
+        REQUIRE(available - length >= sizeof(context));
+        memcpy(&context, trace + length, sizeof(context));
+        length += sizeof(context) + context;
+    }
+    REQUIRE(length < available);
+    return length;
+}
+
+/// The bytes of a packet, with the sections that can be read while the rest is encrypted.
+class CQuirnQueryPacketBase
+{
+protected:
+    explicit CQuirnQueryPacketBase(MemoryBuffer &buffer)
+    {
+        data.swap(buffer);
+        REQUIRE(data.length() >= sizeof(QuirnPacketHeader));
+        header().packetlength = data.length();
+        if (isCallback(header()) || header().retries == QUERY_ABORTED)
+            return;
+        const byte *trace = data.toByteArray() + sizeof(QuirnPacketHeader);
+        const unsigned available = data.length() - unsigned(sizeof(QuirnPacketHeader));
+        const unsigned before = lengthBeforePrefix(trace, available);
+        auto end = static_cast<const byte *>(memchr(trace + before, 0, available - before));
+        REQUIRE(end);
+        traceInfo = trace;
+        traceLength = unsigned(end + 1 - trace);
+    }
+
+    QuirnPacketHeader &header() const
+    {
+        return *reinterpret_cast<QuirnPacketHeader *>(const_cast<byte *>(data.toByteArray()));
+    }
+    unsigned clearLength() const { return unsigned(sizeof(QuirnPacketHeader)) + traceLength; }
+    /// A copy of the bytes that is one of those for all channels.
+    MemoryBuffer copyFor(unsigned channel) const
+    {
+        MemoryBuffer copy(data.length(), data.toByteArray());
+        auto &copied = *reinterpret_cast<QuirnPacketHeader *>(const_cast<byte *>(copy.toByteArray()));
+        copied.retries |= QUIRN_BROADCAST;
+        copied.channel = uint16_t(channel);
+        return copy;
+    }
+
+    MemoryBuffer data;
+    const byte *traceInfo = nullptr;
+    unsigned traceLength = 0;
+};
+
+/// When a packet was put into its queue.
+class QueueTimes
+{
+protected:
+    void note(uint64_t ibytiDelay)
+    {
+        delay = ibytiDelay;
+        enqueued = nsTick();
+    }
+    uint64_t delay = 0;
+    uint64_t enqueued = 0;
+};
+
+/// Read in place. Without encryption it is also what is sent and queued.
+class CQuirnQueryPacket final : public CInterface,
+                                public IQuirnQueryPacket,
+                                public ISerializedQuirnQueryPacket,
+                                private CQuirnQueryPacketBase,
+                                private QueueTimes
+{
+public:
+    COUNT_THROUGH(CInterface)
+
+    explicit CQuirnQueryPacket(MemoryBuffer &buffer) : CQuirnQueryPacketBase(buffer)
+    {
+        data.setPosition(clearLength());
+        if (traceInfo) {
+            if (header().continueSequence & ~CONTINUE_SEQUENCE_SKIPTO)
+                continuation = readSection();
+            if (header().continueSequence & CONTINUE_SEQUENCE_SKIPTO)
+                smartStep = readSection();
+        }
+        context = {static_cast<const byte *>(data.current()), data.remaining()};
+        noteTimeSent();
+    }
+
+    QuirnPacketHeader &queryHeader() const override { return header(); }
+    const void *queryContinuationData() const override { return continuation.data; }
+    unsigned getContinuationLength() const override { return continuation.length; }
+    const byte *querySmartStepInfoData() const override { return smartStep.data; }
+    unsigned getSmartStepInfoLength() const override { return smartStep.length; }
+    const byte *queryTraceInfo() const override { return traceInfo; }
+    unsigned getTraceLength() const override { return traceLength; }
+    const void *queryContextData() const override { return context.data; }
+    unsigned getContextLength() const override { return context.length; }
+    IQuirnQueryPacket *clonePacket(unsigned channel) const override
+    {
+        MemoryBuffer copy = copyFor(channel);
+        return createQuirnPacket(copy);
+    }
+    IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const override;
+    ISerializedQuirnQueryPacket *serialize() const override;
+
+    void noteTimeSent() override
+    {
+        acknowledged = false;
+        unsigned now = msTick();
+        timeFirstSent = now ? now : 1;
+    }
+    void setAcknowledged() override { acknowledged = true; }
+    void clearAcknowledged() override { acknowledged = false; }
+    bool isAcknowledged() const override { return acknowledged; }
+    bool resendNeeded(unsigned now) override
+    {
+        if (!timeFirstSent || acknowledged || uint64_t(packetAcknowledgeTimeout) * (resends + 1) >= now - timeFirstSent)
+            return false;
+        resends++;
+        return true;
+    }
+
+    IQuirnQueryPacket *deserialize() const override { return linked(const_cast<CQuirnQueryPacket *>(this)); }
+    ISerializedQuirnQueryPacket *cloneSerializedPacket(unsigned channel) const override
+    {
+        MemoryBuffer copy = copyFor(channel);
+        return createSerializedQuirnPacket(copy);
+    }
+    uint64_t queryIBYTIDelayTime() const override { return delay; }
+    uint64_t queryEnqueuedTimeStamp() const override { return enqueued; }
+    void noteQueued(uint64_t ibytiDelay) override { note(ibytiDelay); }
+
+private:
+    struct Section
+    {
+        const byte *data = nullptr;
+        unsigned length = 0;
+    };
+    Section readSection()
+    {
+        REQUIRE(data.remaining() >= sizeof(unsigned));
+        Section section;
+        data.read(section.length);
+        REQUIRE(data.remaining() >= section.length);
+        section.data = static_cast<const byte *>(data.take(section.length));
+        return section;
+    }
+
+    Section continuation, smartStep, context;
+    std::atomic<unsigned> timeFirstSent{0}; // msTick, never 0 once it was sent
+    std::atomic<bool> acknowledged{false};
+    unsigned resends = 0;
+};
+
+/// All behind the trace section is encrypted.
+class CSerializedQuirnQueryPacket final : public CInterfaceOf<ISerializedQuirnQueryPacket>,
+                                          private CQuirnQueryPacketBase,
+                                          private QueueTimes
+{
+public:
+    explicit CSerializedQuirnQueryPacket(MemoryBuffer &received) : CQuirnQueryPacketBase(received) {}
+
+    QuirnPacketHeader &queryHeader() const override { return header(); }
+    const byte *queryTraceInfo() const override { return traceInfo; }
+    unsigned getTraceLength() const override { return traceLength; }
+    IQuirnQueryPacket *deserialize() const override
+    {
+        MemoryBuffer plain(clearLength(), data.toByteArray());
+        const MemoryBuffer &key = getSecretUdpKey();
+        aesDecrypt(key.toByteArray(), key.length(), data.toByteArray() + clearLength(), data.length() - clearLength(),
+                   plain);
+        return createQuirnPacket(plain);
+    }
+    ISerializedQuirnQueryPacket *cloneSerializedPacket(unsigned channel) const override
+    {
+        MemoryBuffer copy = copyFor(channel);
+        return new CSerializedQuirnQueryPacket(copy);
+    }
+    uint64_t queryIBYTIDelayTime() const override { return delay; }
+    uint64_t queryEnqueuedTimeStamp() const override { return enqueued; }
+    void noteQueued(uint64_t ibytiDelay) override { note(ibytiDelay); }
+};
+
+IQuirnQueryPacket *CQuirnQueryPacket::insertSkipData(unsigned length, const void *skipData) const
+{
+    REQUIRE(!(header().continueSequence & CONTINUE_SEQUENCE_SKIPTO));
+    const unsigned headLength = data.length() - context.length;
+    MemoryBuffer changed;
+    changed.ensureCapacity(size_t(data.length()) + sizeof(length) + length);
+    changed.append(headLength, data.toByteArray()).append(length).append(length, skipData);
+    changed.append(context.length, context.data);
+    reinterpret_cast<QuirnPacketHeader *>(const_cast<byte *>(changed.toByteArray()))->continueSequence |=
+        CONTINUE_SEQUENCE_SKIPTO;
+    return createQuirnPacket(changed);
+}
+
+ISerializedQuirnQueryPacket *CQuirnQueryPacket::serialize() const
+{
+    if (!encryptInTransit)
+        return linked(const_cast<CQuirnQueryPacket *>(this));
+    MemoryBuffer sealed(clearLength(), data.toByteArray());
+    const MemoryBuffer &key = getSecretUdpKey();
+    aesEncrypt(key.toByteArray(), key.length(), data.toByteArray() + clearLength(), data.length() - clearLength(),
+               sealed);
+    return createSerializedQuirnPacket(sealed);
+}
+} // namespace
+
+IQuirnQueryPacket *createQuirnPacket(MemoryBuffer &buffer)
+{
+    MemoryBuffer data;
+    data.swap(buffer);
+    if (encryptInTransit && data.length() > maxEncryptedLength) {
+        StringBuffer description;
+        reinterpret_cast<const QuirnPacketHeader *>(data.toByteArray())->toString(description);
+        throwErrorf(errorPacketTooLarge, "Packet length %u exceeded maximum sending packet %s", data.length(),
+                    description.text());
+    }
+    return new CQuirnQueryPacket(data);
+}
+
+ISerializedQuirnQueryPacket *createSerializedQuirnPacket(MemoryBuffer &received)
+{
+    if (encryptInTransit)
+        return new CSerializedQuirnQueryPacket(received);
+    return new CQuirnQueryPacket(received);
+}
+
+IQuirnQueryPacket *deserializeCallbackPacket(MemoryBuffer &received)
+{
+    REQUIRE(received.length() >= sizeof(QuirnPacketHeader));
+    auto &header = *reinterpret_cast<const QuirnPacketHeader *>(received.toByteArray());
+    REQUIRE(isCallback(header));
+    REQUIRE(header.packetlength >= sizeof(QuirnPacketHeader) && header.packetlength <= received.length());
+    MemoryBuffer copy(header.packetlength, received.toByteArray());
+    Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(copy));
+    return packet->deserialize();
+}
+
+TracePrefix findTracePrefix(const byte *traceInfo, unsigned traceLength)
+{
+    if (!traceLength)
+        return {"", 0};
+    const unsigned before = lengthBeforePrefix(traceInfo, traceLength);
+    return {reinterpret_cast<const char *>(traceInfo) + before, traceLength - before - 1};
+}
+
+void throwPacketTooLarge(const IQuirnQueryPacket &packet, unsigned maxPacketSize)
+{
+    const byte *trace = packet.queryTraceInfo();
+    const bool hasFlags = trace && (*trace & LOGGING_FLAGSPRESENT);
+    throwErrorf(errorPacketTooLarge,
+                "Maximum packet length %u exceeded sending packet %s (context length %u, continuation length %u, smart "
+                "step length %u, trace length %u, total length %u",
+                maxPacketSize, hasFlags ? findTracePrefix(trace, packet.getTraceLength()).text : "",
+                packet.getContextLength(), packet.getContinuationLength(), packet.getSmartStepInfoLength(),
+                packet.getTraceLength(), packet.queryHeader().packetlength);
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+// Requests to agents. Behind the header stand, in this order:
+//
+//   trace          flags byte; level byte with LOGGING_TRACELEVELSET; u16 length and the debugger's context with
+//                  LOGGING_DEBUGGERACTIVE; the log prefix with its zero byte
+//   continuation   u32 length and data, when the low bits of continueSequence are not 0
+//   smart step     the same, with CONTINUE_SEQUENCE_SKIPTO
+//   context        what is left
+//
+// Callbacks and aborts have the context alone. Between nodes all but header and trace may be encrypted.
+
+#include "kzn/kznqueue/packetheader.h"
+#include "platform/core/buffer.h"
+
+enum LoggingFlags : byte // the first byte of the trace section
+{
+    LOGGING_INTERCEPTED = 0x01,
+    LOGGING_TIMEACTIVITIES = 0x02,
+    LOGGING_DEBUGGERACTIVE = 0x04,
+    LOGGING_BLIND = 0x08,
+    LOGGING_TRACELEVELSET = 0x10,
+    LOGGING_CHECKINGHEAP = 0x20,
+    LOGGING_FLAGSPRESENT = 0x40, // without it the section is the prefix alone
+    LOGGING_WUID = 0x80          // the prefix begins with the workunit's id
+};
+
+class ISerializedQuirnQueryPacket;
+
+/// Never changes but for its header, which senders fill in before it is sent. Any thread. Sections that it does not
+/// have are null and 0.
+class IQuirnQueryPacket : public IInterface
+{
+public:
+    virtual QuirnPacketHeader &queryHeader() const = 0;
+    virtual const void *queryContinuationData() const = 0;
+    virtual unsigned getContinuationLength() const = 0;
+    virtual const byte *querySmartStepInfoData() const = 0;
+    virtual unsigned getSmartStepInfoLength() const = 0;
+    virtual const byte *queryTraceInfo() const = 0;
+    virtual unsigned getTraceLength() const = 0; // with the zero byte
+    virtual const void *queryContextData() const = 0;
+    virtual unsigned getContextLength() const = 0;
+    virtual IQuirnQueryPacket *clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels
+    virtual IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const = 0; // new
+    virtual ISerializedQuirnQueryPacket *serialize() const = 0; // new reference: as it is sent and queued
+    // The server sends again what nobody acknowledges
+    virtual void noteTimeSent() = 0;
+    virtual void setAcknowledged() = 0;
+    virtual void clearAcknowledged() = 0;
+    virtual bool isAcknowledged() const = 0;
+    virtual bool resendNeeded(unsigned now) = 0; // counts the resend; asked by one thread
+};
+
+/// A request in a queue of an agent.
+class ISerializedQuirnQueryPacket : public IInterface
+{
+public:
+    virtual QuirnPacketHeader &queryHeader() const = 0;
+    virtual const byte *queryTraceInfo() const = 0;
+    virtual unsigned getTraceLength() const = 0;
+    virtual IQuirnQueryPacket *deserialize() const = 0; // new reference
+    virtual ISerializedQuirnQueryPacket *cloneSerializedPacket(unsigned channel) const = 0;
+    virtual uint64_t queryIBYTIDelayTime() const = 0;
+    virtual uint64_t queryEnqueuedTimeStamp() const = 0; // nsTick; 0 until noteQueued
+    virtual void noteQueued(uint64_t ibytiDelay) = 0;
+};
+
+// New references. The buffer is taken over and left empty. A section that runs past the end is an assertion failure, a
+// packet that is too long to be sent encrypted 1446.
+IQuirnQueryPacket *createQuirnPacket(MemoryBuffer &buffer);
+ISerializedQuirnQueryPacket *createSerializedQuirnPacket(MemoryBuffer &received);
+/// A server's answer to an agent's callback. The buffer keeps its bytes.
+IQuirnQueryPacket *deserializeCallbackPacket(MemoryBuffer &received);
+[[noreturn]] void throwPacketTooLarge(const IQuirnQueryPacket &packet, unsigned maxPacketSize);
+
+/// What of a trace section stands behind flags, level and debugger's context: the prefix and its zero byte.
+struct TracePrefix
+{
+    const char *text;
+    unsigned length; // without the zero byte
+};
+TracePrefix findTracePrefix(const byte *traceInfo, unsigned traceLength);

@@ -1,0 +1,91 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/core/buffer.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/serialize.h"
+
+// The end of a child query whose caller wants its rows in one block of bytes.
+
+namespace {
+
+class CQuirnServerDatasetResultActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override { throwInternalError(); }
+    void executeChild(size32_t &retSize, void *&ret, unsigned parentExtractSize, const byte *parentExtract) override
+    {
+        try {
+            start(parentExtractSize, parentExtract, false);
+            MemoryBuffer rows;
+            {
+                ActivityTimer timer(activityStats, timeActivities);
+                readAll(rows);
+            }
+            stop();
+            reset();
+            ret = rows.detach(&retSize);
+        } catch (IException *e) {
+            endFailed(e);
+            throw;
+        } catch (...) {
+            Owned<IException> unknown(
+                makeErrorf(errorInternal, "Unknown exception caught at %s:%d", sanitizeSourceFile(__FILE__), __LINE__));
+            endFailed(unknown.get());
+            throw unknown.detach();
+        }
+    }
+
+private:
+    void readAll(MemoryBuffer &out)
+    {
+        IOutputMetaData &format = *input->queryOutputMeta();
+        // Rows that own others are no use to anybody as their bytes.
+        Owned<IOutputRowSerializer> serializer;
+        if (format.getMetaFlags() & MDFneedserializedisk)
+            serializer.take(format.createDiskSerializer(queryCodeContext(), activityId));
+        CVundDemoRowSerializer target(out);
+        for (;;) {
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            if (!row) {
+                row.take(inputStream->nextRow());
+                if (!row)
+                    return;
+            }
+            ++processed;
+            const byte *bytes = static_cast<const byte *>(row.get());
+            if (serializer)
+                serializer->serialize(target, bytes);
+            else
+                out.append(format.getRecordSize(bytes), bytes);
+        }
+    }
+    void endFailed(IException *e)
+    {
+        ctx->notifyAbort(e);
+        abort();
+        reset();
+    }
+};
+
+class CQuirnServerDatasetResultActivityFactory : public SimpleServerFactory<CQuirnServerDatasetResultActivity>
+{
+public:
+    explicit CQuirnServerDatasetResultActivityFactory(const ActivityNode &node)
+        : SimpleServerFactory(node), isRoot(node.isRoot())
+    {
+    }
+    bool isSink() const override { return isRoot; }
+
+private:
+    const bool isRoot;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerDatasetResultActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerDatasetResultActivityFactory(node);
+}

@@ -1,0 +1,85 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/helper/activitytext.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/result.h"
+
+// Rows that the query's own code makes: handed out one by one, or as a stream.
+
+namespace {
+
+class CQuirnServerLinkedRawIteratorActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const byte *row = helper.next();
+        if (row) {
+            quirnmem::linkRow(row);
+            ++processed;
+        }
+        return row;
+    }
+
+private:
+    IHVundLinkedRawIteratorArg &helper = helperOf<IHVundLinkedRawIteratorArg>();
+};
+
+class CQuirnServerLinkedRawIteratorActivityFactory : public SimpleServerFactory<CQuirnServerLinkedRawIteratorActivity>
+{
+public:
+    using SimpleServerFactory::SimpleServerFactory;
+    void setInput(unsigned, unsigned, unsigned) override
+    {
+        throwErrorf(1447, "Internal error: setInput() should not be called for %s activity",
+                    getActivityText(getKind()));
+    }
+};
+
+class CQuirnServerStreamedIteratorActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        REQUIRE_AS(rows, "rows != NULL");
+        const void *row = rows->nextRow();
+        if (row)
+            ++processed;
+        return row;
+    }
+    void stop() override
+    {
+        if (Owned<IRowStream> ending = std::move(rows))
+            ending->stop();
+        CQuirnServerActivity::stop();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        rows.take(helper.createRows());
+    }
+
+private:
+    IHVundStreamedIteratorArg &helper = helperOf<IHVundStreamedIteratorArg>();
+    Owned<IRowStream> rows; // from start to stop
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerLinkedRawIteratorActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerLinkedRawIteratorActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerStreamedIteratorActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerStreamedIteratorActivity>(node);
+}

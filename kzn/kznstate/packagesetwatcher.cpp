@@ -1,0 +1,184 @@
+#include "kzn/kznstate/packagesetwatcher.h"
+#include "kzn/kzn/settings.h"
+#include "platform/core/pattern.h"
+#include "platform/observe/log.h"
+#include "platform/runtime/conversions.h"
+#include "platform/tree/xml.h"
+
+void CQuirnPackageSetWatcher::append(CQuirnQueryPackageManager *manager)
+{
+    bindings.push_back({Linked(manager), Linked(manager->queryLoaded())});
+    stateHash = rtlHash64Data(sizeof(stateHash), &stateHash, manager->queryLoaded()->hash);
+}
+
+void CQuirnPackageSetWatcher::preloadOnce() const
+{
+    for (const Binding &binding : bindings)
+        if (binding.isActive()) {
+            binding.queries->server->preloadOnce();
+            binding.queries->agents->preloadOnce();
+        }
+}
+
+namespace {
+
+/// Without a pattern everything matches.
+bool matches(const char *text, const char *pattern) { return !pattern || WildMatch(text, pattern); }
+
+const char *shown(bool active) { return active ? "true" : "false"; }
+
+class PackageSetLoader
+{
+public:
+    PackageSetLoader(IQuirnPilkHelper &pilkHelper, unsigned numChannels, const CQuirnPackageSetWatcher *old,
+                     bool forceReload)
+        : pilkHelper(pilkHelper), numChannels(numChannels), old(old), forceReload(forceReload),
+          packageSets(pilkHelper.getPackageSets())
+    {
+    }
+
+    CQuirnPackageSetWatcher *load()
+    {
+        for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
+            bindQuerySet(allQuerySetNames.item(i));
+        return made.detach();
+    }
+
+private:
+    void bindQuerySet(const char *querySet);
+    void bindPackageSet(const char *querySet, const IPropertyTree &packageSet);
+    void bindPackageMap(const char *querySet, const char *id, bool isActive);
+    bool reuse(const char *querySet, const char *id, hash64_t xmlHash, bool isActive);
+    void loadBinding(const char *querySet, CQuirnPackageMap *packages, hash64_t xmlHash);
+
+    IQuirnPilkHelper &pilkHelper;
+    const unsigned numChannels;
+    const CQuirnPackageSetWatcher *const old;
+    const bool forceReload;
+    const Owned<IPropertyTree> packageSets;
+    Owned<CQuirnPackageSetWatcher> made{new CQuirnPackageSetWatcher};
+    unsigned loadedPackages = 0, activePackages = 0; // of the present query set
+};
+
+void PackageSetLoader::bindQuerySet(const char *querySet)
+{
+    loadedPackages = activePackages = 0;
+    for (const IPropertyTree &packageSet : eachMatch(*packageSets, "PackageSet"))
+        bindPackageSet(querySet, packageSet);
+    if (loadedPackages) {
+        if (traceLevel)
+            DBGLOG("Loaded %u packages (%u active)", loadedPackages, activePackages);
+        return;
+    }
+    if (traceLevel)
+        DBGLOG("Loading empty package for QuerySet %s", querySet);
+    CQuirnPackageMap &none = queryEmptyQuirnPackageMap();
+    if (!reuse(querySet, none.queryPackageId(), 0, none.isActive()))
+        loadBinding(querySet, &none, 0);
+}
+
+void PackageSetLoader::bindPackageSet(const char *querySet, const IPropertyTree &packageSet)
+{
+    const char *process = packageSet.queryAttribute("@process");
+    if (!matches(quirnName.text(), process))
+        return;
+    if (traceLevel) {
+        const char *id = packageSet.queryAttribute("@id");
+        DBGLOG("Loading package set %s, process spec %s", id ? id : "<no-id>", process ? process : "<*>");
+    }
+    for (const IPropertyTree &entry : eachMatch(packageSet, "PackageMap")) {
+        const char *id = entry.queryAttribute("@id");
+        const char *filter = entry.queryAttribute("@querySet");
+        if (!id || !*id || !matches(querySet, filter))
+            continue;
+        try {
+            bindPackageMap(querySet, id, entry.readBool("@active", true));
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(e, "Failed to load package map %s", id);
+        }
+    }
+}
+
+void PackageSetLoader::bindPackageMap(const char *querySet, const char *id, bool isActive)
+{
+    constexpr hash64_t seed = 877029;
+    Owned<IPropertyTree> tree(pilkHelper.getPackageMap(id));
+    StringBuffer xml;
+    toXML(tree.get(), xml, 0, 1);
+    hash64_t xmlHash = rtlHash64Data(xml.length(), xml.text(), seed);
+    if (reuse(querySet, id, xmlHash, isActive)) {
+        if (traceLevel)
+            DBGLOG("Package map %s, active %s already loaded", id, shown(isActive));
+    } else {
+        if (traceLevel)
+            DBGLOG("Loading package map %s, active %s", id, shown(isActive));
+        Owned<CQuirnPackageMap> packages(new CQuirnPackageMap(id, querySet, isActive));
+        packages->load(tree.get());
+        loadBinding(querySet, packages.get(), xmlHash);
+    }
+    ++loadedPackages;
+    activePackages += isActive;
+}
+
+/// True when the old configuration has that binding, which is brought up to date.
+bool PackageSetLoader::reuse(const char *querySet, const char *id, hash64_t xmlHash, bool isActive)
+{
+    if (!old)
+        return false;
+    for (const CQuirnPackageSetWatcher::Binding &binding : old->queryBindings()) {
+        CQuirnQueryPackageManager &manager = *binding.manager;
+        if (strcmp(manager.queryPackageId(), id) || strcmp(manager.queryQuerySetName(), querySet) ||
+            !manager.matches(xmlHash, isActive))
+            continue;
+        try {
+            manager.reloadIncremental(forceReload);
+        } catch (IException *e) { // it goes on as it was
+            Owned<IException> failure(e);
+            logException(e, "Failed to reload query set %s", querySet);
+        }
+        made->append(&manager);
+        return true;
+    }
+    return false;
+}
+
+void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packages, hash64_t xmlHash)
+{
+    Owned<CQuirnPilkQueryPackageManager> manager(
+        new CQuirnPilkQueryPackageManager(numChannels, querySet, packages, xmlHash));
+    manager->load(forceReload);
+    made->append(manager.get());
+}
+
+} // namespace
+
+CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, unsigned numChannels,
+                                         const CQuirnPackageSetWatcher *old, bool forceReload)
+{
+    return PackageSetLoader(pilkHelper, numChannels, old, forceReload).load();
+}
+
+CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old)
+{
+    Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher);
+    for (const CQuirnPackageSetWatcher::Binding &binding : old.queryBindings()) {
+        try {
+            binding.manager->reloadIncremental(false);
+        } catch (IException *e) { // the others go on, and this one as it was
+            Owned<IException> failure(e);
+            logException(e, "Failed to reload query set %s", binding.manager->queryQuerySetName());
+        }
+        made->append(binding.manager.get());
+    }
+    return made.detach();
+}
+
+CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannels, bool forceReload)
+{
+    Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher);
+    Owned<CStandaloneQueryPackageManager> manager(new CStandaloneQueryPackageManager(numChannels, "quirn", library));
+    manager->load(forceReload);
+    made->append(manager.get());
+    return made.detach();
+}

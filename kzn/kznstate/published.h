@@ -1,0 +1,61 @@
+#pragma once
+
+#include "platform/core/refcount.h"
+
+#include <atomic>
+#include <sched.h>
+
+/// An immutable object that any number of threads read while another one is put in its place.
+///
+/// Readers never wait: they count themselves in one of two counters, read the pointer, and count themselves out. The
+/// publisher sends new readers to the other counter and waits until the old one is 0, and does so twice, because a
+/// reader may have chosen its counter long before it counts. Then nobody can hold the old pointer any more.
+template <class T> class Published
+{
+public:
+    Published() = default;
+    ~Published() { releaseIfSet(present.load()); }
+    Published(const Published &) = delete;
+    Published &operator=(const Published &) = delete;
+
+    /// The present object until the end of the scope; null before the first one. For short work that waits for nobody.
+    class Reader
+    {
+    public:
+        explicit Reader(const Published &from)
+            : count(from.readers[from.side.load()].value), object((++count, from.present.load()))
+        {
+        }
+        ~Reader() { --count; }
+        Reader(const Reader &) = delete;
+        Reader &operator=(const Reader &) = delete;
+
+        T *operator->() const { return object; }
+        explicit operator bool() const { return object != nullptr; }
+        [[nodiscard]] T *getLink() const { return linked(object); }
+
+    private:
+        std::atomic<unsigned> &count;
+        T *const object;
+    };
+
+    /// One thread at a time, and never below a Reader. Takes the object over.
+    void publish(T *taken)
+    {
+        Owned<T> old(present.exchange(taken));
+        for (int turn = 0; turn < 2; ++turn) {
+            unsigned left = side.fetch_xor(1);
+            while (readers[left].value.load())
+                sched_yield();
+        }
+    }
+
+private:
+    struct alignas(64) Count
+    {
+        std::atomic<unsigned> value{0};
+    };
+    std::atomic<T *> present{nullptr};
+    std::atomic<unsigned> side{0};
+    mutable Count readers[2];
+};

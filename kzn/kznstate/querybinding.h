@@ -1,0 +1,89 @@
+// One query set with the packages that it sees. The node's configuration is a list of such bindings.
+#pragma once
+
+#include "kzn/kznpilk/packagewatcher.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznstate/queryset.h"
+
+#include <atomic>
+
+/// What a binding serves at one moment. Never changes.
+class CLoadedQueries final : public CInterface
+{
+public:
+    CLoadedQueries(const char *querySetName, unsigned numChannels)
+        : server(new CQuirnServerQuerySetManager(querySetName)),
+          agents(new CQuirnAgentQuerySetManagerSet(numChannels, querySetName))
+    {
+    }
+    ~CLoadedQueries() override; // servers may still ask this node's agents for a while
+
+    const Owned<CQuirnServerQuerySetManager> server;
+    Owned<CQuirnAgentQuerySetManagerSet> agents;
+    hash64_t hash = 0;
+};
+
+/// Changed by whoever reloads the node alone; requests read the CLoadedQueries that were published.
+class CQuirnQueryPackageManager : public CInterface
+{
+public:
+    CQuirnQueryPackageManager(unsigned numChannels, const char *querySet, CQuirnPackageMap *packages, hash64_t xmlHash)
+        : packages(packages), querySet(querySet), numChannels(numChannels), xmlHash(xmlHash)
+    {
+    }
+
+    virtual void load(bool forceRetry) = 0;
+    /// True when there was anything to do. A failure leaves the binding as it was, and to be tried again.
+    virtual bool reloadIncremental(bool forceRetry) { return false; }
+
+    const CLoadedQueries *queryLoaded() const { return loaded.get(); } // null before the first load
+    const CQuirnPackageMap &queryPackages() const { return *packages; }
+    const char *queryPackageId() const { return packages->queryPackageId(); }
+    const char *queryQuerySetName() const { return querySet.get(); }
+    bool matches(hash64_t hash, bool isActive) const { return hash == xmlHash && isActive == packages->isActive(); }
+
+protected:
+    /// `reuse`: queries whose entries are the same need not be looked at.
+    void loadFrom(const IPropertyTree &tree, bool forceRetry, bool reuse);
+
+private:
+    const Linked<CQuirnPackageMap> packages;
+    const StringAttr querySet;
+    const unsigned numChannels;
+    const hash64_t xmlHash; // of the package map's text; 0: there is none
+    Owned<const CLoadedQueries> loaded;
+};
+
+/// A query set of the cluster store, which it watches.
+class CQuirnPilkQueryPackageManager final : public CQuirnQueryPackageManager, public ISafeSDSSubscription
+{
+public:
+    using CQuirnQueryPackageManager::CQuirnQueryPackageManager;
+    COUNT_THROUGH(CQuirnQueryPackageManager)
+    void beforeDispose() override;
+
+    void load(bool forceRetry) override;
+    bool reloadIncremental(bool forceRetry) override;
+
+    ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
+    void notify(SubscriptionId, const char *, int, unsigned, const void *) override;
+
+private:
+    void reload(bool forceRetry, bool reuse);
+
+    const Owned<IQuirnPilkHelper> pilkHelper{connectToPilk(0)};
+    Owned<IPilkPackageWatcher> notifier;
+    std::atomic<bool> dirty{false};
+    unsigned fileChanges = 0; // countResolvedFileChanges() before the last load
+};
+
+/// The one query that a process was started for.
+class CStandaloneQueryPackageManager final : public CQuirnQueryPackageManager
+{
+public:
+    CStandaloneQueryPackageManager(unsigned numChannels, const char *querySet, const char *library);
+    void load(bool forceRetry) override { loadFrom(*tree, forceRetry, false); }
+
+private:
+    const Owned<IPropertyTree> tree;
+};

@@ -1,0 +1,214 @@
+#include "kzn/kznstate/queryset.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznquery/querydll.h"
+#include "platform/observe/log.h"
+#include "platform/runtime/conversions.h"
+#include "platform/threads/parallel.h"
+#include "platform/tree/xml.h"
+#include "platform/udp/topology.h"
+
+constexpr int errorQuerySet = 1443;
+constexpr int errorUnknownQuery = 1403;
+constexpr int errorChannels = 1401;
+
+namespace {
+
+template <class F> void inParallel(unsigned num, unsigned maxAtOnce, F body)
+{
+    struct Loop final : CAsyncFor
+    {
+        explicit Loop(F &body) : body(body) {}
+        void Do(unsigned index) override { body(index); }
+        F &body;
+    } loop(body);
+    loop.For(num, maxAtOnce);
+}
+
+void fold(hash64_t &hash, hash64_t part) { hash = rtlHash64Data(sizeof(part), &part, hash); }
+
+const char *shown(const char *text) { return text ? text : "(null)"; }
+
+hash64_t hashElement(const IPropertyTree &element)
+{
+    StringBuffer text;
+    toXML(&element, text, 0, ptw_oneLine);
+    return rtlHash64Data(text.length(), text.text(), 0);
+}
+
+const IQuirnPackage &choosePackage(const IPropertyTree &query, const CQuirnPackageMap &packages)
+{
+    const char *id = query.queryAttribute("@id");
+    const char *named = query.queryAttribute("@package");
+    if (named && *named) {
+        const IQuirnPackage *package = packages.queryResolvedPackage(named);
+        if (!package)
+            throwErrorf(MSGAUD_operator, errorQuerySet, "Package %s specified by query %s not found", named, id);
+        return *package;
+    }
+    const IQuirnPackage *package = packages.matchResolvedPackage(id); // of its own id first
+    return package ? *package : queryRootQuirnPackage();
+}
+
+} // namespace
+
+// ---- Loading
+// ---------------------------------------------------------------------------------------------------------
+
+void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous)
+{
+    IArrayOf<const IPropertyTree> elements;
+    for (const IPropertyTree &query : eachMatch(source.tree, "Query"))
+        elements.append(linked(&query));
+    std::vector<Entry> entries(elements.length());
+    inParallel(elements.length(), parallelQueryLoadThreads,
+               [&](unsigned i) { entries[i] = loadQuery(*elements.item(i), source, previous); });
+
+    // In the order of the query set, whichever was loaded first.
+    for (const Entry &entry : entries) {
+        IQueryFactory *factory = entry.factory.get();
+        fold(hash, factory ? factory->queryHash() : 0);
+        if (!factory)
+            continue;
+        queries.setValue(factory->queryQueryName(), factory);
+        if (!factory->loadFailed())
+            sources[entry.source] = factory;
+    }
+    for (const IPropertyTree &alias : eachMatch(source.tree, "Alias"))
+        fold(hash, addAlias(alias.queryAttribute("@name"), alias.queryAttribute("@id")));
+    active = source.packages.isActive();
+    if (active)
+        hash = rtlHash64VStr("active", hash);
+}
+
+CQuirnQuerySetManager::Entry CQuirnQuerySetManager::loadQuery(const IPropertyTree &query, const QuerySetSource &source,
+                                                              const CQuirnQuerySetManager *previous)
+{
+    hash64_t key = hashElement(query);
+    if (previous) {
+        auto unchanged = previous->sources.find(key);
+        if (unchanged != previous->sources.end())
+            return {key, Owned<IQueryFactory>(linked(unchanged->second))};
+    }
+    return {key, Owned<IQueryFactory>(tryLoad(query, source))};
+}
+
+IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const QuerySetSource &source) const
+{
+    const char *id = query.queryAttribute("@id");
+    const char *library = query.queryAttribute("@dll");
+    Owned<IException> failure;
+    try {
+        if (!id || !*id || !library || !*library)
+            throwError(MSGAUD_operator, errorQuerySet, "dll and id must be specified");
+        Owned<const IQueryDll> dll(createQueryDll(library));
+        const IQuirnPackage &package = choosePackage(query, source.packages);
+        return loadQueryFromDll(id, dll.detach(), package, &query, source.forceRetry);
+    } catch (IException *e) {
+        failure.take(e);
+    } catch (const std::exception &e) { // from the library's own code
+        failure.take(makeError(errorInternal, e.what()));
+    }
+    logException(failure.get(), "Failed to load query %s from %s", shown(id), shown(library));
+    if (!id || !*id)
+        return nullptr;
+    StringBuffer reason;
+    return createSuspended(id, failure->errorMessage(reason).text());
+}
+
+/// A client is told why the query does not run, and not that there is none.
+IQueryFactory *CQuirnQuerySetManager::createSuspended(const char *id, const char *reason) const
+{
+    Owned<IPropertyTree> state(createPTree("Query"));
+    state->writeBool("@suspended", true);
+    state->setAttribute("@loadFailedReason", reason);
+    return loadQueryFromDll(id, nullptr, queryRootQuirnPackage(), state.get(), false);
+}
+
+hash64_t CQuirnQuerySetManager::addAlias(const char *alias, const char *id)
+{
+    try {
+        if (!alias || !*alias || !id || !*id)
+            throwError(MSGAUD_operator, errorInternal, "Invalid parameters to addAlias");
+        IQueryFactory *query = queries.getValue(id);
+        if (!query)
+            throwErrorf(MSGAUD_operator, errorUnknownQuery, "Unknown query %s", id);
+        aliases.setValue(alias, query);
+        return rtlHash64VStr(id, rtlHash64VStr(alias, 0));
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "Failed to set alias %s on %s", shown(alias), shown(id));
+        return 0;
+    }
+}
+
+IQueryFactory *CQuirnServerQuerySetManager::loadQueryFromDll(const char *id, const IQueryDll *taken,
+                                                             const IQuirnPackage &package,
+                                                             const IPropertyTree *stateInfo, bool forceRetry) const
+{
+    return createServerQueryFactory(id, taken, package, stateInfo, false, forceRetry);
+}
+
+IQueryFactory *CQuirnAgentQuerySetManager::loadQueryFromDll(const char *id, const IQueryDll *taken,
+                                                            const IQuirnPackage &package,
+                                                            const IPropertyTree *stateInfo, bool forceRetry) const
+{
+    return createAgentQueryFactory(id, taken, package, channel, stateInfo, false, forceRetry);
+}
+
+// ---- Looking up
+// ------------------------------------------------------------------------------------------------------
+
+IQueryFactory *CQuirnQuerySetManager::getQuery(const char *id, StringBuffer *querySet) const
+{
+    if (querySet && !querySet->isEmpty() && strcmp(querySet->text(), querySetName.get()) != 0)
+        return nullptr;
+    IQueryFactory *query = aliases.getValue(id);
+    if (!query)
+        query = queries.getValue(id);
+    if (query && querySet && querySet->isEmpty())
+        querySet->append(querySetName.get());
+    return linked(query);
+}
+
+void CQuirnQuerySetManager::preloadOnce() const
+{
+    queries.forEach([](const char *, IQueryFactory *query) { query->preloadOnce(); });
+}
+
+// ---- The agents' side
+// ------------------------------------------------------------------------------------------------
+
+CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName)
+    : managers(numChannels)
+{
+    for (unsigned channel : Owned<const ITopologyServer>(getTopology())->queryChannels()) {
+        REQUIRE(channel >= 1 && channel <= numChannels);
+        Owned<CQuirnAgentQuerySetManager> &manager = managers[channel - 1];
+        if (manager)
+            throwErrorf(MSGAUD_operator, errorChannels, "Invalid topology file - channel %u repeated for this agent",
+                        channel);
+        manager.take(new CQuirnAgentQuerySetManager(querySetName, channel));
+    }
+}
+
+void CQuirnAgentQuerySetManagerSet::load(const QuerySetSource &source, hash64_t &hash,
+                                         const CQuirnAgentQuerySetManagerSet *previous)
+{
+    for (unsigned i = 0; i < managers.size(); ++i)
+        if (managers[i])
+            managers[i]->load(source, hash, previous ? previous->queryChannel(i + 1) : nullptr);
+}
+
+void CQuirnAgentQuerySetManagerSet::getQueries(const char *id, IArrayOf<IQueryFactory> &out) const
+{
+    for (const auto &manager : managers)
+        if (IQueryFactory *query = manager ? manager->getQuery(id, nullptr) : nullptr)
+            out.append(query);
+}
+
+void CQuirnAgentQuerySetManagerSet::preloadOnce() const
+{
+    for (const auto &manager : managers)
+        if (manager)
+            manager->preloadOnce();
+}

@@ -1,0 +1,96 @@
+// The loaded queries of one query set. A manager is filled once and then only read, by any number of threads; a change
+// of the query set makes new managers.
+#pragma once
+
+#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznstate/packagenode.h"
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+/// What a query set is loaded from. All borrowed.
+struct QuerySetSource
+{
+    const IPropertyTree &tree; // "Query" elements with "@id", "@dll", "@package", and "Alias" with "@name", "@id"
+    const CQuirnPackageMap &packages;
+    bool forceRetry; // queries that failed to load are tried again
+};
+
+/// Either the server's side of the queries or that of one channel.
+class CQuirnQuerySetManager : public CInterface
+{
+public:
+    CQuirnQuerySetManager(const char *querySetName, unsigned channel) : querySetName(querySetName), channel(channel) {}
+
+    /// Folds what was loaded into `hash`. A query that fails to load is there, but suspended. `previous` (may be null)
+    /// was loaded with the same packages and files: it has the queries whose entries have not changed.
+    void load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous);
+
+    /// New reference, or null: finds an alias before an id, both in any case. `querySet` (may be null) limits the
+    /// search when it is not empty, and is told the name of the query set that answered.
+    IQueryFactory *getQuery(const char *id, StringBuffer *querySet) const;
+    bool isActive() const { return active; }
+    const char *queryId() const { return querySetName.get(); }
+    void preloadOnce() const;
+
+protected:
+    virtual IQueryFactory *loadQueryFromDll(const char *id, const IQueryDll *taken, const IQuirnPackage &package,
+                                            const IPropertyTree *stateInfo, bool forceRetry) const = 0;
+
+    const StringAttr querySetName;
+    const unsigned channel; // 0: the server
+
+private:
+    struct Entry
+    {
+        hash64_t source = 0;          // of the element that it was loaded from
+        Owned<IQueryFactory> factory; // null: it has no id
+    };
+    Entry loadQuery(const IPropertyTree &query, const QuerySetSource &source, const CQuirnQuerySetManager *previous);
+    IQueryFactory *tryLoad(const IPropertyTree &query, const QuerySetSource &source) const;
+    IQueryFactory *createSuspended(const char *id, const char *reason) const;
+    hash64_t addAlias(const char *alias, const char *id);
+
+    MapStringToMyClass<IQueryFactory> queries{true}, aliases{true}; // in any case
+    std::unordered_map<hash64_t, IQueryFactory *> sources;          // of the queries that loaded, by their element
+    bool active = false;
+};
+
+class CQuirnServerQuerySetManager final : public CQuirnQuerySetManager
+{
+public:
+    explicit CQuirnServerQuerySetManager(const char *querySetName) : CQuirnQuerySetManager(querySetName, 0) {}
+
+protected:
+    IQueryFactory *loadQueryFromDll(const char *id, const IQueryDll *taken, const IQuirnPackage &package,
+                                    const IPropertyTree *stateInfo, bool forceRetry) const override;
+};
+
+class CQuirnAgentQuerySetManager final : public CQuirnQuerySetManager
+{
+public:
+    using CQuirnQuerySetManager::CQuirnQuerySetManager;
+
+protected:
+    IQueryFactory *loadQueryFromDll(const char *id, const IQueryDll *taken, const IQuirnPackage &package,
+                                    const IPropertyTree *stateInfo, bool forceRetry) const override;
+};
+
+/// The agents' side, for each channel that this node serves.
+class CQuirnAgentQuerySetManagerSet final : public CInterfaceOf<IInterface>
+{
+public:
+    CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName);
+
+    void load(const QuerySetSource &source, hash64_t &hash, const CQuirnAgentQuerySetManagerSet *previous);
+    void getQueries(const char *id, IArrayOf<IQueryFactory> &out) const; // appends what the channels have
+    void preloadOnce() const;
+    const CQuirnAgentQuerySetManager *queryChannel(unsigned channel) const // null: another node's
+    {
+        return channel && channel <= managers.size() ? managers[channel - 1].get() : nullptr;
+    }
+
+private:
+    std::vector<Owned<CQuirnAgentQuerySetManager>> managers; // at channel - 1
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "platform/core/refcount.h"
+
+/// A reply on its way: rows, then a block of other data. One thread, one row open at a time.
+class IMessagePacker : public IInterface
+{
+public:
+    /// Room for one row of any length. Asked again without a commit: the same room.
+    virtual void *getBuffer(unsigned len, bool variable) = 0;
+    /// Commits the row; `len` may have become smaller. `variable`: its u32 length goes in front.
+    virtual void putBuffer(const void *buf, unsigned len, bool variable) = 0;
+    virtual void flush() = 0; // sends, once; also with no rows. Released without it, nothing was sent
+    virtual void sendMetaInfo(const void *buf, unsigned len) = 0; // appends to the block behind the rows
+    virtual unsigned size() const = 0;                            // bytes committed, with the lengths
+};

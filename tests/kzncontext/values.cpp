@@ -1,0 +1,287 @@
+// Stored values as generated code reads them, and what a client may try with them.
+
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kzncontext/resultstore.h"
+#include "tests/kzncontext/support.h"
+
+#include <random>
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+constexpr unsigned stored = unsigned(ResultSequenceStored);
+constexpr unsigned internal = unsigned(ResultSequenceInternal);
+
+std::string stringOf(ICodeContext &code, const char *name, unsigned sequence = stored)
+{
+    unsigned len;
+    char *text;
+    code.getResultString(len, text, name, sequence);
+    RtlText owner(text);
+    return std::string(text ? text : "", len);
+}
+
+class Formats
+{
+public:
+    Owned<IOutputMetaData> meta{createRecordMeta("unsigned4 id; string name")};
+    IXmlToRowTransformer *xml() { return queryXmlTransformer(meta.get()); }
+    Owned<IEngineRowAllocator> allocator(ICodeContext &code)
+    {
+        return Owned<IEngineRowAllocator>(code.getRowAllocator(meta.get(), 1));
+    }
+    std::string read(ICodeContext &code, const char *name, unsigned sequence = stored, bool isGrouped = false)
+    {
+        size32_t count;
+        const byte **rows;
+        code.getResultRowset(count, rows, name, sequence, allocator(code).get(), isGrouped, xml(), nullptr);
+        std::string text;
+        for (size32_t i = 0; i < count; ++i) {
+            if (i)
+                text += rows[i] ? "; " : "";
+            if (rows[i])
+                appendRow(text, *meta, rows[i]);
+            else
+                text += " |";
+        }
+        if (rows)
+            rtlReleaseRowset(count, rows);
+        return text;
+    }
+};
+
+TEST(StoredValues, ComeInTheTypeThatIsAskedFor)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    RequestRun run(*query, "<Query><yes>true</yes><n>-42x</n><r>2.5</r><s>Gr\xc3\xbc\xc3\x9f</s><d>0aFfc</d>"
+                           "<bad>0g</bad><dec>12.34</dec></Query>");
+    ICodeContext &code = run.code();
+    EXPECT_TRUE(code.getResultBool("yes", stored));
+    EXPECT_FALSE(code.getResultBool("none", stored));
+    EXPECT_EQ(code.getResultInt("n", stored), -42);
+    EXPECT_EQ(code.getResultInt("none", stored), 0);
+    EXPECT_EQ(code.getResultReal("r", stored), 2.5);
+    EXPECT_EQ(code.getResultReal("none", stored), 0);
+    EXPECT_EQ(stringOf(code, "none"), "");
+
+    char fixed[7] = "xxxxxx";
+    code.getResultStringF(6, fixed, "r", stored);
+    EXPECT_STREQ(fixed, "2.5   ");
+    unsigned len;
+    UChar *wide;
+    code.getResultUnicode(len, wide, "s", stored);
+    std::unique_ptr<UChar, RtlFreer> owner(wide);
+    EXPECT_EQ(std::u16string(wide, len), u"Gr\u00fc\u00df");
+
+    void *data;
+    code.getResultData(len, data, "d", stored);
+    EXPECT_EQ(std::string(static_cast<char *>(data), len), "\x0a\xff");
+    rtlFree(data);
+    EXPECT_THAT(failureOf([&] { code.getResultData(len, data, "bad", stored); }), StartsWith("1409"));
+
+    byte decimal[4], expected[4];
+    rtlTextToDecimal(expected, 4, 2, true, 5, "12.34");
+    code.getResultDecimal(4, 2, true, decimal, "dec", stored);
+    EXPECT_EQ(memcmp(decimal, expected, 4), 0);
+}
+
+TEST(StoredValues, TheRunReadsBackWhatItWrote)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    RequestRun run(*query, "<Query><n format='deserialized' id='0'>1</n></Query>");
+    ICodeContext &code = run.code();
+    for (unsigned sequence : {stored, internal, unsigned(ResultSequencePersist)}) {
+        code.setResultInt("n", sequence, INT64_MIN, 8);
+        EXPECT_EQ(code.getResultInt("n", sequence), INT64_MIN);
+        code.setResultReal("r", sequence, 0.1);
+        EXPECT_EQ(code.getResultReal("r", sequence), 0.1);
+        code.setResultVarString("s", sequence, "a\xff");
+        EXPECT_EQ(stringOf(code, "s", sequence), "a\xff");
+        code.setResultVarUnicode("u", sequence, u"\u00fc");
+        EXPECT_EQ(stringOf(code, "u", sequence), "\xc3\xbc");
+        code.setResultData("d", sequence, 2, "\x0a\xff");
+        EXPECT_EQ(stringOf(code, "d", sequence), "0AFF");
+
+        code.setResultSet("set", sequence, true, 3, "abc", nullptr);
+        bool isAll;
+        unsigned len;
+        void *data;
+        code.getResultSet(isAll, len, data, "set", sequence, nullptr, nullptr);
+        EXPECT_TRUE(isAll);
+        EXPECT_EQ(std::string(static_cast<char *>(data), len), "abc");
+        rtlFree(data);
+
+        byte decimal[3] = {1, 2, 0x3c};
+        code.setResultDecimal("dec", sequence, 3, 0, true, decimal);
+        byte longer[4];
+        EXPECT_THAT(failureOf([&] { code.getResultDecimal(4, 0, true, longer, "dec", sequence); }),
+                    HasSubstr("m.length() == tlen"));
+    }
+    EXPECT_EQ(run.reply->sent, "");
+}
+
+TEST(StoredValues, DatasetsComeAsRows)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    RequestRun run(*query, "<Query><people><Row><id>1</id><name>Ann</name></Row><Row><id>2</id></Row></people>"
+                           "<odd format='zip'/><lines format='csv'>7,Bob\n</lines></Query>");
+    ICodeContext &code = run.code();
+    Formats formats;
+    EXPECT_EQ(formats.read(code, "people"), "1,Ann; 2,");
+
+    unsigned len;
+    void *data;
+    code.getResultRaw(len, data, "people", stored, formats.xml(), nullptr);
+    EXPECT_EQ(len, 8 + 3 + 8u);
+    run.context->appendResultRawContext("copy", 5, int(len), data, 2, false, true);
+    rtlFree(data);
+    EXPECT_EQ(formats.read(code, "copy", 5), "1,Ann; 2,");
+    EXPECT_THAT(failureOf([&] { formats.read(code, "none"); }),
+                StartsWith("1409: Failed to retrieve data value \"none\".  [Failed to retrieve data value none]"));
+}
+
+TEST(StoredValues, KeptRowsAreExtendedAndReplaced)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    query->options.failOnLeaks = true;
+    RequestRun run(*query, "<Query/>");
+    Formats formats;
+    auto append = [&](const char *text, bool extend) {
+        auto allocator = formats.allocator(run.code());
+        quirnmem::RowArray parsed;
+        parseRows(parsed, *allocator, text);
+        const byte **rows = allocator->allocateRowset(parsed.length());
+        for (unsigned i = 0; i < parsed.length(); ++i) {
+            rows[i] = static_cast<const byte *>(parsed.item(i));
+            if (rows[i])
+                quirnmem::linkRow(rows[i]);
+        }
+        run.context->appendResultDeserialized("kept", 2, parsed.length(), rows, extend, formats.meta.get());
+    };
+    append("1,a; 2,b", true);
+    append("3,c", true);
+    EXPECT_EQ(formats.read(run.code(), "kept", 2), "1,a; 2,b; 3,c");
+    append("4,d", false);
+    EXPECT_EQ(formats.read(run.code(), "kept", 2), "4,d");
+
+    Owned<IOutputMetaData> other(createRecordMeta("string name; unsigned4 id"));
+    Owned<IEngineRowAllocator> allocator(run.code().getRowAllocator(other.get(), 1));
+    size32_t count;
+    const byte **rows;
+    EXPECT_THAT(failureOf([&] {
+                    run.code().getResultRowset(count, rows, "kept", 2, allocator.get(), false, formats.xml(), nullptr);
+                }),
+                HasSubstr("another format"));
+}
+
+TEST(StoredValues, GroupedRowsAsBytes)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("unsigned1 id", true));
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    RequestRun run(*query, "<Query/>");
+    Owned<IEngineRowAllocator> allocator(run.code().getRowAllocator(meta.get(), 1));
+    Owned<IDeserializedResultStore> store(createDeserializedResultStore());
+    quirnmem::RowArray parsed;
+    parseRows(parsed, *allocator, "1; 2 | 3");
+    const byte **rows = allocator->allocateRowset(5);
+    for (unsigned i = 0; i < 4; ++i) {
+        rows[i] = static_cast<const byte *>(parsed.item(i));
+        if (rows[i])
+            quirnmem::linkRow(rows[i]);
+    }
+    ASSERT_EQ(store->addResult(5, rows, meta.get()), 0);
+    unsigned len;
+    void *data;
+    store->serialize(len, data, 0, &run.code());
+    EXPECT_EQ(std::string(static_cast<char *>(data), len), std::string("\1\0\2\1\0\3\1", 7));
+    rtlFree(data);
+    EXPECT_NE(failureOf([&] { store->serialize(len, data, 1, &run.code()); }), "");
+
+    // Behind each row stands whether its group ends
+    run.context->appendResultRawContext("raw", 1, 6, "\1\0\2\1\3\1", 3, false, true);
+    size32_t count;
+    run.code().getResultRowset(count, rows, "raw", 1, allocator.get(), true, nullptr, nullptr);
+    ASSERT_EQ(count, 5u);
+    EXPECT_TRUE(rows[0] && rows[1] && !rows[2] && rows[3] && !rows[4]);
+    rtlReleaseRowset(count, rows);
+}
+
+TEST(StoredValues, AClientCannotPassBytesForWhatTheyAreNot)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    // "AQAAAP////8=": id 1, and a name of 4 GB
+    RequestRun run(*query, "<Query><kept format='deserialized' id='0'/><far format='deserialized' id='99'/>"
+                           "<bytes format='raw' __binary__='base64'>AQAAAP////8=</bytes>"
+                           "<short __binary__='base64'>AQ==</short><streamed id='x'/></Query>");
+    ICodeContext &code = run.code();
+    Formats formats;
+    unsigned len;
+    void *data;
+    bool isAll;
+    for (const char *name : {"kept", "far", "bytes", "streamed"})
+        EXPECT_THAT(failureOf([&] { formats.read(code, name); }), StartsWith("1409")) << name;
+    for (const char *name : {"kept", "far", "bytes", "short"}) {
+        EXPECT_THAT(failureOf([&] { code.getResultRaw(len, data, name, stored, formats.xml(), nullptr); }),
+                    StartsWith("1409: Failed to retrieve data value"))
+            << name;
+        EXPECT_THAT(failureOf([&] { code.getResultSet(isAll, len, data, name, stored, formats.xml(), nullptr); }),
+                    StartsWith("1409: Failed to retrieve set"))
+            << name;
+    }
+    EXPECT_EQ(codeOf([&] { code.getResultReal("short", stored); }), errorBadData);
+}
+
+/// Whatever the bytes are, reading them gives rows or an error. Run it under the address sanitizer.
+TEST(StoredValues, DamagedBytesFailTheReadAlone)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    RequestRun run(*query, "<Query/>");
+    ICodeContext &code = run.code();
+    Owned<IOutputMetaData> meta(
+        createRecordMeta("unsigned2 id; string name; set<string> tags; dataset{string2 code; data value} parts", true));
+    Owned<IEngineRowAllocator> allocator(code.getRowAllocator(meta.get(), 1));
+
+    const char *xml =
+        "<all><Row><id>1</id><name>Ann</name><tags><Item>x</Item><Item>yz</Item></tags><parts><Row><code>ab"
+        "</code><value>0102</value></Row><Row/></parts></Row></all>";
+    run.context->setResultXml("all", 1, xml);
+    size32_t count;
+    const byte **rows;
+    code.getResultRowset(count, rows, "all", 1, allocator.get(), false, queryXmlTransformer(meta.get()), nullptr);
+    ASSERT_EQ(count, 1u);
+    MemoryBuffer good;
+    CVundDemoRowSerializer target(good);
+    Owned<IOutputRowSerializer> serializer(allocator->createDiskSerializer(&code));
+    for (int i = 0; i < 3; ++i) {
+        serializer->serialize(target, rows[0]);
+        good.append(byte(i == 1));
+    }
+    rtlReleaseRowset(count, rows);
+
+    std::mt19937 random(4711);
+    unsigned read = 0, refused = 0;
+    for (unsigned attempt = 0; attempt < 20000; ++attempt) {
+        std::string bytes(reinterpret_cast<const char *>(good.toByteArray()), good.length());
+        if (random() % 4 == 0)
+            bytes.resize(random() % bytes.size());
+        for (unsigned changes = random() % 4; changes && !bytes.empty(); --changes)
+            bytes[random() % bytes.size()] = char(random() % 3 ? random() : random() % 4);
+        run.request->writeBinary("damaged", size32_t(bytes.size()), bytes.data());
+        run.request->writeText("damaged/@format", "raw");
+        try {
+            code.getResultRowset(count, rows, "damaged", stored, allocator.get(), random() % 2, nullptr, nullptr);
+            if (rows)
+                rtlReleaseRowset(count, rows);
+            ++read;
+        } catch (IException *e) {
+            EXPECT_EQ(e->errorCode(), 1409);
+            e->Release();
+            ++refused;
+        }
+    }
+    EXPECT_GT(read, 1000u);
+    EXPECT_GT(refused, 1000u);
+    EXPECT_LT(run.context->getMemoryUsage(), 16u << 20);
+}
+} // namespace

@@ -1,0 +1,457 @@
+// The items of a query's workflow: which run, and how PERSIST and CRITICAL ones share and exclude between runs, threads
+// and processes, some of which are killed.
+
+#include "kzn/kzncontext/workflow.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/runtime/helperbase.h"
+#include "platform/store/catalogue.h"
+#include "platform/tree/xml.h"
+#include "platform/workunit/workunit.h"
+#include "tests/kit/context.h"
+#include "tests/store/support.h"
+
+#include <atomic>
+#include <map>
+#include <thread>
+
+using testing::HasSubstr;
+
+namespace {
+
+/// What the items of a query do; those without an entry only note that they ran.
+using Code = std::map<unsigned, std::function<void(IGlobalCodeContext &)>>;
+
+/// One run of a workflow. All that the machine needs of a context.
+class WorkflowRun : public IGlobalCodeContext, private CInterfaceOf<IOxtProcess>
+{
+public:
+    WorkflowRun(const char *items, IConstWorkUnit *wu, Code code, bool doOnce = false, unsigned threads = 1)
+        : tree(createPTreeFromXMLString(items)), code(std::move(code)),
+          machine(createQuirnWorkflowMachine(tree.get(), wu, doOnce, threads > 1, threads, logger))
+    {
+    }
+    /// The items that ran, or "code: text" of the failure.
+    std::string perform()
+    {
+        try {
+            machine->perform(this, this);
+            return ran;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            StringBuffer text;
+            return describeError(e, text).text();
+        }
+    }
+    const std::string &log() const { return logger.log; }
+
+private:
+    void perform(IGlobalCodeContext *, unsigned wfid) override
+    {
+        {
+            LockScope block(crit);
+            ran += (ran.empty() ? "" : " ") + std::to_string(wfid);
+        }
+        if (auto found = code.find(wfid); found != code.end())
+            found->second(*this);
+    }
+    ICodeContext *queryCodeContext() override { return nullptr; }
+    void returnPersistVersion(const char *name, unsigned oxtCRC, uint64_t allCRC, bool isFile) override
+    {
+        machine->returnPersistVersion(new PersistVersion(name, oxtCRC, allCRC, isFile));
+    }
+    void fail(int, const char *) override {}
+    bool isResult(const char *, unsigned) override { return false; }
+    unsigned getWorkflowIdDeprecated() override { return 0; }
+    void doNotify(const char *, const char *) override {}
+    void doNotify(const char *, const char *, const char *) override {}
+    int queryLastFailCode() override { return 0; }
+    void getLastFailMessage(unsigned &, char *&, const char *) override {}
+    bool fileExists(const char *) override { return false; }
+    void deleteFile(const char *) override {}
+    void selectCluster(const char *) override {}
+    void restoreCluster() override {}
+    void setWorkflowCondition(bool) override {}
+    void setResultDataset(const char *, unsigned, unsigned, const void *, unsigned, bool) override {}
+    void getEventName(unsigned &, char *&) override {}
+    void getEventExtra(unsigned &, char *&, const char *) override {}
+
+    Owned<IPropertyTree> tree;
+    Code code;
+    QueryOptions options;
+    TestContext logger{options};
+    CriticalSection crit;
+    std::string ran;
+    Owned<CQuirnWorkflowMachine> machine; // goes first: its locks end with it
+};
+
+Owned<IWorkUnitFactory> factory() { return Owned<IWorkUnitFactory>(getWorkUnitFactory()); }
+
+/// A stored one of its own for each run.
+Owned<IConstWorkUnit> createWorkUnit(const char *items, const std::map<std::string, std::string> &options = {})
+{
+    Owned<IWorkUnit> wu(factory()->create("test", "ann"));
+    wu->queryTree()->addChild(nullptr, createPTreeFromXMLString(items));
+    for (const auto &[name, value] : options)
+        wu->setOption(name.c_str(), value.c_str());
+    return Owned<IConstWorkUnit>(factory()->open(wu->queryId()));
+}
+
+std::function<void(IGlobalCodeContext &)> reports(const char *name, unsigned oxtCRC, uint64_t allCRC,
+                                                  bool isFile = false)
+{
+    return [=](IGlobalCodeContext &ctx) { ctx.returnPersistVersion(name, oxtCRC, allCRC, isFile); };
+}
+
+void storePersist(IConstWorkUnit &wu, const char *name, int64_t value)
+{
+    Owned<IWorkUnit>(wu.lock())->setResultInt(name, ResultSequencePersist, value);
+}
+
+int64_t readPersist(IConstWorkUnit &wu, const char *name)
+{
+    Owned<IWorkUnitResult> result(wu.getResult(name, ResultSequencePersist));
+    return result ? result->getInt() : 0;
+}
+
+class Workflow : public StoreTest
+{
+};
+
+/// Item 1 is the persist, 2 reports its version, 3 is what it is built of.
+constexpr const char *onePersist = "<Workflow><Item wfid='1' mode='persist' persistName='~sales::p' persistWfid='2'>"
+                                   "<Dependency wfid='3'/></Item><Item wfid='2'/><Item wfid='3'/></Workflow>";
+
+Code buildsPersist(IConstWorkUnit &wu, int64_t value, unsigned oxtCRC, uint64_t allCRC)
+{
+    return {{1, [&wu, value](auto &) { storePersist(wu, "sales::p", value); }},
+            {2, reports("~sales::p", oxtCRC, allCRC)}};
+}
+
+} // namespace
+
+TEST(PredeployedWorkflow, RunsWhatIsItsShareAndRefusesWhatNeedsAWorkUnit)
+{
+    constexpr const char *shared = "<Workflow><Item wfid='1'><Dependency wfid='2'/></Item><Item wfid='2' mode='once'/>"
+                                   "<Item wfid='3' mode='once'/></Workflow>";
+    EXPECT_EQ(WorkflowRun(shared, nullptr, {}, false).perform(), "1");
+    EXPECT_EQ(WorkflowRun(shared, nullptr, {}, true).perform(), "2 3");
+
+    auto run = [](const char *attributes) {
+        std::string items = std::string("<Workflow><Item wfid='1' ") + attributes + "/></Workflow>";
+        return WorkflowRun(items.c_str(), nullptr, {}).perform();
+    };
+    EXPECT_EQ(run("mode='critical' critical='c'"), "0: CRITICAL not supported when running predeployed queries");
+    EXPECT_EQ(run("mode='persist'"), "0: PERSIST not supported when running predeployed queries");
+    EXPECT_EQ(run("event='e'"), "1417: Scheduling not supported when running predeployed queries");
+}
+
+// ---- Persists ----------------------------------------------------------------------------------------------------
+
+TEST_F(Workflow, PersistsAreBuiltWhenTheyAreStale)
+{
+    ASSERT_TRUE(connectStore());
+    struct Case
+    {
+        unsigned oxtCRC;
+        uint64_t allCRC;
+        const char *refresh;
+        bool isFile;
+        const char *ran;
+        const char *logged;
+    };
+    constexpr uint64_t large = 0xFEDCBA9876543210;
+    const Case cases[] = {
+        {0xFFFFFFFF, large, "1", false, "3 2 1", "Building PERSIST('~sales::p'): It hasn't been calculated before"},
+        {0xFFFFFFFF, large, "1", false, "3 2", "PERSIST('~sales::p') is up to date"},
+        {5, large, "1", false, "3 2 1", "Rebuilding PERSIST('~sales::p'): OXT has changed"},
+        {5, 6, "1", false, "3 2 1", "Rebuilding PERSIST('~sales::p'): Input files have changed"},
+        {7, 8, "0", false, "3 2", "Not rebuilding PERSIST('~sales::p'): due to REFRESH(false)"},
+        {5, 6, "1", true, "3 2 1", "Rebuilding PERSIST('~sales::p'): Persistent file does not exist"},
+    };
+    for (const Case &c : cases) {
+        std::string items(onePersist);
+        items.insert(items.find("persistName"), std::string("persistRefresh='") + c.refresh + "' ");
+        Owned<IConstWorkUnit> wu = createWorkUnit(items.c_str());
+        Code code = buildsPersist(*wu, 1, c.oxtCRC, c.allCRC);
+        code[2] = reports("~sales::p", c.oxtCRC, c.allCRC, c.isFile);
+        WorkflowRun run(items.c_str(), wu.get(), code);
+        EXPECT_EQ(run.perform(), c.ran) << c.logged;
+        EXPECT_THAT(run.log(), HasSubstr(c.logged));
+        EXPECT_EQ(wu->getState(), WUStateRunning);
+    }
+}
+
+TEST_F(Workflow, PersistsFollowNewerOnesBelowThem)
+{
+    ASSERT_TRUE(connectStore());
+    constexpr const char *items =
+        "<Workflow><Item wfid='1' mode='persist' persistName='a' persistWfid='2'><Dependency wfid='3'/></Item>"
+        "<Item wfid='2'/><Item wfid='3' mode='persist' persistName='b' persistWfid='4'/><Item wfid='4'/></Workflow>";
+    auto run = [&] {
+        Owned<IConstWorkUnit> wu = createWorkUnit(items);
+        return WorkflowRun(items, wu.get(),
+                           {{1, [&](auto &) { storePersist(*wu, "a", 1); }},
+                            {2, reports("a", 1, 1)},
+                            {3, [&](auto &) { storePersist(*wu, "b", 1); }},
+                            {4, reports("b", 1, 1)}})
+            .perform();
+    };
+    EXPECT_EQ(run(), "4 3 2 1");
+    EXPECT_EQ(run(), "4 2");
+    storePersist(*createWorkUnit(items), "b$when", time(nullptr) + 100);
+    EXPECT_EQ(run(), "4 2 1");
+}
+
+TEST_F(Workflow, PersistsThatCannotBeUsedFailTheirItem)
+{
+    ASSERT_TRUE(connectStore());
+    struct Case
+    {
+        const char *name;
+        const char *option;
+        Code code;
+        const char *failure;
+    };
+    const Case cases[] = {
+        {"a/b", "", {}, "0: Invalid persist name used : 'a/b'"},
+        {"p",
+         "",
+         {},
+         "0: Internal error in generated code: for wfid 1, persist CRC wfid 2 did not call returnPersistVersion"},
+        {"p",
+         "",
+         {{2, reports("P", 1, 1)}},
+         "0: Failed workflow/persist consistency check: wfid 1, WU persist name p, runtime persist name P"},
+        {"p", "freezepersists", {{2, reports("p", 1, 1)}}, "1413: Frozen PERSIST('p') hasn't been calculated "},
+        {"built", "freezepersists", {{2, reports("built", 1, 1)}}, "1413: Frozen PERSIST('built') OXT has changed"},
+        {"built", "freezepersists", {{2, reports("built", 4, 1)}}, "2"},
+    };
+    for (const Case &c : cases) {
+        std::string items = std::string("<Workflow><Item wfid='1' mode='persist' persistWfid='2' persistName='") +
+                            c.name + "'/><Item wfid='2'/></Workflow>";
+        Owned<IConstWorkUnit> wu = createWorkUnit(items.c_str(), {{c.option, "1"}});
+        storePersist(*wu, "built", 1);
+        storePersist(*wu, "built$oxtcrc", 4);
+        EXPECT_EQ(WorkflowRun(items.c_str(), wu.get(), c.code).perform(), c.failure);
+    }
+}
+
+TEST_F(Workflow, ARunNeverWaitsForItself)
+{
+    // Both persists have one lock, and the second is built while the first is
+    constexpr const char *items =
+        "<Workflow>"
+        "<Item wfid='1' mode='persist' persistName='a::b' persistWfid='2'><Dependency wfid='3'/></Item><Item wfid='2'/>"
+        "<Item wfid='3' mode='persist' persistName='a--b' persistWfid='4'/><Item wfid='4'/>"
+        "<Item wfid='5' mode='critical' critical='c d'><Dependency wfid='6'/></Item>"
+        "<Item wfid='6' mode='critical' critical='c d'/></Workflow>";
+    ASSERT_TRUE(connectStore());
+    Owned<IConstWorkUnit> wu = createWorkUnit(items, {{"expandPersistInputDependencies", "1"}});
+    constexpr const char *lock = "/PersistRunLocks/a__b";
+    auto isExclusive = [&](auto &) {
+        EXPECT_THAT(errorOf([&] { connectTo(lock, StoreModeRead); }), HasSubstr("Timeout"));
+    };
+    WorkflowRun run(items, wu.get(),
+                    {{1, isExclusive}, {2, reports("a::b", 1, 1)}, {3, isExclusive}, {4, reports("a--b", 1, 1)}});
+    ElapsedTimer timer;
+    EXPECT_EQ(run.perform(), "2 4 3 1 6 5");
+    EXPECT_LT(timer.elapsedMs(), 4000u);
+    EXPECT_TRUE(connectTo(lock, StoreModeRead)) << "readers share it";
+    EXPECT_THAT(errorOf([&] { connectTo(lock, StoreModeWrite); }), HasSubstr("Timeout")) << "until the run ends";
+    EXPECT_FALSE(connectTo("/WorkUnitCriticalLocks/c.32d", StoreModeNone));
+}
+
+TEST_F(Workflow, RunsThatWantToBuildTheSamePersistLetOneOfThem)
+{
+    ASSERT_TRUE(connectStore());
+    std::atomic<int> readers{0}, builds{0};
+    auto run = [&] {
+        Owned<IConstWorkUnit> wu = createWorkUnit(onePersist);
+        Code code = buildsPersist(*wu, 1, 1, 1);
+        code[2] = [&](IGlobalCodeContext &ctx) {
+            for (++readers; readers < 2;) // both hold the read lock now
+                sleepMs(1);
+            ctx.returnPersistVersion("~sales::p", 1, 1, false);
+        };
+        code[1] = [&, build = code[1]](IGlobalCodeContext &ctx) {
+            ++builds;
+            build(ctx);
+        };
+        WorkflowRun run(onePersist, wu.get(), code);
+        EXPECT_THAT(run.perform(), testing::AnyOf("3 2 1", "3 2"));
+        EXPECT_EQ(wu->getState(), WUStateRunning);
+    };
+    std::thread other(run);
+    run();
+    other.join();
+    EXPECT_EQ(builds, 1);
+}
+
+TEST_F(Workflow, APersistWhoseBuilderIsKilledIsBuiltAgain)
+{
+    OtherProcess builder([](OtherProcess &parent) {
+        Owned<IConstWorkUnit> wu = createWorkUnit(onePersist);
+        WorkflowRun(onePersist, wu.get(), buildsPersist(*wu, 1, 1, 1)).perform();
+        wu = createWorkUnit(onePersist);
+        Code code = buildsPersist(*wu, 2, 1, 2);
+        code[1] = [&](auto &) {
+            storePersist(*wu, "sales::p", 2);
+            parent.tell();
+            parent.hear(); // never: killed here
+        };
+        WorkflowRun(onePersist, wu.get(), code).perform();
+    });
+    ASSERT_EQ(builder.hear(), '.');
+    ASSERT_TRUE(connectStore());
+    Owned<IConstWorkUnit> wu = createWorkUnit(onePersist);
+    std::thread killer([&] {
+        sleepMs(300);
+        EXPECT_EQ(readPersist(*wu, "sales::p"), 2) << "nobody builds meanwhile";
+        builder.kill();
+    });
+    WorkflowRun run(onePersist, wu.get(), buildsPersist(*wu, 3, 1, 1)); // the version that was there before
+    EXPECT_EQ(run.perform(), "3 2 1");
+    killer.join();
+    EXPECT_EQ(readPersist(*wu, "sales::p"), 3);
+}
+
+TEST_F(Workflow, OldCopiesOfAPersistMakeRoom)
+{
+    ASSERT_TRUE(connectStore());
+    auto publish = [](const char *name, const char *accessed, bool isPersistent = true) {
+        Owned<IFileDescriptor> desc(createFileDescriptor());
+        desc->setLogicalName(name);
+        desc->setPartCount(1);
+        Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(desc.get()));
+        file->queryProperties().writeBool("@persistent", isPersistent);
+        file->publishAs(name, nullptr);
+        std::string path = std::string("FileAccess/File[@name='") + name + "']";
+        Owned<IRemoteConnection> access = connectTo(path.c_str(), StoreModeWrite | StoreModeCreate);
+        access->queryTree()->setAttribute("@accessed", accessed);
+        access->commit();
+    };
+    publish("x_p1", "2024-01-03T00:00:00");
+    publish("x_p2", "2024-01-02T00:00:00");
+    publish("x_p3", "2024-01-01T00:00:00"); // the run reads it
+    publish("x_p4", "2024-01-04T00:00:00");
+    publish("x_p5", "2024-01-01T00:00:00", false);
+    publish("x_p5a", "2024-01-01T00:00:00");
+    publish("y_p6", "2024-01-01T00:00:00");
+    constexpr const char *items =
+        "<Workflow><Item wfid='1' mode='persist' persistName='~x_p3' persistWfid='2' persistRefresh='0'/>"
+        "<Item wfid='2'/><Item wfid='3' mode='persist' persistName='~x_p9' persistWfid='4' persistCopies='2'/>"
+        "<Item wfid='4'/></Workflow>";
+    Owned<IConstWorkUnit> wu = createWorkUnit(items);
+    storePersist(*wu, "x_p3", 1);
+    EXPECT_EQ(WorkflowRun(items, wu.get(), {{2, reports("~x_p3", 1, 1)}, {4, reports("~x_p9", 1, 1)}}).perform(),
+              "2 4 3");
+    std::vector<std::string> left;
+    Owned<IPTreeIterator> files(queryDistributedFileDirectory().findEntries("*", nullptr));
+    for (bool more = files->first(); more; more = files->next())
+        left.push_back(files->query().queryAttribute("@name"));
+    EXPECT_THAT(left, testing::UnorderedElementsAre("x_p3", "x_p4", "x_p5", "x_p5a", "y_p6"));
+}
+
+// ---- Critical sections, aborts -----------------------------------------------------------------------------------
+
+TEST_F(Workflow, CriticalItemsExcludeThoseOfOtherThreadsAndProcesses)
+{
+    constexpr const char *items = "<Workflow><Item wfid='1' mode='critical' critical='count'/></Workflow>";
+    const std::string file = directory + "/count";
+    auto count = [&](unsigned times) {
+        for (unsigned i = 0; i < times; ++i) {
+            Owned<IConstWorkUnit> wu = createWorkUnit(items);
+            WorkflowRun(items, wu.get(),
+                        {{1,
+                          [&](auto &) {
+                              int value = 0; // read, and written somewhat later
+                              if (FILE *in = fopen(file.c_str(), "r")) {
+                                  EXPECT_EQ(fscanf(in, "%d", &value), 1);
+                                  fclose(in);
+                              }
+                              sleepMs(2);
+                              FILE *out = fopen(file.c_str(), "w");
+                              fprintf(out, "%d", value + 1);
+                              fclose(out);
+                          }}})
+                .perform();
+        }
+    };
+    OtherProcess victim([&](OtherProcess &parent) {
+        Owned<IConstWorkUnit> wu = createWorkUnit(items);
+        WorkflowRun(items, wu.get(),
+                    {{1,
+                      [&](auto &) {
+                          parent.tell();
+                          parent.hear(); // never: killed with the lock
+                      }}})
+            .perform();
+    });
+    ASSERT_EQ(victim.hear(), '.');
+    OtherProcess other([&](OtherProcess &) { count(20); });
+    ASSERT_TRUE(connectStore());
+    std::thread thread([&] { count(20); });
+    sleepMs(100);
+    EXPECT_NE(access(file.c_str(), F_OK), 0);
+    victim.kill();
+    count(20);
+    thread.join();
+    EXPECT_EQ(other.join(), 0);
+    int total = 0;
+    FILE *in = fopen(file.c_str(), "r");
+    EXPECT_EQ(fscanf(in, "%d", &total), 1);
+    fclose(in);
+    EXPECT_EQ(total, 60);
+}
+
+TEST_F(Workflow, AnAbortedRunWaitsForNoLock)
+{
+    ASSERT_TRUE(connectStore());
+    constexpr unsigned createAndWrite = StoreModeWrite | StoreModeCreate;
+    Owned<IRemoteConnection> critical = connectTo("/WorkUnitCriticalLocks/c", createAndWrite);
+    Owned<IRemoteConnection> persist = connectTo("/PersistRunLocks/sales__p", createAndWrite);
+    auto abortWaiting = [](const char *items) {
+        Owned<IConstWorkUnit> wu = createWorkUnit(items);
+        std::thread client([&] {
+            sleepMs(200);
+            requestAbort(wu->queryId());
+        });
+        ElapsedTimer timer;
+        EXPECT_EQ(WorkflowRun(items, wu.get(), {}).perform(), "0: Workunit abort request received");
+        EXPECT_LT(timer.elapsedMs(), 15000u);
+        client.join();
+    };
+    std::thread other([&] { abortWaiting(onePersist); });
+    abortWaiting("<Workflow><Item wfid='1' mode='critical' critical='c'/></Workflow>");
+    other.join();
+}
+
+// ---- What the workunit is told -----------------------------------------------------------------------------------
+
+TEST_F(Workflow, TellsTheWorkUnitWhatBecameOfItsItems)
+{
+    ASSERT_TRUE(connectStore());
+    constexpr const char *items = "<Workflow><Item wfid='1' onSuccess='2'/><Item wfid='2'/></Workflow>";
+    auto failing = [](const char *text) { return [text](auto &) { throwError(7, text); }; };
+    Owned<IConstWorkUnit> wu = createWorkUnit(items);
+    EXPECT_EQ(WorkflowRun(items, wu.get(), {{2, failing("late")}}).perform(), "1 2");
+    Owned<IPropertyTree> tree(wu->getTree());
+    EXPECT_EQ(tree->readInt("Workflow/Item[@wfid='1']/@state"), int(ItemState::done));
+    EXPECT_EQ(tree->readInt("Workflow/Item[@wfid='2']/@state"), int(ItemState::failed));
+    StringBuffer text;
+    EXPECT_THAT(toXML(tree.get(), text).text(),
+                testing::AllOf(HasSubstr("SUCCESS clause failed (execution will continue): 7: late"),
+                               HasSubstr("\"w1\""), HasSubstr("TimeElapsed"), HasSubstr("WhenStarted")));
+    EXPECT_EQ(WorkflowRun(items, wu.get(), {}).perform(), "") << "what is done is not done again";
+
+    wu = createWorkUnit(items);
+    auto abortAndFail = [&](auto &) {
+        requestAbort(wu->queryId());
+        sleepMs(1100); // an abort is looked for once a second
+        throwError(7, "early");
+    };
+    EXPECT_EQ(WorkflowRun(items, wu.get(), {{1, abortAndFail}}).perform(), "0: Workunit abort request received");
+    tree.take(wu->getTree());
+    text.clear();
+    EXPECT_THAT(toXML(tree.get(), text).text(), HasSubstr("Abort takes precedence over error: 7: early (in item 1)"));
+}

@@ -1,0 +1,186 @@
+// A request's way from its first byte to its last log line: in this process, and through the real program.
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kznlistener/listener.h"
+#include "kzn/kznmain/metrics.h"
+#include "kzn/kznstate/packageset.h"
+#include "platform/core/clock.h"
+#include "platform/helper/contextlogger.h"
+#include "platform/observe/span.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+/// Knows no query.
+class EmptyManager final : public CInterfaceOf<IQuirnQueryPackageManagerSet>
+{
+public:
+    explicit EmptyManager(unsigned packages) : packages(packages) {}
+    void requestReload(bool, bool, bool) override {}
+    void load() override {}
+    IQueryFactory *getQuery(const char *, StringBuffer *, IArrayOf<IQueryFactory> *,
+                            const IQuirnContextLogger &) const override
+    {
+        return nullptr;
+    }
+    IQueryFactory *lookupLibrary(const char *, unsigned, const IQuirnContextLogger &) const override { return nullptr; }
+    unsigned getActivePackageCount() const override { return packages; }
+
+private:
+    const unsigned packages;
+};
+
+std::string lookUp(IZorvProtocolMsgContext &context, const char *target, const char *query)
+{
+    try {
+        StringBuffer querySet(target);
+        context.initQuery(querySet, query);
+        return "found";
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        StringBuffer text;
+        return describeError(e, text).text();
+    }
+}
+
+TEST(MessageContext, SaysWhyThereIsNoQuery)
+{
+    Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(IpAddress("127.0.0.1"), 9876, 1, false));
+    Owned<IZorvProtocolMsgContext> context(sink->createMsgContext(0));
+    globalPackageSetManager.take(new EmptyManager(1));
+    EXPECT_EQ(lookUp(*context, "", ""), "1403: ERROR: Query name not specified");
+    EXPECT_EQ(lookUp(*context, "", "sales"), "1403: Unknown query sales");
+    EXPECT_EQ(lookUp(*context, "shop", "sales"), "1403: Unknown query sales, in target shop");
+    globalPackageSetManager.take(new EmptyManager(0));
+    EXPECT_EQ(lookUp(*context, "shop", "sales"), "1450: Unknown query sales (no packages active)");
+    globalPackageSetManager.clear();
+}
+
+TEST(MessageContext, EveryRequestIsCountedOnceAndNoneStaysActive)
+{
+    Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(IpAddress("127.0.0.1"), 9876, 1, false));
+    unsigned active = unknownQueryStats.active, count = unknownQueryStats.count, failed = unknownQueryStats.failedCount;
+    auto note = [&](IZorvProtocolMsgContext *context, bool hasFailed) {
+        sink->noteQuery(context, "peer", hasFailed, 0, 1000000, {}, false, 0);
+    };
+    Owned<IZorvProtocolMsgContext> context(sink->createMsgContext(0));
+    EXPECT_EQ(unknownQueryStats.active, active + 1);
+    context.clear(); // the client closed without a request
+    EXPECT_EQ(unknownQueryStats.active, active);
+
+    context.take(sink->createMsgContext(0));
+    note(context.get(), true);
+    EXPECT_EQ(unknownQueryStats.active, active);
+    EXPECT_EQ(unknownQueryStats.failedCount, failed + 1);
+    note(context.get(), false); // the next command on a connection that holds a lock
+    context.take(sink->createMsgContext(0));
+    context->noteQueryActive();
+    EXPECT_EQ(combinedQueryStats.active, 1u);
+    note(context.get(), false);
+    context.clear();
+    EXPECT_EQ(unknownQueryStats.active, active);
+    EXPECT_EQ(combinedQueryStats.active, 0u);
+    EXPECT_EQ(unknownQueryStats.count, count + 3);
+}
+
+TEST(MessageContext, TheClientsIdsLabelTheLog)
+{
+    Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(IpAddress("127.0.0.1"), 9876, 1, false));
+    Owned<IZorvProtocolMsgContext> context(sink->createMsgContext(0));
+    auto label = [&] {
+        StringBuffer text;
+        return std::string(context->queryLogContext().getLogPrefix(text).text());
+    };
+    NameValueSet headers(true);
+    context->startSpan(nullptr, "examples", "sales", &headers, SpanTimeStamp());
+    EXPECT_EQ(label().find("127.0.0.1:9876{"), 0u) << label();
+    context->startSpan("order-7", "examples", "sales", &headers, SpanTimeStamp());
+    EXPECT_EQ(label().find("127.0.0.1:9876{order-7}"), 0u) << label();
+    headers.set("Global-Id", "global-1");
+    context->startSpan("order-7", "examples", "sales", &headers, SpanTimeStamp());
+    EXPECT_EQ(label().find("127.0.0.1:9876{global-1}"), 0u) << label();
+}
+
+/// The program that serves one query library.
+class Server : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
+        std::string pattern = testing::TempDir() + "servingXXXXXX";
+        directory = mkdtemp(pattern.data());
+        std::filesystem::path bin = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        std::vector<std::string> arguments{
+            bin / "start_query",    "--loadWorkunit=" + (bin.parent_path() / "lib/libpeople.so").string(),
+            "--server=true",        "--port=" + std::to_string(port),
+            "--traceLevel=1",       "--logging.disabled=false",
+            "--logFullQueries=true"};
+        std::vector<char *> argv;
+        for (auto &argument : arguments)
+            argv.push_back(argument.data());
+        argv.push_back(nullptr);
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_addopen(&actions, 2, (directory + "/log").c_str(), O_WRONLY | O_CREAT, 0600);
+        posix_spawn_file_actions_addchdir_np(&actions, directory.c_str());
+        ASSERT_EQ(posix_spawn(&pid, argv[0], &actions, nullptr, argv.data(), environ), 0);
+        posix_spawn_file_actions_destroy(&actions);
+        for (int i = 0; i < 1000 && log().find("Waiting for queries") == std::string::npos; i++)
+            sleepMs(10);
+    }
+    void TearDown() override
+    {
+        int status = -1;
+        kill(pid, SIGINT);
+        waitpid(pid, &status, 0);
+        EXPECT_EQ(status, 0) << log();
+        std::filesystem::remove_all(directory);
+    }
+    std::string log() const
+    {
+        std::ifstream file(directory + "/log");
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    std::string get(const std::string &target) const
+    {
+        Owned<ISocket> client(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000));
+        std::string text = "GET " + target + " HTTP/1.1\r\nHost: h\r\n\r\n";
+        client->write(size32_t(text.size()), text.data());
+        std::string all;
+        char bytes[4096];
+        try {
+            for (;;)
+                all.append(bytes, client->read(1, sizeof(bytes), bytes, 10000));
+        } catch (ISocketException *e) {
+            Owned<ISocketException> caught(e);
+        }
+        return all.substr(std::min(all.size(), all.find("\r\n\r\n") + 4));
+    }
+
+    uint16_t port = 0;
+    pid_t pid = 0;
+    std::string directory;
+};
+
+TEST_F(Server, RunsARealQuery)
+{
+    std::string people = "{\"People\": {\"Row\": [{\"id\": 0,\"name\": \"n0\"},{\"id\": 1,\"name\": \"n1\"},"
+                         "{\"id\": 2,\"name\": \"n2\"}]}";
+    EXPECT_EQ(get("/any/quirn/json"), "{\"quirnResponse\":  {\"sequence\": 0,\"Results\":  " + people + "}}}");
+    std::string more = get("/any/quirn/json?@log=1&@summaryStats=1&@uid=u7");
+    EXPECT_NE(more.find(people + ",\"Tracing\": {\"Log\": ["), std::string::npos) << more;
+    EXPECT_NE(more.find("\"SummaryStats\": \" COMPLETE: quirn u7 memory="), std::string::npos) << more;
+    EXPECT_NE(log().find("COMPLETE: quirn u7["), std::string::npos) << log();
+}
+
+} // namespace

@@ -1,0 +1,78 @@
+#include "kzn/kzncontext/logger.h"
+#include "platform/runtime/codecontext.h"
+#include "tests/kznquery/library.h"
+
+#include <atomic>
+#include <thread>
+
+namespace {
+
+std::atomic<unsigned> timesRun;
+std::atomic<bool> fails;
+const IQueryFactory *running; // the query whose values are computed
+
+class OnceProcess : public CInterfaceOf<IOxtProcess>
+{
+    void perform(IGlobalCodeContext *ctx, unsigned) override
+    {
+        ++timesRun;
+        if (fails)
+            throwError(99, "no value today");
+        ctx->queryCodeContext()->setResultInt("answer", unsigned(ResultSequenceOnce), 42, 8);
+        StringContextLogger logctx;
+        running->queryOnceContext(logctx); // its own code reads what it has written
+    }
+};
+
+class Once : public testing::Test
+{
+protected:
+    Once()
+    {
+        library.process([]() -> IOxtProcess * { return new OnceProcess; });
+        timesRun = 0;
+        query.take(createServerQueryFactory("sales", library.load(), package.query(), nullptr, true, false));
+        running = query.get();
+    }
+    std::string read() const
+    {
+        std::string value;
+        std::string error = errorOf([&] {
+            StringContextLogger logctx;
+            const char *text = query->queryOnceContext(logctx).queryText("answer");
+            value = text ? text : "none";
+        });
+        return error + value;
+    }
+
+    TestLibrary library{"liboncevalues.so", "<Workflow><Item wfid='1' mode='once'/></Workflow>"};
+    TestPackage package;
+    Owned<IQueryFactory> query;
+};
+
+} // namespace
+
+TEST_F(Once, ValuesAreComputedOnceForAllThreads)
+{
+    fails = false;
+    std::string values[4];
+    std::vector<std::thread> threads;
+    for (std::string &value : values)
+        threads.emplace_back([&] { value = read(); });
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_THAT(values, testing::Each(std::string("42")));
+    EXPECT_EQ(timesRun, 1u);
+}
+
+TEST_F(Once, AFailureIsKeptAndSuspendsAPreloadedQuery)
+{
+    fails = true;
+    std::string error = read();
+    EXPECT_THAT(error, testing::HasSubstr("no value today"));
+    EXPECT_EQ(read(), error);
+    EXPECT_EQ(timesRun, 1u);
+    query->preloadOnce();
+    EXPECT_THAT(errorOf([&] { query->checkSuspended(); }),
+                testing::StartsWith("1402: Query sales is suspended because no value today"));
+}

@@ -1,0 +1,84 @@
+#include "platform/runtime/activities/framework.h"
+#include "tests/kznserver/ids.h"
+
+#include <algorithm>
+
+namespace {
+
+struct Funnel : CVundArgOf<IHVundFunnelArg>
+{
+    Funnel(IOutputMetaData *meta, bool ordered) : CVundArgOf(meta), ordered(ordered) {}
+    bool isOrdered() override { return ordered; }
+    const bool ordered;
+};
+
+std::string concat(bool ordered, const std::vector<TestRows> &inputs)
+{
+    bool grouped = false;
+    for (const TestRows &rows : inputs)
+        grouped |= strchr(rows.text, '|') != nullptr;
+    return runActivity(
+        VAKfunnel, [=] { return new Funnel(idMeta(grouped ? "|" : ""), ordered); }, inputs);
+}
+
+TEST(Concat, GivesItsInputsInOrder)
+{
+    EXPECT_EQ(concat(true, {{idLayout, "1; 2"}, {idLayout, ""}, {idLayout, "3"}}), "1; 2; 3");
+    EXPECT_EQ(concat(true, {{idLayout, "1; 2 | 3"}, {idLayout, "4 | 5"}}), "1; 2 | 3 | 4 | 5");
+    EXPECT_EQ(concat(true, {}), "");
+}
+
+/// The parts between the separators, sorted. The outcome of two runs may differ in their order alone.
+std::vector<std::string> parts(const std::string &text, const std::string &separator)
+{
+    std::vector<std::string> found;
+    for (size_t at = 0, end; at <= text.size(); at = end + separator.size()) {
+        end = std::min(text.find(separator, at), text.size());
+        found.push_back(text.substr(at, end - at));
+    }
+    std::sort(found.begin(), found.end());
+    return found;
+}
+
+TEST(Concat, GivesRowsAsTheyArrive)
+{
+    // More than a reader may be ahead, so that readers wait too
+    const std::string low = listIds(10001, 13000), high = listIds(50001, 53000);
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                    "<Activity id='3' kind='inlinetable'/><Activity id='4' kind='funnel' in='1,2,3'/>"
+                    "<Activity id='5' kind='workunitwrite' in='4'/>");
+    graph.rows(1, idLayout, low.c_str()).rows(2, idLayout, "").rows(3, idLayout, high.c_str());
+    graph.helper(4, [] { return new Funnel(idMeta(), false); });
+    std::string rows = withoutSecondRun(graph.run());
+    EXPECT_EQ(parts(rows, "; "), parts(low + "; " + high, "; "));
+    std::string ofFirst;
+    for (size_t at = 0; at < rows.size(); at += 7)
+        if (rows[at] == '1')
+            ofFirst += (ofFirst.empty() ? "" : "; ") + rows.substr(at, 5);
+    EXPECT_EQ(ofFirst, low); // each input keeps its order
+}
+
+TEST(Concat, KeepsGroupsWhole)
+{
+    std::string first, second;
+    for (unsigned group = 0; group < 300; ++group) {
+        first += (group ? " | " : "") + listIds(group * 10, group * 10 + group % 7);
+        second += (group ? " | " : "") + listIds(50000 + group * 10, 50000 + group * 10 + group % 5);
+    }
+    std::string rows =
+        withoutSecondRun(concat(false, {{idLayout, first.c_str()}, {idLayout, "7 | 8"}, {idLayout, second.c_str()}}));
+    EXPECT_EQ(parts(rows, " | "), parts(first + " | 7 | 8 | " + second, " | "));
+}
+
+TEST(Concat, TellsTheFailureOfAnInput)
+{
+    for (bool ordered : {true, false}) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                        "<Activity id='3' kind='funnel' in='1,2'/><Activity id='4' kind='workunitwrite' in='3'/>");
+        graph.rows(1, idLayout, "1").rows(2, idLayout, "2").failure(2, 9, "broken");
+        graph.helper(3, [=] { return new Funnel(idMeta(), ordered); });
+        EXPECT_EQ(graph.run(), "ERROR 9: broken");
+    }
+}
+
+} // namespace

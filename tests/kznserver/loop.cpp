@@ -1,0 +1,299 @@
+#include "kzn/kzn/settings.h"
+#include "platform/core/clock.h"
+#include "tests/kznserver/loopgraphs.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+using testing::HasSubstr;
+
+namespace {
+
+struct LoopSettings
+{
+    unsigned flags = 0;
+    int count = 0;
+    unsigned numParallel = 0;
+    std::function<bool(unsigned counter, unsigned id)> enters = nullptr;
+    std::function<bool(unsigned counter, unsigned count)> continues = nullptr;
+    bool runsFirst = true;
+};
+
+struct Loop : CVundArgOf<IHVundLoopArg>
+{
+    explicit Loop(const LoopSettings &settings) : CVundArgOf(idMeta()), settings(settings) {}
+    unsigned getFlags() override { return settings.flags | (settings.enters ? unsigned(LFfiltered) : 0u); }
+    int getIterationCount() override { return settings.count; }
+    unsigned getParallelIterations() override { return settings.numParallel; }
+    bool entersLoop(unsigned counter, const void *row) override { return settings.enters(counter, idOf(row)); }
+    bool continueLoop(unsigned counter, unsigned count, const void **) override
+    {
+        return settings.continues(counter, count);
+    }
+    void buildParentExtract(rtlRowBuilder &out) override { out.appendValue(7u); }
+    bool runsFirstIteration() override { return settings.runsFirst; }
+    unsigned getContinueSequence() override { return 3; }
+    const LoopSettings settings;
+};
+
+class LoopTest : public testing::Test
+{
+protected:
+    LoopTest()
+    {
+        parallelLoopFlowLimit = 100;
+        maxEmptyLoopIterations = 1000;
+    }
+    ~LoopTest() override
+    {
+        parallelLoopFlowLimit = 0;
+        maxEmptyLoopIterations = 0;
+    }
+};
+
+/// Source 1, loop 2, collector 9. The body reads its rows with 21 and writes them with 29.
+std::string describeLoop(const char *kind, const LoopSettings &settings, const std::string &body)
+{
+    const char *reader = settings.flags & LFparallel ? "localstreamread" : "localresultread";
+    return std::string("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='") + kind +
+           "' in='1' _loopid='20'/><ChildQuery id='20' of='2'><Activity id='21' _graphId='20' kind='" + reader + "'/>" +
+           body + "</ChildQuery>";
+}
+
+TestGraph &setLoop(TestGraph &graph, const LoopSettings &settings, const char *rows)
+{
+    graph.rows(1, idLayout, rows);
+    graph.helper(2, [=] { return new Loop(settings); });
+    return graph.helper(21, [] { return new ReadResult(1); }).helper(29, [] { return new WriteResult(0); });
+}
+
+/// The body appends the number of each iteration.
+std::string countIterations(const char *kind, LoopSettings settings, const char *rows)
+{
+    settings.flags |= LFcounter;
+    TestGraph graph(
+        (describeLoop(kind, settings,
+                      "<Activity id='22' kind='localresultread' _graphId='20'/><Activity id='23' kind='funnel' "
+                      "in='21,22'/><Activity id='29' kind='localresultwrite' in='23' _graphId='20'/>") +
+         "<Activity id='9' kind='workunitwrite' in='2'/>")
+            .c_str());
+    setLoop(graph, settings, rows);
+    graph.helper(22, [] { return new ReadResult(2); }).helper(23, [] { return new Append; });
+    return graph.run();
+}
+
+/// The body passes its rows on.
+std::string sendRound(const char *kind, const LoopSettings &settings, const char *rows)
+{
+    TestGraph graph((describeLoop(kind, settings, "<Activity id='29' kind='localresultwrite' in='21' _graphId='20'/>") +
+                     "<Activity id='9' kind='workunitwrite' in='2'/>")
+                        .c_str());
+    return setLoop(graph, settings, rows).run();
+}
+
+TEST_F(LoopTest, GivesEachIterationWhatCameOutOfTheOneBefore)
+{
+    struct Case
+    {
+        int count;
+        const char *rows, *expected;
+    };
+    const Case cases[] = {{0, "10; 20", "10; 20"},  {-5, "10", "10"},   {1, "10 | 20 | 30", "10; 20; 30; 1"},
+                          {0, "10 | 20", "10; 20"}, {3, "", "1; 2; 3"}, {10, "0", "0; 1; 2; 3; 4; 5; 6; 7; 8; 9; 10"}};
+    for (const Case &c : cases) {
+        EXPECT_EQ(countIterations("loopcount", {.count = c.count}, c.rows), c.expected);
+        for (unsigned numParallel : {0, 1, 4, 10, 50})
+            EXPECT_EQ(countIterations("loopcount", {.flags = LFparallel, .count = c.count, .numParallel = numParallel},
+                                      c.rows),
+                      c.expected)
+                << numParallel;
+    }
+}
+
+TEST_F(LoopTest, EndsAsItsKindSays)
+{
+    for (unsigned flags : {0u, unsigned(LFparallel)}) { // which only counted loops can be
+        auto belowThree = [](unsigned counter, unsigned count) { return counter < 3 && count; };
+        EXPECT_EQ(countIterations("loopdataset", {.flags = flags, .continues = belowThree}, "10 | 20"), "10; 20; 1; 2");
+        EXPECT_EQ(countIterations("loopdataset", {.flags = flags, .continues = belowThree}, ""), "");
+        auto whileLarge = [](unsigned counter, unsigned id) { return id >= counter; };
+        EXPECT_EQ(sendRound("looprow", {.flags = flags, .enters = whileLarge}, "3; 1; 2; 0"), "0; 1; 2; 3");
+        EXPECT_EQ(sendRound("looprow", {.flags = flags}, ""), "");
+    }
+}
+
+TEST_F(LoopTest, AsksItsBodyWhetherToGoOn)
+{
+    for (bool runsFirst : {true, false})
+        for (const char *kind : {"loopdataset", "loopcount"}) {
+            LoopSettings settings{.flags = LFcounter | LFnewloopagain | LFparallel, .count = 9, .runsFirst = runsFirst};
+            TestGraph graph((describeLoop(kind, settings,
+                                          "<Activity id='22' kind='localresultread' _graphId='20'/>"
+                                          "<Activity id='23' kind='split' in='22'/>"
+                                          "<Activity id='24' kind='funnel' in='21,23:0'/>"
+                                          "<Activity id='25' kind='sort' in='23:1'/>"
+                                          "<Activity id='28' kind='localresultwrite' in='25' _graphId='20'/>"
+                                          "<Activity id='29' kind='localresultwrite' in='24' _graphId='20'/>") +
+                             "<Activity id='9' kind='workunitwrite' in='2'/>")
+                                .c_str());
+            setLoop(graph, settings, "10");
+            graph.helper(22, [] { return new ReadResult(2); }).helper(23, [] { return new TwoWays; });
+            graph.helper(24, [] { return new Append; }).helper(28, [] { return new WriteResult(3); });
+            graph.activity(25, through([](Through &self, IEngineRowStream &input) -> const void * {
+                               quirnmem::OwnedRow counter(input.nextRow());
+                               return counter ? self.makeId(idOf(counter.get()) < 4) : nullptr;
+                           }));
+            EXPECT_EQ(graph.run(), runsFirst ? "10; 1; 2; 3; 4" : "10") << kind;
+        }
+}
+
+TEST_F(LoopTest, LetsRowsLeaveEarly)
+{
+    auto enters = [](unsigned counter, unsigned id) { return id >= counter; };
+    // A group of which nothing is left must not look like the end
+    EXPECT_EQ(sendRound("loopcount", {.count = 4, .enters = enters}, "9 | 1 | 2; 0 | 8"), "0; 1; 2; 9; 8");
+    for (unsigned numParallel : {1, 3, 4}) {
+        std::string rows =
+            sendRound("loopcount", {.flags = LFparallel, .count = 4, .numParallel = numParallel, .enters = enters},
+                      "9 | 1 | 2; 0 | 8");
+        EXPECT_EQ(rows.length(), strlen("9; 1; 2; 0; 8")) << rows;
+        for (const char *id : {"9", "1", "2", "0", "8"})
+            EXPECT_THAT(rows, HasSubstr(id));
+    }
+}
+
+TEST_F(LoopTest, WithoutRowsDoesNotGoOnForEver)
+{
+    TestGraph graph(
+        (describeLoop("loopcount", {}, "<Activity id='29' kind='localresultwrite' in='21' _graphId='20'/>") +
+         "<Activity id='9' kind='workunitwrite' in='2'/>")
+            .c_str());
+    EXPECT_EQ(setLoop(graph, {.count = 2000}, "").run(),
+              "ERROR 1421: Executed LOOP with empty input and output 1001 times");
+    EXPECT_THAT(graph.log(), HasSubstr("Executing LOOP with empty input and output 992 times"));
+    EXPECT_EQ(sendRound("loopcount", {.count = 1000}, ""), "");
+}
+
+// ---- Ending in other ways ----------------------------------------------------------------------------------------
+
+constexpr const char *bodyWithStep = "<Activity id='22' kind='sort' in='21'/>"
+                                     "<Activity id='29' kind='localresultwrite' in='22' _graphId='20'/>";
+
+TEST_F(LoopTest, GivesItsBodyAnExtractOfItsOwn)
+{
+    class ExtractReader : public Through
+    {
+    public:
+        using Through::Through;
+
+    protected:
+        void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+        {
+            EXPECT_EQ(parentExtractSize, sizeof(unsigned));
+            extract = parentExtractSize ? idOf(parentExtract) : 0;
+            Through::doStart(parentExtractSize, parentExtract, paused);
+        }
+        const void *nextRow() override
+        {
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            return row ? makeId(idOf(row.get()) + extract) : nullptr;
+        }
+        unsigned extract = 0;
+    };
+    for (unsigned flags : {0u, unsigned(LFparallel)}) {
+        LoopSettings settings{.flags = flags, .count = 3, .numParallel = 2};
+        TestGraph graph(
+            (describeLoop("loopcount", settings, bodyWithStep) + "<Activity id='9' kind='workunitwrite' in='2'/>")
+                .c_str());
+        graph.activity(22, [](auto... with) { return new ExtractReader(with..., nullptr); });
+        EXPECT_EQ(setLoop(graph, settings, "1; 2").run(), "22; 23");
+    }
+}
+
+TEST_F(LoopTest, TellsTheFailureOfItsBodyAgainAndAgain)
+{
+    for (unsigned numParallel : {0, 1, 3}) {
+        LoopSettings settings{.flags = numParallel ? LFparallel : 0u, .count = 3, .numParallel = numParallel};
+        TestGraph graph((describeLoop("loopcount", settings, bodyWithStep) +
+                         "<Activity id='3' kind='sort' in='2'/><Activity id='9' kind='workunitwrite' in='3'/>")
+                            .c_str());
+        setLoop(graph, settings, "1; 2; 3");
+        graph.activity(22, through([](Through &self, IEngineRowStream &input) {
+                           if (++self.returned == 3)
+                               throwError(9, "broken");
+                           return input.nextRow();
+                       }));
+        graph.activity(3, through([=](Through &, IEngineRowStream &input) {
+                           try {
+                               return input.nextRow();
+                           } catch (IException *e) {
+                               Owned<IException> first(e);
+                               if (!numParallel)
+                                   throw first.detach();
+                           }
+                           return input.nextRow();
+                       }));
+        EXPECT_THAT(graph.run(), testing::StartsWith("ERROR 9: broken"));
+    }
+}
+
+TEST_F(LoopTest, MayBeStoppedAtAnyTime)
+{
+    const std::string rows = listIds(1, 3000);
+    for (unsigned numParallel : {0, 1, 4})
+        for (unsigned taken : {0, 1, 150}) {
+            LoopSettings settings{.flags = numParallel ? LFparallel : 0u, .count = 4, .numParallel = numParallel};
+            TestGraph graph((describeLoop("loopcount", settings,
+                                          "<Activity id='22' kind='funnel' in='21'/>"
+                                          "<Activity id='29' kind='localresultwrite' in='22' _graphId='20'/>") +
+                             "<Activity id='3' kind='sort' in='2'/><Activity id='9' kind='workunitwrite' in='3'/>")
+                                .c_str());
+            setLoop(graph, settings, rows.c_str()).helper(22, [] { return new Append(false); });
+            graph.activity(3, firstRows(taken));
+            EXPECT_EQ(graph.run(), taken ? listIds(1, taken) : "") << numParallel;
+        }
+}
+
+TEST_F(LoopTest, LeavesOtherReadersOfItsInputAlone)
+{
+    const std::string rows = listIds(1, 500);
+    for (unsigned numParallel : {0, 1, 2}) {
+        LoopSettings settings{.flags = numParallel ? LFparallel : 0u, .count = 6, .numParallel = numParallel};
+        std::string description =
+            describeLoop("loopcount", settings, "<Activity id='29' kind='localresultwrite' in='21' _graphId='20'/>");
+        description.replace(description.find("in='1'"), 6, "in='3:0'");
+        description += "<Activity id='3' kind='split' in='1'/><Activity id='8' kind='workunitwrite' in='2'/>"
+                       "<Activity id='9' kind='workunitwrite' in='3:1'/>";
+        TestGraph graph(description.c_str());
+        setLoop(graph, settings, rows.c_str()).helper(3, [] { return new TwoWays; });
+        graph.options().sinkMode = SinkMode::Sequential;
+        EXPECT_EQ(graph.run(), rows + " / " + rows) << numParallel;
+    }
+}
+
+// ---- In parallel -------------------------------------------------------------------------------------------------
+
+TEST_F(LoopTest, WaitsForAllIterationsAtOnce)
+{
+    auto timeOf = [](int iterations) {
+        LoopSettings settings{.flags = LFparallel, .count = iterations, .numParallel = 8};
+        TestGraph graph((describeLoop("loopcount", settings,
+                                      "<Activity id='22' kind='sort' in='21'/><Activity id='23' kind='funnel' in='22'/>"
+                                      "<Activity id='29' kind='localresultwrite' in='23' _graphId='20'/>") +
+                         "<Activity id='9' kind='workunitwrite' in='2'/>")
+                            .c_str());
+        const std::string rows = listIds(1, 200);
+        setLoop(graph, settings, rows.c_str()).helper(23, [] { return new Append(false); });
+        graph.activity(22, through([](Through &, IEngineRowStream &input) {
+                           std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                           return input.nextRow();
+                       }));
+        auto begun = std::chrono::steady_clock::now();
+        EXPECT_EQ(graph.run(), rows);
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - begun).count();
+    };
+    double one = timeOf(1), eight = timeOf(8);
+    EXPECT_LE(eight, one * 1.3) << one;
+}
+
+} // namespace

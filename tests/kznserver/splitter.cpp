@@ -1,0 +1,88 @@
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/simpleactivities.h"
+#include "platform/runtime/activities/framework.h"
+#include "platform/runtime/activities/project.h"
+#include "tests/kznserver/ids.h"
+
+namespace {
+
+struct Split : CVundArgOf<IHVundSplitArg>
+{
+    explicit Split(unsigned num) : num(num) {}
+    unsigned numBranches() override { return num; }
+    const unsigned num;
+};
+
+struct FirstOnes : CVundArgOf<IHVundFirstNArg>
+{
+    FirstOnes(IOutputMetaData *meta, uint64_t limit) : CVundArgOf(meta), limit(limit) {}
+    uint64_t getLimit() override { return limit; }
+    const uint64_t limit;
+};
+
+/// Three readers of one input, each of which takes so many rows.
+std::string runSplit(const char *rows, std::initializer_list<uint64_t> limits, SinkMode mode, bool fails = false)
+{
+    std::string description = "<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>";
+    const unsigned numOutputs = unsigned(limits.size());
+    for (unsigned i = 0; i < numOutputs; ++i) {
+        std::string number = std::to_string(i);
+        description += "<Activity id='1" + number + "' kind='firstn' in='2:" + number + "'/><Activity id='2" + number +
+                       "' kind='workunitwrite' in='1" + number + "'/>";
+    }
+    TestGraph graph(description.c_str());
+    graph.options().sinkMode = mode;
+    graph.rows(1, idLayout, rows);
+    if (fails)
+        graph.failure(1, 9, "broken");
+    graph.helper(2, [=] { return new Split(numOutputs); });
+    for (unsigned i = 0; i < numOutputs; ++i)
+        graph.helper(10 + i, [=] { return new FirstOnes(idMeta(rows), limits.begin()[i]); });
+    return graph.run();
+}
+
+constexpr SinkMode modes[] = {SinkMode::Sequential, SinkMode::Parallel, SinkMode::ParallelPersistent};
+
+TEST(Splitter, GivesAllRowsToEachOutput)
+{
+    constexpr uint64_t all = 1000000;
+    const std::string many = listIds(1, 3000);
+    for (SinkMode mode : modes) {
+        EXPECT_EQ(runSplit("1; 2 | 3 | 4; 5", {all, all, all}, mode),
+                  "1; 2 | 3 | 4; 5 / 1; 2 | 3 | 4; 5 / 1; 2 | 3 | 4; 5");
+        EXPECT_EQ(runSplit("1; 2", {all}, mode), "1; 2");
+        EXPECT_EQ(runSplit(many.c_str(), {all, all, all}, mode), many + " / " + many + " / " + many);
+    }
+}
+
+TEST(Splitter, GoesOnWhenOutputsStop)
+{
+    const std::string many = listIds(1, 3000), some = listIds(1, 1500);
+    for (SinkMode mode : modes) {
+        EXPECT_EQ(runSplit(many.c_str(), {1500, 1, 5000}, mode), some + " / 1 / " + many);
+        EXPECT_EQ(runSplit(many.c_str(), {0, 5000, 1500}, mode), " / " + many + " / " + some); // 0: stopped unread
+        EXPECT_EQ(runSplit("1; 2", {0, 0}, mode), " / ");
+    }
+}
+
+TEST(Splitter, TellsAFailureToEveryOutput)
+{
+    for (SinkMode mode : modes)
+        EXPECT_EQ(runSplit("1; 2; 3", {9, 9, 9}, mode, true), "ERROR 9: broken");
+    EXPECT_EQ(runSplit("1; 2; 3", {3, 2}, SinkMode::Parallel, true), "1; 2; 3 / 1; 2"); // nobody gets there
+}
+
+TEST(Splitter, CanBeMadeWhileAQueryRuns)
+{
+    Owned<IQuirnServerActivityFactory> splitters;
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
+                    "<Activity id='3' kind='workunitwrite' in='2:0'/><Activity id='4' kind='workunitwrite' in='2:1'/>");
+    graph.rows(1, idLayout, "1; 2");
+    graph.activity(2, [&](IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probes) {
+        splitters.take(createQuirnServerSplitterFactory(factory->queryQueryFactory(), 2));
+        return splitters->createActivity(ctx, probes);
+    });
+    EXPECT_EQ(graph.run(), "1; 2 / 1; 2");
+}
+
+} // namespace

@@ -1,0 +1,142 @@
+// How queries see logical files through their packages.
+#include "kzn/kznstate/filelookup.h"
+#include "kzn/kznstate/packagenode.h"
+#include "platform/store/catalogue.h"
+#include "tests/kznpilk/node.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+class Files : public NodeTest
+{
+protected:
+    Files() : pilk(connectToPilk(5000))
+    {
+        clearPilkMisses();
+        for (const char *name : {"s::one", "s::two", "s::three"})
+            publishFile(name);
+        packages.take(new CQuirnPackageMap("maps", "sales", true));
+        packages->load(Owned<IPropertyTree>(createPTreeFromXMLString(R"(
+            <PackageMap>
+             <Package id="base">
+              <SuperFile id="s::super"><SubFile value="~s::one"/><SubFile value="s::none"/><SubFile value="s::two"/></SuperFile>
+              <SuperFile id="s::empty"><SubFile value="s::none"/></SuperFile>
+              <SuperFile id="s::loop"><SubFile value="s::loop"/></SuperFile>
+              <File id="s::own" numparts="3"/>
+             </Package>
+             <Package id="user" preload="1"><Base id="BASE"/><SuperFile id="s::three"><SubFile value="s::super"/></SuperFile></Package>
+             <Package id="strict" compulsory="1"><Base id="base"/></Package>
+            </PackageMap>)"))
+                           .get());
+    }
+    static void publishFile(const char *name)
+    {
+        Owned<IFileDescriptor> parts(createFileDescriptor());
+        parts->setPartCount(1);
+        Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))->publishAs(name, nullptr);
+    }
+    Owned<const IResolvedFile> find(const char *package, const char *name, bool opt = false, bool privileged = false)
+    {
+        const IQuirnPackage &from = package ? *packages->queryResolvedPackage(package) : queryRootQuirnPackage();
+        return Owned<const IResolvedFile>(from.lookupFileName(name, opt, true, true, nullptr, true, privileged));
+    }
+    std::string contents(const char *package, const char *name)
+    {
+        try {
+            Owned<const IResolvedFile> file = find(package, name, true);
+            if (!file)
+                return "none";
+            StringArray names;
+            file->getContents(names);
+            StringBuffer text(file->isSuperFile() ? "super:" : "");
+            return names.join(" ", text).text();
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            StringBuffer text;
+            return e->errorMessage(text).text();
+        }
+    }
+
+    Owned<IQuirnPilkHelper> pilk;
+    Owned<CQuirnPackageMap> packages;
+};
+
+} // namespace
+
+TEST_F(Files, AreFoundInThePackageThenItsBasesThenTheStore)
+{
+    struct Case
+    {
+        const char *package, *name, *contents;
+    };
+    for (Case c : {Case{"user", "S::Super", "super:s::one s::two"}, // what is missing is left out
+                   {"user", "~s::three", "super:s::one s::two"},
+                   {"base", "s::three", "s::three"},
+                   {"user", "s::own", "s::own"},
+                   {"user", "s::empty", "none"},
+                   {"strict", "s::own", "s::own"},
+                   {"strict", "s::three", "none"},
+                   {"user", "s::loop", "Superfile s::loop of package base holds itself"}})
+        EXPECT_EQ(contents(c.package, c.name), c.contents) << c.package << " " << c.name;
+    EXPECT_EQ(find("user", "s::own")->getNumParts(), 3u);
+    EXPECT_EQ(errorOf([&] { find("strict", "s::three"); }),
+              "1410: Could not resolve filename s::three (Package is compulsory)");
+    EXPECT_EQ(errorOf([&] { find("base", "s::nobody"); }), "1410: Could not resolve filename s::nobody");
+}
+
+TEST_F(Files, AreSharedUntilNobodyUsesThem)
+{
+    Owned<const IResolvedFile> first = find("base", "s::one");
+    EXPECT_EQ(find("user", "s::one").get(), first.get());
+    EXPECT_NE(find("user", "s::one", false, true).get(), first.get()) << "resolved for a privileged query";
+    write("Files/File[@name='s::secret']",
+          "<File numparts='1' modified='2024-01-01'><restricted>1</restricted></File>");
+    Owned<const IResolvedFile> secret = find("base", "s::secret", false, true);
+    EXPECT_EQ(contents("base", "s::secret"), "none");
+}
+
+TEST_F(Files, MissingOnesAreRememberedUntilTheNextFullReload)
+{
+    EXPECT_EQ(contents("base", "s::late"), "none");
+    publishFile("s::late");
+    EXPECT_EQ(contents("base", "s::LATE"), "none");
+    clearPilkMisses();
+    EXPECT_EQ(contents("base", "s::late"), "s::late");
+
+    topology->writeBool("@lockPilk", true);
+    pilk->disconnect();
+    EXPECT_EQ(contents("base", "s::later"), "none");
+    EXPECT_EQ(contents("base", "s::late"), "s::late") << "as it was last known";
+    topology->writeBool("@lockPilk", false);
+    ASSERT_TRUE(pilk->connect(5000));
+    publishFile("s::later");
+    EXPECT_EQ(contents("base", "s::later"), "s::later") << "a store out of reach has not said no";
+}
+
+TEST_F(Files, ASuperfileThatChangesIsAnotherFile)
+{
+    write("Files/SuperFile[@name='s::set']",
+          "<SuperFile modified='2024-01-01'><SubFile name='s::one'/><SubFile name='s::two'/></SuperFile>");
+    Owned<const IResolvedFile> before = find("base", "s::set");
+    EXPECT_EQ(before->numSubFiles(), 2u);
+    unsigned changes = countResolvedFileChanges();
+    write("Files/SuperFile[@name='s::set']", "<SuperFile modified='2024-01-02'><SubFile name='s::one'/></SuperFile>");
+    EXPECT_TRUE(soon([&] { return countResolvedFileChanges() != changes; }));
+    Owned<const IResolvedFile> after = find("base", "s::set");
+    EXPECT_EQ(after->numSubFiles(), 1u);
+    EXPECT_NE(after->addHash64(0), before->addHash64(0)) << "its queries are loaded anew";
+}
+
+TEST_F(Files, WritingNeedsLeaveToOverwrite)
+{
+    const CQuirnPackageMap &map = *packages;
+    const IQuirnPackage &package = *map.queryResolvedPackage("base");
+    auto write = [&](const char *name, bool overwrite) {
+        return errorOf([&] { package.createWriteHandler(name, overwrite, false, StringArray(), nullptr, false); });
+    };
+    EXPECT_EQ(write("s::one", false), "99: Cannot write s::one, file already exists (missing OVERWRITE attribute?)");
+    EXPECT_THAT(write("s::one", true), HasSubstr("Unimplemented"));
+    EXPECT_EQ(contents("base", "s::one"), "s::one") << "not removed before there is something in its place";
+    EXPECT_THAT(write("a/b", true), HasSubstr("Cannot write a/b"));
+}

@@ -1,0 +1,243 @@
+// Queries that are served while what is published changes.
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznstate/package.h"
+#include "kzn/kznstate/packageset.h"
+#include "kzn/kznstate/reloadqueue.h"
+#include "platform/loader/publish.h"
+#include "platform/store/nodegroup.h"
+#include "platform/workunit/queryregistry.h"
+#include "tests/kznpilk/node.h"
+
+#include <atomic>
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+class Served : public NodeTest
+{
+protected:
+    Served()
+    {
+        allQuerySetNames.clear();
+        allQuerySetNames.append("sales");
+        allQuerySetNames.append("tests");
+    }
+    ~Served() override { globalPackageSetManager.clear(); }
+
+    void start()
+    {
+        globalPackageSetManager.take(createQuirnPackageSetManager(nullptr));
+        globalPackageSetManager->load();
+    }
+    void connect()
+    {
+        Owned<IGroup> servers(createIGroup(".", 7070));
+        ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, false));
+    }
+    /// Each version is a library of its own. Returns its name.
+    std::string publish(const char *querySet, const char *id, unsigned version = 0)
+    {
+        fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib" / "libpeople.so";
+        fs::path own = directory + "/libpeople.so";
+        fs::copy_file(built, own, fs::copy_options::overwrite_existing);
+        std::ofstream(own, std::ios::app) << std::string(version, '\0');
+        StringBuffer installed;
+        return publishLibrary(installed, own.c_str(), querySet, id, "tester").text();
+    }
+    void change(const char *querySet, const std::function<void(IPropertyTree &)> &edit)
+    {
+        std::string path = std::string("QuerySets/QuerySet[@id='") + querySet + "']";
+        Owned<IRemoteConnection> connection(querySDS().connect(path.c_str(), 0, StoreModeWrite, 5000));
+        edit(*connection->queryTree());
+        connection->commit();
+    }
+    Owned<IQueryFactory> find(const char *id, const char *querySet = "")
+    {
+        answered = StringBuffer(querySet);
+        return Owned<IQueryFactory>(globalPackageSetManager->getQuery(id, &answered, nullptr, logctx));
+    }
+    std::string libraryOf(const char *id)
+    {
+        Owned<IQueryFactory> query = find(id);
+        return !query ? "" : query->suspended() ? "suspended" : query->queryDll()->queryName();
+    }
+
+    StringContextLogger logctx;
+    StringBuffer answered;
+};
+
+} // namespace
+
+TEST_F(Served, FindsQueriesByNameAliasAndTarget)
+{
+    connect();
+    std::string library = publish("sales", "people");
+    publish("tests", "People");
+    publish("tests", "only.3");
+    change("sales", [](IPropertyTree &set) {
+        for (const char *xml : {"<Alias name='folk' id='PEOPLE'/>", "<Alias name='lost' id='nobody'/>",
+                                "<Query id='broken' dll='libnone.so'/>", "<Query dll='libnone.so'/>"})
+            set.addChild(nullptr, createPTreeFromXMLString(xml));
+    });
+    start();
+    struct Case
+    {
+        const char *id, *target, *answered;
+    };
+    for (Case c : {Case{"people", "", "sales"},
+                   {"PEOPLE", "tests", "tests"},
+                   {"Folk", "", "sales"},
+                   {"only.3", "", "tests"},
+                   {"folk", "tests", nullptr},
+                   {"lost", "", nullptr},
+                   {"only", "", nullptr}}) {
+        Owned<IQueryFactory> query = find(c.id, c.target);
+        EXPECT_EQ(bool(query), c.answered != nullptr) << c.id;
+        if (c.answered) {
+            EXPECT_STREQ(answered.text(), c.answered);
+        }
+    }
+    EXPECT_EQ(libraryOf("folk"), library);
+    EXPECT_THAT(errorOf([&] { find("broken")->checkSuspended(); }), HasSubstr("libnone.so"));
+    EXPECT_EQ(errorOf([&] { find("people", "Sales"); }), "1465: Target Sales not found");
+    EXPECT_EQ(errorOf([&] { globalPackageSetManager->lookupLibrary("nobody", 0, logctx); }),
+              "1456: No library available for nobody");
+    EXPECT_EQ(errorOf([&] { globalPackageSetManager->lookupLibrary("people", 0, logctx); }),
+              "1456: The query resolved by people is not a library");
+
+    IArrayOf<IQueryFactory> agents;
+    Owned<IQueryFactory> server(globalPackageSetManager->getQuery("people", nullptr, &agents, logctx));
+    ASSERT_EQ(agents.length(), 1u);
+    EXPECT_EQ(agents.item(0)->queryHash(), server->queryHash());
+}
+
+TEST_F(Served, FollowsChangesWhileCallersNeverStopAsking)
+{
+    connect();
+    std::string first = publish("sales", "people");
+    publish("sales", "other");
+    start();
+    std::atomic<bool> done{false};
+    std::atomic<unsigned> asked{0}, failed{0};
+    std::vector<std::thread> callers;
+    for (int i = 0; i < 4; ++i)
+        callers.emplace_back([&] {
+            StringContextLogger own;
+            for (; !done; ++asked) {
+                Owned<IQueryFactory> query(globalPackageSetManager->getQuery("people", nullptr, nullptr, own));
+                if (!query || query->suspended() || !query->lookupGraphActivities("graph1"))
+                    ++failed;
+            }
+        });
+
+    Owned<IQueryFactory> other = find("other");
+    std::string second = publish("sales", "people", 1);
+    EXPECT_NE(first, second);
+    EXPECT_TRUE(soon([&] { return libraryOf("people") == second; })) << "replaced";
+    publish("sales", "new");
+    EXPECT_TRUE(soon([&] { return find("new"); })) << "published";
+    EXPECT_EQ(find("other").get(), other.get()) << "what has not changed is not loaded again";
+    change("sales", [](IPropertyTree &set) { set.findChild("Query", "@id", "new")->writeBool("@suspended", true); });
+    EXPECT_TRUE(soon([&] { return libraryOf("new") == "suspended"; }));
+    change("sales", [](IPropertyTree &set) { set.removeChild(set.findChild("Query", "@id", "new")); });
+    EXPECT_TRUE(soon([&] { return !find("new"); })) << "removed";
+
+    write("PackageMaps/PackageMap[@id='maps']",
+          "<PackageMap><Package id='people'><Environment id='where' val='here'/></Package></PackageMap>");
+    write("PackageSets",
+          "<PackageSets><PackageSet process='test*'><PackageMap id='maps' querySet='sales'/></PackageSet>"
+          "<PackageSet process='elsewhere'><PackageMap id='none'/></PackageSet></PackageSets>");
+    auto where = [&] {
+        const char *value = find("people")->queryPackage().queryEnv("where");
+        return std::string(value ? value : "");
+    };
+    EXPECT_TRUE(soon([&] { return where() == "here"; })) << "package set";
+    write("PackageMaps/PackageMap[@id='maps']",
+          "<PackageMap><Package id='people'><Environment id='where' val='there'/></Package></PackageMap>");
+    EXPECT_TRUE(soon([&] { return where() == "there"; })) << "package map";
+
+    done = true;
+    for (std::thread &caller : callers)
+        caller.join();
+    EXPECT_GT(asked, 1000u);
+    EXPECT_EQ(failed, 0u);
+}
+
+TEST_F(Served, OneMapServesTwoQuerySetsWithTheirOwnQueries)
+{
+    connect();
+    publish("sales", "people");
+    publish("tests", "checks");
+    write("PackageMaps/PackageMap[@id='maps']", "<PackageMap/>");
+    write("PackageSets", "<PackageSets><PackageSet><PackageMap id='maps'/></PackageSet></PackageSets>");
+    start();
+    EXPECT_EQ(globalPackageSetManager->getActivePackageCount(), 2u);
+    for (bool forceRetry : {false, true}) {
+        globalPackageSetManager->requestReload(true, forceRetry, false);
+        EXPECT_TRUE(find("people", "sales"));
+        EXPECT_TRUE(find("checks", "tests"));
+        EXPECT_FALSE(find("people", "tests"));
+    }
+    write("PackageSets", "<PackageSets><PackageSet><PackageMap id='maps' active='false'/></PackageSet></PackageSets>");
+    EXPECT_TRUE(soon([&] { return !find("people"); }));
+    EXPECT_EQ(globalPackageSetManager->getActivePackageCount(), 0u);
+}
+
+TEST_F(Served, GoesOnWithoutTheStore)
+{
+    connect();
+    std::string first = publish("sales", "people");
+    start();
+    fs::rename(storeDirectory(), directory + "/away");
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
+    ASSERT_TRUE(soon([&] { return !pilk->connected(); }));
+    globalPackageSetManager->requestReload(true, false, false);
+    EXPECT_EQ(libraryOf("people"), first);
+
+    globalPackageSetManager.clear(); // a node that starts now
+    pilk.clear();
+    releaseQuirnStateCache();
+    start();
+    EXPECT_EQ(libraryOf("people"), first);
+
+    fs::rename(directory + "/away", storeDirectory());
+    pilk.take(connectToPilk(0));
+    ASSERT_TRUE(soon([&] { return pilk->connected(); }));
+    std::string second = publish("sales", "people", 2);
+    EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
+}
+
+TEST(Reloads, ABurstIsOneReloadAndWaitersGetItsFailure)
+{
+    ReloadQueue queue;
+    for (int i = 0; i < 10; ++i)
+        queue.request(false, false, i != 4);
+    ReloadQueue::Batch batch;
+    ASSERT_TRUE(queue.take(batch));
+    EXPECT_EQ(batch.changes, 10u);
+    EXPECT_FALSE(batch.incremental);
+    EXPECT_FALSE(queue.isPending());
+    queue.finish(batch, nullptr);
+
+    std::string failure, closed;
+    std::thread waiter([&] {
+        failure = errorOf([&] { queue.request(true, true, false); });
+        closed = errorOf([&] { queue.request(true, false, false); });
+    });
+    ASSERT_TRUE(queue.take(batch));
+    EXPECT_TRUE(batch.forceRetry);
+    EXPECT_LT(batch.delayedMs, 400u);
+    Owned<IException> error(makeError(1401, "no channels"));
+    queue.finish(batch, error.get());
+    EXPECT_TRUE(soon([&] { return queue.isPending(); }));
+    queue.close();
+    waiter.join();
+    EXPECT_EQ(failure, "1401: no channels");
+    EXPECT_THAT(closed, HasSubstr("closing down"));
+    EXPECT_FALSE(queue.take(batch));
+    EXPECT_THAT(errorOf([&] { queue.request(false, true, true); }), HasSubstr("forceRetry"));
+}
