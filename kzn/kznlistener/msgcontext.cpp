@@ -1,5 +1,6 @@
 #include "kzn/kznlistener/msgcontext.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kzncontrol/cascade.h"
 #include "kzn/kznlistener/queryclass.h"
 #include "kzn/kznmain/requestids.h"
 #include "kzn/kznquery/queryoptions.h"
@@ -19,6 +20,13 @@ QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, time_
 }
 
 QuirnProtocolMsgContext::~QuirnProtocolMsgContext() { noteIdle(); }
+
+CascadeManager &QuirnProtocolMsgContext::ensureCascadeManager()
+{
+    if (!cascade)
+        cascade = std::make_unique<CascadeManager>(ep, logctx);
+    return *cascade;
+}
 
 /// HOST:PORT{ID}, then what the span adds.
 void QuirnProtocolMsgContext::setLabel(const char *id, const ISpan *span)

@@ -7,6 +7,7 @@
 
 #include <memory>
 
+class CascadeManager;
 struct QuirnQueryStats;
 
 class QuirnProtocolMsgContext final : public CInterfaceOf<IZorvProtocolMsgContext>
@@ -38,6 +39,7 @@ public:
     const char *queryUid() const { return uid.get(); }
     void noteQuery(const char *peer, bool failed, uint64_t elapsedNs, const QueryRunFigures &figures, uint64_t bytesOut,
                    bool continuationNeeded, unsigned requestArraySize);
+    CascadeManager &ensureCascadeManager();
     /// A connection that holds a lock and sends nothing is no active request.
     void noteIdle();
 
@@ -49,6 +51,7 @@ private:
     const SocketEndpoint &ep; // of the sink, which outlives its contexts
     const time_t startTime;
     StringContextLogger logctx;
+    std::unique_ptr<CascadeManager> cascade;      // of control commands; the locks that it holds end with it
     std::unique_ptr<ActiveSpanScope> requestSpan; // of the worker's thread
     Owned<IQueryFactory> queryFactory;
     StringAttr queryName;

@@ -1,5 +1,6 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/servercontext.h"
+#include "kzn/kzncontrol/control.h"
 #include "kzn/kznlistener/accesstable.h"
 #include "kzn/kznlistener/listener.h"
 #include "kzn/kznlistener/msgcontext.h"
@@ -183,16 +184,14 @@ void QuirnProtocolMsgSink::onControlMsg(IZorvProtocolMsgContext *msgctx, IProper
                                         IZorvProtocolResponse *response)
 {
     needMessage(msg);
-    needContext(msgctx);
-    StringBuffer reply("<Endpoint ep='");
-    ep.getEndpointText(reply).append("'>\n");
-    if (equalNoCase(msg->queryName(), "control:queryaclinfo")) {
-        accessTable.report(reply);
-    } else {
-        reply.append("<Exception><Source>Quirn</Source><Code>1403</Code><Message>Unknown query ");
-        encodeXML(msg->queryName(), reply).append("</Message></Exception>");
-    }
-    response->appendContent(MarkupFmt_XML, reply.append("</Endpoint>\n").text(), "Control");
+    QuirnProtocolMsgContext &context = needContext(msgctx);
+    LogContextScope logging(&context.queryLogger());
+    StringBuffer reply;
+    answerControlRequest(context.ensureCascadeManager(), *this, ep, *msg, reply);
+    if (isLockCommand(msg->queryName()))
+        context.noteIdle();
+    if (!reply.isEmpty())
+        response->appendContent(MarkupFmt_XML, reply.text(), "Control");
 }
 
 } // namespace

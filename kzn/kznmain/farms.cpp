@@ -6,6 +6,7 @@
 #include "platform/io/file.h"
 #include "platform/observe/log.h"
 #include "platform/securesocket/tlsconfig.h"
+#include "platform/threads/lock.h"
 #include "platform/tree/config.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
@@ -56,20 +57,6 @@ Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtoc
                                                                farm.listenQueue, farm.config.get(), tlsConfig.get()));
 }
 
-void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
-{
-    try {
-        AccessOptions rule = readAccessOptions(element);
-        sink.addAccess(rule.allow, rule.allowBlind, rule.ip.get(), rule.mask.get(), rule.query.get(), rule.error.get(),
-                       rule.errorCode);
-    } catch (IException *e) {
-        Owned<IException> cause(e);
-        StringBuffer xml, reason;
-        throwErrorf(MSGAUD_operator, 1439, "Error in access statement %s: %s",
-                    toXML(&element, xml, 0, ptw_oneLine).text(), e->errorMessage(reason).text());
-    }
-}
-
 void noteFirstFarm(const FarmOptions &farm)
 {
     quirnPort = farm.port;
@@ -81,6 +68,22 @@ void noteFirstFarm(const FarmOptions &farm)
 }
 
 } // namespace
+
+void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
+{
+    static CriticalSection reading; // the options are read into one place
+    LockScope block(reading);
+    try {
+        AccessOptions rule = readAccessOptions(element);
+        sink.addAccess(rule.allow, rule.allowBlind, rule.ip.get(), rule.mask.get(), rule.query.get(), rule.error.get(),
+                       rule.errorCode);
+    } catch (IException *e) {
+        Owned<IException> cause(e);
+        StringBuffer xml, reason;
+        throwErrorf(MSGAUD_operator, 1439, "Error in access statement %s: %s",
+                    toXML(&element, xml, 0, ptw_oneLine).text(), e->errorMessage(reason).text());
+    }
+}
 
 void startFarms(IZorvProtocolPluginContext &ctx)
 {

@@ -159,7 +159,17 @@ OptionValue getDefault(const Option &option)
     return value;
 }
 
-void storeValue(const Option &option, OptionValue value)
+void readOption(const Option &option, const IPropertyTree &from)
+{
+    OptionValue value;
+    bool present = readPresent(option.name, option.type, from, value) ||
+                   (option.legacy && readPresent(option.legacy, option.type, from, value));
+    setOption(option, present ? value : getDefault(option));
+}
+
+} // namespace
+
+OptionValue setOption(const Option &option, OptionValue value)
 {
     if (option.check)
         option.check(value);
@@ -167,17 +177,8 @@ void storeValue(const Option &option, OptionValue value)
         option.target.store(option.target.variable, value);
     if (option.target.also)
         option.target.also(value);
+    return value;
 }
-
-void readOption(const Option &option, const IPropertyTree &from)
-{
-    OptionValue value;
-    bool present = readPresent(option.name, option.type, from, value) ||
-                   (option.legacy && readPresent(option.legacy, option.type, from, value));
-    storeValue(option, present ? value : getDefault(option));
-}
-
-} // namespace
 
 void readOptionStep(OptionStep step, const IPropertyTree &from)
 {

@@ -197,6 +197,9 @@ extern FarmOptions farmOptions; // of the element read last
 extern bool farmIsPublic;
 extern AccessOptions accessOptions;
 
+/// Returns the value that the option has now.
+OptionValue setOption(const Option &option, OptionValue value);
+
 /// Reads every option of the step from that element, in the order of the table.
 void readOptionStep(OptionStep step, const IPropertyTree &from);
 

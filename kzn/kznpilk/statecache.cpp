@@ -61,7 +61,10 @@ public:
         std::string place = keyIn(section, key);
         Owned<IPropertyTree> tree(taken); // and then the old one, released without the lock
         LockScope block(crit);
-        std::swap(sections[size_t(section)][place], tree);
+        if (tree || !fileRead)
+            std::swap(sections[size_t(section)][place], tree);
+        else
+            sections[size_t(section)].erase(place);
     }
     void save();
     void clear()
@@ -73,7 +76,7 @@ public:
     }
 
 private:
-    using Section = std::map<std::string, Owned<IPropertyTree>>; // null: known not to exist
+    using Section = std::map<std::string, Owned<IPropertyTree>>; // null: what the file says of it is out of date
 
     void readFile();
     void addSaved(StateSection section, std::string key, IPropertyTree &tree)
@@ -84,7 +87,7 @@ private:
 
     CriticalSection crit; // is not held while a file is written
     Section sections[numSections];
-    bool fileRead = false; // what the store has not told since stands in `sections`, too
+    bool fileRead = false; // all that the file holds stands in `sections`, unless it is out of date
     CriticalSection saving;
 };
 
@@ -128,17 +131,19 @@ IPropertyTree *StateCache::build()
 {
     Owned<IPropertyTree> root(createPTree("Quirn"));
     LockScope block(crit);
+    fileRead = true; // the new one will hold nothing else
+    for (Section &section : sections)
+        std::erase_if(section, [](const auto &entry) { return !entry.second; });
     for (size_t i = 0; i < numSections; ++i) {
         if (StateSection(i) == StateSection::PackageSets) {
             auto tree = sections[i].find("");
-            bool known = tree != sections[i].end() && tree->second;
+            bool known = tree != sections[i].end();
             root->addChild(nullptr, known ? tree->second.getLink() : createPTree(sectionNames[i]));
             continue;
         }
         IPropertyTree *parent = root->addChild(nullptr, createPTree(sectionNames[i]));
         for (auto &[key, tree] : sections[i])
-            if (tree)
-                parent->addChild(StateSection(i) == StateSection::Files ? key.c_str() : nullptr, tree.getLink());
+            parent->addChild(StateSection(i) == StateSection::Files ? key.c_str() : nullptr, tree.getLink());
     }
     return root.detach();
 }

@@ -42,7 +42,8 @@ public:
 
     void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
     {
-        inputAdaptors.at(idx)->setInput(newSourceIdx, borrowed);
+        REQUIRE(idx < inputAdaptors.size());
+        inputAdaptors[idx]->setInput(newSourceIdx, borrowed);
     }
     IFinalQuirnInput *queryInput(unsigned idx) const override
     {

@@ -125,6 +125,72 @@ private:
     size32_t maxLength = INT_MAX; // also where there is no limit: lengths of results are given as int
 };
 
+/// One result on its way to all of its places.
+class ResultOutput
+{
+public:
+    ResultOutput(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, bool isKept,
+                 IEngineRowAllocator &allocator, ICodeContext *codeContext)
+        : server(server), helper(helper), sequence(sequence), isKept(isKept), client(server, helper, sequence),
+          wu(sequence == ResultSequenceInternal ? nullptr : server.queryWorkUnit()), kept(&allocator)
+    {
+        if (wu)
+            limit = OutputLimit(*wu, helper);
+        if (wu || client.wantsBytes())
+            serializer.take(allocator.createDiskSerializer(codeContext));
+    }
+
+    void addRow(const quirnmem::OwnedRow &row)
+    {
+        if (isKept)
+            kept.append(row.getLink());
+        const byte *content = static_cast<const byte *>(row.get());
+        if (!wu)
+            bytes.setLength(0);
+        size32_t begun = bytes.length();
+        if (serializer)
+            serializer->serialize(target, content);
+        if (client.wantsBytes())
+            client.addBytes(bytes.length() - begun, bytes.toByteArray() + begun);
+        else
+            client.addRow(content);
+        limit.check(bytes.length(), helper);
+    }
+    /// Behind each row of a grouped result.
+    void addBoundary(bool isGroupEnd)
+    {
+        if (isKept && isGroupEnd)
+            kept.append(nullptr);
+        if (wu)
+            bytes.append(byte(isGroupEnd));
+        client.addBoundary(isGroupEnd);
+    }
+    void finish(unsigned numRows, IOutputMetaData *meta)
+    {
+        client.end();
+        const bool extend = helper.getFlags() & POFextend;
+        const char *name = helper.queryName() ? helper.queryName() : "Dataset";
+        if (isKept)
+            server.appendResultDeserialized(name, unsigned(sequence), kept.count(), kept.linkRows(), extend, meta);
+        if (wu)
+            server.appendResultRawContext(name, unsigned(sequence), int(bytes.length()),
+                                          bytes.length() ? bytes.toByteArray() : nullptr, int(numRows), extend, false);
+    }
+
+private:
+    IQuirnServerContext &server;
+    IHVundWorkUnitWriteArg &helper;
+    const int sequence;
+    const bool isKept; // in the run
+    ClientResult client;
+    IConstWorkUnit *const wu; // null: none, or the result does not go there
+    OutputLimit limit;
+    Owned<IOutputRowSerializer> serializer; // null when nobody wants bytes
+    RtlLinkedDatasetBuilder kept;
+    MemoryBuffer bytes; // the workunit's result; without a workunit, the row at hand
+    CVundDemoRowSerializer target{bytes};
+};
+
 // ---- Datasets ----------------------------------------------------------------------------------------------------
 
 class CQuirnServerWorkUnitWriteActivity : public CQuirnServerInternalSinkActivity
@@ -147,64 +213,23 @@ public:
             meta.set(input->queryOutputMeta());
         ensureRowAllocator();
 
-        ClientResult client(*serverContext, helper, sequence);
-        IConstWorkUnit *wu = sequence == ResultSequenceInternal ? nullptr : serverContext->queryWorkUnit();
-        const OutputLimit limit = wu ? OutputLimit(*wu, helper) : OutputLimit();
-        Owned<IOutputRowSerializer> serializer;
-        if (wu || client.wantsBytes())
-            serializer.take(rowAllocator->createDiskSerializer(queryCodeContext()));
-
+        ResultOutput output(*serverContext, helper, sequence, sequence < 0 || isReread, *rowAllocator,
+                            queryCodeContext());
         const bool grouped = helper.getFlags() & POFgrouped;
-        const bool saveInContext = sequence < 0 || isReread;
         const unsigned initialProcessed = processed;
-        RtlLinkedDatasetBuilder saved(rowAllocator.get());
-        MemoryBuffer result; // of the workunit; without one, of the row at hand
-        CVundDemoRowSerializer target(result);
-        auto next = [&](bool keepNull) {
-            const byte *row = static_cast<const byte *>(inputStream->nextRow());
-            if (saveInContext && (row || keepNull)) {
-                quirnmem::linkRow(row);
-                saved.append(row);
-            }
-            return quirnmem::OwnedRow(row);
-        };
-
         for (;;) {
-            quirnmem::OwnedRow row = next(grouped);
-            if (grouped && processed != initialProcessed) {
-                if (wu)
-                    result.append(byte(row ? 0 : 1));
-                client.addBoundary(!row);
-            }
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            if (grouped && processed != initialProcessed)
+                output.addBoundary(!row);
             if (!row) {
-                row = next(false);
+                row.take(inputStream->nextRow());
                 if (!row)
                     break;
             }
             ++processed;
-            const byte *bytes = static_cast<const byte *>(row.get());
-            if (!wu)
-                result.setLength(0);
-            size32_t begun = result.length();
-            if (serializer)
-                serializer->serialize(target, bytes);
-            if (client.wantsBytes())
-                client.addBytes(result.length() - begun, result.toByteArray() + begun);
-            else
-                client.addRow(bytes);
-            limit.check(result.length(), helper);
+            output.addRow(row);
         }
-        client.end();
-
-        const bool extend = helper.getFlags() & POFextend;
-        const char *name = helper.queryName() ? helper.queryName() : "Dataset";
-        if (saveInContext)
-            serverContext->appendResultDeserialized(name, unsigned(sequence), saved.count(), saved.linkRows(), extend,
-                                                    meta);
-        if (wu)
-            serverContext->appendResultRawContext(name, unsigned(sequence), int(result.length()),
-                                                  result.length() ? result.toByteArray() : nullptr,
-                                                  int(processed - initialProcessed), extend, false);
+        output.finish(processed - initialProcessed, meta);
     }
 
 private:

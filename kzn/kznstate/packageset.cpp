@@ -50,6 +50,10 @@ public:
     IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
                                  const IQuirnContextLogger &logctx) const override;
     unsigned getActivePackageCount() const override;
+    const CQuirnPackageSetWatcher *getConfiguration() const override
+    {
+        return Snapshot::Reader(allQueryPackages).getLink();
+    }
 
 private:
     class AutoReloadThread final : public Thread

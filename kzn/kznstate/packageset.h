@@ -5,6 +5,7 @@
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
 
+class CQuirnPackageSetWatcher;
 class IQueryDll;
 class IQueryFactory;
 class IQuirnContextLogger;
@@ -24,6 +25,8 @@ public:
     virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
                                          const IQuirnContextLogger &logctx) const = 0;
     virtual unsigned getActivePackageCount() const = 0;
+    /// What requests are served from now, for reports: new reference, or null.
+    virtual const CQuirnPackageSetWatcher *getConfiguration() const { return nullptr; }
 };
 
 /// Takes `standAloneDll` over: the library of the one query that the process serves, or null for the query sets.

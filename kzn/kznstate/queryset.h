@@ -33,6 +33,14 @@ public:
     bool isActive() const { return active; }
     const char *queryId() const { return querySetName.get(); }
     void preloadOnce() const;
+    template <class F> void forEachQuery(F visit) const // visit(id, query)
+    {
+        queries.forEach(visit);
+    }
+    template <class F> void forEachAlias(F visit) const // visit(alias, query)
+    {
+        aliases.forEach(visit);
+    }
 
 protected:
     virtual IQueryFactory *loadQueryFromDll(const char *id, const IQueryDll *taken, const IQuirnPackage &package,

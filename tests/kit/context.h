@@ -91,7 +91,7 @@ public:
     bool isBlind() const override { return false; }
     void gatherStats(CRuntimeStatisticCollection &merged) const override { merged.merge(stats); }
     StringBuffer &getStats(StringBuffer &out) const override { return stats.getText(out); }
-    bool collectingDetailedStatistics() const override { return false; }
+    bool collectingDetailedStatistics() const override { return true; } // TestGraph::statistics
 
 private:
     class CodeContext : public CRefusingCodeContext

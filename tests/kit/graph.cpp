@@ -10,6 +10,7 @@
 
 #include <array>
 #include <cstdio>
+#include <filesystem>
 #include <map>
 #include <unistd.h>
 
@@ -249,8 +250,8 @@ std::string describeFailure(IException *taken)
 /// The graph as the engine loads it.
 IPropertyTree *compileGraph(const std::string &activities, const std::string &flags)
 {
-    char file[] = "/tmp/testgraph-XXXXXX";
-    int handle = mkstemp(file);
+    std::string file = std::filesystem::temp_directory_path() / "testgraph-XXXXXX";
+    int handle = mkstemp(file.data());
     REQUIRE(handle >= 0);
     constexpr const char *subgraphId = "999999";
     FILE *out = fdopen(handle, "w");
@@ -261,8 +262,8 @@ IPropertyTree *compileGraph(const std::string &activities, const std::string &fl
     {
         const char *file;
         ~Remove() { unlink(file); }
-    } remove{file};
-    return compileQueryDescription(file, "test");
+    } remove{file.c_str()};
+    return compileQueryDescription(file.c_str(), "test");
 }
 
 } // namespace

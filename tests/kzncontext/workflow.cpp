@@ -8,6 +8,7 @@
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/context.h"
+#include "tests/kzncontext/support.h"
 #include "tests/store/support.h"
 
 #include <atomic>
@@ -246,19 +247,27 @@ TEST_F(Workflow, ARunNeverWaitsForItself)
         "<Item wfid='5' mode='critical' critical='c d'><Dependency wfid='6'/></Item>"
         "<Item wfid='6' mode='critical' critical='c d'/></Workflow>";
     ASSERT_TRUE(connectStore());
-    Owned<IConstWorkUnit> wu = createWorkUnit(items, {{"expandPersistInputDependencies", "1"}});
     constexpr const char *lock = "/PersistRunLocks/a__b";
     auto isExclusive = [&](auto &) {
         EXPECT_THAT(errorOf([&] { connectTo(lock, StoreModeRead); }), HasSubstr("Timeout"));
     };
-    WorkflowRun run(items, wu.get(),
-                    {{1, isExclusive}, {2, reports("a::b", 1, 1)}, {3, isExclusive}, {4, reports("a--b", 1, 1)}});
-    ElapsedTimer timer;
-    EXPECT_EQ(run.perform(), "2 4 3 1 6 5");
-    EXPECT_LT(timer.elapsedMs(), 4000u);
-    EXPECT_TRUE(connectTo(lock, StoreModeRead)) << "readers share it";
-    EXPECT_THAT(errorOf([&] { connectTo(lock, StoreModeWrite); }), HasSubstr("Timeout")) << "until the run ends";
-    EXPECT_FALSE(connectTo("/WorkUnitCriticalLocks/c.32d", StoreModeNone));
+    for (unsigned threads : {1, 4}) {
+        Owned<IConstWorkUnit> wu = createWorkUnit(items, {{"expandPersistInputDependencies", "1"}});
+        WorkflowRun run(
+            items, wu.get(),
+            {{1, isExclusive}, {2, reports("a::b", threads, 1)}, {3, isExclusive}, {4, reports("a--b", threads, 1)}},
+            false, threads);
+        ElapsedTimer timer;
+        std::string ran = run.perform();
+        if (threads == 1) {
+            EXPECT_EQ(ran, "2 4 3 1 6 5");
+        }
+        EXPECT_EQ(ran.length(), 11u) << "each item once";
+        EXPECT_LT(timer.elapsedMs(), 4000u);
+        EXPECT_TRUE(connectTo(lock, StoreModeRead)) << "readers share it";
+        EXPECT_THAT(errorOf([&] { connectTo(lock, StoreModeWrite); }), HasSubstr("Timeout")) << "until the run ends";
+        EXPECT_FALSE(connectTo("/WorkUnitCriticalLocks/c.32d", StoreModeNone));
+    }
 }
 
 TEST_F(Workflow, RunsThatWantToBuildTheSamePersistLetOneOfThem)
@@ -454,4 +463,86 @@ TEST_F(Workflow, TellsTheWorkUnitWhatBecameOfItsItems)
     tree.take(wu->getTree());
     text.clear();
     EXPECT_THAT(toXML(tree.get(), text).text(), HasSubstr("Abort takes precedence over error: 7: early (in item 1)"));
+}
+
+// ---- In the context of a run -------------------------------------------------------------------------------------
+
+namespace {
+class WorkflowQuery : public FunctionQuery
+{
+public:
+    WorkflowQuery(const char *items, Code code)
+        : FunctionQuery([this](IGlobalCodeContext &ctx) { perform(ctx); }), tree(createPTreeFromXMLString(items)),
+          code(std::move(code))
+    {
+    }
+    CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool isOnce, const IQuirnContextLogger &logctx,
+                                                 const QueryOptions &) const override
+    {
+        return createQuirnWorkflowMachine(tree.get(), wu, isOnce, false, 1, logctx);
+    }
+    std::string ran;
+
+private:
+    void perform(IGlobalCodeContext &ctx)
+    {
+        unsigned wfid = ctx.queryCodeContext()->getWorkflowId();
+        ran += std::to_string(wfid) + " ";
+        code.at(wfid)(ctx);
+    }
+
+    Owned<IPropertyTree> tree;
+    const Code code;
+};
+} // namespace
+
+TEST(WorkflowOfRequest, TakesTheBranchThatItsValuesChoose)
+{
+    constexpr const char *items =
+        "<Workflow><Item wfid='1' mode='condition'><Child wfid='2'/><Child wfid='3'/><Child wfid='4'/></Item>"
+        "<Item wfid='2'><Dependency wfid='5'/></Item><Item wfid='3'/><Item wfid='4'/><Item wfid='5' mode='once'/>"
+        "</Workflow>";
+    auto answers = [](const char *text) {
+        return [=](IGlobalCodeContext &ctx) { ctx.queryCodeContext()->setResultVarString("size", 0, text); };
+    };
+    WorkflowQuery query(items, {{2,
+                                 [](IGlobalCodeContext &ctx) {
+                                     ICodeContext &values = *ctx.queryCodeContext();
+                                     ctx.setWorkflowCondition(values.getResultInt("id", ResultSequenceStored) >
+                                                              values.getResultInt("limit", ResultSequenceOnce));
+                                 }},
+                                {3, answers("large")},
+                                {4, answers("small")},
+                                {5, [](IGlobalCodeContext &ctx) {
+                                     ctx.queryCodeContext()->setResultInt("limit", ResultSequenceOnce, 10, 8);
+                                 }}});
+    auto run = [&](const char *request) {
+        RequestRun run(query, request);
+        run.context->process();
+        run.context->done(false);
+        return run.reply->sent;
+    };
+    EXPECT_THAT(run("<sales><id>11</id></sales>"), HasSubstr("size=large"));
+    EXPECT_THAT(run("<sales><id>10</id></sales>"), HasSubstr("size=small"));
+    EXPECT_EQ(query.ran, "2 5 3 2 4 ");
+}
+
+TEST_F(Workflow, WorkUnitsSharePersistsThroughTheirContexts)
+{
+    ASSERT_TRUE(connectStore());
+    WorkflowQuery query(onePersist, {{1,
+                                      [](IGlobalCodeContext &ctx) {
+                                          ctx.queryCodeContext()->setResultInt("sales::p", ResultSequencePersist, 9, 8);
+                                      }},
+                                     {2, reports("~sales::p", 1, 1)},
+                                     {3, [](auto &) {}}});
+    for (const char *ran : {"3 2 1 ", "3 2 "}) {
+        Owned<IConstWorkUnit> wu = createWorkUnit(onePersist);
+        StringContextLogger logger("test");
+        Owned<IQuirnServerContext> context(createWorkUnitServerContext(wu.get(), &query, logger));
+        context->process();
+        context->done(false);
+        EXPECT_EQ(std::exchange(query.ran, ""), ran);
+        EXPECT_EQ(wu->getState(), WUStateCompleted);
+    }
 }

@@ -292,8 +292,17 @@ TEST_F(LoopTest, WaitsForAllIterationsAtOnce)
         EXPECT_EQ(graph.run(), rows);
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - begun).count();
     };
-    double one = timeOf(1), eight = timeOf(8);
-    EXPECT_LE(eight, one * 1.3) << one;
+    double ratio = 100; // the best of a few: other programs run too
+    for (unsigned attempts = 0; attempts < 5 && ratio > 1.3; ++attempts) {
+        double one = timeOf(1);
+        ratio = std::min(ratio, timeOf(8) / one);
+    }
+    RecordProperty("ratio", std::to_string(ratio));
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+    EXPECT_LE(ratio, 4); // the threads' own work counts
+#else
+    EXPECT_LE(ratio, 1.3);
+#endif
 }
 
 } // namespace

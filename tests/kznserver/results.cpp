@@ -240,11 +240,12 @@ struct Output
     unsigned flags = 0;
     const char *name = "out";
     int maxSize = 0;
+    const char *rowLayout = layout;
 } output; // of the next case
 
 struct WriteHelper : CVundArgOf<IHVundWorkUnitWriteArg>
 {
-    WriteHelper() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(layout, "")).get()) {}
+    WriteHelper() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(output.rowLayout, "")).get()) {}
     int getSequence() override { return output.sequence; }
     const char *queryName() override { return output.name; }
     unsigned getFlags() override { return output.flags; }
@@ -257,7 +258,7 @@ std::string write(Server &server, const char *rows, const char *attributes = "<n
 {
     ServerActivities activities(&server);
     TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='sideeffect' in='1'/>");
-    graph.rows(1, layout, rows);
+    graph.rows(1, output.rowLayout, rows);
     graph.activity(2, activities.make(VAKworkunitwrite, createWriteHelper, attributes, query), true);
     server.notes.clear();
     std::string failure = graph.run();
@@ -357,16 +358,16 @@ TEST(WorkUnitWrite, LimitsWhatTheWorkUnitTakes)
         EXPECT_EQ(write(server, "5"), c.outcome);
     }
 
-    std::string large;
-    for (unsigned i = 0; i <= 1 << 20; ++i)
-        large += "5;";
+    constexpr size_t rowSize = 1 << 10; // with its length word
+    std::string megabyte, row = std::string(rowSize - 4, 'x') + ";";
+    for (unsigned i = 0; i < 1 << 10; ++i)
+        megabyte += row;
     Server server;
     server.wu = createWorkUnit("<Options><Option name='outputLimit' value='1'/></Options>");
-    output = {0, 0, nullptr};
-    EXPECT_EQ(write(server, large.c_str()),
+    output = {0, 0, nullptr, 0, "string text"};
+    EXPECT_THAT(write(server, megabyte.c_str()), testing::EndsWith(" stored, rows: 1024"));
+    EXPECT_EQ(write(server, (megabyte + "x").c_str()),
               "ERROR 0: Dataset too large to output to workunit (limit 1 megabytes), in result (sequence=0)");
-    large.resize(2 << 20);
-    EXPECT_THAT(write(server, large.c_str()), testing::EndsWith(" stored, rows: 1048576"));
 }
 
 TEST(WorkUnitWrite, LibrariesWriteTheResultsOfTheirCaller)

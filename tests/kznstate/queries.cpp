@@ -152,7 +152,8 @@ TEST_F(Served, FollowsChangesWhileCallersNeverStopAsking)
           "<PackageSets><PackageSet process='test*'><PackageMap id='maps' querySet='sales'/></PackageSet>"
           "<PackageSet process='elsewhere'><PackageMap id='none'/></PackageSet></PackageSets>");
     auto where = [&] {
-        const char *value = find("people")->queryPackage().queryEnv("where");
+        Owned<IQueryFactory> query = find("people");
+        const char *value = query->queryPackage().queryEnv("where");
         return std::string(value ? value : "");
     };
     EXPECT_TRUE(soon([&] { return where() == "here"; })) << "package set";

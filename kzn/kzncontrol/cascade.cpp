@@ -1,0 +1,325 @@
+#include "kzn/kzncontrol/cascade.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontrol/control.h"
+#include "platform/core/clock.h"
+#include "platform/core/hash.h"
+#include "platform/helper/contextlogger.h"
+#include "platform/securesocket/securesocket.h"
+#include "platform/threads/parallel.h"
+#include "platform/threads/semaphore.h"
+#include "platform/tree/xml.h"
+#include "platform/udp/topology.h"
+
+namespace {
+
+constexpr int errorLock = 1415;
+constexpr int errorSecure = 1467;
+constexpr unsigned connectMs = 2000;
+constexpr unsigned lockMs = 2000;
+constexpr unsigned maxPartsAtOnce = 10;
+
+Semaphore globalLock(1); // held by the cascade that this server has joined
+
+template <class F> void inParallel(size_t num, size_t maxAtOnce, F body)
+{
+    struct Loop final : CAsyncFor
+    {
+        explicit Loop(F &body) : body(body) {}
+        void Do(unsigned index) override { body(index); }
+        F &body;
+    } loop(body);
+    loop.For(unsigned(num), unsigned(maxAtOnce));
+}
+
+/// Sends a request and appends the whole reply to it.
+void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply)
+{
+    uint32_t length = __builtin_bswap32(request.length()); // highest byte first
+    StringBuffer block;
+    block.append(sizeof(length), reinterpret_cast<const char *>(&length)).append(request.length(), request.text());
+    socket.querySocket()->write(block.length(), block.text());
+    while (socket.readBlocktms(reply, WAIT_FOREVER, maxBlockSize)) {
+    }
+}
+
+void appendException(StringBuffer &reply, const IException &e)
+{
+    StringBuffer message;
+    e.errorMessage(message);
+    reply.appendFormat("<Exception><Source>Quirn</Source><Code>%d</Code><Message>", e.errorCode());
+    encodeXML(message.text(), reply).append("</Message></Exception>");
+}
+
+} // namespace
+
+// ---- Replies ---------------------------------------------------------------------------------------------------
+
+/// Of all parts of a command, which come in any order.
+class CascadeManager::Replies
+{
+public:
+    Replies(const char *command, StringBuffer &reply) : reply(reply)
+    {
+        if (equalNoCase(command, "control:querystats"))
+            merge = mergeStats;
+        else if (equalNoCase(command, "control:queries"))
+            merge = mergeQueries;
+        if (merge)
+            merged.take(createPTree("Endpoint"));
+    }
+    void add(IPropertyTree &endpoint)
+    {
+        LockScope block(crit);
+        if (merge)
+            merge(merged.get(), &endpoint);
+        else
+            toXML(&endpoint, reply);
+    }
+    void add(const StringBuffer &endpoint)
+    {
+        if (merge)
+            return add(*Owned<IPropertyTree>(createPTreeFromXMLString(endpoint.text())));
+        LockScope block(crit);
+        reply.append(endpoint);
+    }
+    void finish()
+    {
+        if (merged)
+            toXML(merged.get(), reply);
+    }
+
+private:
+    CriticalSection crit;
+    StringBuffer &reply;
+    void (*merge)(IPropertyTree *merged, IPropertyTree *endpoint) = nullptr; // null: one behind another
+    Owned<IPropertyTree> merged;
+};
+
+// ---- Life ------------------------------------------------------------------------------------------------------
+
+CascadeManager::CascadeManager(const SocketEndpoint &ep, const IQuirnContextLogger &logctx)
+    : ep(ep), logctx(logctx), topology(getTopology()), servers(topology->queryServers(quirnPort))
+{
+}
+
+CascadeManager::~CascadeManager()
+{
+    activeChildren.clear(); // closing unlocks them
+    if (entered)
+        leave();
+}
+
+void CascadeManager::leave()
+{
+    unlockChildren();
+    entered = false;
+    if (doTrace(traceQuirnLock))
+        logctx.CTXLOG("globalLock released");
+    globalLock.signal();
+}
+
+// ---- The tree --------------------------------------------------------------------------------------------------
+
+Owned<ISocket> CascadeManager::connectTo(const SocketEndpoint &server) const
+{
+    Owned<ISocket> socket(connectSocket(server, connectMs));
+    socket->setKeepAlive(true); // a reply may take as long as it likes, but not that of a machine that is gone
+    if (!quirnPortTlsClientConfig)
+        return socket;
+    Owned<ITlsContext> context(createTlsClientContext(quirnPortTlsClientConfig.get()));
+    Owned<ITlsSocket> secure(context->wrap(socket.detach()));
+    int result = secure->handshakeAsClient(nullptr, traceLevel != 0);
+    if (result < 0) {
+        StringBuffer text;
+        throwErrorf(errorSecure, "Quirn CascadeManager failed to establish secure connection to %s: returned %d",
+                    server.getEndpointText(text).text(), result);
+    }
+    return Owned<ISocket>(secure.detach());
+}
+
+void CascadeManager::connectChild(unsigned index)
+{
+    if (index >= servers.size())
+        return;
+    try {
+        Owned<ISocket> socket = connectTo(servers[index]);
+        activeChildren.push_back({index, Owned<SafeSocket>(new CSafeSocket(socket.detach()))});
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer text;
+        logctx.logOperatorException(e, nullptr, 0, "CascadeManager connection failed - %s",
+                                    servers[index].getEndpointText(text).text());
+        connectChild(2 * index + 1);
+        connectChild(2 * index + 2);
+    }
+}
+
+// ---- Locks -----------------------------------------------------------------------------------------------------
+
+/// How many servers it has locked, at least 1.
+unsigned CascadeManager::lockChild(const Child &child) const
+{
+    StringBuffer request, reply;
+    request.appendFormat("<control:childlock thisEndpoint='%u' parent='%d'/>", child.index, myEndpoint);
+    ask(*child.socket, request, reply);
+    Owned<IPropertyTree> answer(tryPTreeFromXMLString(reply.length(), reply.text()));
+    int locks = answer ? answer->readInt("Lock") : 0;
+    if (locks < 1)
+        throwErrorf(errorLock, "Did not get lock for child %u (%s)", child.index, reply.text());
+    return unsigned(locks);
+}
+
+/// Locks all servers below this one and returns their number. When one of them fails it locks none, and throws.
+unsigned CascadeManager::lockChildren()
+{
+    std::atomic<unsigned> locksGot{0};
+    try {
+        inParallel(activeChildren.size(), activeChildren.size(),
+                   [&](unsigned i) { locksGot += lockChild(activeChildren[i]); });
+    } catch (IException *) {
+        unlockChildren();
+        throw;
+    }
+    return locksGot;
+}
+
+void CascadeManager::unlockChildren()
+{
+    StringBuffer request("<control:childlock unlock='1'/>");
+    inParallel(activeChildren.size(), activeChildren.size(), [&](unsigned i) {
+        try {
+            StringBuffer reply;
+            ask(*activeChildren[i].socket, request, reply);
+        } catch (IException *e) { // it has closed, which unlocks it, too
+            Owned<IException> failure(e);
+            if (traceLevel)
+                logctx.logOperatorException(e, nullptr, 0, "In unlockChild");
+        }
+    });
+}
+
+bool CascadeManager::doLockGlobal(StringBuffer &reply)
+{
+    if (entered || connected)
+        throwError(errorInternal, "This connection has already asked for the lock");
+    isOriginal = connected = true;
+    unsigned delay = 0;
+    for (unsigned attemptsLeft = std::max(1u, maxLockAttempts.get());;) {
+        activeChildren.clear(); // a server may have gone since the last attempt
+        connectChild(0);
+        try {
+            unsigned locksGot = lockChildren();
+            if (doTrace(traceQuirnLock))
+                logctx.CTXLOG("doLockGlobal got %u locks", locksGot);
+            reply.appendFormat("<Lock>%u</Lock><NumServers>%zu</NumServers>", locksGot, servers.size());
+            return locksGot != 0;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logctx.logOperatorException(e, nullptr, 0, "In doLockGlobal()");
+        }
+        if (!--attemptsLeft) {
+            reply.append("<Lock>0</Lock>");
+            return false;
+        }
+        delay += 1000 + randomBelow(1000); // rivals try again at different times
+        sleepMs(delay);
+    }
+}
+
+void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &reply)
+{
+    isOriginal = false;
+    if (request.readBool("@unlock")) {
+        if (entered)
+            leave();
+        reply.append("<Lock>0</Lock>");
+        return;
+    }
+    if (entered)
+        throwError(errorInternal, "This connection already holds the lock");
+    myEndpoint = request.readInt("@thisEndpoint");
+    if (!connected) {
+        connected = true;
+        connectChild(2 * unsigned(myEndpoint) + 1);
+        connectChild(2 * unsigned(myEndpoint) + 2);
+    }
+    unsigned locksGot = 0;
+    try {
+        if (!globalLock.wait(lockMs))
+            throwError(errorLock, "lock failed");
+        if (doTrace(traceQuirnLock))
+            logctx.CTXLOG("globalLock locked");
+        entered = true;
+        locksGot = 1 + lockChildren();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logctx.logOperatorException(e, nullptr, 0, "Trying to get global lock");
+        if (entered) {
+            entered = false; // lockChildren has let go of those below
+            globalLock.signal();
+        }
+    }
+    reply.appendFormat("<Lock>%u</Lock>", locksGot);
+}
+
+// ---- Commands --------------------------------------------------------------------------------------------------
+
+void CascadeManager::runOnChild(const Child &child, const StringBuffer &command, Replies &replies) const
+{
+    StringBuffer reply;
+    Owned<IPropertyTree> answer;
+    try {
+        ask(*child.socket, command, reply);
+        answer.take(createPTreeFromXMLString(reply.text()));
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer server, text;
+        servers[child.index].getEndpointText(server);
+        if (reply.isEmpty())
+            describeError(e, reply);
+        text.appendFormat("doControlQuery::do (%s): %.80s received invalid response %s", server.text(), command.text(),
+                          reply.text());
+        logctx.CTXLOG("%s", text.text());
+        throwError(errorInternal, text.text());
+    }
+    for (IPropertyTree &endpoint : eachMatch(answer.get(), "Endpoint"))
+        replies.add(endpoint);
+}
+
+void CascadeManager::runHere(const IPropertyTree &request, Replies &replies) const
+{
+    StringBuffer text("<Endpoint ep='");
+    ep.getEndpointText(text).append("'>\n");
+    unsigned start = text.length();
+    Owned<IException> failure;
+    try {
+        doControlMessage(request, text, logctx);
+    } catch (IException *e) {
+        failure.take(e);
+    } catch (const std::exception &e) {
+        failure.take(makeError(errorInternal, "Unknown exception"));
+    }
+    if (failure) {
+        text.setLength(start);
+        appendException(text, *failure);
+    }
+    replies.add(text.append("</Endpoint>\n"));
+}
+
+void CascadeManager::doControlQuery(const IPropertyTree &request, StringBuffer &reply)
+{
+    std::vector<Child> children = std::move(activeChildren); // they are let go at the end, whatever happens
+    activeChildren.clear();
+    StringBuffer command;
+    toXML(&request, command, 0, ptw_oneLine);
+    Replies replies(request.queryName(), reply);
+    size_t parts = children.size() + (isOriginal ? 0 : 1);
+    inParallel(parts, maxPartsAtOnce, [&](unsigned i) {
+        if (i < children.size())
+            runOnChild(children[i], command, replies);
+        else
+            runHere(request, replies);
+    });
+    replies.finish();
+}

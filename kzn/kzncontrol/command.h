@@ -1,0 +1,63 @@
+// How control commands are declared. A row of the table says all there is to know of one; the dispatch and the
+// reference are made from it.
+#pragma once
+
+#include "platform/core/text.h"
+
+#include <cstdint>
+#include <vector>
+
+class IPropertyTree;
+class IQuirnContextLogger;
+
+struct ControlCall
+{
+    const IPropertyTree &request;
+    StringBuffer &reply; // XML is appended
+    const IQuirnContextLogger &logctx;
+};
+using ControlHandler = void (*)(const ControlCall &call);
+
+/// How a changed setting shows in the configuration.
+enum class ShownAs
+{
+    itself,
+    number, // a bool as 0 or 1
+    nothing
+};
+
+/// The value of an argument for an option of the configuration, with all that the option's own row does.
+struct SettingChange
+{
+    const char *argument = nullptr;
+    int64_t missing = 0; // what it is worth when it is left out
+    const char *option = nullptr;
+    ShownAs shown = ShownAs::itself;
+};
+void changeSetting(const SettingChange &change, const IPropertyTree &request);
+void describeSetting(const SettingChange &change, StringBuffer &out); // arguments | effect
+
+struct ControlCommand
+{
+    ControlCommand(const char *name, const char *arguments, ControlHandler handler, const char *help)
+        : name(name), arguments(arguments), handler(handler), help(help)
+    {
+    }
+    ControlCommand(const char *name, SettingChange change) : name(name), change(change) {}
+
+    const char *name; // without "control:"; in any case
+    const char *arguments = "";
+    ControlHandler handler = nullptr; // null: a setting changes
+    SettingChange change;
+    const char *help = "";
+};
+
+struct ControlGroup
+{
+    const char *title;
+    std::vector<ControlCommand> commands;
+};
+extern const std::vector<ControlGroup> controlTable;
+
+/// 1442, for what a command cannot do without.
+[[noreturn]] void badFormat();

@@ -1,0 +1,130 @@
+#include "kzn/kzncontrol/control.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kzncontrol/cascade.h"
+#include "kzn/kzncontrol/command.h"
+#include "kzn/kznmain/farms.h"
+#include "kzn/kznmain/signals.h"
+#include "kzn/kznprotocol/protocol.h"
+#include "platform/helper/contextlogger.h"
+#include "platform/threads/semaphore.h"
+#include "platform/tree/tree.h"
+
+static constexpr char commandPrefix[] = "control:";
+
+static const char *commandOf(const char *name)
+{
+    REQUIRE(beginsWithNoCase(name, commandPrefix));
+    return name + strlen(commandPrefix);
+}
+
+// ---- One command on this node ----------------------------------------------------------------------------------
+
+static const ControlCommand *findCommand(const char *name)
+{
+    for (const ControlGroup &group : controlTable)
+        for (const ControlCommand &command : group.commands)
+            if (equalNoCase(command.name, name))
+                return &command;
+    return nullptr;
+}
+
+static void runCommand(const ControlCall &call)
+{
+    const char *name = call.request.queryName();
+    call.logctx.CTXLOG("doControlMessage - %s", name);
+    const ControlCommand *command = findCommand(commandOf(name));
+    if (!command)
+        throwErrorf(1403, "Unknown query %s", name);
+    if (command->handler)
+        command->handler(call);
+    else
+        changeSetting(command->change, call.request);
+    currentTopologyHash = getTopologyHash();
+}
+
+/// Listeners start after the first configuration has been loaded, so a command always finds one.
+void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const IQuirnContextLogger &logctx)
+{
+    static Semaphore controlSem(1);
+    constexpr unsigned longestWait = 20000;
+    if (!controlSem.wait(longestWait))
+        throwError(1407, "Timed out waiting for current control query to complete");
+    struct Leaver
+    {
+        ~Leaver() { controlSem.signal(); }
+    } leaver;
+    try {
+        runCommand({control, reply, logctx});
+    } catch (IException *e) {
+        logException(e);
+        throw;
+    }
+    reply.append(" <Status>ok</Status>\n");
+}
+
+// ---- Requests of listeners -------------------------------------------------------------------------------------
+
+bool isLockCommand(const char *name)
+{
+    const char *command = commandOf(name);
+    return equalNoCase(command, "lock") || equalNoCase(command, "childlock");
+}
+
+static void updateAccess(const IPropertyTree &request, IZorvProtocolMsgSink &sink)
+{
+    if (const IPropertyTree *rules = request.queryChildNamed("ACL"))
+        for (const IPropertyTree &rule : eachMatch(rules, "Access"))
+            addAccessRule(rule, sink);
+}
+
+void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, const SocketEndpoint &ep,
+                          const IPropertyTree &request, StringBuffer &reply)
+{
+    const char *command = commandOf(request.queryName());
+    if (equalNoCase(command, "lock")) {
+        cascade.doLockGlobal(reply);
+        return;
+    }
+    if (equalNoCase(command, "childlock"))
+        return cascade.doLockChild(request, reply);
+    bool wantsLock = request.readBool("@lock") || request.readBool("@lockAll");
+    if (wantsLock && !cascade.isEntered() && !cascade.doLockGlobal(reply))
+        return; // it was to run everywhere or nowhere
+    if (equalNoCase(command, "queryaclinfo")) {
+        ep.getEndpointText(reply.append("<Endpoint ep='")).append("'>\n");
+        sink.queryAccessInfo(reply);
+        reply.append("</Endpoint>\n");
+        return;
+    }
+    if (equalNoCase(command, "aclupdate"))
+        updateAccess(request, sink);
+    cascade.doControlQuery(request, reply);
+}
+
+// ---- The reference ---------------------------------------------------------------------------------------------
+
+StringBuffer &describeControlCommands(StringBuffer &out)
+{
+    out.append("# Control commands\n\n"
+               "Made from the table in `kzn/kzncontrol/commandtable.cpp`; a test tells when it is out of date.\n\n"
+               "A command is sent to a listener as a request whose element is `control:` and the name, such as "
+               "`<control:trace level='2'/>`, or asked for as `/control/trace?@level=2`. Letter case does not matter. "
+               "With `@lock` true it runs on all servers of the cluster, at most one such command at a time, and "
+               "answers with an element for each. When not all could be locked for it, the answer says how many were. "
+               "When none could, the command has not run.\n\n"
+               "In brackets: what an argument is worth when it is left out.\n");
+    for (const ControlGroup &group : controlTable) {
+        out.append("\n## ").append(group.title).append("\n\n| Command | Arguments | Effect |\n|---|---|---|\n");
+        for (const ControlCommand &command : group.commands) {
+            out.append("| `").append(command.name).append("` | ");
+            if (command.handler)
+                out.append(command.arguments).append(" | ").append(command.help);
+            else
+                describeSetting(command.change, out);
+            out.append(" |\n");
+        }
+    }
+    return out.append("\n## Commands of the listener\n\n| Command | Arguments | Effect |\n|---|---|---|\n"
+                      "| `lock` |  | Locks all servers for the next command on this connection |\n"
+                      "| `queryaclinfo` |  | The access rules of the listener that is asked |\n");
+}

@@ -1,0 +1,72 @@
+#include "kzn/kzn/settings.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kzncontrol/command.h"
+#include "kzn/kzncontrol/handlers.h"
+#include "kzn/kznlistener/listener.h"
+#include "kzn/kznmain/optiontable.h"
+#include "platform/core/error.h"
+#include "platform/tree/tree.h"
+
+static const Option &findOption(const char *name)
+{
+    for (const OptionGroup &group : optionTable)
+        for (const Option &option : group.options)
+            if (strcmp(option.name, name) == 0)
+                return option;
+    throwUnexpected(name, "findOption");
+}
+
+static int64_t readArgument(const IPropertyTree &request, const SettingChange &change, OptionType type)
+{
+    if (type == OptionType::Bool)
+        return request.readBool(change.argument, change.missing != 0);
+    if (type == OptionType::Int)
+        return request.readInt(change.argument, int(change.missing));
+    return request.readInt64(change.argument, change.missing);
+}
+
+void changeSetting(const SettingChange &change, const IPropertyTree &request)
+{
+    const Option &option = findOption(change.option);
+    OptionValue value;
+    value.number = readArgument(request, change, option.type);
+    value = setOption(option, value);
+    if (change.shown == ShownAs::nothing)
+        return;
+    if (option.type == OptionType::Bool && change.shown == ShownAs::itself)
+        topology->writeBool(option.name, value.number != 0);
+    else
+        topology->writeInt64(option.name, value.number);
+}
+
+void describeSetting(const SettingChange &change, StringBuffer &out)
+{
+    if (findOption(change.option).type == OptionType::Bool)
+        out.appendFormat("`%s` bool (%s)", change.argument, change.missing ? "true" : "false");
+    else
+        out.appendFormat("`%s` number (%lld)", change.argument, (long long)change.missing);
+    out.appendFormat(" | Sets the option `%s`", change.option);
+}
+
+void setAffinity(const ControlCall &call)
+{
+    int64_t cores = call.request.readInt64("@val");
+    updateAffinity(uint64_t(cores));
+    topology->writeInt64("@affinity", cores);
+}
+
+void setFieldTranslation(const ControlCall &call)
+{
+    const char *text = call.request.queryAttribute("@val");
+    RecordTranslationMode mode = getTranslationMode(text ? text : "", false);
+    fieldTranslationEnabled = mode;
+    topology->setAttribute("@fieldTranslationEnabled", getTranslationModeText(mode));
+}
+
+void setMemTraceSizeLimit(const ControlCall &call)
+{
+    const char *argument = call.request.queryAttribute("@val") ? "@val" : "@value";
+    changeSetting({argument, 0, "@memTraceSizeLimit"}, call.request);
+}
+
+void setStepping(const ControlCall &call) { steppingEnabled = call.request.readBool("@val", true); }

@@ -1,0 +1,48 @@
+// The cluster store, and what the node has loaded from it.
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontrol/configuration.h"
+#include "kzn/kzncontrol/handlers.h"
+#include "kzn/kznmain/signals.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznstate/reloadqueue.h"
+#include "platform/store/nodegroup.h"
+
+void getState(const ControlCall &call)
+{
+    bool connected = Owned<IQuirnPilkHelper>(connectToPilk(0))->connected();
+    Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
+    call.reply.appendFormat("<Pilk connected='%d'/>", connected);
+    call.reply.appendFormat("<State hash='%llu' topologyHash='%llu' originalTopologyHash='%llu'/>",
+                            (unsigned long long)(configuration ? configuration->queryHash() : 0),
+                            (unsigned long long)currentTopologyHash, (unsigned long long)originalTopologyHash);
+}
+
+void lockPilk(const ControlCall &)
+{
+    if (adhocQuirn)
+        throwError(1444, "Cannot lock pilk when listening for workunits");
+    topology->writeBool("@lockPilk", true); // first: nobody connects again
+    Owned<IQuirnPilkHelper>(connectToPilk(0))->disconnect();
+    saveTopology(true);
+}
+
+void unlockPilk(const ControlCall &)
+{
+    topology->writeBool("@lockPilk", false);
+    saveTopology(false);
+}
+
+void reload(const ControlCall &call)
+{
+    globalPackageSetManager->requestReload(true, call.request.readBool("@forceRetry"), false);
+    getState(call);
+}
+
+void waitForReload(const ControlCall &)
+{
+    if (queryReloadQueue().isPending())
+        globalPackageSetManager->requestReload(true, false, true); // joins what is pending
+}
+
+void resetGroups(const ControlCall &) { queryNamedGroupStore().resetCache(); }

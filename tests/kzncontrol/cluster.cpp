@@ -1,0 +1,269 @@
+// Four nodes on four addresses of this machine, each a process of its own.
+
+#include "platform/core/clock.h"
+#include "platform/helper/safesocket.h"
+#include "platform/io/socket.h"
+#include "platform/tree/xml.h"
+
+#include <atomic>
+#include <csignal>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr unsigned numNodes = 4;
+
+class Client
+{
+public:
+    Client(unsigned node, uint16_t port)
+    {
+        SocketEndpoint to(IpAddress(("127.0.0." + std::to_string(node + 2)).c_str()), port);
+        socket.take(new CSafeSocket(connectSocket(to, 5000)));
+    }
+    /// The reply, or "CODE: message".
+    std::string ask(const std::string &request)
+    {
+        uint32_t length = __builtin_bswap32(uint32_t(request.size()));
+        StringBuffer text;
+        try {
+            socket->querySocket()->write(sizeof(length), &length);
+            socket->querySocket()->write(size32_t(request.size()), request.data());
+            while (socket->readBlocktms(text, 30000, 1 << 20)) {
+            }
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            text.clear();
+            describeError(e, text);
+        }
+        return text.text();
+    }
+
+private:
+    Owned<SafeSocket> socket;
+};
+
+class Cluster : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        std::string pattern = testing::TempDir() + "clusterXXXXXX";
+        directory = mkdtemp(pattern.data());
+        port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
+        std::ofstream config(directory / "node.yaml");
+        config << "version: \"1.0\"\nquirn:\n  localAgent: true\n  numDataCopies: 4\n  maxLockAttempts: 1\n"
+               << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
+        for (unsigned i = 0; i < numNodes; ++i)
+            config << "    - netAddress: 127.0.0." << i + 2 << "\n";
+        config.close();
+        for (unsigned i = 0; i < numNodes; ++i)
+            start(i);
+        for (unsigned i = 0; i < numNodes; ++i)
+            waitFor(i);
+    }
+    void TearDown() override
+    {
+        for (pid_t &pid : pids)
+            end(pid, SIGINT);
+        fs::remove_all(directory);
+    }
+    void start(unsigned node)
+    {
+        fs::path own = directory / std::to_string(node);
+        fs::create_directory(own);
+        fs::path bin = fs::read_symlink("/proc/self/exe").parent_path();
+        std::vector<std::string> arguments{bin / "quirn", "--config=" + (directory / "node.yaml").string(),
+                                           "--loadWorkunit=" + (bin.parent_path() / "lib/libpeople.so").string(),
+                                           "--server=true"};
+        std::vector<char *> argv, environment;
+        for (auto &argument : arguments)
+            argv.push_back(argument.data());
+        argv.push_back(nullptr);
+        std::string host = "QUIRN_HOST=127.0.0." + std::to_string(node + 2);
+        for (char **variable = environ; *variable; ++variable)
+            environment.push_back(*variable);
+        environment.push_back(host.data());
+        environment.push_back(nullptr);
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_addopen(&actions, 2, (own / "log").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
+        posix_spawn_file_actions_addchdir_np(&actions, own.c_str());
+        ASSERT_EQ(posix_spawn(&pids[node], argv[0], &actions, nullptr, argv.data(), environment.data()), 0);
+        posix_spawn_file_actions_destroy(&actions);
+    }
+    void waitFor(unsigned node)
+    {
+        auto serves = [&] {
+            std::ifstream log(directory / std::to_string(node) / "log");
+            return std::string(std::istreambuf_iterator<char>(log), {}).find("Waiting for q") != std::string::npos;
+        };
+        for (int i = 0; i < 3000 && !serves(); ++i)
+            sleepMs(10);
+        ASSERT_TRUE(serves()) << node;
+    }
+    void end(pid_t &pid, int signal)
+    {
+        if (!pid)
+            return;
+        int status = -1;
+        kill(pid, signal);
+        waitpid(std::exchange(pid, 0), &status, 0);
+        EXPECT_EQ(status, signal == SIGKILL ? SIGKILL : 0);
+    }
+    std::string ask(unsigned node, const std::string &request) { return Client(node, port).ask(request); }
+    Owned<IPropertyTree> askTree(unsigned node, const std::string &request)
+    {
+        std::string reply = ask(node, request);
+        Owned<IPropertyTree> tree(tryPTreeFromXMLString(size32_t(reply.size()), reply.c_str()));
+        if (!tree)
+            ADD_FAILURE() << reply;
+        return tree ? std::move(tree) : Owned<IPropertyTree>(createPTree("none"));
+    }
+    /// One digit a node.
+    std::string traceLevels()
+    {
+        std::string levels;
+        for (unsigned i = 0; i < numNodes; ++i)
+            levels += pids[i] ? std::to_string(askTree(i, "<control:topology/>")->readInt("Endpoint/quirn/@traceLevel"))
+                              : "-";
+        return levels;
+    }
+    int activeRequests(unsigned node)
+    {
+        return askTree(node, "<control:metrics/>")
+            ->readInt("Endpoint/Metrics/Metric[@name='unknownQueryActive']/@value");
+    }
+
+    fs::path directory;
+    uint16_t port = 0;
+    pid_t pids[numNodes] = {};
+};
+
+TEST_F(Cluster, CommandsReachOneServerOrAll)
+{
+    Owned<IPropertyTree> reply = askTree(1, "<control:trace level='2'/>");
+    EXPECT_EQ(reply->countMatches("Endpoint"), 1u);
+    EXPECT_STREQ(reply->queryText("Endpoint/@ep"), ("127.0.0.3:" + std::to_string(port)).c_str());
+    EXPECT_EQ(traceLevels(), "0200");
+
+    reply = askTree(2, "<control:trace level='3' lock='true'/>");
+    EXPECT_EQ(reply->readInt("Lock"), 4);
+    EXPECT_EQ(reply->readInt("NumServers"), 4);
+    EXPECT_EQ(reply->countMatches("Endpoint/Status"), 4u);
+    EXPECT_EQ(traceLevels(), "3333");
+
+    // What fails on a server stands in its place.
+    reply = askTree(0, "<control:none lockAll='1'/>");
+    EXPECT_EQ(reply->countMatches("Endpoint/Exception/Code"), 4u);
+
+    // An update of the access rules holds for every server; a control command of the cluster is never refused.
+    reply = askTree(0, "<control:aclupdate lock='1'><ACL><Access allow='0' ip='127.0.0.1' mask='255.255.255.255' "
+                       "query='qui.*' errorCode='77' error='no &lt;entry>'/></ACL></control:aclupdate>");
+    EXPECT_EQ(reply->countMatches("Endpoint/Status"), 4u);
+    EXPECT_THAT(ask(3, "<quirn/>"), HasSubstr("no <entry>"));
+    reply = askTree(3, "<control:queryaclinfo lock='1'/>");
+    EXPECT_EQ(reply->readInt("Lock"), 4);
+    EXPECT_EQ(reply->countMatches("Endpoint"), 1u);
+    EXPECT_THAT(ask(2, "<control:aclupdate><ACL><Access mask='1.2.3.4'/></ACL></control:aclupdate>"),
+                HasSubstr("Error in access statement"));
+
+    askTree(3, "<control:closedown/>");
+    int status = -1;
+    EXPECT_EQ(waitpid(std::exchange(pids[3], 0), &status, 0) > 0 ? status : -1, 0);
+}
+
+TEST_F(Cluster, RepliesAreMerged)
+{
+    ask(0, "<quirn/>");
+    ask(0, "<quirn/>");
+    ask(3, "<quirn/>");
+    Owned<IPropertyTree> reply = askTree(1, "<control:queries lock='1'/>");
+    EXPECT_EQ(reply->countMatches("Endpoint"), 1u);
+    EXPECT_EQ(reply->readInt("Endpoint/Queries/@reporting"), 4);
+    EXPECT_EQ(reply->countMatches("Endpoint/Queries/Query"), 1u);
+
+    reply = askTree(1, "<control:queryStats lock='1'><Query id='quirn'/></control:queryStats>");
+    EXPECT_EQ(reply->countMatches("Endpoint/Query/Graphs/Graph/xgmml/graph/node"), 1u);
+    EXPECT_EQ(reply->readInt(".//edge[@id='2_0']/att[@name='NumRowsProcessed']/@value"), 9);
+    EXPECT_EQ(reply->readInt(".//node[@id='2']/att[@name='NumRowsProcessed']/@value"), 9);
+
+    ask(1, "<control:resetquerystats lock='1'/>");
+    reply = askTree(1, "<control:queryStats lock='1'><Query id='quirn'/></control:queryStats>");
+    EXPECT_EQ(reply->readInt(".//edge[@id='2_0']/att[@name='NumRowsProcessed']/@value"), 0);
+}
+
+TEST_F(Cluster, TheServersBelowADeadOneAreStillReached)
+{
+    end(pids[1], SIGKILL); // above the last one in the tree
+    Owned<IPropertyTree> reply = askTree(2, "<control:trace level='4' lock='1'/>");
+    EXPECT_EQ(reply->readInt("Lock"), 3);
+    EXPECT_EQ(reply->readInt("NumServers"), 4);
+    EXPECT_EQ(traceLevels(), "4-44");
+    end(pids[0], SIGKILL); // the root
+    EXPECT_EQ(askTree(3, "<control:trace level='5' lock='1'/>")->readInt("Lock"), 2);
+    EXPECT_EQ(traceLevels(), "--55");
+}
+
+TEST_F(Cluster, OneClientAtATimeHasTheLock)
+{
+    int idle = activeRequests(0);
+    {
+        Client holder(0, port);
+        EXPECT_THAT(holder.ask("<control:LOCK/>"), HasSubstr("<Lock>4</Lock>"));
+        EXPECT_EQ(activeRequests(0), idle); // who only holds a lock is no active request
+        EXPECT_EQ(ask(1, "<control:trace level='6' lock='1'/>"), "<Control>\n<Lock>0</Lock></Control>\n");
+        EXPECT_EQ(traceLevels(), "0000");
+        Owned<IPropertyTree> reply(createPTreeFromXMLString(holder.ask("<control:trace level='7'/>").c_str()));
+        EXPECT_EQ(reply->countMatches("Endpoint/Status"), 4u);
+        EXPECT_EQ(traceLevels(), "7777");
+    }
+    { // closing gives it back, too
+        Client holder(2, port);
+        holder.ask("<control:lock/>");
+    }
+    EXPECT_EQ(askTree(1, "<control:trace level='8' lock='1'/>")->readInt("Lock"), 4);
+    EXPECT_EQ(activeRequests(0), idle);
+    EXPECT_EQ(ask(0, "<control:childlock unlock='1'/>"), "<Control>\n<Lock>0</Lock></Control>\n");
+
+    // Many at once: each either runs everywhere or nowhere.
+    std::atomic<unsigned> ran{0};
+    std::vector<std::thread> rivals;
+    for (unsigned i = 0; i < 8; ++i)
+        rivals.emplace_back([&, i] {
+            Owned<IPropertyTree> reply = askTree(i % numNodes, "<control:alive lock='1'/>");
+            unsigned answers = reply->countMatches("Endpoint/Alive");
+            EXPECT_EQ(int(answers), reply->readInt("Lock"));
+            EXPECT_TRUE(answers == 0 || answers == numNodes) << answers;
+            ran += answers != 0;
+        });
+    for (auto &rival : rivals)
+        rival.join();
+    EXPECT_GT(ran, 0u);
+}
+
+TEST_F(Cluster, TheLockEndsWithTheNodeThatHoldsIt)
+{
+    Client holder(2, port);
+    EXPECT_THAT(holder.ask("<control:lock/>"), HasSubstr("<Lock>4</Lock>"));
+    end(pids[1], SIGKILL); // in the middle of the tree
+    EXPECT_THAT(holder.ask("<control:alive/>"), HasSubstr("received invalid response"));
+    EXPECT_EQ(askTree(3, "<control:alive lock='1'/>")->readInt("Lock"), 3);
+
+    Client other(2, port);
+    EXPECT_THAT(other.ask("<control:lock/>"), HasSubstr("<Lock>3</Lock>"));
+    end(pids[2], SIGKILL); // the one that was asked
+    EXPECT_EQ(askTree(3, "<control:alive lock='1'/>")->readInt("Lock"), 2);
+}
+
+} // namespace
