@@ -8,7 +8,7 @@ static constexpr int errorMalformed = 1409;
 
 static IPropertyTree *queryFirstChild(const IPropertyTree &tree) { return tree.queryChild("*"); }
 
-static bool needsSoap(const HttpHelper &http) { return beginsWithNoCase(http.queryContentType(), "application/soap"); }
+static bool claimsSoap(const HttpHelper &http) { return beginsWithNoCase(http.queryContentType(), "application/soap"); }
 
 /// The element of the query within what an HTTP client sent.
 static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const HttpHelper &http, const char *queryName)
@@ -30,7 +30,7 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
         if (!request)
             throwError(errorMalformed, "Malformed SOAP request (missing Body)");
         sent = std::move(request);
-    } else if (needsSoap(http)) {
+    } else if (claimsSoap(http)) {
         throwError(errorMalformed, "Malformed SOAP request");
     }
     sent->setAttribute("@xmlns:m", nullptr);
