@@ -1,5 +1,5 @@
-// quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] libQUERY.so
-// Publishes a query library in the cluster store, for all engines that serve the query set.
+// quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...
+// Publishes query libraries in the cluster store, for all engines that serve the query set.
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/publish.h"
@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstring>
 #include <string>
+#include <vector>
 
 static std::string queryIdOf(const char *library)
 {
@@ -19,7 +20,7 @@ static std::string queryIdOf(const char *library)
     return name.text() + (strncmp(name.text(), "lib", 3) == 0 ? 3 : 0);
 }
 
-static void publish(const IPropertyTree &options, const char *library)
+static void connectToStore(const IPropertyTree &options)
 {
     constexpr unsigned short storePort = 7070;
     constexpr unsigned connectTimeoutMs = 30000;
@@ -29,10 +30,13 @@ static void publish(const IPropertyTree &options, const char *library)
     Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
     if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, false))
         throwError(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached");
-    const char *id = options.queryAttribute("@id");
+}
+
+static void publish(const char *library, const char *querySet, const char *id)
+{
     std::string queryId = id ? id : queryIdOf(library);
     StringBuffer installed;
-    publishLibrary(installed, library, options.queryAttribute("@querySet"), queryId.c_str(), getenv("USER"));
+    publishLibrary(installed, library, querySet, queryId.c_str(), getenv("USER"));
     printf("%s: %s\n", queryId.c_str(), installed.text());
 }
 
@@ -40,15 +44,20 @@ int main(int argc, char **argv)
 {
     int result = 1;
     try {
-        const char *library = argc > 1 && strncmp(argv[argc - 1], "--", 2) != 0 ? argv[argc - 1] : nullptr;
-        if (library)
-            argv[argc - 1] = nullptr;
+        std::vector<const char *> libraries;
+        for (int i = 1; i < argc; i++)
+            if (strncmp(argv[i], "--", 2) != 0)
+                libraries.push_back(argv[i]);
         Owned<IPropertyTree> options(loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr));
-        if (library && options->queryAttribute("@querySet")) {
-            publish(*options, library);
+        const char *querySet = options->queryAttribute("@querySet");
+        const char *id = options->queryAttribute("@id");
+        if (querySet && (libraries.size() == 1 || (!libraries.empty() && !id))) {
+            connectToStore(*options);
+            for (const char *library : libraries)
+                publish(library, querySet, id);
             result = 0;
         } else {
-            fputs("Usage: quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY\n",
+            fputs("Usage: quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n",
                   stderr);
         }
     } catch (IException *e) {

@@ -11,8 +11,8 @@
 #include <utility>
 #include <vector>
 
-// The settings of the process. The table in kzn/kznmain/options.cpp says which option fills each one, its default and
-// its meaning; defaults are in place as soon as the library is loaded. Texts, lists and maps never change after
+// The settings of the process. The table in kzn/kznmain/optiontable.cpp says which option fills each one, its default
+// and its meaning; defaults are in place as soon as the library is loaded. Texts, lists and maps never change after
 // start-up. Times are milliseconds unless the name says otherwise. Settings that a platform library reads itself
 // (`traceLevel`, `numChannels`, `mtu_size`, ...) are declared by that library.
 

@@ -226,6 +226,8 @@ static void readPreferredClusters()
 void readModeOptions()
 {
     readOptionStep(OptionStep::Mode, *topology);
+    // Read again with the log's options; but a query library is loaded, and may log, before that.
+    traceLevel = unsigned(topology->readInt("@traceLevel", int(traceLevel)));
     readPreferredClusters();
     setStatisticsComponentName(SCTquirn, quirnName.isEmpty() ? "quirn" : quirnName.text());
 }

@@ -28,7 +28,7 @@ void init_signals()
 bool quirnAbortHandler()
 {
     stopQuirnEventRecording(nullptr);
-    return true;
+    return !runOnce; // nothing waits for the abort of a single query: the process ends
 }
 
 bool Waiter::onAbort()

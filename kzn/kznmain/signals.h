@@ -10,7 +10,8 @@
 void init_signals();
 extern "C" void caughtSIGTERM(int signalNumber);
 
-/// Ends the event recording, so that its file is complete whatever follows.
+/// Ends the event recording, so that its file is complete whatever follows. False leaves it to the system to end the
+/// process.
 bool quirnAbortHandler();
 
 /// The main thread waits here while the node serves. An abort that comes before the wait ends it at once.

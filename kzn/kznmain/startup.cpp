@@ -72,6 +72,19 @@ template <class Stage> bool guarded(Stage stage)
     return false;
 }
 
+constexpr char startQueryYaml[] = R"(
+version: "1.0"
+quirn:
+  allFilesDynamic: true
+  localAgent: true
+  numChannels: 1
+  queueNames: quirn.quirn
+  traceLevel: 0
+  server: false
+  logging:
+    disabled: true
+)";
+
 /// The configuration as protocol plug-ins see it.
 class CZorvProtocolPluginCtx final : public CInterfaceOf<IZorvProtocolPluginContext>
 {
@@ -158,8 +171,8 @@ void Node::live()
         DBGLOG("Quirn closing down");
         logCacheState();
     }
-    stopServices();
-    releaseProcess();
+    guarded([this] { stopServices(); });
+    guarded([this] { releaseProcess(); });
     removeAbortHandler(quirnAbortHandler);
     clearAbortRequest();
 }
@@ -175,7 +188,6 @@ void Node::loadTopology()
         loadConfiguration(useOldTopology ? nullptr : defaultYaml, argv, "quirn", "QUIRN", topologyFile.text()));
     readStoreOptions();
     saveTopology(startupOptions.lockPilk);
-    currentTopologyHash = originalTopologyHash = getTopologyHash();
     if (const char *wuid = startupOptions.workunit.get())
         applyWorkunitOptions(wuid, topology.get());
 }
@@ -198,8 +210,10 @@ void Node::chooseMode()
     }
 
     oneShotQuirn = oneShotQuery || wuid;
+    if (!oneShotQuirn && defaultYaml == startQueryYaml && !topology->exists("QuirnServerProcess"))
+        throwError(MSGAUD_operator, 1401, "No query to run: name its library by --loadWorkunit=FILE or --workunit=ID");
     runOnce = oneShotQuirn && !startupOptions.server;
-    if (oneShotQuirn && wuid)
+    if (wuid)
         DBGLOG("Starting quirn - wuid=%s", wuid);
     if (oneShotQuirn && !runOnce && !topology->exists("QuirnFarmProcess"))
         topology->addChild("QuirnFarmProcess", createPTree("QuirnFarmProcess"))->writeInt("@port", startupOptions.port);
@@ -240,6 +254,7 @@ void Node::startRecording()
 void Node::startServices()
 {
     readStaticTopology();
+    currentTopologyHash = originalTopologyHash = getTopologyHash(); // start-up itself changes the configuration no more
     if (!localAgent)
         openMulticastSocket();
     setRemoteSocketCaching(true);
@@ -276,7 +291,7 @@ void Node::serve()
     unsigned localTrees, atomTrees;
     countPTrees(localTrees, atomTrees);
     DBGLOG("Startup completed - LPT=%u APT=%u", localTrees, atomTrees);
-    if (startupOptions.recordStartupEvents && !startupOptions.recordAllEvents)
+    if (startupOptions.recordStartupEvents)
         stopQuirnEventRecording(nullptr);
     startupProfile.finish("startup", startupOptions.profileStartupFileName.get());
     waitForAbort();
@@ -290,12 +305,14 @@ void Node::waitForAbort()
         ~Registered() { removeAbortHandler(&waiter); }
     };
     DBGLOG("Waiting for queries");
+    daemonStarted();
     Registered whileWaiting;
     waiter.wait();
 }
 
 void Node::runSingleQuery()
 {
+    daemonStarted();
     PhaseProfile profile;
     if (startupOptions.perftrace)
         profile.start(0.2);
@@ -312,6 +329,8 @@ void Node::runSingleQuery()
         guarded([&] { listener->runOnce(request.text()); });
         fflush(stdout);
     }
+    if (unknownQueryStats.failedCount || combinedQueryStats.failedCount) // its error has been printed
+        exitStatus = 1;
     profile.finish("query", startupOptions.perftraceFileName.get());
 }
 
@@ -406,19 +425,6 @@ void readCodeDirectory()
     free(path);
     addPathSeparator(codeDirectory);
 }
-
-constexpr const char *startQueryYaml = R"(
-version: "1.0"
-quirn:
-  allFilesDynamic: true
-  localAgent: true
-  numChannels: 1
-  queueNames: quirn.quirn
-  traceLevel: 0
-  server: false
-  logging:
-    disabled: true
-)";
 
 } // namespace
 

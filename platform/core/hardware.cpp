@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <dirent.h>
+#include <string>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -48,8 +49,13 @@ int fastestNetworkMbit()
 void readDisk(const char *directory, int &sizeGB, int &freeGB)
 {
     struct statvfs disk;
-    if (!directory || !*directory || statvfs(directory, &disk) != 0)
-        return;
+    std::string at = directory ? directory : "";
+    while (at.empty() || statvfs(at.c_str(), &disk) != 0) { // one that is not made yet comes onto its parent's disk
+        size_t parent = at.rfind('/');
+        if (parent == at.npos || !parent)
+            return;
+        at.resize(parent);
+    }
     auto inGB = [&](uint64_t blocks) { return int(blocks * disk.f_frsize >> 30); };
     sizeGB = inGB(disk.f_blocks);
     freeGB = inGB(disk.f_bavail);

@@ -1,19 +1,37 @@
 #include "platform/core/process.h"
 
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <execinfo.h>
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 #ifndef QUIRN_BUILD_VERSION
 #define QUIRN_BUILD_VERSION "0.1.0"
 #endif
 
 const char *queryBuildVersion() { return QUIRN_BUILD_VERSION; }
+
+static int starterPipe = -1; // of a daemon whose starter still waits
+
+[[noreturn]] static void waitForDaemon(pid_t daemon, int pipe)
+{
+    char started;
+    ssize_t got;
+    do
+        got = read(pipe, &started, 1);
+    while (got < 0 && errno == EINTR);
+    int status = 0;
+    if (got != 1)
+        waitpid(daemon, &status, 0);
+    _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 1);
+}
 
 bool checkCreateDaemon(int argc, const char **argv)
 {
@@ -24,18 +42,35 @@ bool checkCreateDaemon(int argc, const char **argv)
         return true;
 
     int nowhere = open("/dev/null", O_RDWR);
-    if (nowhere < 0)
+    int ends[2];
+    if (nowhere < 0 || pipe2(ends, O_CLOEXEC))
         return false;
     fflush(nullptr); // else the child would send what is still buffered to /dev/null
     pid_t child = fork();
-    if (child > 0)
-        _exit(0);
+    if (child > 0) {
+        close(ends[1]);
+        waitForDaemon(child, ends[0]);
+    }
+    close(ends[0]);
+    starterPipe = fcntl(ends[1], F_DUPFD_CLOEXEC, STDERR_FILENO + 1); // out of the way of the standard streams
+    close(ends[1]);
     bool detached = child == 0 && setsid() >= 0;
-    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+    for (int stream : {STDIN_FILENO, STDOUT_FILENO})
         detached = detached && dup2(nowhere, stream) >= 0;
     if (nowhere > STDERR_FILENO)
         close(nowhere);
     return detached;
+}
+
+void daemonStarted()
+{
+    if (starterPipe < 0)
+        return;
+    dup2(STDOUT_FILENO, STDERR_FILENO); // nowhere
+    if (write(starterPipe, "", 1) < 0) {
+        // The starter is gone already.
+    }
+    close(std::exchange(starterPipe, -1));
 }
 
 StringBuffer &appendStackReport(StringBuffer &out)

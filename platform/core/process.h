@@ -33,8 +33,10 @@ void dropAtoms();
 void releaseAtoms();
 
 /// With "--daemon" among the arguments the process goes to the background. True also without it; false when it could
-/// not. Before any thread exists.
+/// not. Before any thread exists. Whoever started it waits until `daemonStarted`, reads on standard error what goes
+/// wrong before that, and gets the exit status of a daemon that ended without.
 bool checkCreateDaemon(int argc, const char **argv);
+void daemonStarted(); // nothing for a process that is no daemon
 
 const char *queryBuildVersion();
 /// The calling thread's stack, one frame a line.

@@ -179,6 +179,8 @@ void applyArguments(IPropertyTree &target, const char *const *argv)
 {
     for (; *argv; ++argv) {
         std::string_view argument = *argv;
+        if (argument == "--config")
+            fail("the command line", "--config names no file; write --config=FILE");
         if (!argument.starts_with("--") || argument.size() == 2 || argument.starts_with(configOption))
             continue;
         size_t assign = argument.find('=');

@@ -1,25 +1,18 @@
-// The smallest complete query: three rows, and where they go.
+// The smallest complete query: three rows, and the result that they become.
 #include <querylib.h>
 
-static Owned<IOutputMetaData> people(createRecordMeta("unsigned4 id; string name"));
+static const RowFormat people("unsigned4 id; string name");
 
 struct Rows : CVundArgOf<IHVundInlineTableArg>
 {
-    Rows() : CVundArgOf(people.get()) {}
+    Rows() : CVundArgOf(people) {}
     uint64_t getRowCount() override { return 3; }
     size32_t buildRow(ARowBuilder &out, uint64_t i) override
     {
-        return RtlRowWriter(out, *people->queryTypeInfo()).put(i).put("n" + std::to_string(i)).finish();
+        return people.write(out).put(i).put("n" + std::to_string(i)).finish();
     }
 };
 
-struct Result : CVundArgOf<IHVundWorkUnitWriteArg>
-{
-    Result() : CVundArgOf(people.get()) {}
-    int getSequence() override { return 0; }
-    const char *queryName() override { return "People"; }
-};
-
 QUIRN_HELPER(2, Rows)
-QUIRN_HELPER(3, Result)
+QUIRN_RESULT(3, 0, "People", people)
 QUIRN_PROCESS("graph1")

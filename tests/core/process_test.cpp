@@ -71,7 +71,9 @@ TEST(Daemon, DetachesAndWritesBufferedOutputOnce)
         char detached = checkCreateDaemon(2, arguments) && getsid(0) == getpid() ? 'y' : 'n';
         printf("after");
         fflush(stdout);
-        _exit(write(report[1], &detached, 1) == 1 ? 0 : 1);
+        daemonStarted();
+        sleep(1);
+        _exit(write(report[1], &detached, 1) == 1 ? 3 : 4); // too late for the starter
     }
     close(out[1]);
     close(report[1]);
@@ -87,6 +89,13 @@ TEST(Daemon, DetachesAndWritesBufferedOutputOnce)
     EXPECT_EQ(written, "before");
     close(out[0]);
     close(report[0]);
+    if (fork() == 0) {
+        const char *arguments[] = {"node", "--daemon"};
+        checkCreateDaemon(2, arguments);
+        _exit(7);
+    }
+    ASSERT_GT(wait(&status), 0);
+    EXPECT_EQ(WEXITSTATUS(status), 7) << "of a daemon that never started";
     const char *plain[] = {"node", "--other"};
     EXPECT_TRUE(checkCreateDaemon(2, plain));
 }
@@ -116,7 +125,7 @@ TEST(BaseMessages, GoToTheSink)
 TEST(Hardware, TellsWhatThisMachineHas)
 {
     HardwareInfo info;
-    readHardwareInfo(info, "/", "/nonexistent");
+    readHardwareInfo(info, "/", "nonexistent");
     EXPECT_GT(info.cpus, 0);
     EXPECT_GT(info.memoryMB, 0);
     EXPECT_GE(info.primaryDiskGB, info.primaryFreeGB);

@@ -10,6 +10,7 @@
 #include <iterator>
 #include <spawn.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -116,6 +117,25 @@ protected:
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
 
+    /// What the node answers to an HTTP request for that path.
+    std::string get(const std::string &path) const
+    {
+        int handle = socket(AF_INET, SOCK_STREAM, 0);
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(uint16_t(port.number));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        std::string text = "GET " + path + " HTTP/1.0\r\n\r\n";
+        EXPECT_EQ(connect(handle, reinterpret_cast<sockaddr *>(&address), sizeof(address)), 0);
+        EXPECT_EQ(write(handle, text.data(), text.size()), ssize_t(text.size()));
+        text.clear();
+        char buffer[4096];
+        for (ssize_t got; (got = read(handle, buffer, sizeof(buffer))) > 0;)
+            text.append(buffer, size_t(got));
+        close(handle);
+        return text;
+    }
+
     fs::path directory;
     Port port;
     pid_t pid = 0;
@@ -154,6 +174,43 @@ TEST_F(Life, InterruptDuringStartUpIsNotLost)
     EXPECT_TRUE(hasSaid("Quirn closing down"));
 }
 
+TEST_F(Life, InterruptEndsASingleQuery)
+{
+    // Nobody reads the pipe that the profile is written to, so the run hangs there.
+    ASSERT_EQ(mkfifo((directory / "profile").c_str(), 0600), 0);
+    fs::path library = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib/libpeople.so";
+    start("start_query",
+          {"--loadWorkunit=" + library.string(), "--expert.perftrace=1", "--expert.perftraceFileName=profile"});
+    ASSERT_TRUE(within20Seconds([&] { return hasSaid("2,n2"); })) << said();
+    kill(pid, SIGINT);
+    int status = 0;
+    ASSERT_TRUE(within20Seconds([&] { return waitpid(pid, &status, WNOHANG) == pid; }));
+    pid = 0;
+    EXPECT_EQ(status, SIGINT);
+}
+
+TEST_F(Life, OnlyAChangedSettingTellsTheConfigurationFromTheOriginal)
+{
+    writeConfig(farm());
+    start("quirn", {"--config=node.yaml"});
+    ASSERT_TRUE(within20Seconds([&] { return hasSaid("Waiting for queries"); })) << said();
+    auto isOriginal = [&] {
+        std::string state = get("/control/state");
+        unsigned long long now = 0, original = 0;
+        size_t at = state.find("topologyHash=");
+        EXPECT_NE(at, std::string::npos) << state;
+        if (at != std::string::npos)
+            sscanf(state.c_str() + at, "topologyHash=%*[\"']%llu%*[\"'] originalTopologyHash=%*[\"']%llu", &now,
+                   &original);
+        EXPECT_NE(original, 0u) << state;
+        return now == original;
+    };
+    EXPECT_TRUE(isOriginal());
+    EXPECT_TRUE(isOriginal()); // the first command has changed nothing
+    get("/control/trace?@level=2");
+    EXPECT_FALSE(isOriginal());
+}
+
 TEST_F(Life, LegacyTopologyGoesBeforeTheDefault)
 {
     std::ofstream(directory / "QuirnTopology.xml")
@@ -188,6 +245,8 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         const char *program = "quirn";
     } cases[] = {
         {"", "missing.yaml", {"--config=missing.yaml"}},
+        {"", "missing.yaml", {"--config=missing.yaml", "--daemon"}},
+        {farm(), "write --config=FILE", {"--config", "node.yaml"}},
         {"  port: [\n", "node.yaml"},
         {farm(), takenPort, {"--config=node.yaml", "--QuirnFarmProcess.port=" + takenPort}},
         {farm("      numThreads: many\n"), "numThreads should be a whole number, not 'many'"},
@@ -199,6 +258,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
         {farm("      tls: true\n"), "missing certificateFileName tag"},
         {"  localAgent: false\n  encryptInTransit: true\n", "system"},
+        {"", "No query to run", {}, "start_query"},
         {"", "W2024", {"--workunit=W2024"}, "start_query"},
         {"", "none.so", {"--loadWorkunit=none.so"}, "start_query"},
     };

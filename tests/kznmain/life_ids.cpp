@@ -23,6 +23,11 @@ TEST(RequestIds, NeverTheReservedOnes)
     setStartRuid(0);
 }
 
+TEST(FatalErrorDeathTest, IsLoggedAndEndsTheProcess)
+{
+    EXPECT_EXIT(FatalError("no %s left", "disk"), testing::ExitedWithCode(1), "Fatal error: 1413: no disk left");
+}
+
 TEST(Unimplemented, NamesItsPlace)
 {
     try {

@@ -1,0 +1,32 @@
+// The planets that have at least `moons` moons.
+#include <querylib.h>
+
+static const RowFormat planet("string name; unsigned2 moons");
+
+static const struct
+{
+    const char *name;
+    unsigned moons;
+} planets[] = {{"Mercury", 0},  {"Venus", 0},    {"Earth", 1},   {"Mars", 2},
+               {"Jupiter", 95}, {"Saturn", 146}, {"Uranus", 28}, {"Neptune", 16}};
+
+struct Planets : CVundArgOf<IHVundInlineTableArg>
+{
+    Planets() : CVundArgOf(planet) {}
+    uint64_t getRowCount() override { return std::size(planets); }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override
+    {
+        return planet.write(out).put(planets[i].name).put(planets[i].moons).finish();
+    }
+};
+
+struct HasMoons : CVundArgOf<IHVundFilterArg>
+{
+    HasMoons() : CVundArgOf(planet) {}
+    bool accepts(const void *row) override { return planet.read(row).getInt(1) >= requestInt(ctx, "moons"); }
+};
+
+QUIRN_HELPER(2, Planets)
+QUIRN_HELPER(3, HasMoons)
+QUIRN_RESULT(4, 0, "Planets", planet)
+QUIRN_PROCESS("graph1")

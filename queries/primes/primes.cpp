@@ -1,0 +1,28 @@
+// The primes up to the request's `limit`: one activity makes the numbers, the next keeps those without a divisor.
+#include <querylib.h>
+
+static const RowFormat number("unsigned4 n");
+
+struct Numbers : CVundArgOf<IHVundInlineTableArg>
+{
+    Numbers() : CVundArgOf(number) {}
+    uint64_t getRowCount() override { return std::clamp<int64_t>(requestInt(ctx, "limit"), 1, 1000000) - 1; }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override { return number.write(out).put(i + 2).finish(); }
+};
+
+struct IsPrime : CVundArgOf<IHVundFilterArg>
+{
+    IsPrime() : CVundArgOf(number) {}
+    bool accepts(const void *row) override
+    {
+        uint64_t n = number.read(row).getUInt(0), divisor = 2;
+        while (divisor * divisor <= n && n % divisor)
+            divisor++;
+        return divisor * divisor > n;
+    }
+};
+
+QUIRN_HELPER(2, Numbers)
+QUIRN_HELPER(3, IsPrime)
+QUIRN_RESULT(4, 0, "Primes", number)
+QUIRN_PROCESS("graph1")

@@ -1,0 +1,151 @@
+#include "tests/endtoend/node.h"
+#include "platform/io/socket.h"
+
+#include <chrono>
+#include <csignal>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+static fs::path builtIn(const char *folder)
+{
+    return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / folder;
+}
+
+static std::string readAll(const std::string &path)
+{
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// ---- The client ----------------------------------------------------------------------------------------------------
+
+HttpClient::HttpClient(unsigned short port)
+    : address("http://127.0.0.1:" + std::to_string(port) + "/"), curl(curl_easy_init())
+{
+}
+
+HttpClient::~HttpClient() { curl_easy_cleanup(curl); }
+
+static size_t appendTo(char *data, size_t size, size_t count, void *body)
+{
+    static_cast<std::string *>(body)->append(data, size * count);
+    return size * count;
+}
+
+Reply HttpClient::send(const std::string &path, const char *contentType, const std::string &body)
+{
+    Reply reply;
+    curl_easy_reset(curl);
+    curl_easy_setopt(curl, CURLOPT_URL, (address + path).c_str());
+    curl_easy_setopt(curl, CURLOPT_TIMEOUT, 60L);
+    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_PROXY, "");
+    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, appendTo);
+    curl_easy_setopt(curl, CURLOPT_WRITEDATA, &reply.body);
+    curl_slist *headers = nullptr;
+    if (contentType) {
+        headers = curl_slist_append(nullptr, (std::string("Content-Type: ") + contentType).c_str());
+        curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers);
+        curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE, long(body.size()));
+        curl_easy_setopt(curl, CURLOPT_POSTFIELDS, body.data());
+    }
+    CURLcode result = curl_easy_perform(curl);
+    curl_slist_free_all(headers);
+    if (result != CURLE_OK)
+        return {0, curl_easy_strerror(result)};
+    long opened = 0;
+    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &reply.status);
+    curl_easy_getinfo(curl, CURLINFO_NUM_CONNECTS, &opened);
+    connections += opened;
+    return reply;
+}
+
+// ---- The node ------------------------------------------------------------------------------------------------------
+
+void NodeTest::SetUp()
+{
+    std::string pattern = testing::TempDir() + "endtoendXXXXXX";
+    ASSERT_TRUE(mkdtemp(pattern.data()));
+    directory = pattern;
+    for (const char *query : {"people", "hello", "primes", "planets"})
+        fs::copy_file(builtIn("lib") / (std::string("lib") + query + ".so"), libraryPath(query));
+    port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
+    std::ofstream(directory + "/node.yaml") << "version: \"1.0\"\n"
+                                               "quirn:\n"
+                                               "  pilkServers: \".\"\n"
+                                               "  querySets: examples\n"
+                                               "  queryDir: queries\n"
+                                               "  localAgent: true\n"
+                                               "  maxHttpConnectionRequests: 1000000\n"
+                                               "  QuirnServerProcess:\n"
+                                               "    - netAddress: \".\"\n"
+                                               "  QuirnFarmProcess:\n"
+                                               "    - port: "
+                                            << port << "\n";
+    ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--querySet=examples", libraryPath("people"),
+                                   libraryPath("hello"), libraryPath("primes"), libraryPath("planets")}),
+              0);
+    node = start("quirn", {"--config=node.yaml"}, "node.log");
+    ASSERT_GT(node, 0);
+    for (int i = 0; i < 6000 && tail().find("Waiting for queries") == std::string::npos; i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
+void NodeTest::TearDown()
+{
+    if (node > 0) {
+        int status = -1;
+        kill(node, SIGTERM);
+        waitpid(node, &status, 0);
+        EXPECT_EQ(status, 0) << tail();
+    }
+    fs::remove_all(directory);
+}
+
+int NodeTest::start(const std::string &program, std::vector<std::string> arguments, const std::string &output)
+{
+    std::string path = builtIn("bin") / program;
+    std::vector<char *> argv{path.data()};
+    for (std::string &argument : arguments)
+        argv.push_back(argument.data());
+    argv.push_back(nullptr);
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addchdir_np(&actions, directory.c_str());
+    posix_spawn_file_actions_addopen(&actions, 1, output.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND, 0600);
+    posix_spawn_file_actions_adddup2(&actions, 1, 2);
+    pid_t process = 0;
+    int failure = posix_spawn(&process, path.c_str(), &actions, nullptr, argv.data(), environ);
+    posix_spawn_file_actions_destroy(&actions);
+    return failure ? -1 : process;
+}
+
+int NodeTest::run(const std::string &program, std::vector<std::string> arguments, std::string *output)
+{
+    int process = start(program, std::move(arguments), "output");
+    int status = -1;
+    if (process < 0 || waitpid(process, &status, 0) != process)
+        return -1;
+    if (output)
+        *output = readAll(directory + "/output");
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+int NodeTest::publish(const std::string &library, const std::string &query)
+{
+    return run("quirnpublish", {"--config=node.yaml", "--querySet=examples", "--id=" + query, libraryPath(library)});
+}
+
+std::string NodeTest::tail() const
+{
+    constexpr size_t enough = 4000;
+    std::string log = readAll(directory + "/node.log");
+    return log.size() > enough ? log.substr(log.size() - enough) : log;
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+// Real processes: a node with the example queries, in a directory and on a port of its own, and the programs around it.
+
+#include <curl/curl.h>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+struct Reply
+{
+    long status = 0; // 0: no answer
+    std::string body;
+};
+
+// A connection that is kept while the node keeps it.
+class HttpClient
+{
+public:
+    explicit HttpClient(unsigned short port);
+    ~HttpClient();
+    HttpClient(const HttpClient &) = delete;
+    HttpClient &operator=(const HttpClient &) = delete;
+
+    Reply get(const std::string &path) { return send(path, nullptr, ""); }
+    Reply post(const std::string &path, const char *contentType, const std::string &body)
+    {
+        return send(path, contentType, body);
+    }
+    long countConnections() const { return connections; }
+
+private:
+    Reply send(const std::string &path, const char *contentType, const std::string &body);
+
+    const std::string address;
+    CURL *const curl;
+    long connections = 0;
+};
+
+class NodeTest : public testing::Test
+{
+protected:
+    void SetUp() override;    // publishes the examples and starts a node that serves them
+    void TearDown() override; // the node has to end well
+
+    // Runs one of the project's programs to its end; what it prints goes to `output`.
+    int run(const std::string &program, std::vector<std::string> arguments, std::string *output = nullptr);
+    int publish(const std::string &library, const std::string &query);
+    std::string libraryPath(const std::string &name) const { return directory + "/lib" + name + ".so"; }
+    std::string tail() const; // the end of the node's log
+
+    unsigned short port = 0;
+
+private:
+    int start(const std::string &program, std::vector<std::string> arguments, const std::string &output);
+
+    std::string directory;
+    int node = 0;
+};

@@ -1,0 +1,173 @@
+// The example queries as their users ask them.
+
+#include "platform/io/socket.h"
+#include "tests/endtoend/node.h"
+
+#include <atomic>
+#include <thread>
+
+using namespace std::string_literals;
+
+static std::string greetingJson(const char *name, int number = 0)
+{
+    return R"({"helloResponse":  {"sequence": )" + std::to_string(number) +
+           R"(,"Results":  {"Greeting": {"Row": [{"text": "Hello, )" + name + R"(!"}]}}}})";
+}
+static std::string greetingXml(const char *name, int number = 0)
+{
+    return R"(<helloResponse xmlns="urn:zorvsystems:oxt:hello" sequence=")" + std::to_string(number) +
+           R"("><Results><Result><Dataset name="Greeting">)"
+           "\n <Row><text>Hello, " +
+           name + "!</text></Row>\n</Dataset>\n</Result></Results></helloResponse>";
+}
+
+TEST_F(NodeTest, AnswersInTheClientsForm)
+{
+    const char *const json = "application/json", *const xml = "text/xml";
+    const std::string envelope = R"(<soap:Envelope xmlns:soap="http://schemas.xmlsoap.org/soap/envelope/"><soap:Body>)",
+                      end = "</soap:Body></soap:Envelope>";
+    struct
+    {
+        const char *path, *contentType; // no type: GET
+        std::string body, reply;
+        long status = 200;
+    } cases[] = {
+        {"examples/hello/json?name=Ada", nullptr, "", greetingJson("Ada")},
+        {"any/hello/json?name=Zo%C3%AB+%E6%97%A5", nullptr, "", greetingJson("Zoë 日")},
+        {"examples/hello?name=%3CAda%3E", nullptr, "", greetingXml("&lt;Ada&gt;")},
+        {"examples/hello/json", "application/x-www-form-urlencoded", "name=Ada", greetingJson("Ada")},
+        {"examples", json, R"({"hello": {"name": "A\"da"}})", greetingJson(R"(A\"da)")},
+        {"examples", xml, "<hello><name>Ada</name></hello>", greetingXml("Ada")},
+        {"examples", xml, envelope + R"(<m:helloRequest xmlns:m="urn:m"><name>Ada</name></m:helloRequest>)" + end,
+         envelope + greetingXml("Ada") + end},
+        {"examples", json, R"({"helloRequestArray": {"helloRequest": [{"name": "Ada"}, {"name": "Eve"}]}})",
+         R"({"helloResponseArray": [)" + greetingJson("Ada") + "," + greetingJson("Eve", 1) + "]}"},
+        {"examples", xml,
+         "<helloRequestArray><helloRequest><name>Ada</name></helloRequest><helloRequest><name>Eve</name>"
+         "</helloRequest></helloRequestArray>",
+         "<helloResponseArray>" + greetingXml("Ada") + greetingXml("Eve", 1) + "</helloResponseArray>"},
+        {"examples/primes/json?limit=11", nullptr, "",
+         R"({"primesResponse":  {"sequence": 0,"Results":  {"Primes": {"Row": )"
+         R"([{"n": 2},{"n": 3},{"n": 5},{"n": 7},{"n": 11}]}}}})"},
+        {"examples/planets/json?moons=50", nullptr, "",
+         R"({"planetsResponse":  {"sequence": 0,"Results":  {"Planets": {"Row": )"
+         R"([{"name": "Jupiter","moons": 95},{"name": "Saturn","moons": 146}]}}}})"},
+        {"examples/none/json", nullptr, "",
+         R"({"noneResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1403, )"
+         R"("Message": "Unknown query none, in target examples"}}}})",
+         404},
+    };
+    HttpClient client(port);
+    for (auto &request : cases) {
+        Reply reply = request.contentType ? client.post(request.path, request.contentType, request.body)
+                                          : client.get(request.path);
+        // Members of an array answer in the order in which they end.
+        if (request.body.find("Array") != request.body.npos && reply.body != request.reply) {
+            for (const char *name : {"Ada", "Eve"})
+                EXPECT_NE(reply.body.find("Hello, "s + name + "!"), reply.body.npos) << reply.body;
+            EXPECT_EQ(reply.body.size(), request.reply.size()) << reply.body;
+        } else {
+            EXPECT_EQ(reply.body, request.reply) << request.path << request.body;
+        }
+        EXPECT_EQ(reply.status, request.status) << request.path << request.body;
+    }
+    EXPECT_EQ(client.countConnections(), 1);
+}
+
+/// Sends a request in blocks, as the engine's own clients do, and reads until the node closes.
+static std::string askNative(unsigned short port, const std::string &request, size_t cutAt = std::string::npos)
+{
+    Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000));
+    std::string block = "\0\0\0"s + char(request.size()) + request;
+    block = block.substr(0, cutAt);
+    socket->write(size32_t(block.size()), block.data());
+    if (cutAt != std::string::npos)
+        return "";
+    std::string reply;
+    char bytes[4096];
+    try {
+        for (;;)
+            reply.append(bytes, socket->read(1, sizeof(bytes), bytes, 60000));
+    } catch (ISocketException *e) {
+        Owned<ISocketException> closed(e);
+        EXPECT_NE(e->errorCode(), SocketTimeout);
+    }
+    return reply;
+}
+
+TEST_F(NodeTest, StaysWellWhenClientsDoNot)
+{
+    const std::string request = "<hello format='ascii'><name>Ada</name></hello>";
+    const std::string answer = askNative(port, request);
+    EXPECT_NE(answer.find("[Greeting]\nHello, Ada!\n"), answer.npos) << answer;
+    for (size_t length = 0; length < request.size() + 4; length++)
+        askNative(port, request, length);
+
+    HttpClient client(port);
+    for (const char *bad : {"{", "{}", "[]", "null", R"({"hello": )", "\xff\xfe"}) {
+        Reply reply = client.post("examples", "application/json", bad);
+        EXPECT_TRUE(reply.status == 0 || reply.status >= 400) << bad << reply.status << reply.body;
+    }
+    EXPECT_EQ(askNative(port, request), answer);
+    std::string metrics = client.get("control/metrics").body;
+    EXPECT_NE(metrics.find(R"(<Metric name="allQueryActive" value="0"/>)"), metrics.npos) << metrics;
+}
+
+TEST_F(NodeTest, ReplacesAQueryWhileClientsAsk)
+{
+    std::atomic<bool> stop{false};
+    std::atomic<unsigned> greeted{0}, listed{0}, failed{0};
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 4; i++)
+        clients.emplace_back([&] {
+            HttpClient client(port);
+            while (!stop) {
+                Reply reply = client.get("examples/hello/json?name=Ada");
+                if (reply.body == greetingJson("Ada"))
+                    greeted++;
+                else if (reply.body.find("Jupiter") != reply.body.npos)
+                    listed++;
+                else if (!failed++)
+                    ADD_FAILURE() << reply.status << ' ' << reply.body;
+            }
+        });
+    auto grows = [](std::atomic<unsigned> &count) {
+        unsigned before = count;
+        for (int i = 0; i < 3000 && count == before; i++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return count != before;
+    };
+    EXPECT_TRUE(grows(greeted));
+    for (int round = 0; round < 5; round++) {
+        EXPECT_EQ(publish("planets", "hello"), 0);
+        EXPECT_TRUE(grows(listed));
+        EXPECT_EQ(publish("hello", "hello"), 0);
+        EXPECT_TRUE(grows(greeted));
+    }
+    stop = true;
+    for (std::thread &client : clients)
+        client.join();
+    EXPECT_EQ(failed, 0u);
+}
+
+TEST_F(NodeTest, OneQueryRunsFromTheCommandLine)
+{
+    struct
+    {
+        const char *option, *output;
+        int status = 0;
+    } cases[] = {
+        {"--format=ascii", "[People]\n0,n0\n1,n1\n2,n2\n"},
+        {"--xml", "<Dataset name=\"People\">\n <Row><id>0</id><name>n0</name></Row>\n <Row><id>1</id><name>n1</name>"
+                  "</Row>\n <Row><id>2</id><name>n2</name></Row>\n</Dataset>\n"},
+        {"--csv", "EXCEPTION: Unsupported format specified: csv\n", 1},
+    };
+    for (auto &one : cases) {
+        std::string output;
+        EXPECT_EQ(run("start_query", {"--loadWorkunit=" + libraryPath("people"), one.option}, &output), one.status);
+        EXPECT_EQ(output, one.output);
+    }
+    std::string raw;
+    EXPECT_EQ(run("start_query", {"--loadWorkunit=" + libraryPath("people"), "--raw"}, &raw), 0);
+    EXPECT_EQ(raw, "\0\0\0\0\2\0\0\0n0\1\0\0\0\2\0\0\0n1\2\0\0\0\2\0\0\0n2"s);
+}
