@@ -7,6 +7,7 @@
 #include "platform/helper/safesocket.h"
 #include "platform/helper/treecolumns.h"
 #include "platform/io/stream.h"
+#include "platform/rowmem/row.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/serialize.h"
@@ -67,11 +68,12 @@ public:
         const unsigned before = block.position();
         RtlDynamicRowBuilder builder(rowAllocator.get());
         size32_t size = rowDeserializer->deserialize(builder, rowSource);
+        quirnmem::OwnedRow row(builder.finish(size)); // from here on its end releases its children
         if (isGrouped)
             rowSource.read(sizeof(eogPending), &eogPending);
         if (block.position() == before)
             throwError(errorBadData, "Bytes behind rows that have none");
-        return builder.finish(size);
+        return row.detach();
     }
 
 protected:

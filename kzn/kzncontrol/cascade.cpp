@@ -21,17 +21,6 @@ constexpr unsigned maxPartsAtOnce = 10;
 
 Semaphore globalLock(1); // held by the cascade that this server has joined
 
-template <class F> void inParallel(size_t num, size_t maxAtOnce, F body)
-{
-    struct Loop final : CAsyncFor
-    {
-        explicit Loop(F &body) : body(body) {}
-        void Do(unsigned index) override { body(index); }
-        F &body;
-    } loop(body);
-    loop.For(unsigned(num), unsigned(maxAtOnce));
-}
-
 /// Sends a request and appends the whole reply to it.
 void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply)
 {
@@ -142,14 +131,18 @@ void CascadeManager::connectChild(unsigned index)
 {
     if (index >= servers.size())
         return;
+    StringBuffer server;
+    servers[index].getEndpointText(server);
     try {
+        if (traceLevel)
+            logctx.CTXLOG("connectChild connecting to %s", server.text());
         Owned<ISocket> socket = connectTo(servers[index]);
         activeChildren.push_back({index, Owned<SafeSocket>(new CSafeSocket(socket.detach()))});
+        if (traceLevel)
+            logctx.CTXLOG("connectChild connected to %s", server.text());
     } catch (IException *e) {
         Owned<IException> failure(e);
-        StringBuffer text;
-        logctx.logOperatorException(e, nullptr, 0, "CascadeManager connection failed - %s",
-                                    servers[index].getEndpointText(text).text());
+        logctx.logOperatorException(e, nullptr, 0, "CascadeManager connection failed - %s", server.text());
         connectChild(2 * index + 1);
         connectChild(2 * index + 2);
     }
@@ -175,8 +168,8 @@ unsigned CascadeManager::lockChildren()
 {
     std::atomic<unsigned> locksGot{0};
     try {
-        inParallel(activeChildren.size(), activeChildren.size(),
-                   [&](unsigned i) { locksGot += lockChild(activeChildren[i]); });
+        unsigned num = unsigned(activeChildren.size());
+        inParallel(num, num, [&](unsigned i) { locksGot += lockChild(activeChildren[i]); });
     } catch (IException *) {
         unlockChildren();
         throw;
@@ -187,7 +180,8 @@ unsigned CascadeManager::lockChildren()
 void CascadeManager::unlockChildren()
 {
     StringBuffer request("<control:childlock unlock='1'/>");
-    inParallel(activeChildren.size(), activeChildren.size(), [&](unsigned i) {
+    unsigned num = unsigned(activeChildren.size());
+    inParallel(num, num, [&](unsigned i) {
         try {
             StringBuffer reply;
             ask(*activeChildren[i].socket, request, reply);
@@ -230,6 +224,10 @@ bool CascadeManager::doLockGlobal(StringBuffer &reply)
 void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &reply)
 {
     isOriginal = false;
+    if (doTrace(traceQuirnLock)) {
+        StringBuffer text;
+        logctx.CTXLOG("doLockChild: %s", toXML(&request, text, 0, ptw_oneLine).text());
+    }
     if (request.readBool("@unlock")) {
         if (entered)
             leave();
@@ -314,7 +312,7 @@ void CascadeManager::doControlQuery(const IPropertyTree &request, StringBuffer &
     StringBuffer command;
     toXML(&request, command, 0, ptw_oneLine);
     Replies replies(request.queryName(), reply);
-    size_t parts = children.size() + (isOriginal ? 0 : 1);
+    unsigned parts = unsigned(children.size()) + runsHere();
     inParallel(parts, maxPartsAtOnce, [&](unsigned i) {
         if (i < children.size())
             runOnChild(children[i], command, replies);

@@ -36,6 +36,8 @@ public:
     void doControlQuery(const IPropertyTree &request, StringBuffer &reply);
 
     bool isEntered() const { return entered; }
+    /// False when commands start at the root of the tree, through which they come to this server as to any other.
+    bool runsHere() const { return !isOriginal; }
 
 private:
     struct Child

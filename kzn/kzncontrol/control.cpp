@@ -33,13 +33,13 @@ static void runCommand(const ControlCall &call)
     const char *name = call.request.queryName();
     call.logctx.CTXLOG("doControlMessage - %s", name);
     const ControlCommand *command = findCommand(commandOf(name));
-    if (!command)
-        throwErrorf(1403, "Unknown query %s", name);
-    if (command->handler)
+    if (command && command->handler)
         command->handler(call);
-    else
+    else if (command)
         changeSetting(command->change, call.request);
     currentTopologyHash = getTopologyHash();
+    if (!command)
+        throwErrorf(1403, "Unknown query %s", name);
 }
 
 /// Listeners start after the first configuration has been loaded, so a command always finds one.
@@ -96,7 +96,7 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
         reply.append("</Endpoint>\n");
         return;
     }
-    if (equalNoCase(command, "aclupdate"))
+    if (equalNoCase(command, "aclupdate") && cascade.runsHere())
         updateAccess(request, sink);
     cascade.doControlQuery(request, reply);
 }

@@ -21,12 +21,28 @@ namespace {
 constexpr unsigned spareThreads = 5;
 constexpr unsigned retryMs = 30000; // without a store, or without queues
 
+class QuirnWorkUnitListener;
+
+/// Those that exist: the store may be lost while the node's listeners are still being made, or have gone.
+struct
+{
+    CriticalSection crit;
+    UnownedArrayOf<QuirnWorkUnitListener> listeners;
+} existing;
+
 class QuirnWorkUnitListener final : public Thread, public IZorvProtocolListener, public IThreadFactory
 {
 public:
     QuirnWorkUnitListener(unsigned poolSize, bool suspended)
         : Thread("QuirnListener"), sink(createQuirnProtocolMsgSink(IpAddress(), 0, poolSize, suspended))
     {
+        LockScope block(existing.crit);
+        existing.listeners.append(this);
+    }
+    ~QuirnWorkUnitListener() override
+    {
+        LockScope block(existing.crit);
+        existing.listeners.removeItem(this);
     }
     COUNT_THROUGH(Thread)
 
@@ -181,6 +197,7 @@ IZorvProtocolListener *createQuirnWorkUnitListener(unsigned poolSize, bool suspe
 
 void disconnectQuirnQueues()
 {
-    for (auto *listener : socketListeners)
+    LockScope block(existing.crit);
+    for (auto *listener : existing.listeners)
         listener->disconnectQueue();
 }

@@ -1,11 +1,15 @@
 // An aggregator keeps each query's raw record for a while and one summary for each clock hour. A range that the raw
 // records still cover is summed up exactly; an older one from the hours that it touches, with an estimated percentile.
+//
+// A node may answer a hundred million queries in an hour. Short ones are much alike, so those of one second that do not
+// differ share a record, and the number of records has a limit: beyond it the oldest go before their time.
 
 #include "kzn/kznmain/querystats.h"
 #include "platform/core/clock.h"
 #include "platform/threads/lock.h"
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <deque>
 #include <vector>
 
@@ -16,6 +20,13 @@ struct QueryStatsRecord
     time_t startTime;
     unsigned elapsedTimeMs, memUsed, agentsReplyLen, bytesOut;
     bool failed;
+
+    bool operator==(const QueryStatsRecord &) const = default;
+};
+struct AlikeQueries
+{
+    QueryStatsRecord query;
+    unsigned count = 1;
 };
 
 constexpr unsigned numBuckets = 16;
@@ -27,7 +38,7 @@ struct QueryStatsAggregateRecord
 {
     QueryStatsAggregateRecord(time_t start, time_t end) : startTime(start), endTime(end) {}
 
-    void note(const QueryStatsRecord &query);
+    void note(const QueryStatsRecord &query, uint64_t count = 1);
     void merge(const QueryStatsAggregateRecord &other);
     void writeTo(IPropertyTree &tree) const; ///< all but the percentile
     unsigned estimatePercentile(double percent) const;
@@ -39,19 +50,19 @@ struct QueryStatsAggregateRecord
     std::array<uint64_t, numBuckets> buckets{};
 };
 
-void QueryStatsAggregateRecord::note(const QueryStatsRecord &query)
+void QueryStatsAggregateRecord::note(const QueryStatsRecord &query, uint64_t count)
 {
     unsigned elapsed = query.elapsedTimeMs;
     minTimeMs = countTotal ? std::min(minTimeMs, elapsed) : elapsed;
     maxTimeMs = std::max(maxTimeMs, elapsed);
-    countTotal++;
-    countFailed += query.failed;
-    totalTimeMs += elapsed;
-    totalMemUsed += query.memUsed;
-    totalAgentsReplyLen += query.agentsReplyLen;
-    totalBytesOut += query.bytesOut;
+    countTotal += count;
+    countFailed += query.failed * count;
+    totalTimeMs += elapsed * count;
+    totalMemUsed += query.memUsed * count;
+    totalAgentsReplyLen += query.agentsReplyLen * count;
+    totalBytesOut += query.bytesOut * count;
     auto bound = std::lower_bound(bucketBounds.begin(), bucketBounds.end() - 1, elapsed);
-    buckets[bound - bucketBounds.begin()]++;
+    buckets[bound - bucketBounds.begin()] += count;
 }
 
 void QueryStatsAggregateRecord::merge(const QueryStatsAggregateRecord &other)
@@ -113,23 +124,33 @@ void writeEstimated(IPropertyTree &tree, const QueryStatsAggregateRecord &summar
     tree.writeBool("percentile97/@estimate", true);
 }
 
-void writeExact(IPropertyTree &tree, const std::vector<QueryStatsRecord> &records, time_t from, time_t to)
+void writeExact(IPropertyTree &tree, std::vector<AlikeQueries> records, time_t from, time_t to)
 {
     QueryStatsAggregateRecord summary(from, to);
-    std::vector<unsigned> times;
-    times.reserve(records.size());
-    for (auto &record : records) {
-        summary.note(record);
-        times.push_back(record.elapsedTimeMs);
-    }
+    for (auto &alike : records)
+        summary.note(alike.query, alike.count);
     summary.writeTo(tree);
+    std::sort(records.begin(), records.end(),
+              [](auto &left, auto &right) { return left.query.elapsedTimeMs < right.query.elapsedTimeMs; });
     unsigned percentile = 0;
-    if (!times.empty()) {
-        auto position = times.begin() + times.size() * 97 / 100;
-        std::nth_element(times.begin(), position, times.end());
-        percentile = *position;
+    uint64_t position = summary.countTotal * 97 / 100, passed = 0;
+    for (auto &alike : records) {
+        percentile = alike.query.elapsedTimeMs;
+        passed += alike.count;
+        if (passed > position)
+            break;
     }
     tree.writeInt64("percentile97", percentile);
+}
+
+void writeRecord(IPropertyTree &tree, const QueryStatsRecord &record)
+{
+    writeTime(tree, "@startTime", record.startTime);
+    tree.writeInt64("elapsedTimeMs", record.elapsedTimeMs);
+    tree.writeInt64("memUsed", record.memUsed);
+    tree.writeInt64("agentsReplyLen", record.agentsReplyLen);
+    tree.writeInt64("bytesOut", record.bytesOut);
+    tree.writeBool("failed", record.failed);
 }
 
 /// The clock hour of local time that holds `moment`.
@@ -159,15 +180,19 @@ public:
 private:
     static constexpr unsigned keepForever = 0xffffffff;
     static constexpr time_t longestGap = 31 * 24 * 3600;
+    static constexpr size_t maxRecords = 1000000;
+    static constexpr size_t numCompared = 16; ///< of the latest records
 
+    void keepRecord(const QueryStatsRecord &query);
     QueryStatsAggregateRecord &slotOf(time_t startTime);
-    std::vector<QueryStatsRecord> copyRecords(time_t from, time_t to);
+    std::vector<AlikeQueries> copyRecords(time_t from, time_t to);
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
 
     const StringAttr queryName; ///< null: all queries
     const unsigned expirySeconds;
     CriticalSection statsLock;
-    std::deque<QueryStatsRecord> recent;              ///< oldest first
+    std::deque<AlikeQueries> recent;                  ///< oldest first
+    std::atomic<time_t> completeFrom{0};              ///< `recent` holds all since then that have not expired
     std::deque<QueryStatsAggregateRecord> aggregated; ///< newest first, hour after hour without a gap
 };
 
@@ -178,11 +203,25 @@ void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned el
     time_t now = time(nullptr);
     LockScope block(statsLock);
     if (expirySeconds)
-        recent.push_back(query);
+        keepRecord(query);
     if (expirySeconds != keepForever)
-        while (!recent.empty() && recent.front().startTime < now - time_t(expirySeconds))
+        while (!recent.empty() && recent.front().query.startTime < now - time_t(expirySeconds))
             recent.pop_front();
     slotOf(startTime).note(query);
+}
+
+void CQueryStatsAggregator::keepRecord(const QueryStatsRecord &query)
+{
+    for (auto alike = recent.rbegin(), end = alike + std::min(recent.size(), numCompared); alike != end; ++alike)
+        if (alike->query == query) {
+            alike->count++;
+            return;
+        }
+    recent.push_back({query});
+    if (recent.size() <= maxRecords)
+        return;
+    completeFrom = std::max<time_t>(completeFrom, recent.front().query.startTime + 1);
+    recent.pop_front();
 }
 
 QueryStatsAggregateRecord &CQueryStatsAggregator::slotOf(time_t startTime)
@@ -201,12 +240,12 @@ QueryStatsAggregateRecord &CQueryStatsAggregator::slotOf(time_t startTime)
                          [startTime](auto &slot) { return startTime >= slot.startTime; });
 }
 
-std::vector<QueryStatsRecord> CQueryStatsAggregator::copyRecords(time_t from, time_t to)
+std::vector<AlikeQueries> CQueryStatsAggregator::copyRecords(time_t from, time_t to)
 {
-    std::vector<QueryStatsRecord> records;
+    std::vector<AlikeQueries> records;
     LockScope block(statsLock);
     std::copy_if(recent.begin(), recent.end(), std::back_inserter(records),
-                 [from, to](auto &record) { return record.startTime >= from && record.startTime < to; });
+                 [from, to](auto &alike) { return alike.query.startTime >= from && alike.query.startTime < to; });
     return records;
 }
 
@@ -227,7 +266,7 @@ IPropertyTree *CQueryStatsAggregator::getStats(time_t from, time_t to)
 {
     Owned<IPropertyTree> tree(createPTree("Query"));
     tree->writeText("@id", queryId());
-    if (expirySeconds && from >= time(nullptr) - time_t(expirySeconds)) {
+    if (expirySeconds && from >= std::max<time_t>(time(nullptr) - time_t(expirySeconds), completeFrom)) {
         writeExact(*tree, copyRecords(from, to), from, to);
     } else {
         QueryStatsAggregateRecord summary(from, to);
@@ -242,15 +281,9 @@ IPropertyTree *CQueryStatsAggregator::getRawStats(time_t from, time_t to)
 {
     Owned<IPropertyTree> tree(createPTree("Query"));
     tree->writeText("@id", queryId());
-    for (auto &record : copyRecords(from, to)) {
-        IPropertyTree *child = tree->addChild("QueryStatsRecord", createPTree("QueryStatsRecord"));
-        writeTime(*child, "@startTime", record.startTime);
-        child->writeInt64("elapsedTimeMs", record.elapsedTimeMs);
-        child->writeInt64("memUsed", record.memUsed);
-        child->writeInt64("agentsReplyLen", record.agentsReplyLen);
-        child->writeInt64("bytesOut", record.bytesOut);
-        child->writeBool("failed", record.failed);
-    }
+    for (auto &alike : copyRecords(from, to))
+        for (unsigned i = 0; i < alike.count; i++)
+            writeRecord(*tree->addChild("QueryStatsRecord", createPTree("QueryStatsRecord")), alike.query);
     for (auto &slot : copySlots(from, to))
         writeEstimated(*tree->addChild("QueryStatsAggregateRecord", createPTree("QueryStatsAggregateRecord")), slot);
     return tree.detach();

@@ -1,6 +1,7 @@
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznlistener/listener.h"
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/statecache.h"
 #include "platform/environment/environment.h"
@@ -71,6 +72,7 @@ void PilkLink::disconnect()
     closeDllServer();
     closeEnvironment();
     clientShutdownWorkUnit();
+    disconnectQuirnQueues();
     closedownClientProcess();
 }
 

@@ -50,16 +50,19 @@ IXmlWriter *CZorvNativeResultsWriter::addDataset(const char *name, unsigned sequ
     bool adaptive = isAdaptive(name), isJson = buffer.queryMarkup() == MarkupFmt_JSON;
     if (adaptive)
         elementName = style.tagName.isEmpty() || isJson || style.onlyUseFirstRow ? nullptr : style.tagName.get();
+    const bool goesOn = extend && buffer.hasOpenDataset();
+    const bool isFirstRowThere = goesOn && buffer.holdsRows();
     buffer.startDataset(elementName, name, sequence, extend, xmlns, adaptive);
     if (!isJson && buffer.queryMarkup() != MarkupFmt_XML)
         return nullptr;
 
-    AdaptiveRoot shape = !adaptive               ? AdaptiveRoot::ExtendArray
-                         : style.onlyUseFirstRow ? AdaptiveRoot::FirstRow
-                                                 : AdaptiveRoot::RootArray;
-    IXmlWriter *writer =
-        createAdaptiveRESTWriterExt(shape, style.tagName.get(), isJson ? writeFlags | XWFnoindent : writeFlags, 1,
-                                    &buffer, isJson ? WTJSONRootless : WTStandard);
+    const bool onlyFirstRow = adaptive && style.onlyUseFirstRow;
+    if (adaptive && isJson && !onlyFirstRow && !goesOn)
+        buffer.encloseRows("[", "]"); // not by the writer: an extended dataset has several
+    IXmlWriter *writer = createAdaptiveRESTWriterExt(
+        onlyFirstRow ? AdaptiveRoot::FirstRow : AdaptiveRoot::ExtendArray, style.tagName.get(),
+        isJson ? writeFlags | XWFnoindent : writeFlags, 1, onlyFirstRow && isFirstRowThere ? nullptr : &buffer,
+        isJson ? WTJSONRootless : WTStandard);
     writer->outputBeginArray("Row");
     return writer;
 }

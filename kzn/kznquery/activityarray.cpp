@@ -5,6 +5,7 @@ void ActivityArray::append(IActivityFactory *taken)
 {
     unsigned position = activities.ordinality();
     activities.append(taken);
+    serverItems.push_back(dynamic_cast<IQuirnServerActivityFactory *>(taken));
     positions[taken->queryId()] = position;
 }
 
@@ -30,7 +31,7 @@ unsigned ActivityArray::recursiveFindActivityIndex(unsigned id)
 
 IQuirnServerActivityFactory &ActivityArray::serverItem(unsigned idx) const
 {
-    auto *factory = dynamic_cast<IQuirnServerActivityFactory *>(&item(idx));
+    IQuirnServerActivityFactory *factory = serverItems.at(idx);
     REQUIRE(factory);
     return *factory;
 }

@@ -4,6 +4,7 @@
 #include "platform/runtime/kinds.h"
 
 #include <unordered_map>
+#include <vector>
 
 class ActivityArray;
 class CRuntimeStatisticCollection;
@@ -65,7 +66,8 @@ public:
 
 private:
     IArrayOf<IActivityFactory> activities;
-    std::unordered_map<unsigned, unsigned> positions; // by id, those found in child queries included
+    std::vector<IQuirnServerActivityFactory *> serverItems; // the same; null for those of agents
+    std::unordered_map<unsigned, unsigned> positions;       // by id, those found in child queries included
     const ActivityArrayFlags flags;
     unsigned libraryGraphId = 0;
     const unsigned wfid;

@@ -99,6 +99,17 @@ const char *findProp(const IPropertyTree &tree, const char *name1, const char *n
     return isThere(tree, name1) ? name1 : isThere(tree, name2) ? name2 : nullptr;
 }
 
+/// Few requests do, and each run asks.
+bool mayHoldOptions(const IPropertyTree &request)
+{
+    if (Owned<IPTreeAttributeIterator>(request.getAttributes())->first())
+        return true;
+    for (const IPropertyTree &element : eachMatch(request, "*"))
+        if (*element.queryName() == '_')
+            return true;
+    return false;
+}
+
 int clampPriority(int priority) { return std::clamp(priority, -1, int(SLAPriority)); }
 
 /// A client must not make this process start threads without end.
@@ -135,8 +146,10 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
 
 void QueryOptions::setFromContext(const IPropertyTree *request)
 {
-    if (!request)
+    if (!request || !mayHoldOptions(*request)) {
+        boundThreads(*this);
         return;
+    }
     if (const char *name = findProp(*request, "@priority", "_Priority"))
         if (int wanted = clampPriority(request->readInt(name, priority)); wanted < priority)
             updateDynPriority(wanted);

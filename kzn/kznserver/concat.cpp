@@ -179,12 +179,12 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         while (!eof) {
-            takePermit();
+            ready.wait();
             if (inGroup) {
                 const void *item;
                 if (takeFrom(*pullers.item(nextPuller), item))
                     return item;
-                ++readyPending; // another reader's: it has to wait for the end of this group
+                ++readyPending; // another reader's, until this group has ended
                 continue;
             }
             const void *item;
@@ -239,13 +239,6 @@ protected:
     }
 
 private:
-    void takePermit()
-    {
-        if (readyPending && !inGroup)
-            --readyPending;
-        else
-            ready.wait();
-    }
     /// Looks at each reader once, from the last one that gave something. False when none has anything to return; at the
     /// end of them all `eof` is set.
     bool takeFromAny(const void *&item)
@@ -275,6 +268,8 @@ private:
         if (grouped) {
             reader.atEog = !item;
             inGroup = item != nullptr;
+            if (!inGroup)
+                ready.signal(std::exchange(readyPending, 0));
         }
         return true;
     }

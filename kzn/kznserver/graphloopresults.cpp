@@ -320,29 +320,13 @@ private:
 
 // ---- Factories ---------------------------------------------------------------------------------------------------
 
-class CQuirnServerGraphLoopResultReadActivityFactory : public ReaderFactory
+template <class Activity> class ReaderFactoryOf : public ReaderFactory
 {
 public:
-    explicit CQuirnServerGraphLoopResultReadActivityFactory(const ActivityNode &node)
-        : ReaderFactory(node, "GraphLoopResultRead")
-    {
-    }
+    using ReaderFactory::ReaderFactory;
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
-        return new CQuirnServerGraphLoopResultReadActivity(ctx, this, probeManager);
-    }
-};
-
-class CQuirnServerNWayGraphLoopResultReadActivityFactory : public ReaderFactory
-{
-public:
-    explicit CQuirnServerNWayGraphLoopResultReadActivityFactory(const ActivityNode &node)
-        : ReaderFactory(node, "NWay GraphLoopResultRead")
-    {
-    }
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new CQuirnServerNWayGraphLoopResultReadActivity(ctx, this, probeManager);
+        return new Activity(ctx, this, probeManager);
     }
 };
 
@@ -366,12 +350,12 @@ private:
 
 IQuirnServerActivityFactory *createQuirnServerGraphLoopResultReadActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerGraphLoopResultReadActivityFactory(node);
+    return new ReaderFactoryOf<CQuirnServerGraphLoopResultReadActivity>(node, "GraphLoopResultRead");
 }
 
 IQuirnServerActivityFactory *createQuirnServerNWayGraphLoopResultReadActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerNWayGraphLoopResultReadActivityFactory(node);
+    return new ReaderFactoryOf<CQuirnServerNWayGraphLoopResultReadActivity>(node, "NWay GraphLoopResultRead");
 }
 
 IQuirnServerActivityFactory *createQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)

@@ -13,17 +13,6 @@ constexpr int errorChannels = 1401;
 
 namespace {
 
-template <class F> void inParallel(unsigned num, unsigned maxAtOnce, F body)
-{
-    struct Loop final : CAsyncFor
-    {
-        explicit Loop(F &body) : body(body) {}
-        void Do(unsigned index) override { body(index); }
-        F &body;
-    } loop(body);
-    loop.For(num, maxAtOnce);
-}
-
 void fold(hash64_t &hash, hash64_t part) { hash = rtlHash64Data(sizeof(part), &part, hash); }
 
 const char *shown(const char *text) { return text ? text : "(null)"; }

@@ -1,5 +1,8 @@
 #include "platform/helper/httphelper.h"
 
+#include <cstring>
+#include <string_view>
+
 static constexpr char formType[] = "application/x-www-form-urlencoded";
 static constexpr char jsonType[] = "application/json";
 
@@ -34,9 +37,16 @@ void HttpHelper::settleContentType()
         contentType.set(pathAsksForJson() ? jsonType : "text/xml");
 }
 
+/// With or without parameters, such as the character set.
+static bool isJsonType(std::string_view type)
+{
+    type = type.substr(0, type.find_first_of("; \t"));
+    return type.size() == strlen(jsonType) && beginsWithNoCase(type.data(), jsonType);
+}
+
 TextMarkupFormat HttpHelper::responseMarkup() const
 {
-    bool isJson = contentType.isEmpty() || isForm() ? pathAsksForJson() : equalNoCase(queryContentType(), jsonType);
+    bool isJson = contentType.isEmpty() || isForm() ? pathAsksForJson() : isJsonType(queryContentType());
     return isJson ? MarkupFmt_JSON : MarkupFmt_XML;
 }
 

@@ -48,6 +48,7 @@ void FlushingStringBuffer::endDataset()
 {
     if (!std::exchange(isOpen, false))
         return;
+    delimiterDue = false; // no row came after the last
     append(unsigned(datasetEnd.size()), datasetEnd.data());
     datasetEnd.clear();
 }
@@ -89,6 +90,13 @@ void FlushingStringBuffer::startDataset(const char *elementName, const char *new
         append(tag.length(), tag.text());
         datasetEnd = std::string("</") + elementName + (adaptive ? ">" : ">\n");
     }
+    hasRows = false;
+}
+
+void FlushingStringBuffer::encloseRows(const char *start, const char *end)
+{
+    append(start);
+    datasetEnd = end + datasetEnd;
     hasRows = false;
 }
 

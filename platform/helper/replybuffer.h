@@ -37,6 +37,10 @@ public:
     /// On an open dataset: goes on in it with `extend`, else ends it first.
     virtual void startDataset(const char *elementName, const char *resultName, unsigned sequence, bool extend = false,
                               const char *xmlns = nullptr, bool adaptive = false);
+    /// Of a dataset that has just begun.
+    void encloseRows(const char *start, const char *end);
+    bool hasOpenDataset() const { return isOpen; }
+    bool holdsRows() const { return isOpen && hasRows; }
     virtual void startScalar(const char *resultName, unsigned sequence, bool simpleTag = false,
                              const char *tag = nullptr);
     virtual void setScalarInt(const char *resultName, unsigned sequence, int64_t value, unsigned size,

@@ -173,11 +173,15 @@ bool IpAddress::advance(unsigned steps)
 
 StringBuffer &IpAddress::getText(StringBuffer &out) const
 {
-    char text[INET6_ADDRSTRLEN];
     if (!known)
         return out;
-    bool ipv4 = isIPv4();
-    return out.append(inet_ntop(ipv4 ? AF_INET : AF_INET6, ipv4 ? bytes + 12 : bytes, text, sizeof(text)));
+    if (isIPv4()) { // each request writes some
+        for (int i = 12; i < 16; i++)
+            out.append(i > 12 ? "." : "").append(unsigned(bytes[i]));
+        return out;
+    }
+    char text[INET6_ADDRSTRLEN];
+    return out.append(inet_ntop(AF_INET6, bytes, text, sizeof(text)));
 }
 
 const IpAddress &queryHostAddress()

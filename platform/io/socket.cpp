@@ -116,7 +116,8 @@ void bindSocket(int fd, int family, const SocketEndpoint &to)
                          errno);
 }
 
-// The descriptor blocks: a read without a time-out is then a single call. Timed calls ask not to wait, and poll.
+// The descriptor blocks: a read without a time-out is then a single call, and so is one that repeats the time-out of
+// the read before. Other timed calls ask not to wait, and poll.
 class TcpSocket final : public CInterfaceOf<ISocket>
 {
 public:
@@ -131,16 +132,18 @@ public:
         Descriptor::Use fd(descriptor);
         Deadline deadline(ms);
         size32_t done = 0;
+        int flags = least == 1 || ms == WAIT_FOREVER ? chooseReadFlags(fd, ms) : MSG_DONTWAIT;
         while (done < least) {
-            ssize_t got = recv(checkOpen(fd), static_cast<byte *>(data) + done, most - done,
-                               ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT);
+            ssize_t got = recv(checkOpen(fd), static_cast<byte *>(data) + done, most - done, flags);
             if (got > 0)
                 done += size32_t(got);
             else if (got == 0)
                 throwSocketError(stopped ? SocketNotOpened : SocketClosedByPeer,
                                  stopped ? "Connection was shut down" : "Connection was closed by", peer);
-            else
+            else {
                 waitAfterFailure(fd, POLLIN, deadline, SocketClosedByPeer, "read from");
+                flags = ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT; // a part of the time has passed
+            }
         }
         return done;
     }
@@ -213,6 +216,18 @@ private:
             throwSocketError(SocketNotOpened, "Connection was shut down", peer);
         return fd;
     }
+    int chooseReadFlags(int fd, unsigned ms)
+    {
+        bool repeats = ms && ms == std::exchange(lastReadMs, ms);
+        if (ms != ownReadMs && (repeats || ms == WAIT_FOREVER)) {
+            timeval limit{};
+            if (ms != WAIT_FOREVER)
+                limit = {time_t(ms / 1000), suseconds_t(ms % 1000 * 1000)};
+            if (setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof(limit)) == 0)
+                ownReadMs = ms;
+        }
+        return ms == ownReadMs ? 0 : MSG_DONTWAIT;
+    }
     void waitAfterFailure(int fd, short events, const Deadline &deadline, SocketError lost, const char *operation)
     {
         int reason = errno;
@@ -229,6 +244,9 @@ private:
     Descriptor descriptor;
     const SocketEndpoint peer;
     std::atomic<bool> stopped{false};
+    // The reader's
+    unsigned lastReadMs = WAIT_FOREVER; // time-out of the read before
+    unsigned ownReadMs = WAIT_FOREVER;  // after which the descriptor itself ends a read
 };
 
 class ListenSocket final : public CInterfaceOf<IListenSocket>

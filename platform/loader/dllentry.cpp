@@ -81,16 +81,14 @@ class LoadedDll final : public CInterfaceOf<ILoadedDllEntry>
 public:
     LoadedDll(Handle &&opened, const char *name, const char *path)
         : handle(std::move(opened)), mapping(queryObject(handle.get())), name(name), path(path),
-          resources(static_cast<const QueryResource *>(getEntry("quirnQueryResources")))
+          resources(static_cast<const QueryResource *>(find("quirnQueryResources"))), createProcess(find(processSymbol))
     {
         checkResources();
     }
 
-    /// The system also searches what the object depends on: another library would answer for this one.
     void *getEntry(const char *symbol) const override
     {
-        void *found = dlsym(handle.get(), symbol);
-        return found && mapping.holds(found) ? found : nullptr;
+        return strcmp(symbol, processSymbol) ? find(symbol) : createProcess;
     }
     const char *queryName() const override { return name.get(); }
     const char *queryPath() const override { return path.get(); }
@@ -124,6 +122,14 @@ public:
     }
 
 private:
+    static constexpr const char *processSymbol = "createProcess";
+
+    /// The system also searches what the object depends on: another library would answer for this one.
+    void *find(const char *symbol) const
+    {
+        void *found = dlsym(handle.get(), symbol);
+        return found && mapping.holds(found) ? found : nullptr;
+    }
     void checkResources() const
     {
         for (const QueryResource *at = resources; at; at++) {
@@ -143,6 +149,7 @@ private:
     StringAttr name;
     StringAttr path;
     const QueryResource *resources; // null: it has none
+    void *createProcess;            // each run asks for it, and the system looks symbols up under one lock
 };
 
 std::filesystem::path resolved(const char *path)

@@ -550,6 +550,21 @@ struct IdleRuns
 {
     std::mutex lock;
     std::vector<RunHeap *> runs;
+
+    RunHeap *take()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        if (runs.empty())
+            return nullptr;
+        RunHeap *run = runs.back();
+        runs.pop_back();
+        return run;
+    }
+    void put(RunHeap *run)
+    {
+        std::lock_guard<std::mutex> block(lock);
+        runs.push_back(run);
+    }
 };
 
 class HeapFull : public CInterfaceOf<IHeapFullException>
@@ -576,6 +591,23 @@ static IdleRuns &idleRuns()
     return instance;
 }
 
+namespace {
+/// The last one that ended on this thread. The next run here gets it without a lock, and finds it in its core's cache.
+struct SpareRun
+{
+    RunHeap *run = nullptr;
+    bool ended = false; // rows may still be released while the thread's other objects go
+    ~SpareRun()
+    {
+        if (run)
+            idleRuns().put(run);
+        run = nullptr;
+        ended = true;
+    }
+};
+thread_local SpareRun spareRun;
+} // namespace
+
 IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId)
 {
     return new HeapFull(bytes, activityId);
@@ -583,15 +615,9 @@ IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId)
 
 RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows)
 {
-    RunHeap *run = nullptr;
-    {
-        IdleRuns &idle = idleRuns();
-        std::lock_guard<std::mutex> block(idle.lock);
-        if (!idle.runs.empty()) {
-            run = idle.runs.back();
-            idle.runs.pop_back();
-        }
-    }
+    RunHeap *run = std::exchange(spareRun.run, nullptr);
+    if (!run)
+        run = idleRuns().take();
     if (!run)
         run = new RunHeap;
     run->setLimit(limit);
@@ -627,9 +653,10 @@ void RunHeap::drop()
 {
     if (holds.fetch_sub(1, std::memory_order_acq_rel) != 1)
         return;
-    IdleRuns &idle = idleRuns();
-    std::lock_guard<std::mutex> block(idle.lock);
-    idle.runs.push_back(this);
+    if (spareRun.run || spareRun.ended)
+        idleRuns().put(this);
+    else
+        spareRun.run = this;
 }
 
 void RunHeap::setLimit(memsize_t bytes)

@@ -71,16 +71,21 @@ public:
     }
 
 private:
-    struct alignas(64) Cell
+    /// A line of the processor's cache apart. Aligned memory would be slow to get for every pool, and what threads
+    /// write all the time is in the first 16 bytes, which never lie on two lines.
+    struct Cell
     {
         bool belongsTo(uint32_t asking)
         {
             uint32_t now = thread.load(std::memory_order_relaxed);
             return now == asking || (!now && thread.compare_exchange_strong(now, asking, std::memory_order_relaxed));
         }
+        std::atomic<uint64_t> own{0};
         std::atomic<uint32_t> thread{0};
-        std::atomic<uint64_t> own{0}, others{0};
+        std::atomic<uint64_t> others{0};
+        char apart[40];
     };
+    static_assert(sizeof(Cell) == 64);
     Cell cells[8];
 };
 

@@ -15,3 +15,15 @@ public:
 protected:
     ~CAsyncFor() = default;
 };
+
+/// The same for a function of the index.
+template <class F> void inParallel(unsigned num, unsigned maxAtOnce, F body)
+{
+    struct Loop final : CAsyncFor
+    {
+        explicit Loop(F &body) : body(body) {}
+        void Do(unsigned index) override { body(index); }
+        F &body;
+    } loop(body);
+    loop.For(num, maxAtOnce);
+}

@@ -1,4 +1,5 @@
 // The primes up to the request's `limit`: one activity makes the numbers, the next keeps those without a divisor.
+#include <algorithm>
 #include <querylib.h>
 
 static const RowFormat number("unsigned4 n");

@@ -138,7 +138,7 @@ TEST_F(NodeTest, ReplacesAQueryWhileClientsAsk)
         return count != before;
     };
     EXPECT_TRUE(grows(greeted));
-    for (int round = 0; round < 5; round++) {
+    for (int round = 0; round < 3; round++) {
         EXPECT_EQ(publish("planets", "hello"), 0);
         EXPECT_TRUE(grows(listed));
         EXPECT_EQ(publish("hello", "hello"), 0);

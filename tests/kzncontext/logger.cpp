@@ -48,6 +48,7 @@ TEST(RequestLogger, LinesTravelBetweenNodes)
 
 TEST(RequestLogger, KnowsTheFiveSlowestActivities)
 {
+    minimumInterestingActivityCycles = msToCycles(10);
     StringContextLogger logger;
     auto merge = [&](unsigned id, unsigned ms) {
         CRuntimeStatisticCollection stats(allStatistics);
@@ -59,7 +60,7 @@ TEST(RequestLogger, KnowsTheFiveSlowestActivities)
         return std::string(logger.getStats(out).text());
     };
     merge(0, 500); // no activity
-    merge(9, 1);   // not interesting
+    merge(9, 1);   // too fast to be of interest
     EXPECT_THAT(text(), Not(HasSubstr("slowestActivities")));
     for (unsigned id = 1; id <= 6; ++id)
         merge(id, id * 10 + 10);

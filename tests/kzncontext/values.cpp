@@ -4,6 +4,8 @@
 #include "kzn/kzncontext/resultstore.h"
 #include "tests/kzncontext/support.h"
 
+#include "platform/rowmem/rowmem.h"
+
 #include <random>
 
 using testing::HasSubstr;
@@ -282,6 +284,6 @@ TEST(StoredValues, DamagedBytesFailTheReadAlone)
     }
     EXPECT_GT(read, 1000u);
     EXPECT_GT(refused, 1000u);
-    EXPECT_LT(run.context->getMemoryUsage(), 16u << 20);
+    EXPECT_FALSE(run.context->queryRowManager().hasLiveRows());
 }
 } // namespace

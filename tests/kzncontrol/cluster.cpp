@@ -172,6 +172,7 @@ TEST_F(Cluster, CommandsReachOneServerOrAll)
                        "query='qui.*' errorCode='77' error='no &lt;entry>'/></ACL></control:aclupdate>");
     EXPECT_EQ(reply->countMatches("Endpoint/Status"), 4u);
     EXPECT_THAT(ask(3, "<quirn/>"), HasSubstr("no <entry>"));
+    EXPECT_EQ(askTree(0, "<control:queryaclinfo/>")->countMatches(".//AccessInfo"), 1u); // who was asked has it once, too
     reply = askTree(3, "<control:queryaclinfo lock='1'/>");
     EXPECT_EQ(reply->readInt("Lock"), 4);
     EXPECT_EQ(reply->countMatches("Endpoint"), 1u);

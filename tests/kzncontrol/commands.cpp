@@ -165,7 +165,10 @@ TEST_F(Commands, EveryCommandAnswersOrSaysWhyNot)
     run("<control:unlockPilk/>");
     run("<control:testAgentFailure val='0'/>");
     run("<control:trace/>");
+    topology->writeBool("@other", true);
+    hash64_t before = currentTopologyHash;
     EXPECT_EQ(run("<control:queriess/>"), "1403: Unknown query control:queriess");
+    EXPECT_NE(before, currentTopologyHash);
     EXPECT_EQ(run("<control:/>"), "1403: Unknown query control:");
 }
 

@@ -52,6 +52,21 @@ TEST(QueryStats, ExactWhileRawRecordsLastThenEstimated)
     }
 }
 
+TEST(QueryStats, AlikeQueriesCountOneByOne)
+{
+    Owned<IQueryStatsAggregator> aggregator(createQueryStatsAggregator("alike", 3600));
+    time_t now = time(nullptr);
+    for (int i = 0; i < 100; i++)
+        aggregator->noteQuery(now, false, i % 10 ? 1 : i < 40 ? 50 : 30, 0, 0, 8);
+    Owned<IPropertyTree> stats(aggregator->getStats(now - 60, now + 60));
+    EXPECT_EQ(stats->readInt("countTotal"), 100);
+    EXPECT_EQ(stats->readInt("averageTimeMs"), (90 + 4 * 50 + 6 * 30) / 100);
+    EXPECT_EQ(stats->readInt("averageBytesOut"), 8);
+    EXPECT_EQ(stats->readInt("percentile97"), 50);
+    EXPECT_EQ(Owned<IPropertyTree>(getQueryRawStats("alike", 0, now + 60))->countMatches("Query/QueryStatsRecord"),
+              100u);
+}
+
 TEST(QueryStats, OneSlotForEachHourWithoutGaps)
 {
     Owned<IQueryStatsAggregator> aggregator(createQueryStatsAggregator("hours", 0));

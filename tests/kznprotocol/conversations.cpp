@@ -84,6 +84,7 @@ TEST_F(ListenerTest, HttpConversations)
          soap("<soap:Fault><faultcode>soap:Server</faultcode><faultstring>Unknown query bar</faultstring><detail>" +
               error(1403, "Unknown query bar") + "</detail></soap:Fault>")},
         {post("/any", jsonType, "{\"foo\": {\"x\": 1}}"), "200 OK", jsonType, jsonReply},
+        {post("/any", "Application/JSON ; charset=utf-8", "{\"foo\": {\"x\": 1}}"), "200 OK", jsonType, jsonReply},
         {post("/any/foo/json", "application/x-www-form-urlencoded", "x=1"), "200 OK", jsonType, jsonReply},
         {post("/any/foo/input(in)", jsonType, "{\"x\": 5}"), "200 OK", jsonType,
          "{\"fooResponse\":  {\"sequence\": 0,\"Results\":  {\"Out\": {\"Row\": [{\"x\": 0}]}}}}"},

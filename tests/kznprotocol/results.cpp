@@ -73,11 +73,11 @@ TEST(Results, ScalarsByFormat)
               "1417 UNIMPLEMENTED at");
 }
 
-void writeRows(CZorvNativeResultsWriter &results, bool extend = false)
+void writeRows(CZorvNativeResultsWriter &results, bool extend = false, int last = 2)
 {
     bool isRaw;
     Owned<IXmlWriter> writer(results.addDataset("Out", 0, "Dataset", isRaw, 0, extend, nullptr));
-    for (int x = 1; x <= 2; x++) {
+    for (int x = 1; x <= last; x++) {
         writer->outputBeginNested("Row", false);
         writer->outputInt(x, 4, "x");
         writer->outputBeginArray("kids");
@@ -121,12 +121,18 @@ TEST(Results, ShapesOfADataset)
     };
     for (auto &c : cases)
         EXPECT_EQ(written(c.style, [](auto &out) { writeRows(out); }), c.text);
-    EXPECT_EQ(written(styleOf(MarkupFmt_JSON),
-                      [](auto &out) {
-                          writeRows(out);
-                          writeRows(out, true);
-                      }),
-              "\"Out\": {\"Row\": [" + row(1) + "," + row(2) + "," + row(1) + "," + row(2) + "]}");
+
+    auto extended = [](auto &out) {
+        writeRows(out, false, 0);
+        writeRows(out, true, 1);
+        writeRows(out, true);
+        writeRows(out, true, 0);
+    };
+    std::string all = "[" + row(1) + "," + row(1) + "," + row(2) + "]";
+    EXPECT_EQ(written(styleOf(MarkupFmt_JSON), extended), "\"Out\": {\"Row\": " + all + "}");
+    EXPECT_EQ(written(adaptive(MarkupFmt_JSON, false, "all"), extended), all);
+    EXPECT_EQ(written(adaptive(MarkupFmt_JSON, true, "one"), extended), row(1));
+    EXPECT_EQ(written(adaptive(MarkupFmt_XML, true, "one"), extended), element("one", 1));
 }
 
 } // namespace

@@ -1,0 +1,179 @@
+// What agents work with: request packets, their logger and their context.
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznqueue/agentlogger.h"
+#include "kzn/kznqueue/packet.h"
+#include "kzn/kznstate/package.h"
+#include "platform/udp/messagepacker.h"
+#include "platform/udp/transport.h"
+#include "tests/kzncontext/support.h"
+
+using testing::HasSubstr;
+
+namespace {
+class RowsPacker : public CInterfaceOf<IMessagePacker>
+{
+public:
+    explicit RowsPacker(std::vector<std::string> &sent) : sent(sent) {}
+    void *getBuffer(unsigned len, bool) override
+    {
+        row.resize(len);
+        return row.data();
+    }
+    void putBuffer(const void *, unsigned len, bool) override { rows.push_back(row.substr(0, len)); }
+    void flush() override { sent = rows; }
+    void sendMetaInfo(const void *, unsigned) override {}
+    unsigned size() const override { return 0; }
+
+private:
+    std::string row;
+    std::vector<std::string> rows;
+    std::vector<std::string> &sent;
+};
+
+/// The transport, as far as these tests go.
+class Transport : public CInterfaceOf<IQuirnOutputQueueManager>
+{
+public:
+    Transport() { QOQ = this; }
+    ~Transport() override { QOQ = nullptr; }
+    std::vector<std::string> replyRows;
+
+    void sendPacket(IQuirnQueryPacket *, const IQuirnContextLogger &) override {}
+    void sendIbyti(const QuirnPacketHeader &, const IQuirnContextLogger &, unsigned) override {}
+    void sendAbort(const QuirnPacketHeader &, const IQuirnContextLogger &) override {}
+    void sendAbortCallback(const QuirnPacketHeader &, const char *, const IQuirnContextLogger &) override {}
+    IMessagePacker *createOutputStream(const QuirnPacketHeader &, bool, const IQuirnContextLogger &) override
+    {
+        return new RowsPacker(replyRows);
+    }
+    bool replyPending(const QuirnPacketHeader &) override { return false; }
+    bool abortCompleted(const QuirnPacketHeader &) override { return true; }
+    void start() override {}
+    void stop() override {}
+    void join() override {}
+    IReceiveManager *queryReceiveManager() override { return nullptr; }
+    IPendingCallback *notePendingCallback(const QuirnPacketHeader &, const char *) override { return nullptr; }
+    void removePendingCallback(IPendingCallback *) override {}
+    void abortPendingData(const SocketEndpoint &) override {}
+};
+
+MemoryBuffer packetBytes(std::string_view body, unsigned activityId = 7, uint16_t continueSequence = 0)
+{
+    QuirnPacketHeader header(RemoteActivityId{1, activityId}, 10, 2, 3);
+    header.continueSequence = continueSequence;
+    MemoryBuffer bytes(sizeof(header), &header);
+    bytes.append(body.size(), body.data());
+    return bytes;
+}
+
+using namespace std::string_view_literals;
+
+TEST(RequestPackets, AreReadWithinTheirBytes)
+{
+    struct Case
+    {
+        std::string_view body;
+        uint16_t continueSequence;
+        int trace, continuation, skip, context; // lengths; -1: refused
+    };
+    const Case cases[] = {
+        {"\x50\0x\0rest"sv, 0, 4, 0, 0, 4},
+        {"PROXY\0"sv, 0, 6, 0, 0, 0},
+        {"\x44\x02\0abx\0"sv, 0, 7, 0, 0, 0}, // debugger's context of 2 bytes
+        {"\x40x\0\2\0\0\0ab\1\0\0\0cd"sv, 0x8002, 3, 2, 1, 1},
+        {"\x40x"sv, 0, -1, 0, 0, 0}, // no end of the prefix
+        {""sv, 0, -1, 0, 0, 0},
+        {"\x44\xff\xff"
+         "abx\0"sv,
+         0, -1, 0, 0, 0}, // a context beyond the end
+        {"\x40x\0\xff\xff\xff\xff"
+         "ab"sv,
+         1, -1, 0, 0, 0},
+        {"\x40x\0\1\0"sv, 1, -1, 0, 0, 0},
+    };
+    for (const Case &c : cases) {
+        MemoryBuffer bytes = packetBytes(c.body, 7, c.continueSequence);
+        Owned<IQuirnQueryPacket> packet;
+        std::string failure = failureOf([&] { packet.take(createQuirnPacket(bytes)); });
+        ASSERT_EQ(failure.empty(), c.trace >= 0) << failure << " at " << (&c - cases);
+        if (!packet)
+            continue;
+        EXPECT_EQ(int(packet->getTraceLength()), c.trace);
+        EXPECT_EQ(int(packet->getContinuationLength()), c.continuation);
+        EXPECT_EQ(int(packet->getSmartStepInfoLength()), c.skip);
+        EXPECT_EQ(int(packet->getContextLength()), c.context);
+    }
+    MemoryBuffer bytes = packetBytes("\x40x\0rest"sv);
+    Owned<IQuirnQueryPacket> packet(createQuirnPacket(bytes));
+    Owned<IQuirnQueryPacket> skipping(packet->insertSkipData(2, "ab"));
+    EXPECT_EQ(std::string(reinterpret_cast<const char *>(skipping->querySmartStepInfoData()), 2), "ab");
+    EXPECT_EQ(std::string(static_cast<const char *>(skipping->queryContextData()), 4), "rest");
+    EXPECT_NE(failureOf([&] { Owned<IQuirnQueryPacket>(skipping->insertSkipData(1, "c")); }), "");
+
+    Owned<IQuirnQueryPacket> copy(packet->clonePacket(3));
+    EXPECT_EQ(copy->queryHeader().channel, 3);
+    EXPECT_EQ(copy->queryHeader().retries, QUIRN_BROADCAST);
+}
+
+TEST(RequestPackets, RepliesNameTheirRequest)
+{
+    QuirnPacketHeader request(RemoteActivityId{1, 7 | 0x80000000}, 10, 2, 3);
+    request.retries = QUIRN_FASTLANE | 5;
+    QuirnPacketHeader failure(request, QUIRN_EXCEPTION, 2);
+    EXPECT_TRUE(failure.matchPacket(request));
+    EXPECT_EQ(failure.overflowSequence, 0x8003);
+    EXPECT_EQ(failure.retries, QUIRN_FASTLANE | 0x30);
+    StringBuffer text;
+    EXPECT_THAT(request.toString(text).text(),
+                HasSubstr("activityId=7 uid=0x0000000a pri=HIGH queryHash=1 ch=2 seq=3"));
+    request.clear();
+    EXPECT_FALSE(failure.matchPacket(request));
+}
+
+TEST(AgentLogger, SendsBackWhatTheServerAskedFor)
+{
+    Transport transport;
+    mergeAgentStatistics = false;
+    MemoryBuffer bytes = packetBytes("\xd1\1W1:job\0"sv); // level, intercept, workunit id
+    Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(bytes));
+    AgentContextLogger logger(packet.get());
+    EXPECT_STREQ(logger.queryWuid(), "W1");
+    EXPECT_EQ(logger.queryTraceLevel(), 0u);
+    StringBuffer prefix;
+    EXPECT_THAT(logger.getLogPrefix(prefix).text(), testing::MatchesRegex("W1:job\\|.*:2"));
+    logger.flush();
+    EXPECT_TRUE(transport.replyRows.empty());
+
+    logger.set(packet.get());
+    logger.CTXLOG("hello");
+    logger.flush();
+    ASSERT_EQ(transport.replyRows.size(), 1u);
+    EXPECT_THAT(transport.replyRows[0], HasSubstr("hello"));
+
+    logger.set(nullptr);
+    EXPECT_FALSE(logger.isIntercepted());
+    logger.abort();
+    EXPECT_EQ(codeOf([&] { logger.noteStatistic(StNumIndexSeeks, 1); }), 1462);
+}
+
+TEST(AgentContext, HasNoStoredValuesAndWritesNothing)
+{
+    Transport transport;
+    mergeAgentStatistics = false;
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    MemoryBuffer bytes = packetBytes("\x62x\0"sv);
+    Owned<IQuirnQueryPacket> packet(createQuirnPacket(bytes));
+    AgentContextLogger logger;
+    Owned<IQuirnAgentContext> ctx(createAgentContext(query.get(), logger, packet.get(), false));
+    EXPECT_TRUE(ctx->queryOptions().timeActivities && ctx->queryOptions().checkingHeap);
+    ICodeContext &code = *ctx->queryCodeContext();
+    EXPECT_EQ(codeOf([&] { code.getResultBool("x", unsigned(ResultSequenceStored)); }), 1438);
+    EXPECT_FALSE(code.getResultBool("x", 0));
+    EXPECT_EQ(codeOf([&] { code.setResultInt("x", 0, 1, 8); }), errorInternal);
+    EXPECT_EQ(codeOf([&] { code.getWuid(); }), errorInternal);
+    EXPECT_EQ(ctx->queryServerContext(), nullptr);
+}
+} // namespace

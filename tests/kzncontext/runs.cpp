@@ -1,0 +1,256 @@
+// Runs on the server from their creation to their end: where results go, what ends a run, and what is written of it.
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/agentcontext.h"
+#include "platform/threads/semaphore.h"
+#include "platform/workunit/workunit.h"
+#include "tests/kzncontext/support.h"
+
+#include <thread>
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+namespace {
+constexpr unsigned stored = unsigned(ResultSequenceStored);
+
+/// What the run's activities see of it.
+IQuirnAgentContext &agentView(IQuirnServerContext &context) { return dynamic_cast<IQuirnAgentContext &>(context); }
+
+TEST(ServerRun, NumberedResultsGoToTheClient)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &ctx) {
+        ICodeContext &code = *ctx.queryCodeContext();
+        code.setResultInt("n", 0, code.getResultInt("n", stored) + 1, 8);
+        code.setResultVarString("s", 1, "abc");
+        code.setResultInt("n", stored, 5, 8);
+    }));
+    RequestRun run(*query, "<Query><n>1</n></Query>");
+    run.context->process();
+    run.context->done(false);
+    EXPECT_EQ(run.reply->sent, "n=2 s=abc flush ");
+    EXPECT_EQ(run.code().getResultInt("n", stored), 5);
+}
+
+TEST(ServerRun, AFailedGraphIsEndedAndItsFailurePassedOn)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &ctx) {
+        for (const char *graph : {"graph1", "graph2", "graph3"})
+            ctx.queryCodeContext()->executeGraph(graph, false, 0, nullptr);
+    }));
+    query->graphs["graph1"] = [] {};
+    query->graphs["graph2"] = [] { throwError(77, "no luck"); };
+    RequestRun run(*query, "<Query/>");
+    EXPECT_EQ(failureOf([&] { run.context->process(); }), "77: no luck");
+    EXPECT_EQ(query->calls, "graph1 reset statistics graph2 abort reset statistics ");
+    EXPECT_EQ(run.code().getWorkflowId(), 0u);
+    EXPECT_THAT(failureOf([&] { run.code().executeGraph("graph1", false, 1, "x"); }),
+                HasSubstr("parentExtractSize == 0"));
+    EXPECT_EQ(codeOf([&] { run.code().executeGraph("graph1", true, 0, nullptr); }), errorInternal);
+}
+
+TEST(ServerRun, EndsWhenItIsAborted)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    Owned<IException> first(makeError(1, "first")), second(makeError(2, "second"));
+    Owned<IException> interruption(createInterruptedSemaphoreException());
+    {
+        RequestRun run(*query, "<Query/>");
+        IQuirnAgentContext &ctx = agentView(*run.context);
+        ctx.notifyAbort(interruption.get());
+        ctx.checkAbort();
+        ctx.notifyAbort(first.get());
+        ctx.notifyAbort(second.get());
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(failureOf([&] { ctx.checkAbort(); }), "1: first");
+    }
+    RequestRun run(*query, "<Query/>");
+    IQuirnAgentContext &ctx = agentView(*run.context);
+    ctx.notifyException(first.get());
+    ctx.notifyException(second.get());
+    EXPECT_EQ(failureOf([&] { ctx.throwPendingException(); }), "1: first");
+    ctx.throwPendingException();
+    ctx.notifyAbort(nullptr);
+    EXPECT_EQ(failureOf([&] { ctx.checkAbort(); }), "1413: Query was aborted");
+}
+
+TEST(ServerRun, HasLimitsOfTime)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    const std::pair<unsigned, unsigned> intervals[] = {{0, 5000}, {50, 10}, {1000, 100}, {100000, 5000}};
+    for (auto [limit, interval] : intervals) {
+        query->options.timeLimit = limit;
+        RequestRun run(*query, "<Query/>");
+        EXPECT_EQ(agentView(*run.context).checkInterval(), interval);
+    }
+    query->options.timeLimit = 5;
+    query->options.warnTimeLimit = 1;
+    RequestRun late(*query, "<Query/>");
+    late.logger.setIntercept(true);
+    sleepMs(10);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(failureOf([&] { agentView(*late.context).checkAbort(); }),
+                  "1407: Query sales exceeded time limit (5 ms) - terminated");
+
+    query->options.timeLimit = 0;
+    query->options.minTimeLimit = 30;
+    RequestRun held(*query, "<Query/>");
+    held.context->process();
+    EXPECT_GE(held.code().getElapsedMs(), 30u);
+    EXPECT_GT(held.logger.queryStats().get(StTimeDelayed), 0u);
+}
+
+TEST(ServerRun, WatchesItsClient)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    socketCheckInterval = 5;
+    RequestRun run(*query, "<Query/>");
+    agentView(*run.context).checkAbort();
+    EXPECT_EQ(run.reply->checks, 0u);
+    sleepMs(6);
+    agentView(*run.context).checkAbort();
+    EXPECT_EQ(run.reply->checks, 1u);
+    run.reply->isConnected = false;
+    sleepMs(6);
+    EXPECT_EQ(failureOf([&] { agentView(*run.context).checkAbort(); }), "1461: Client socket closed");
+    socketCheckInterval = 0;
+}
+
+TEST(ServerRun, RefusesDebugging)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    EXPECT_EQ(failureOf([&] { RequestRun run(*query, "<Query debug='1' uid='x'/>"); }),
+              "1418: Debug query not permitted here");
+    RequestRun harmless(*query, "<Query debug='1'/>");
+}
+
+std::string ended;
+TEST(ServerRun, CallsBackAtItsEnd)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &ctx) {
+        IEngineContext &engine = *ctx.queryCodeContext()->queryEngineContext();
+        for (const char *id : {"a", "b"})
+            engine.onTermination([](const char *text) { ended += text; }, id, false);
+    }));
+    {
+        RequestRun run(*query, "<Query/>");
+        run.context->process();
+        run.context->done(false);
+        EXPECT_EQ(ended, "");
+    }
+    EXPECT_EQ(ended, "ab");
+}
+
+TEST(ServerRun, TellsWhoRuns)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    RequestRun run(*query, "<Query/>");
+    ICodeContext &code = run.code();
+    auto text = [](char *made) { return std::string(RtlText(made).get()); };
+    EXPECT_EQ(text(code.getWuid()), "");
+    EXPECT_EQ(text(code.getJobName()), "sales");
+    EXPECT_EQ(text(code.getClusterName()), "fast");
+    EXPECT_EQ(text(code.getPlatform()), "quirn");
+    StringBuffer id;
+    EXPECT_STREQ(code.queryEngineContext()->getQueryId(id, true).text(), "Q12345");
+    run.context->queryGlobalCodeContext()->restoreCluster();
+    EXPECT_EQ(codeOf([&] { code.getResultHash("x", 0); }), errorInternal);
+    EXPECT_EQ(codeOf([&] { code.getFilePart("x", false); }), errorUnimplemented);
+}
+
+struct WorkUnitRun
+{
+    WorkUnitRun(FunctionQuery &query, const char *xml)
+        : wu(createLocalWorkUnit(xml)), context(createWorkUnitServerContext(wu.get(), &query, logger))
+    {
+    }
+    std::string xml()
+    {
+        Owned<IPropertyTree> tree(wu->getTree());
+        StringBuffer text;
+        return toXML(tree.get(), text).text();
+    }
+    StringContextLogger logger{"test"};
+    Owned<IWorkUnit> wu;
+    Owned<IQuirnServerContext> context;
+};
+
+TEST(WorkUnitRun, ReadsItsParametersAndKeepsItsResults)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &ctx) {
+        ICodeContext &code = *ctx.queryCodeContext();
+        code.executeGraph("graph1", false, 0, nullptr);
+        code.setResultInt("sum", 0, code.getResultInt("x", stored) + code.getResultInt("y", stored), 8);
+        ctx.fail(7, "a hint");
+    }));
+    query->graphs["graph1"] = [] {};
+    WorkUnitRun run(*query, "<WorkUnit id='W1'><Parameters><x>1</x><y>2</y><x>9</x></Parameters></WorkUnit>");
+    EXPECT_EQ(run.wu->getState(), WUStateRunning);
+    run.context->process();
+    run.context->done(false);
+    EXPECT_EQ(run.wu->getState(), WUStateCompleted);
+    Owned<IWorkUnitResult> sum(run.wu->getResult("sum", 0));
+    ASSERT_TRUE(sum);
+    EXPECT_EQ(sum->getInt(), 3);
+    std::string xml = run.xml();
+    EXPECT_THAT(xml, HasSubstr("a hint"));
+    EXPECT_THAT(xml, HasSubstr("w3:graph1"));
+}
+
+TEST(WorkUnitRun, EndsAsFailedWithTheReason)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) { throwError(99, "no stock"); }));
+    WorkUnitRun run(*query, "<WorkUnit id='W2'/>");
+    EXPECT_EQ(codeOf([&] { run.context->process(); }), 99);
+    run.context->done(true);
+    EXPECT_EQ(run.wu->getState(), WUStateFailed);
+    EXPECT_THAT(run.xml(), HasSubstr("no stock"));
+}
+
+/// A result that the workunit cannot take is lost for good: nobody else has it.
+TEST(WorkUnitRun, ALostResultFailsTheRun)
+{
+    Owned<FunctionQuery> query(
+        new FunctionQuery([](IGlobalCodeContext &ctx) { ctx.queryCodeContext()->setResultInt("n", 500000, 1, 8); }));
+    WorkUnitRun run(*query, "<WorkUnit id='W3'/>");
+    run.context->process();
+    run.context->done(false);
+    EXPECT_EQ(run.wu->getState(), WUStateFailed);
+    EXPECT_THAT(run.xml(), HasSubstr("Invalid result sequence"));
+}
+
+TEST(WorkUnitRun, LeakedRowsFailTheRun)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &ctx) {
+        ctx.queryCodeContext()->cloneVString("left behind");
+    }));
+    query->options.failOnLeaks = true;
+    WorkUnitRun run(*query, "<WorkUnit id='W4'/>");
+    run.context->process();
+    run.context->done(false);
+    EXPECT_THAT(run.xml(), HasSubstr("Row leaks detected"));
+}
+
+/// The threads of the computation read the values that it has written already.
+TEST(OnceValues, AreComputedOnceForAllRuns)
+{
+    static std::atomic<int> computed;
+    constexpr unsigned once = unsigned(ResultSequenceOnce);
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &ctx) {
+        ICodeContext &code = *ctx.queryCodeContext();
+        ++computed;
+        code.setResultInt("base", once, 20, 8);
+        std::thread([&] { code.setResultInt("value", once, code.getResultInt("base", once) + 1, 8); }).join();
+    }));
+    std::vector<std::thread> runs;
+    for (int i = 0; i < 4; ++i)
+        runs.emplace_back([&] {
+            RequestRun run(*query, "<Query/>");
+            EXPECT_EQ(run.code().getResultInt("value", once), 21);
+        });
+    for (std::thread &run : runs)
+        run.join();
+    EXPECT_EQ(computed, 1);
+}
+} // namespace
