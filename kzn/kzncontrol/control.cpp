@@ -109,6 +109,8 @@ StringBuffer &describeControlCommands(StringBuffer &out)
                "Made from the table in `kzn/kzncontrol/commandtable.cpp`; a test tells when it is out of date.\n\n"
                "A command is sent to a listener as a request whose element is `control:` and the name, such as "
                "`<control:trace level='2'/>`, or asked for as `/control/trace?@level=2`. Letter case does not matter. "
+               "An argument such as `Query/@id` stands in an element of its own, which a URL cannot say: "
+               "`<control:queryStats><Query id='hello'/></control:queryStats>`. "
                "With `@lock` true it runs on all servers of the cluster, at most one such command at a time, and "
                "answers with an element for each. When not all could be locked for it, the answer says how many were. "
                "When none could, the command has not run.\n\n"

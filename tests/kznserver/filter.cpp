@@ -32,8 +32,8 @@ TEST(Filter, DoesNotStartItsInputWhenNothingCanMatch)
     graph.rows(1, idLayout, "1").failure(1, 9, "must not be read");
     graph.helper(2, [] { return new Odd(idMeta(), false); });
     EXPECT_EQ(graph.run(), "");
-    EXPECT_EQ(graph.statistics().find("sg999999:a1:NumStarts"), std::string::npos);
-    EXPECT_EQ(graph.statistics().find("StartS"), std::string::npos);
+    EXPECT_NE(graph.statistics().find("e2_0:NumStarts"), std::string::npos);
+    EXPECT_EQ(graph.statistics().find("e1_0:NumStarts"), std::string::npos);
 }
 
 struct SmallSum : CVundArgOf<IHVundFilterGroupArg>

@@ -5,7 +5,6 @@
 #include "tests/kznserver/ids.h"
 
 #include <mutex>
-#include <thread>
 
 // Activities with several inputs, and sinks that several activities use.
 

@@ -2,7 +2,7 @@
 #include "platform/runtime/activities/result.h"
 #include "tests/kznserver/ids.h"
 
-#include <atomic>
+#include <algorithm>
 
 // Projects, and the activities that run in strands.
 

@@ -4,8 +4,6 @@
 #include "platform/rowmem/row.h"
 #include "tests/kznserver/ids.h"
 
-#include <thread>
-
 namespace {
 
 // ---- The puller --------------------------------------------------------------------------------------------------
@@ -147,7 +145,6 @@ TEST(ReadAhead, EndsItsThreadWhenItIsDropped)
 {
     // A graph that fails may go without a stop
     TestGraph graph("<Activity id='1' kind='inlinetable'/>");
-    const std::string many = listIds(1, 3000);
     bool ran = false;
     graph.activity(
         1,
