@@ -12,7 +12,10 @@
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
 #include "platform/threads/lock.h"
+#include "platform/tree/xml.h"
 
+#include <atomic>
+#include <cstring>
 #include <vector>
 
 namespace {
@@ -95,10 +98,10 @@ public:
     }
     void remove() override;
 
-    bool isAliveAndLink() const override { return CInterface::isAliveAndLink(); }
+    bool isAliveAndLink() const override { return !isOutdated && CInterface::isAliveAndLink(); }
     void setCache(IResolvedFileCache *cache) override;
 
-    ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
+    ISafeSDSSubscription *linkIfAlive() override { return CInterface::isAliveAndLink() ? this : nullptr; }
     void notify(SubscriptionId, const char *, int, unsigned, const void *) override;
 
 private:
@@ -111,6 +114,8 @@ private:
 
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
     void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
+    bool isAsInCatalogue() const;
+    void noteChanged();
     void leaveCache();
     [[noreturn]] void refuse() const { refuseParts(*this); }
 
@@ -126,6 +131,7 @@ private:
     offset_t fileSize = 0;
     Linked<IQuirnPilkHelper> pilkHelper;
     Owned<IPilkPackageWatcher> notifier;
+    std::atomic<bool> isOutdated{false}; // a change may come before the file has entered its cache
 
     CriticalSection lock;
     Linked<IResolvedFileCache> cached; // the one that finds this file
@@ -154,7 +160,16 @@ CResolvedFile::CResolvedFile(const char *_lfn, IDistributedFile *_dFile, IQuirnP
     if (isDynamic || lockSuperFiles)
         return;
     notifier.take(pilkHelper->getSuperFileSubscription(lfn.get(), this));
+    if (notifier && !isAsInCatalogue()) // it changed before it was watched
+        noteChanged();
     dFile.clear();
+}
+
+bool CResolvedFile::isAsInCatalogue() const
+{
+    Owned<IDistributedFile> present(pilkHelper->resolveLFN(lfn.get(), false, AccessMode::readRandom, true));
+    StringBuffer now, before;
+    return present && !strcmp(toXML(&present->queryProperties(), now).text(), toXML(properties.get(), before).text());
 }
 
 void CResolvedFile::addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser)
@@ -261,6 +276,12 @@ void CResolvedFile::notify(SubscriptionId, const char *, int, unsigned, const vo
 {
     if (doTrace(traceQuirnFiles))
         DBGLOG("Superfile %s change detected", lfn.get());
+    noteChanged();
+}
+
+void CResolvedFile::noteChanged()
+{
+    isOutdated = true;
     leaveCache();
     noteResolvedFileChanged();
 }

@@ -46,7 +46,7 @@ public:
     virtual const char *queryPhysicalName() const = 0;
     virtual const char *queryFileName() const = 0; // the logical name
     virtual void setCache(IResolvedFileCache *cache) = 0;
-    virtual bool isAliveAndLink() const = 0;
+    virtual bool isAliveAndLink() const = 0; // false also once the catalogue has another file of that name
     virtual const IPropertyTree *queryProperties() const = 0;
     virtual void remove() = 0;
     virtual bool exists() const = 0;

@@ -1,7 +1,9 @@
-// Numbers that tell requests apart, and the priority bits that travel with them.
+// Numbers that tell requests apart, the priority bits that travel with them, and the failures that come back.
 #pragma once
 
 #include <cstdint>
+
+class IMessageUnpackCursor;
 
 /// Tags one request to the agents and all its replies. Never 0, 1 or 2.
 uint32_t getNextRuid();
@@ -21,3 +23,6 @@ constexpr uint32_t getPriorityMask(int priority)
            : priority == 2 ? QUIRN_SLA_PRIORITY
                            : QUIRN_BG_PRIORITY;
 }
+
+/// Throws what an agent reported in place of its rows.
+[[noreturn]] void throwRemoteException(IMessageUnpackCursor &reply);

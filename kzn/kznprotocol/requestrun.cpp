@@ -296,6 +296,8 @@ void RequestRun::readNativeOptions()
         } else if (equalNoCase(format, "ascii")) {
             protocolFlags |= ProtocolFlag_NativeAscii;
             mlResponseFmt = MarkupFmt_Unknown;
+        } else if (!client && equalNoCase(format, "csv")) {
+            protocolFlags |= ProtocolFlag_NativeCsv;
         } else if (!equalNoCase(format, "xml")) {
             throwErrorf(errorUnsupportedFormat, "Unsupported format specified: %s", format);
         }

@@ -274,9 +274,10 @@ IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket 
                                               const IContextLogger &logctx, unsigned protocolFlags,
                                               PTreeReaderOptions xmlReadFlags)
 {
-    if (protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_NativeAscii))
-        return new CZorvNativeProtocolResponse(queryName, client, MarkupFmt_Unknown, protocolFlags, false, httpHelper,
-                                               logctx, xmlReadFlags);
+    if (protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_NativeAscii | ProtocolFlag_NativeCsv))
+        return new CZorvNativeProtocolResponse(
+            queryName, client, protocolFlags & ProtocolFlag_NativeCsv ? MarkupFmt_CSV : MarkupFmt_Unknown,
+            protocolFlags, false, httpHelper, logctx, xmlReadFlags);
     bool isHTTP = httpHelper.isHttp();
     if (httpHelper.responseMarkup() == MarkupFmt_JSON)
         return new CZorvJsonResponse(queryName, client, MarkupFmt_JSON, protocolFlags, isHTTP, httpHelper, logctx,

@@ -19,6 +19,7 @@ enum ProtocolFlags : unsigned
     ProtocolFlag_Trim = 0x2,          // texts without trailing blanks
     ProtocolFlag_Native = 0x10000,    // not HTTP
     ProtocolFlag_NativeRaw = 0x20000, // the rows' own bytes
+    ProtocolFlag_NativeCsv = 0x40000, // from the command line alone
     ProtocolFlag_NativeAscii = 0x80000,
     ProtocolFlag_Control = 0x100000 // no envelope around the reply
 };

@@ -34,6 +34,7 @@ public:
         if (!results)
             return;
         native = dynamic_cast<IZorvNativeProtocolResultsWriter *>(results);
+        isCsv = response->getFlags() & ProtocolFlag_NativeCsv;
         rawGroupEnds = native && (response->getFlags() & ProtocolFlag_NativeRaw);
         bool asBytes = false;
         rowWriter.take(results->addDataset(helper.queryName(), this->sequence, "Dataset", asBytes, server.getXmlFlags(),
@@ -54,7 +55,7 @@ public:
             rowWriter->outputEndNested("Row");
             results->finalizeXmlRow(sequence);
         } else if (native) {
-            SimpleOutputWriter text;
+            SimpleOutputWriter text(isCsv);
             helper.serializeXml(row, text);
             text.newline();
             native->appendSimpleRow(sequence, text.str());
@@ -83,6 +84,7 @@ private:
     IZorvProtocolResultsWriter *results = nullptr;      // the reply's, as the next
     IZorvNativeProtocolResultsWriter *native = nullptr; // null when it is another kind
     Owned<IXmlWriter> rowWriter;
+    bool isCsv = false;
     bool rawRows = false;
     bool rawGroupEnds = false;
 };

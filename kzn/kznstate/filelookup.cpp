@@ -30,12 +30,17 @@ public:
         if (startedIn == generation)
             names[resolveLocal].setValue(name, this);
     }
-    void clear()
+    /// True when there were any.
+    bool clear()
     {
         WriteLockScope block(lock);
         ++generation;
-        for (Names &missing : names)
+        bool any = false;
+        for (Names &missing : names) {
+            any |= missing.count() != 0;
             missing.clear();
+        }
+        return any;
     }
 
 private:
@@ -164,7 +169,8 @@ void clearPilkMisses()
 {
     if (traceLevel)
         DBGLOG("Clearing pilk misses cache");
-    pilkMisses.clear();
+    if (pilkMisses.clear())
+        ++resolvedFileChanges; // some of them may be there by now
 }
 
 void noteResolvedFileChanged()

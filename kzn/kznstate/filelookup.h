@@ -17,7 +17,7 @@ struct FileLookup
 const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const FileLookup &how, AccessMode accessMode,
                                                 bool alwaysCreate, bool resolveLocal);
 
-/// Names that were not found are looked for again.
+/// Names that were not found are looked for again, also by the queries that did without them.
 void clearPilkMisses();
 
 /// A file that queries have resolved is another one now: it has left its cache. Has all queries looked through.

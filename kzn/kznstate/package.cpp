@@ -15,8 +15,7 @@
 constexpr int errorFile = 1410;
 constexpr int errorFileExists = 99;
 
-// ---- Files to read
-// ---------------------------------------------------------------------------------------------------
+// ---- Files to read --------------------------------------------------------------------------------------------------
 
 const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, bool opt, bool useCache, bool cacheResult,
                                                        IConstWorkUnit *wu, bool ignoreForeignPrefix,
@@ -119,8 +118,7 @@ IPTreeIterator *CQuirnPackageNode::getInMemoryIndexInfo(const IPropertyTree &gra
 
 RecordTranslationMode CQuirnPackageNode::getSysFieldTranslationEnabled() const { return fieldTranslationEnabled; }
 
-// ---- Preloading
-// ------------------------------------------------------------------------------------------------------
+// ---- Preloading -----------------------------------------------------------------------------------------------------
 
 void CQuirnPackageNode::checkPreload()
 {
@@ -148,8 +146,7 @@ void CQuirnPackageNode::preload(const char *fileName, bool isPrivilegedUser)
         openFileParts(*file, channel);
 }
 
-// ---- Files to write
-// --------------------------------------------------------------------------------------------------
+// ---- Files to write -------------------------------------------------------------------------------------------------
 
 IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, bool overwrite, bool extend,
                                                           const StringArray &clusters, IConstWorkUnit *wu,
@@ -194,8 +191,7 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
     return handler.detach();
 }
 
-// ---- Packages that the process always has
-// ----------------------------------------------------------------------------
+// ---- Packages that the process always has ---------------------------------------------------------------------------
 
 const IQuirnPackage &queryRootQuirnPackage()
 {

@@ -80,8 +80,7 @@ private:
     Owned<AutoReloadThread> autoReloadThread;
 };
 
-// ---- Life
-// ------------------------------------------------------------------------------------------------------------
+// ---- Life -----------------------------------------------------------------------------------------------------------
 
 CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
     : standAloneDll(taken), pilkHelper(connectToPilk(topology->readBool("@lockPilk") ? 0 : 30000)),
@@ -113,8 +112,7 @@ void CQuirnPackageSetManager::beforeDispose()
     pilkHelper->releaseSubscription(pMapsNotifier.detach());
 }
 
-// ---- Reloading
-// -------------------------------------------------------------------------------------------------------
+// ---- Reloading ------------------------------------------------------------------------------------------------------
 
 void CQuirnPackageSetManager::reload(bool forceRetry)
 {
@@ -183,8 +181,7 @@ void CQuirnPackageSetManager::serve(ReloadQueue::Batch &batch)
     queryReloadQueue().finish(batch, failure.get());
 }
 
-// ---- Looking up
-// ------------------------------------------------------------------------------------------------------
+// ---- Looking up -----------------------------------------------------------------------------------------------------
 
 IQueryFactory *CQuirnPackageSetManager::getQuery(const char *id, StringBuffer *querySet,
                                                  IArrayOf<IQueryFactory> *agentQueries,

@@ -131,8 +131,9 @@ bool PackageSetLoader::reuse(const char *querySet, const char *id, hash64_t xmlH
         if (strcmp(manager.queryPackageId(), id) || strcmp(manager.queryQuerySetName(), querySet) ||
             !manager.matches(xmlHash, isActive))
             continue;
+        bool retryFailed = reloadRetriesFailed && binding.queries->server->hasFailedQueries();
         try {
-            manager.reloadIncremental(forceReload);
+            manager.reloadIncremental(forceReload || retryFailed);
         } catch (IException *e) { // it goes on as it was
             Owned<IException> failure(e);
             logException(e, "Failed to reload query set %s", querySet);

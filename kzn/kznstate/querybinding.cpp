@@ -21,8 +21,7 @@ void CQuirnQueryPackageManager::loadFrom(const IPropertyTree &tree, bool forceRe
     loaded = std::move(next);
 }
 
-// ---- From the cluster store
-// ------------------------------------------------------------------------------------------
+// ---- From the cluster store -----------------------------------------------------------------------------------------
 
 void CQuirnPilkQueryPackageManager::load(bool forceRetry)
 {
@@ -61,8 +60,7 @@ void CQuirnPilkQueryPackageManager::notify(SubscriptionId, const char *, int, un
 
 void CQuirnPilkQueryPackageManager::beforeDispose() { pilkHelper->releaseSubscription(notifier.detach()); }
 
-// ---- From the command line
-// -------------------------------------------------------------------------------------------
+// ---- From the command line ------------------------------------------------------------------------------------------
 
 CStandaloneQueryPackageManager::CStandaloneQueryPackageManager(unsigned numChannels, const char *querySet,
                                                                const char *library)

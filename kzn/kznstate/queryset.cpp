@@ -40,8 +40,7 @@ const IQuirnPackage &choosePackage(const IPropertyTree &query, const CQuirnPacka
 
 } // namespace
 
-// ---- Loading
-// ---------------------------------------------------------------------------------------------------------
+// ---- Loading --------------------------------------------------------------------------------------------------------
 
 void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous)
 {
@@ -59,8 +58,7 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
         if (!factory)
             continue;
         queries.setValue(factory->queryQueryName(), factory);
-        if (!factory->loadFailed())
-            sources[entry.source] = factory;
+        sources[entry.source] = factory;
     }
     for (const IPropertyTree &alias : eachMatch(source.tree, "Alias"))
         fold(hash, addAlias(alias.queryAttribute("@name"), alias.queryAttribute("@id")));
@@ -75,7 +73,7 @@ CQuirnQuerySetManager::Entry CQuirnQuerySetManager::loadQuery(const IPropertyTre
     hash64_t key = hashElement(query);
     if (previous) {
         auto unchanged = previous->sources.find(key);
-        if (unchanged != previous->sources.end())
+        if (unchanged != previous->sources.end() && !unchanged->second->loadFailed())
             return {key, Owned<IQueryFactory>(linked(unchanged->second))};
     }
     return {key, Owned<IQueryFactory>(tryLoad(query, source))};
@@ -144,8 +142,7 @@ IQueryFactory *CQuirnAgentQuerySetManager::loadQueryFromDll(const char *id, cons
     return createAgentQueryFactory(id, taken, package, channel, stateInfo, false, forceRetry);
 }
 
-// ---- Looking up
-// ------------------------------------------------------------------------------------------------------
+// ---- Looking up -----------------------------------------------------------------------------------------------------
 
 IQueryFactory *CQuirnQuerySetManager::getQuery(const char *id, StringBuffer *querySet) const
 {
@@ -159,13 +156,19 @@ IQueryFactory *CQuirnQuerySetManager::getQuery(const char *id, StringBuffer *que
     return linked(query);
 }
 
+bool CQuirnQuerySetManager::hasFailedQueries() const
+{
+    bool any = false;
+    queries.forEach([&](const char *, IQueryFactory *query) { any |= query->loadFailed(); });
+    return any;
+}
+
 void CQuirnQuerySetManager::preloadOnce() const
 {
     queries.forEach([](const char *, IQueryFactory *query) { query->preloadOnce(); });
 }
 
-// ---- The agents' side
-// ------------------------------------------------------------------------------------------------
+// ---- The agents' side -----------------------------------------------------------------------------------------------
 
 CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName)
     : managers(numChannels)

@@ -31,6 +31,7 @@ public:
     /// search when it is not empty, and is told the name of the query set that answered.
     IQueryFactory *getQuery(const char *id, StringBuffer *querySet) const;
     bool isActive() const { return active; }
+    bool hasFailedQueries() const; // that did not load, or whose values made once could not be
     const char *queryId() const { return querySetName.get(); }
     void preloadOnce() const;
     template <class F> void forEachQuery(F visit) const // visit(id, query)
@@ -61,7 +62,7 @@ private:
     hash64_t addAlias(const char *alias, const char *id);
 
     MapStringToMyClass<IQueryFactory> queries{true}, aliases{true}; // in any case
-    std::unordered_map<hash64_t, IQueryFactory *> sources;          // of the queries that loaded, by their element
+    std::unordered_map<hash64_t, IQueryFactory *> sources;          // of all queries, by their element
     bool active = false;
 };
 

@@ -15,7 +15,8 @@ enum TextMarkupFormat
     MarkupFmt_Unknown = 0,
     MarkupFmt_XML = 1,
     MarkupFmt_JSON = 2,
-    MarkupFmt_URL = 3 // parameters of a GET or a form; requests alone
+    MarkupFmt_URL = 3, // parameters of a GET or a form; requests alone
+    MarkupFmt_CSV = 4  // replies alone
 };
 
 /// One HTTP request. Whoever reads it from the connection fills it, and changes of the worker come before members of

@@ -78,7 +78,8 @@ void FlushingStringBuffer::startDataset(const char *elementName, const char *new
             datasetEnd = "]}";
         }
     } else if (markup != MarkupFmt_XML) {
-        appendFormat("[%s]\n", name);
+        if (markup != MarkupFmt_CSV)
+            appendFormat("[%s]\n", name);
     } else if (elementName && *elementName) {
         StringBuffer tag("<");
         tag.append(elementName);
@@ -113,7 +114,8 @@ void FlushingStringBuffer::startScalar(const char *newResultName, unsigned newSe
         append(simpleTag ? member.c_str() : (quoted(name) + ": {\"Row\": [" + member).c_str());
         datasetEnd = simpleTag ? "}" : "}]}";
     } else if (markup != MarkupFmt_XML) {
-        appendFormat("[%s]\n", name);
+        if (markup != MarkupFmt_CSV)
+            appendFormat("[%s]\n", name);
         datasetEnd = "\n";
     } else if (simpleTag) {
         appendFormat("<%s>", element.text());
@@ -186,11 +188,13 @@ void FlushingStringBuffer::encodeString(unsigned length, const char *value, bool
         length = converted.length();
         value = converted.text();
     }
-    if (isRaw || (markup != MarkupFmt_XML && markup != MarkupFmt_JSON)) {
+    if (isRaw || markup == MarkupFmt_Unknown) {
         append(length, value);
         return;
     }
-    if (markup == MarkupFmt_JSON)
+    if (markup == MarkupFmt_CSV)
+        appendCsvText(encoded, length, value);
+    else if (markup == MarkupFmt_JSON)
         encodeJSON(length, value, encoded.append('"')).append('"');
     else
         encodeXML(length, value, encoded);

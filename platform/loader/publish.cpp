@@ -37,7 +37,11 @@ StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const
         throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s holds no query", library);
     query->queryTree()->setAttribute("@library", name.c_str());
     queryDllServer().registerDll(name.c_str(), "query", file.c_str());
-    Owned<IWorkUnit> stored(createQueryWorkUnit(*query, user));
-    publishQuery(querySet, queryId, name.c_str(), stored->queryId());
+    if (!isPublished(querySet, queryId, name.c_str())) {
+        Owned<IWorkUnit> stored(createQueryWorkUnit(*query, user));
+        if (const IPropertyTree *graphs = query->queryTree()->queryChildNamed("Graphs"))
+            stored->queryTree()->addChild(nullptr, copyPTree(graphs)); // checks of packages read which files they name
+        publishQuery(querySet, queryId, name.c_str(), stored->queryId());
+    }
     return installed.append(name.c_str());
 }

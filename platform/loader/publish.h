@@ -4,6 +4,6 @@
 
 /// Makes a library a query of a query set. It is installed beside itself under a name that tells its contents
 /// ("libsales-1f3a9c20.so"), because engines know a library by its name and never look whether the file changed. That
-/// name is appended.
+/// name is appended. A library that is the query's already changes nothing.
 StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
                              const char *user);

@@ -456,7 +456,17 @@ void SimpleOutputWriter::newline()
 void SimpleOutputWriter::outputString(unsigned len, const char *text, const char *name)
 {
     if (text || name)
-        nextField().append(len, text);
+        isCsv ? appendCsvText(nextField(), len, text) : nextField().append(len, text);
+}
+StringBuffer &appendCsvText(StringBuffer &out, size_t len, const char *text)
+{
+    std::string_view value(text, len);
+    if (value.find_first_of(",\"\r\n") == value.npos)
+        return out.append(len, text);
+    out.append('"');
+    for (char c : value)
+        out.append(c == '"' ? "\"" : "").append(c);
+    return out.append('"');
 }
 void SimpleOutputWriter::outputBool(bool value, const char *) { nextField().append(value); }
 void SimpleOutputWriter::outputInt(int64_t value, unsigned, const char *) { nextField().append(value); }

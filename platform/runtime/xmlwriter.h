@@ -156,6 +156,7 @@ IXmlWriterExt *createIXmlWriterExt(unsigned flags, unsigned initialIndent, IXmlS
 class SimpleOutputWriter : public CInterfaceOf<IXmlWriterExt> // plain text, fields joined by ","
 {
 public:
+    explicit SimpleOutputWriter(bool isCsv = false) : isCsv(isCsv) {} // CSV: texts are quoted where they have to be
     void outputBeginNested(const char *name, bool nestChildren) override {}
     void outputEndNested(const char *name) override {}
     void outputBeginArray(const char *name) override {}
@@ -178,9 +179,11 @@ public:
 private:
     StringBuffer &nextField();
 
+    const bool isCsv;
     StringBuffer out;
     bool separatorDue = false;
 };
+StringBuffer &appendCsvText(StringBuffer &out, size_t len, const char *text); // quoted when it has to be
 
 StringBuffer &buildJsonHeader(StringBuffer &out, const char *header, const char *rowTag); // header or "{", "\"Row\": ["
 StringBuffer &buildJsonFooter(StringBuffer &out, const char *footer, const char *rowTag); // "]", footer or "}"

@@ -85,8 +85,7 @@ void throwLockTimeout(const char *path)
     throw static_cast<IStoreLockTimeout *>(new ErrorOf<IStoreLockTimeout>(1, message.append(path).text()));
 }
 
-// ---- The session
-// -----------------------------------------------------------------------------------------------------
+// ---- The session ----------------------------------------------------------------------------------------------------
 
 StoreClient::StoreClient(IStoreBackend *_backend, IGroup *_servers, const char *info)
     : backend(linked(_backend)), servers(_servers), session(backend->openSession(info)),
@@ -247,8 +246,7 @@ const CPilkVersion &queryPilkServerVersion()
     return version;
 }
 
-// ---- Users and servers
-// -----------------------------------------------------------------------------------------------
+// ---- Users and servers ----------------------------------------------------------------------------------------------
 
 namespace {
 

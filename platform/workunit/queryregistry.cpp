@@ -3,6 +3,8 @@
 #include "platform/store/store.h"
 #include "platform/workunit/workunit.h"
 
+#include <cstring>
+
 namespace {
 constexpr unsigned lockTimeoutMs = 60000;
 
@@ -58,6 +60,16 @@ void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFa
         names.append(name);
         gatherLibraryNames(names, unresolved, factory, *library, registry);
     }
+}
+
+bool isPublished(const char *querySet, const char *id, const char *dll)
+{
+    Owned<IPropertyTree> registry(getQueryRegistry(querySet, true));
+    const IPropertyTree *query = registry ? findNoCase(*registry, "Query", "@id", id) : nullptr;
+    const char *present = query ? query->queryAttribute("@dll") : nullptr;
+    const char *wuid = query ? query->queryAttribute("@wuid") : nullptr;
+    return present && !strcmp(present, dll) && wuid && isWorkUnitId(wuid) &&
+           Owned<IConstWorkUnit>(Owned<IWorkUnitFactory>(getWorkUnitFactory())->open(wuid));
 }
 
 void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid)

@@ -14,4 +14,6 @@ IPropertyTree *resolveQueryAlias(const char *querySet, const char *name, bool re
 /// Each library once, also those that libraries use.
 void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFactory &factory,
                         const IConstWorkUnit &wu, IPropertyTree *registry);
+/// True when the query comes from that library, and has its workunit.
+bool isPublished(const char *querySet, const char *id, const char *dll);
 void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid);

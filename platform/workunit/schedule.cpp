@@ -2,6 +2,8 @@
 #include "platform/workunit/workflow.h"
 #include "platform/workunit/workunit.h"
 
+#include <string>
+
 namespace {
 constexpr unsigned lockTimeoutMs = 60000;
 
@@ -30,6 +32,7 @@ public:
             return;
         StringBuffer cluster;
         tree().setAttribute("@cluster", workunit->getClusterName(cluster).text());
+        noteQueue();
         Owned<CWorkflowItems> items(getWorkflowItems(*workunit));
         noteWaiting(*items);
         entry->commit();
@@ -64,6 +67,16 @@ private:
     {
         REQUIRE(entry);
         return *entry->queryTree();
+    }
+    /// An event brings the workunit back to a process like this one.
+    void noteQueue()
+    {
+        StringBuffer server("Servers/Server[@session=");
+        std::string session = std::to_string(querySessionManager().queryOwnSession());
+        appendPathValue(server, session.c_str()).append(']');
+        Owned<IRemoteConnection> own(querySDS().connect(server.text(), 0, StoreModeNone, lockTimeoutMs));
+        if (const char *queues = own ? own->queryTree()->queryAttribute("@queue") : nullptr)
+            tree().setAttribute("@queue", queues);
     }
     void noteWaiting(const CWorkflowItems &items)
     {

@@ -160,7 +160,7 @@ TEST_F(NodeTest, OneQueryRunsFromTheCommandLine)
         {"--format=ascii", "[People]\n0,n0\n1,n1\n2,n2\n"},
         {"--xml", "<Dataset name=\"People\">\n <Row><id>0</id><name>n0</name></Row>\n <Row><id>1</id><name>n1</name>"
                   "</Row>\n <Row><id>2</id><name>n2</name></Row>\n</Dataset>\n"},
-        {"--csv", "EXCEPTION: Unsupported format specified: csv\n", 1},
+        {"--csv", "0,n0\n1,n1\n2,n2\n"},
     };
     for (auto &one : cases) {
         std::string output;

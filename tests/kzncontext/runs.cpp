@@ -222,13 +222,14 @@ TEST(WorkUnitRun, ALostResultFailsTheRun)
 
 TEST(WorkUnitRun, LeakedRowsFailTheRun)
 {
-    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &ctx) {
-        ctx.queryCodeContext()->cloneVString("left behind");
-    }));
+    quirnmem::OwnedRow forgotten;
+    Owned<FunctionQuery> query(new FunctionQuery(
+        [&](IGlobalCodeContext &ctx) { forgotten.take(ctx.queryCodeContext()->cloneVString("left behind")); }));
     query->options.failOnLeaks = true;
     WorkUnitRun run(*query, "<WorkUnit id='W4'/>");
     run.context->process();
     run.context->done(false);
+    EXPECT_EQ(run.wu->getState(), WUStateFailed);
     EXPECT_THAT(run.xml(), HasSubstr("Row leaks detected"));
 }
 

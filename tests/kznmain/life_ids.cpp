@@ -1,6 +1,10 @@
 #include "kzn/kznmain/requestids.h"
 #include "kzn/kznmain/signals.h"
 #include "platform/core/text.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/udp/messagecursor.h"
+
+#include <cstring>
 #include <gtest/gtest.h>
 
 TEST(RequestIds, CountOnFromTheRestart)
@@ -21,6 +25,61 @@ TEST(RequestIds, NeverTheReservedOnes)
         getNextRuid();
     EXPECT_EQ(getNextRuid(), 3u);
     setStartRuid(0);
+}
+
+namespace {
+
+/// A reply of one block, or of none.
+class Reply : public CInterfaceOf<IMessageUnpackCursor>
+{
+public:
+    explicit Reply(const char *text) : text(text), length(text ? RecordLengthType(strlen(text)) : 0) {}
+    bool atEOF() const override { return !text; }
+    bool isSerialized() const override { return true; }
+    const RecordLengthType *getNextLength() override { return text ? &length : nullptr; }
+    const void *getNext(int size) override
+    {
+        void *row = rows->allocate(size32_t(size), 0);
+        return memcpy(row, text, size_t(size));
+    }
+
+private:
+    const char *const text;
+    const RecordLengthType length;
+    Owned<quirnmem::IRowManager> rows{quirnmem::createRowManager()};
+};
+
+} // namespace
+
+TEST(RemoteExceptions, AreThrownAsTheAgentReportedThem)
+{
+    struct Case
+    {
+        const char *reply;
+        int code;
+        const char *message;
+    };
+    for (const Case &c :
+         {Case{"<Exception><Code>1301</Code><Message>100%s &lt;bad&gt;</Message></Exception>", 1301, "100%s <bad>"},
+          Case{"<Exception><Code>7</Code></Exception>", 7, "<Exception><Code>7</Code></Exception>"},
+          Case{"<Exception><Code>7</Co", 0, "<Exception><Code>7</Co"}}) {
+        Owned<Reply> reply(new Reply(c.reply));
+        try {
+            throwRemoteException(*reply);
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            StringBuffer text;
+            EXPECT_EQ(e->errorCode(), c.code);
+            EXPECT_STREQ(e->errorMessage(text).text(), c.message);
+        }
+    }
+    Owned<Reply> empty(new Reply(nullptr));
+    try {
+        throwRemoteException(*empty);
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        EXPECT_EQ(e->errorCode(), errorInternal);
+    }
 }
 
 TEST(FatalErrorDeathTest, IsLoggedAndEndsTheProcess)

@@ -65,6 +65,8 @@ TEST(Results, ScalarsByFormat)
         EXPECT_EQ(written(styleOf(MarkupFmt_Unknown), c.write), "[r]\n" + c.text + "\n");
         EXPECT_EQ(written(styleOf(MarkupFmt_Unknown, true), c.write), c.raw);
     }
+    EXPECT_EQ(written(styleOf(MarkupFmt_CSV), [](auto &out) { out.setResultString("r", 0, 5, "a,\"b\""); }),
+              "\"a,\"\"b\"\"\"\n");
     auto setAll = [&](auto &out) { out.setResultSet("r", 0, true, 0, "", transformer.get()); };
     EXPECT_EQ(written(styleOf(MarkupFmt_Unknown), setAll), "[r]\n[*]\n");
     EXPECT_EQ(errorOf([] {

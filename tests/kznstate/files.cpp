@@ -1,4 +1,5 @@
 // How queries see logical files through their packages.
+#include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznstate/filelookup.h"
 #include "kzn/kznstate/packagenode.h"
 #include "platform/store/catalogue.h"
@@ -101,7 +102,9 @@ TEST_F(Files, MissingOnesAreRememberedUntilTheNextFullReload)
     EXPECT_EQ(contents("base", "s::late"), "none");
     publishFile("s::late");
     EXPECT_EQ(contents("base", "s::LATE"), "none");
+    unsigned changes = countResolvedFileChanges();
     clearPilkMisses();
+    EXPECT_NE(countResolvedFileChanges(), changes) << "its queries look again";
     EXPECT_EQ(contents("base", "s::late"), "s::late");
 
     topology->writeBool("@lockPilk", true);
@@ -126,6 +129,16 @@ TEST_F(Files, ASuperfileThatChangesIsAnotherFile)
     Owned<const IResolvedFile> after = find("base", "s::set");
     EXPECT_EQ(after->numSubFiles(), 1u);
     EXPECT_NE(after->addHash64(0), before->addHash64(0)) << "its queries are loaded anew";
+
+    Owned<IDistributedFile> found(pilk->resolveLFN("s::set", false, AccessMode::readRandom, false));
+    for (bool isChanged : {false, true}) {
+        if (isChanged)
+            write("Files/SuperFile[@name='s::set']",
+                  "<SuperFile modified='2024-01-02'><SubFile name='s::two'/></SuperFile>");
+        changes = countResolvedFileChanges();
+        Owned<IResolvedFile> late(createResolvedFile("s::set", found.get(), pilk.get(), false, true));
+        EXPECT_EQ(countResolvedFileChanges() != changes, isChanged) << "before it was watched";
+    }
 }
 
 TEST_F(Files, WritingNeedsLeaveToOverwrite)

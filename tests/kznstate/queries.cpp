@@ -168,6 +168,19 @@ TEST_F(Served, FollowsChangesWhileCallersNeverStopAsking)
     EXPECT_EQ(failed, 0u);
 }
 
+TEST_F(Served, AReloadTriesWhatFailedAgain)
+{
+    connect();
+    std::string library = publish("sales", "people");
+    fs::path published = directory + "/" + library;
+    fs::rename(published, directory + "/away");
+    start();
+    EXPECT_EQ(libraryOf("people"), "suspended");
+    fs::rename(directory + "/away", published);
+    globalPackageSetManager->requestReload(true, false, false);
+    EXPECT_EQ(libraryOf("people"), library);
+}
+
 TEST_F(Served, OneMapServesTwoQuerySetsWithTheirOwnQueries)
 {
     connect();

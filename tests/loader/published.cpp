@@ -15,7 +15,7 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     std::filesystem::path published = directory + "/published", local = directory + "/local";
     std::filesystem::create_directories(published);
     std::filesystem::create_directories(local);
-    compileQueryLibrary(published, "sales", "<Query><Option name='a' value='1'/></Query>");
+    compileQueryLibrary(published, "sales", "<Query><Option name='a' value='1'/><Graph name='graph1'/></Query>");
 
     StringBuffer name;
     publishLibrary(name, (published / "libsales.so").c_str(), "main", "Sales", "ann");
@@ -23,6 +23,14 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     Owned<IPropertyTree> query(resolveQueryAlias("main", "sales", true));
     ASSERT_TRUE(query);
     EXPECT_STREQ(query->queryAttribute("@dll"), name.text());
+
+    Owned<IConstWorkUnit> stored(Owned<IWorkUnitFactory>(getWorkUnitFactory())->open(query->queryAttribute("@wuid")));
+    EXPECT_EQ(stored->numGraphs(GraphTypeActivities), 1u);
+
+    StringBuffer again;
+    publishLibrary(again, (published / "libsales.so").c_str(), "main", "Sales", "ann");
+    Owned<IPropertyTree> same(resolveQueryAlias("main", "sales", true));
+    EXPECT_STREQ(same->queryAttribute("@wuid"), query->queryAttribute("@wuid")) << "one workunit for one library";
 
     initDllServer(local.c_str());
     IDllServer &server = queryDllServer();

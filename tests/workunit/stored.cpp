@@ -211,6 +211,10 @@ TEST_F(Stored, EventsWaitForTheirWorkunit)
     Owned<CWorkflowItems> items(new CWorkflowItems(workflow.get()));
     Owned<IWorkUnit>(factory()->openForUpdate(id.c_str()))->setWorkflow(*items);
 
+    CSDSServerStatus server("QuirnServer");
+    server.queryProperties()->setAttribute("@queue", "jobs");
+    server.commitProperties();
+
     Owned<IWorkflowSchedule> schedule(createWorkflowSchedule(id.c_str()));
     auto isScheduled = [&] { return bool(connectTo(("Schedule/Wait[@wuid='" + id + "']").c_str(), StoreModeNone)); };
     schedule->lock();
@@ -222,6 +226,7 @@ TEST_F(Stored, EventsWaitForTheirWorkunit)
     {
         Owned<IRemoteConnection> entry = connectTo(("Schedule/Wait[@wuid='" + id + "']").c_str(), StoreModeWrite);
         EXPECT_STREQ(entry->queryTree()->queryText("Item/@event"), "file");
+        EXPECT_STREQ(entry->queryTree()->queryText("@queue"), "jobs");
         for (const char *text : {"old", "new one", "new two"}) {
             IPropertyTree *event = entry->queryTree()->addChild(nullptr, createPTree("Event"));
             event->setAttribute("@name", "FILE");
