@@ -69,7 +69,7 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
 void CQuirnContextBase::startGraph(const char *name)
 {
     noteDebugState(DebugStateGraphCreate, name);
-    graph.take(factory->lookupGraph(this, name, probeManager.get(), *this, nullptr));
+    graph.take(factory->lookupGraph(this, name, probeManager.get(), nullptr));
     runningGraph.store(graph.get(), std::memory_order_release);
     graph->onCreate(nullptr);
     noteDebugState(DebugStateGraphStart, name);
@@ -185,12 +185,12 @@ IActivityGraph *CQuirnContextBase::getLibraryGraph(const LibraryCallFactoryExtra
                                                    IQuirnServerActivity *parentActivity)
 {
     if (extra.embedded)
-        return factory->lookupGraph(this, extra.embeddedGraphName.get(), probeManager.get(), *this, parentActivity);
+        return factory->lookupGraph(this, extra.embeddedGraphName.get(), probeManager.get(), parentActivity);
 
     Owned<IQueryFactory> libraryQuery(factory->lookupLibrary(extra.libraryName.get(), extra.interfaceHash, *this));
     REQUIRE_AS(libraryQuery, "libraryQuery");
     parentActivity->noteLibrary(libraryQuery.get());
-    Owned<IActivityGraph> made(libraryQuery->lookupGraph(this, "graph1", probeManager.get(), *this, parentActivity));
+    Owned<IActivityGraph> made(libraryQuery->lookupGraph(this, "graph1", probeManager.get(), parentActivity));
     made->setPrefix(libraryQuery->queryQueryName());
     return made.detach();
 }

@@ -122,8 +122,10 @@ protected:
     /// "Query was aborted", or why it was.
     [[noreturn]] void throwAborted();
     IWorkUnit *lockStatsTarget() const; // new: what takes the statistics of the run, or null
-    // Under contextCrit; both check for aborts
+    // Under contextCrit; all check for aborts
     IPropertyTree &useContext(unsigned sequence);
+    /// The tree for reading one value of it.
+    IPropertyTree &useValue(const char *name, unsigned sequence);
     IDeserializedResultStore &useResultStore(unsigned sequence);
 
     // Of a stored value; under contextCrit

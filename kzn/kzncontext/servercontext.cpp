@@ -252,15 +252,24 @@ void CQuirnServerContext::warnOfSlowRun(unsigned elapsedMs)
     warnLimit += elapsedMs; // so the next warning comes after twice the time
 }
 
+/// `last` may be later than `now`: another thread's.
+static bool isDue(unsigned now, const std::atomic<unsigned> &last, unsigned intervalMs)
+{
+    return int(now - last.load(std::memory_order_relaxed)) >= int(intervalMs);
+}
+
 void CQuirnServerContext::checkClient(unsigned now)
 {
-    if (socketCheckInterval && now - lastSocketCheckTime.load(std::memory_order_relaxed) >= socketCheckInterval) {
+    const unsigned interval = socketCheckInterval;
+    if (interval && isDue(now, lastSocketCheckTime, interval)) {
         LockScope block(abortLock);
-        if (!protocol->checkConnection()) {
-            DBGLOG("Client socket close detected");
-            throwError(errorClientClosed, "Client socket closed");
+        if (isDue(now, lastSocketCheckTime, interval)) { // no other thread was faster
+            if (!protocol->checkConnection()) {
+                DBGLOG("Client socket close detected");
+                throwError(errorClientClosed, "Client socket closed");
+            }
+            lastSocketCheckTime = now;
         }
-        lastSocketCheckTime = now;
     }
     if (sendHeartBeats) {
         unsigned last = lastHeartBeat.load(std::memory_order_relaxed);
@@ -327,8 +336,23 @@ void CQuirnServerContext::done(bool failed)
 
     Owned<IWorkUnit> wu(workUnit->lock());
     setWuStats(*wu, failed);
+    if (wu->getState() != WUStateWait && wu->isScheduled())
+        deschedule(*wu);
     while (!clusterNames.empty())
         restoreCluster();
+}
+
+void CQuirnServerContext::deschedule(IWorkUnit &wu)
+{
+    try {
+        wu.deschedule();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer text;
+        e->errorMessage(text.appendFormat("Failed to deschedule workunit %s: ", wu.queryId()));
+        addExceptionToWorkunit(&wu, SeverityError, "Quirn", unsigned(e->errorCode()), text.text(), nullptr, 0, 0, 0);
+        logMessage(MCoperatorWarning, e->errorCode(), "%s (%d)", text.text(), e->errorCode());
+    }
 }
 
 /// Lets go of everything of the run that holds rows.

@@ -20,14 +20,12 @@ void CQuirnServerContext::claimValue(IPropertyTree &tree, const char *name, unsi
     }
 }
 
-void CQuirnServerContext::noteLostUpdate(IException *taken)
+/// Nobody else has the results of a run without a client.
+void CQuirnServerContext::noteLostUpdate(IException *e)
 {
-    Owned<IException> failure(taken);
-    StringBuffer message;
-    CTXLOG("Error trying to update pilk: %s", failure->errorMessage(message).text());
     LockScope block(pilkUpdateCrit);
     if (!results && !lostUpdate)
-        lostUpdate.link(failure.get());
+        lostUpdate.set(e);
 }
 
 template <class Update> void CQuirnServerContext::updateResults(Update update)
@@ -42,9 +40,14 @@ template <class Update> void CQuirnServerContext::updateResults(Update update)
         }
         wu->commit();
     } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer message;
+        CTXLOG("Error trying to update pilk: %s", e->errorMessage(message).text());
         noteLostUpdate(e);
     } catch (...) {
-        noteLostUpdate(makeError(errorInternal, "Unknown exception trying to update pilk"));
+        Owned<IException> unknown(makeError(errorInternal, "Unknown exception trying to update pilk"));
+        CTXLOG("Unknown exception trying to update pilk");
+        noteLostUpdate(unknown.get());
     }
 }
 
@@ -273,7 +276,7 @@ void CQuirnServerContext::setResultXml(const char *name, unsigned sequence, cons
 bool CQuirnServerContext::isResult(const char *name, unsigned sequence)
 {
     LockScope block(contextCrit);
-    return useContext(sequence).exists(name);
+    return useValue(name, sequence).exists(name);
 }
 
 // ---- For those who write results -----------------------------------------------------------------------------------
@@ -281,7 +284,7 @@ bool CQuirnServerContext::isResult(const char *name, unsigned sequence)
 void CQuirnServerContext::printResults(IXmlWriter *output, const char *name, unsigned sequence)
 {
     LockScope block(contextCrit);
-    const IPropertyTree &tree = useContext(sequence);
+    const IPropertyTree &tree = name ? useValue(name, sequence) : useContext(sequence);
     StringBuffer text;
     if (!name) {
         toXML(&tree, text);

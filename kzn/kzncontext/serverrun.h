@@ -168,6 +168,7 @@ private:
     void warnOfSlowRun(unsigned elapsedMs);
     void checkClient(unsigned now);
     bool hasLeaks();
+    void deschedule(IWorkUnit &wu);
     void setWuStats(IWorkUnit &wu, bool failed);
     void recordException(IException *e);
 
@@ -175,7 +176,7 @@ private:
     void claimValue(IPropertyTree &tree, const char *name, unsigned sequence);
     template <class Keep, class Send> void setResult(const char *name, unsigned sequence, Keep keep, Send send);
     template <class Update> void updateResults(Update update);
-    void noteLostUpdate(IException *taken);
+    void noteLostUpdate(IException *e);
 
     IQuirnPilkHelper &usePilk();
     IQuirnPilkHelper &needPilk(const char *operation); // 1424 without a connection

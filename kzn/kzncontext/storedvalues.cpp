@@ -59,6 +59,18 @@ IPropertyTree &CQuirnContextBase::useContext(unsigned sequence)
     }
 }
 
+/// A persist that this run found up to date was built by another one: its value is in the store.
+IPropertyTree &CQuirnContextBase::useValue(const char *name, unsigned sequence)
+{
+    IPropertyTree &tree = useContext(sequence);
+    if (int(sequence) == ResultSequencePersist && workUnit && !tree.queryChild(name)) {
+        Owned<IWorkUnitResult> built(getWorkUnitResult(workUnit.get(), name, ResultSequencePersist));
+        if (built && built->getStatus() != ResultStatusUndefined)
+            tree.addChild(name, built->getStoredValue());
+    }
+    return tree;
+}
+
 IDeserializedResultStore &CQuirnContextBase::useResultStore(unsigned sequence)
 {
     checkAbort();
@@ -90,7 +102,7 @@ struct CQuirnContextBase::StoredValue
 CQuirnContextBase::StoredValue CQuirnContextBase::readValue(const char *name, unsigned sequence)
 {
     LockScope block(contextCrit);
-    const IPropertyTree &tree = useContext(sequence);
+    const IPropertyTree &tree = useValue(name, sequence);
     StoredValue value;
     value.exists = tree.readBinary(name, value.bytes);
     value.isBinary = value.exists && tree.isBinary(name);
@@ -100,7 +112,7 @@ CQuirnContextBase::StoredValue CQuirnContextBase::readValue(const char *name, un
 bool CQuirnContextBase::getResultBool(const char *name, unsigned sequence)
 {
     LockScope block(contextCrit);
-    return useContext(sequence).readBool(name);
+    return useValue(name, sequence).readBool(name);
 }
 
 int64_t CQuirnContextBase::getResultInt(const char *name, unsigned sequence)
@@ -168,6 +180,10 @@ static int hexDigit(char c)
 void CQuirnContextBase::getResultData(unsigned &len, void *&data, const char *name, unsigned sequence)
 {
     StoredValue value = readValue(name, sequence);
+    if (value.isBinary) { // a workunit's
+        data = value.bytes.detach(&len);
+        return;
+    }
     MemoryBuffer out;
     out.ensureCapacity(value.length() / 2);
     for (const char *at = value.text(), *end = at + value.length() / 2 * 2; at != end; at += 2) {
@@ -253,7 +269,7 @@ void CQuirnContextBase::getResultRaw(unsigned &len, void *&data, const char *nam
 {
     explainFailure("data value", name, "\"", [&] {
         LockScope block(contextCrit);
-        extractRaw(len, data, useContext(sequence).queryChild(name), name, sequence, xml, csv, true);
+        extractRaw(len, data, useValue(name, sequence).queryChild(name), name, sequence, xml, csv, true);
     });
 }
 
@@ -262,7 +278,7 @@ void CQuirnContextBase::getResultSet(bool &isAll, unsigned &len, void *&data, co
 {
     explainFailure("set", name, "\"", [&] {
         LockScope block(contextCrit);
-        const IPropertyTree *element = useContext(sequence).queryChild(name);
+        const IPropertyTree *element = useValue(name, sequence).queryChild(name);
         isAll = element && element->readBool("@isAll");
         extractRaw(len, data, element, name, sequence, xml, csv, false);
     });
@@ -295,7 +311,7 @@ IWorkUnitRowReader *CQuirnContextBase::getWorkunitRowReader(const char *wuid, co
         if (wuid)
             return createReaderOfWorkUnit(wuid, name, sequence, xmlTransformer, rowAllocator, isGrouped);
         LockScope block(contextCrit);
-        const IPropertyTree *element = useContext(sequence).queryChild(name);
+        const IPropertyTree *element = useValue(name, sequence).queryChild(name);
         return element ? createReaderOf(*element, name, sequence, xmlTransformer, rowAllocator, isGrouped) : nullptr;
     });
     if (!reader)

@@ -13,39 +13,38 @@ public:
         : sink(listener.queryMsgSink()), accepted(admit(listener.queryPort()))
     {
     }
-    ~ActiveQueryLimiter() override
-    {
-        LockScope block(sink->getActiveCrit());
-        sink->decActiveThreadCount();
-    }
+    ~ActiveQueryLimiter() override { sink->decActiveThreadCount(); }
     bool isAccepted() const override { return accepted; }
 
 private:
     bool admit(unsigned port) const;
+    bool noteMaximum(unsigned active) const;
 
     const Linked<IZorvProtocolMsgSink> sink;
     const bool accepted;
 };
 
+/// False: there have been as many before.
+bool ActiveQueryLimiter::noteMaximum(unsigned active) const
+{
+    if (sink->getMaxActiveThreads() >= active)
+        return false;
+    LockScope block(sink->getActiveCrit());
+    if (sink->getMaxActiveThreads() >= active)
+        return false;
+    sink->setMaxActiveThreads(active);
+    return true;
+}
+
 bool ActiveQueryLimiter::admit(unsigned port) const
 {
-    unsigned active, poolSize = sink->getPoolSize();
-    bool isSuspended = sink->getIsSuspended(), isRecord = false;
-    {
-        LockScope block(sink->getActiveCrit());
-        active = sink->getActiveThreadCount();
-        if (!isSuspended && active < poolSize && sink->getMaxActiveThreads() < active) {
-            sink->setMaxActiveThreads(active);
-            isRecord = true;
-        }
-        sink->incActiveThreadCount();
-    }
-    if (isSuspended) {
+    const unsigned active = sink->incActiveThreadCount(), poolSize = sink->getPoolSize();
+    if (sink->getIsSuspended()) {
         if (doTrace(traceQuirnActiveQueries))
             DBGLOG("Rejecting query since Quirn server pool %u is suspended ", port);
         return false;
     }
-    if (isRecord && doTrace(traceQuirnActiveQueries))
+    if (active < poolSize && noteMaximum(active) && doTrace(traceQuirnActiveQueries))
         DBGLOG("Maximum queries active %u of %u for pool %u", active, poolSize, port);
     if (active >= poolSize && doTrace(traceQuirnActiveQueries, traceDetailed))
         DBGLOG("Too many active queries (%u >= %u)", active, poolSize);

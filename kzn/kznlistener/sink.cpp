@@ -22,7 +22,7 @@ public:
     unsigned getPoolSize() const override { return poolSize; }
     unsigned getMaxActiveThreads() const override { return maxThreadsActive; }
     void setMaxActiveThreads(unsigned count) override { maxThreadsActive = count; }
-    void incActiveThreadCount() override { threadsActive++; }
+    unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
@@ -58,8 +58,8 @@ private:
     const unsigned poolSize;
     const bool suspended;
     AccessTable accessTable;
-    CriticalSection activeCrit; // of the two counts
-    unsigned threadsActive = 0, maxThreadsActive = 0;
+    CriticalSection activeCrit; // of changes to the maximum
+    std::atomic<unsigned> threadsActive{0}, maxThreadsActive{0};
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------

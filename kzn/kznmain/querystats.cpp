@@ -11,6 +11,7 @@
 #include <array>
 #include <atomic>
 #include <deque>
+#include <memory>
 #include <vector>
 
 namespace {
@@ -169,6 +170,7 @@ public:
         : queryName(queryName), expirySeconds(expirySeconds)
     {
     }
+    ~CQueryStatsAggregator() override { noteWaiting(); }
     void beforeDispose() override;
 
     void noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed, unsigned agentsReplyLen,
@@ -183,6 +185,16 @@ private:
     static constexpr size_t maxRecords = 1000000;
     static constexpr size_t numCompared = 16; ///< of the latest records
 
+    /// A query that ended while others held the lock: no request waits for statistics.
+    struct Waiting
+    {
+        QueryStatsRecord query;
+        Waiting *next;
+    };
+
+    // Under the lock
+    void noteWaiting();
+    void note(const QueryStatsRecord &query);
     void keepRecord(const QueryStatsRecord &query);
     QueryStatsAggregateRecord &slotOf(time_t startTime);
     std::vector<AlikeQueries> copyRecords(time_t from, time_t to);
@@ -190,7 +202,8 @@ private:
 
     const StringAttr queryName; ///< null: all queries
     const unsigned expirySeconds;
-    CriticalSection statsLock;
+    std::atomic<Waiting *> waiting{nullptr};          ///< the latest first
+    CriticalSection statsLock;                        ///< of all that follows
     std::deque<AlikeQueries> recent;                  ///< oldest first
     std::atomic<time_t> completeFrom{0};              ///< `recent` holds all since then that have not expired
     std::deque<QueryStatsAggregateRecord> aggregated; ///< newest first, hour after hour without a gap
@@ -200,14 +213,37 @@ void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned el
                                       unsigned agentsReplyLen, unsigned bytesOut)
 {
     QueryStatsRecord query{startTime, elapsedTimeMs, memUsed, agentsReplyLen, bytesOut, failed};
-    time_t now = time(nullptr);
-    LockScope block(statsLock);
+    if (!statsLock.tryEnter()) {
+        auto *added = new Waiting{query, waiting.load(std::memory_order_relaxed)};
+        while (
+            !waiting.compare_exchange_weak(added->next, added, std::memory_order_release, std::memory_order_relaxed)) {
+        }
+        return;
+    }
+    noteWaiting();
+    note(query);
+    statsLock.leave();
+}
+
+void CQueryStatsAggregator::noteWaiting()
+{
+    if (!waiting.load(std::memory_order_relaxed))
+        return;
+    std::unique_ptr<Waiting> first(waiting.exchange(nullptr, std::memory_order_acquire));
+    while (first) {
+        note(first->query);
+        first.reset(first->next);
+    }
+}
+
+void CQueryStatsAggregator::note(const QueryStatsRecord &query)
+{
     if (expirySeconds)
         keepRecord(query);
     if (expirySeconds != keepForever)
-        while (!recent.empty() && recent.front().query.startTime < now - time_t(expirySeconds))
+        while (!recent.empty() && recent.front().query.startTime < query.startTime - time_t(expirySeconds))
             recent.pop_front();
-    slotOf(startTime).note(query);
+    slotOf(query.startTime).note(query);
 }
 
 void CQueryStatsAggregator::keepRecord(const QueryStatsRecord &query)
@@ -244,6 +280,7 @@ std::vector<AlikeQueries> CQueryStatsAggregator::copyRecords(time_t from, time_t
 {
     std::vector<AlikeQueries> records;
     LockScope block(statsLock);
+    noteWaiting();
     std::copy_if(recent.begin(), recent.end(), std::back_inserter(records),
                  [from, to](auto &alike) { return alike.query.startTime >= from && alike.query.startTime < to; });
     return records;
@@ -253,6 +290,7 @@ std::vector<QueryStatsAggregateRecord> CQueryStatsAggregator::copySlots(time_t f
 {
     std::vector<QueryStatsAggregateRecord> slots;
     LockScope block(statsLock);
+    noteWaiting();
     for (auto &slot : aggregated) {
         if (slot.endTime <= from)
             break;

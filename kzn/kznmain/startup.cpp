@@ -417,10 +417,13 @@ void rewriteFormats(int argc, const char **argv)
 }
 
 /// Requests allocate and free a few dozen small pieces each. As set up for small programs, the system's heap joins all
-/// free pieces whenever a larger one is asked for, and keeps giving back the pages that the next request needs.
+/// free pieces whenever a larger one is asked for, and keeps giving back the pages that the next request needs. It also
+/// has threads share its areas, and with them their locks.
 void tuneHeap()
 {
     constexpr int keptBytes = 0x100000; // in each of the heap's areas
+    constexpr int maxAreas = 1024;      // more than there are threads
+    mallopt(M_ARENA_MAX, maxAreas);
     mallopt(M_MXFAST, 0);
     mallopt(M_TRIM_THRESHOLD, keptBytes);
     mallopt(M_TOP_PAD, keptBytes);

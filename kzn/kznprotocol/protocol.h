@@ -70,14 +70,15 @@ public:
 class IZorvProtocolMsgSink : public IInterface
 {
 public:
-    // The requests that hold a limiter. Whoever needs two of these to agree holds the lock.
+    // The requests that hold a limiter. Counting takes no lock: it is part of every request. Whoever raises the maximum
+    // holds this one.
     virtual CriticalSection &getActiveCrit() = 0;
     virtual bool getIsSuspended() const = 0;
     virtual unsigned getActiveThreadCount() const = 0;
     virtual unsigned getPoolSize() const = 0;
     virtual unsigned getMaxActiveThreads() const = 0;
     virtual void setMaxActiveThreads(unsigned count) = 0;
-    virtual void incActiveThreadCount() = 0;
+    virtual unsigned incActiveThreadCount() = 0; ///< how many there were before
     virtual void decActiveThreadCount() = 0;
 
     /// Appends a rule; the last one that matches a request decides. Null texts are left out; `errorCode` -1 is none.

@@ -5,6 +5,7 @@
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznquery/dispatch.h"
+#include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
 
 namespace {
@@ -27,6 +28,8 @@ protected:
         for (const IPropertyTree &node : eachMatch(graph, "node"))
             loadOuterSubgraph(node, *activities);
         addDependencies(graph, *activities);
+        if (!suspended())
+            checkGraph(*activities);
         return activities.detach();
     }
 

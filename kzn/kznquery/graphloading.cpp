@@ -153,6 +153,9 @@ void CQueryFactory::addEdge(const IPropertyTree &edge, unsigned targetIdx, Activ
     if (source == NotFound || targetIdx == NotFound)
         throwErrorf(errorEdge, "Edge %s from %u to %u leads to no activity of its graph",
                     ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId);
+    if (ends.sourceIdx >= activities.serverItem(source).countOutputs())
+        throwErrorf(errorEdge, "Edge %s from %u to %u starts at output %u, which there is not",
+                    ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId, ends.sourceIdx);
     activities.serverItem(targetIdx).setInput(readNumber(edge, "att[@name='_targetIndex']/@value"), source,
                                               ends.sourceIdx);
 }

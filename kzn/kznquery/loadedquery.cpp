@@ -11,6 +11,7 @@
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
+#include "platform/tree/config.h"
 #include "platform/workunit/workunit.h"
 
 #include <cstdlib>
@@ -199,14 +200,13 @@ void CQueryFactory::preloadOnce()
 // ---- What runs ask for ---------------------------------------------------------------------------------------------
 
 IActivityGraph *CQueryFactory::lookupGraph(IQuirnAgentContext *ctx, const char *name, IProbeManager *probeManager,
-                                           const IQuirnContextLogger &logctx,
                                            IQuirnServerActivity *parentActivity) const
 {
     REQUIRE(name && *name);
     ActivityArray *graph = graphMap.getValue(name);
     REQUIRE(graph);
     constexpr unsigned noId = 0, oneInstance = 1;
-    return createActivityGraph(ctx, name, noId, *graph, parentActivity, probeManager, logctx, oneInstance);
+    return createActivityGraph(ctx, name, noId, *graph, parentActivity, probeManager, oneInstance);
 }
 
 template <class T> T *CQueryFactory::getActivity(unsigned activityId) const
@@ -254,15 +254,20 @@ IPropertyTree &CQueryFactory::queryOnceContext(const IQuirnContextLogger &logctx
 char *CQueryFactory::getEnv(const char *name, const char *defaultValue) const
 {
     const char *value = nullptr;
-    if (name && *name == '@')
+    if (!defaultValue)
+        defaultValue = "";
+    if (!name)
+        return strdup(defaultValue);
+    if (*name == '@')
         value = package->queryEnv(StringBuffer("control:").append(name + 1).text());
-    else if (name)
+    else
         value = package->queryEnv(name);
-    if (!value && name)
-        value = getenv(name);
-    if (!value)
-        value = defaultValue ? defaultValue : "";
-    return strdup(value);
+    if (value)
+        return strdup(value);
+    if (char *ofPlatform = getPlatformEnvironmentValue(name, nullptr))
+        return ofPlatform;
+    value = getenv(name);
+    return strdup(value ? value : defaultValue);
 }
 
 IQueryFactory *CQueryFactory::lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,

@@ -59,7 +59,7 @@ public:
 
     IQuirnAgentContext *createAgentContext(const AgentContextLogger &, IQuirnQueryPacket *, bool) const override;
     IActivityGraph *lookupGraph(IQuirnAgentContext *ctx, const char *name, IProbeManager *probeManager,
-                                const IQuirnContextLogger &logctx, IQuirnServerActivity *parentActivity) const override;
+                                IQuirnServerActivity *parentActivity) const override;
     IAgentActivityFactory *getAgentActivityFactory(unsigned activityId) const override;
     IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned activityId) const override;
     hash64_t queryHash() const override { return hashValue; }

@@ -39,7 +39,6 @@ public:
                                                    bool hasChildren) const = 0;
     /// New; its onCreate is the caller's. An unknown name is an assertion failure.
     virtual IActivityGraph *lookupGraph(IQuirnAgentContext *ctx, const char *name, IProbeManager *probeManager,
-                                        const IQuirnContextLogger &logctx,
                                         IQuirnServerActivity *parentActivity) const = 0;
     // New reference; null when there is none of that id on this side
     virtual IAgentActivityFactory *getAgentActivityFactory(unsigned id) const = 0;

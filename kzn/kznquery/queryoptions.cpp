@@ -141,6 +141,7 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
         enableFieldTranslation = getTranslationMode(translation.text(), false);
     if (!workunit.getOption("sinkMode", sinks).isEmpty())
         sinkMode = getSinkMode(sinks.text());
+    boundThreads(*this); // workunits come from clients too
     updateTraceFlags(loadTraceFlags(&workunit, quirnTraceOptions, queryTraceFlags()), false);
 }
 

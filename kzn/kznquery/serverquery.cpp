@@ -4,6 +4,7 @@
 #include "kzn/kzncontext/workflow.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznmain/querystats.h"
+#include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "platform/workunit/workunit.h"
 
@@ -56,6 +57,8 @@ protected:
             loadNode(node, noSubgraph, *activities);
         }
         addDependencies(graph, *activities);
+        if (!suspended())
+            checkGraph(*activities);
         return activities.detach();
     }
 

@@ -108,7 +108,7 @@ void CQuirnServerActivity::_onCreate(IHVundArg *newColocalParent, unsigned numPa
         ensureRowAllocator();
     processed = 0;
     if (factory)
-        factory->onCreateChildQueries(ctx, basehelper.get(), childGraphs, this, probeManager, *this, numParallel);
+        factory->onCreateChildQueries(ctx, basehelper.get(), childGraphs, this, probeManager, numParallel);
     if (ctx) {
         const QueryOptions &options = ctx->queryOptions();
         timeActivities = options.timeActivities;

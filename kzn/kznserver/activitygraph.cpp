@@ -428,8 +428,7 @@ void CActivityGraph::getProbeResponse(IPropertyTree *query)
 
 // ---- What only iterations do -------------------------------------------------------------------------------------
 
-IQuirnServerChildGraph *CActivityGraph::createGraphLoopInstance(IQuirnAgentContext *, unsigned, unsigned, const byte *,
-                                                                const IQuirnContextLogger &)
+IQuirnServerChildGraph *CActivityGraph::createGraphLoopInstance(IQuirnAgentContext *, unsigned, unsigned, const byte *)
 {
     throwInternalError();
 }

@@ -64,8 +64,7 @@ public:
     ILocalGraphEx *queryLocalGraph() override { return this; }
     IQuirnServerChildGraph *queryLoopGraph() override { return this; }
     IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *ctx, unsigned iteration,
-                                                    unsigned parentExtractSize, const byte *parentExtract,
-                                                    const IQuirnContextLogger &logctx) override;
+                                                    unsigned parentExtractSize, const byte *parentExtract) override;
     const char *queryName() const override { return graphName.get(); }
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override;
     void setPrefix(const char *name) override { graphAgentContext.setPrefix(name); }

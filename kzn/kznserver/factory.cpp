@@ -74,14 +74,12 @@ StringBuffer &CQuirnServerActivityFactoryBase::describe(StringBuffer &out) const
 void CQuirnServerActivityFactoryBase::onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
                                                            IArrayOf<IActivityGraph> &childGraphs,
                                                            IQuirnServerActivity *parentActivity,
-                                                           IProbeManager *probeManager,
-                                                           const IQuirnContextLogger &logctx,
-                                                           unsigned numParallel) const
+                                                           IProbeManager *probeManager, unsigned numParallel) const
 {
     for (unsigned i = 0; i < childQueries.length(); ++i) {
         unsigned childId = childQueryIndexes.item(i);
         IActivityGraph *graph = createActivityGraph(ctx, nullptr, childId, *childQueries.item(i), parentActivity,
-                                                    probeManager, logctx, numParallel);
+                                                    probeManager, numParallel);
         childGraphs.append(graph);
         ctx->noteChildGraph(childId, graph);
         graph->onCreate(colocalArg);
@@ -91,14 +89,13 @@ void CQuirnServerActivityFactoryBase::onCreateChildQueries(IQuirnAgentContext *c
 IActivityGraph *CQuirnServerActivityFactoryBase::createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
                                                                   unsigned childId,
                                                                   IQuirnServerActivity *parentActivity,
-                                                                  IProbeManager *probeManager,
-                                                                  const IQuirnContextLogger &logctx) const
+                                                                  IProbeManager *probeManager) const
 {
     unsigned match = childQueryIndexes.find(childId);
     REQUIRE(match != NotFound);
     constexpr unsigned oneUser = 1;
-    Owned<IActivityGraph> graph(createActivityGraph(ctx, nullptr, childId, *childQueries.item(match), parentActivity,
-                                                    probeManager, logctx, oneUser));
+    Owned<IActivityGraph> graph(
+        createActivityGraph(ctx, nullptr, childId, *childQueries.item(match), parentActivity, probeManager, oneUser));
     graph->onCreate(colocalArg);
     return graph.detach();
 }
@@ -166,6 +163,9 @@ unsigned CQuirnServerActivityFactory::getInput(unsigned idx, unsigned &sourceidx
 
 void CQuirnServerMultiInputInfo::set(unsigned idx, unsigned source, unsigned sourceidx)
 {
+    constexpr unsigned mostInputs = 0x10000;
+    if (idx >= mostInputs)
+        throwErrorf(errorInput, "Internal error: setInput() parameter out of bounds idx = %u", idx);
     while (inputs.length() <= idx) {
         inputs.append(0);
         inputIndexes.append(0);

@@ -30,15 +30,15 @@ public:
     void noteProcessed(unsigned idx, unsigned processed) const override;
     void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg, IArrayOf<IActivityGraph> &childGraphs,
                               IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
-                              const IQuirnContextLogger &logctx, unsigned numParallel) const override;
+                              unsigned numParallel) const override;
     void noteStarted() const override;
     void noteStarted(unsigned idx) const override;
     void noteDependent(unsigned) override { dependentCount++; }
     IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg, unsigned childId,
-                                     IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
-                                     const IQuirnContextLogger &logctx) const override;
+                                     IQuirnServerActivity *parentActivity, IProbeManager *probeManager) const override;
     uint64_t queryLocalTimeNs() const override { return mystats.get(StTimeLocalExecute); }
     bool isGraphInvariant() const override { return false; }
+    unsigned countOutputs() const override { return 1; }
     const StatisticsMapping &queryStatsMapping() const override { return mystats.queryMapping(); }
     bool isInputOrdered(bool consumerOrdered, unsigned idx) const override;
     unsigned getHeapFlags() const override { return heapFlags; }
@@ -137,6 +137,7 @@ public:
     using CQuirnServerActivityFactory::noteStarted;
     void noteStarted(unsigned idx) const override;
     void resetNodeProgressInfo() override;
+    unsigned countOutputs() const override { return numOutputs; }
 
 protected:
     void setNumOutputs(unsigned num); // from the constructor
@@ -160,6 +161,7 @@ public:
         bool isRunByUsers = isInternal && dependentCount && dependentCount == usageCount;
         return !isRunByUsers && isRoot;
     }
+    unsigned countOutputs() const override { return 0; }
 
 protected:
     void gatherEdgeStats(IStatisticGatherer &, int, bool) const override {}

@@ -5,7 +5,7 @@
 
 IActivityGraph *createActivityGraph(IQuirnAgentContext *ctx, const char *graphName, unsigned id,
                                     ActivityArray &childFactories, IQuirnServerActivity *parentActivity,
-                                    IProbeManager *probeManager, const IQuirnContextLogger &, unsigned numParallel)
+                                    IProbeManager *probeManager, unsigned numParallel)
 {
     if (childFactories.isDelayed()) {
         REQUIRE(numParallel == 1);

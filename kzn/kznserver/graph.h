@@ -42,8 +42,7 @@ public:
     virtual IQuirnServerChildGraph *queryLoopGraph() = 0;
     /// One iteration of a delayed graph, new. The extract is borrowed for the iteration's life.
     virtual IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *ctx, unsigned loopCounter,
-                                                            unsigned parentExtractSize, const byte *parentExtract,
-                                                            const IQuirnContextLogger &logctx) = 0;
+                                                            unsigned parentExtractSize, const byte *parentExtract) = 0;
     virtual const char *queryName() const = 0;
     virtual void gatherStatistics(IStatisticGatherer *statsBuilder) const = 0; // may be null
     virtual void setPrefix(const char *name) = 0;                              // stands in its log lines
@@ -78,5 +77,4 @@ public:
 /// the same time.
 IActivityGraph *createActivityGraph(IQuirnAgentContext *ctx, const char *graphName, unsigned id,
                                     ActivityArray &childFactories, IQuirnServerActivity *parentActivity,
-                                    IProbeManager *probeManager, const IQuirnContextLogger &logctx,
-                                    unsigned numParallel);
+                                    IProbeManager *probeManager, unsigned numParallel);

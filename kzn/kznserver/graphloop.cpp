@@ -243,7 +243,7 @@ void CQuirnServerParallelGraphLoopActivity::createIterations()
     outputs.emplace_back(new CGraphIterationInfo(loopInput->queryActivity(), loopInput.get(), 0, 0));
     for (unsigned iteration = 1; iteration <= maxIterations; ++iteration) {
         IQuirnServerChildGraph *graph =
-            bodyQuery->createGraphLoopInstance(ctx, iteration, bodyExtract.size(), bodyExtract.bytes(), *this);
+            bodyQuery->createGraphLoopInstance(ctx, iteration, bodyExtract.size(), bodyExtract.bytes());
         iterationGraphs.append(graph);
         graph->beforeExecute();
         graph->gatherIterationUsage(*this);

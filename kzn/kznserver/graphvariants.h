@@ -20,8 +20,7 @@ public:
     IVundChildGraph *queryChildGraph() override { throwInternalError(); }
     ILocalGraphEx *queryLocalGraph() override { throwInternalError(); }
     IQuirnServerChildGraph *queryLoopGraph() override { throwInternalError(); }
-    IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *, unsigned, unsigned, const byte *,
-                                                    const IQuirnContextLogger &) override
+    IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *, unsigned, unsigned, const byte *) override
     {
         throwInternalError();
     }

@@ -153,8 +153,7 @@ public:
     const char *queryName() const override { return graphName.get(); }
     void setPrefix(const char *name) override { prefix.set(name); }
     IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *ctx, unsigned loopCounter,
-                                                    unsigned parentExtractSize, const byte *parentExtract,
-                                                    const IQuirnContextLogger &) override
+                                                    unsigned parentExtractSize, const byte *parentExtract) override
     {
         Owned<CIterationActivityGraph> graph(
             new CIterationActivityGraph(*ctx, graphName.get(), id, parentActivity, graphDefinition, probeManager,

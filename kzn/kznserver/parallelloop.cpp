@@ -291,7 +291,7 @@ IFinalQuirnInput *CQuirnServerParallelLoopActivity::bindBody(unsigned position, 
                                                              unsigned counter)
 {
     if (position == bodies.length())
-        bodies.append(factory->createChildGraph(ctx, basehelper.get(), loopGraphId, this, probeManager, *this));
+        bodies.append(factory->createChildGraph(ctx, basehelper.get(), loopGraphId, this, probeManager));
     IQuirnServerChildGraph &body = *bodies.item(position)->queryLoopGraph();
     body.beforeExecute();
     if (!body.querySetInputResult(inputResult, 0, &source))

@@ -36,17 +36,17 @@ public:
     /// Appends a graph for each child query, created and known to the context.
     virtual void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
                                       IArrayOf<IActivityGraph> &childGraphs, IQuirnServerActivity *parentActivity,
-                                      IProbeManager *probeManager, const IQuirnContextLogger &logctx,
-                                      unsigned numParallel) const = 0;
+                                      IProbeManager *probeManager, unsigned numParallel) const = 0;
     virtual void noteStarted() const = 0;
     virtual void noteStarted(unsigned idx) const = 0; // with statistics for each output
     virtual void noteDependent(unsigned target) = 0;
     virtual IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg, unsigned childId,
-                                             IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
-                                             const IQuirnContextLogger &logctx) const = 0; // new reference
+                                             IQuirnServerActivity *parentActivity,
+                                             IProbeManager *probeManager) const = 0; // new reference
     virtual uint64_t queryLocalTimeNs() const = 0;
     virtual bool isGraphInvariant() const = 0; // a choice that is the same for a whole iteration
     virtual unsigned numInputs() const = 0;
+    virtual unsigned countOutputs() const = 0; // that others can read; a sink has none
     virtual const StatisticsMapping &queryStatsMapping() const = 0;
     virtual bool isInputOrdered(bool consumerOrdered, unsigned idx) const = 0;
     virtual unsigned getHeapFlags() const = 0;

@@ -24,7 +24,8 @@ inline constexpr StatisticsMapping actStatistics{StWhenFirstRow,
                                                  StTimeFirstExecute,
                                                  StCycleDependenciesCycles,
                                                  StCycleLocalExecuteCycles,
-                                                 StCycleTotalExecuteCycles};
+                                                 StCycleTotalExecuteCycles,
+                                                 StEnumActivityCharacteristics};
 inline constexpr StatisticsMapping joinStatistics{actStatistics, {StNumAtmostTriggered}};
 inline constexpr StatisticsMapping keyedJoinStatistics{
     joinStatistics,

@@ -51,7 +51,7 @@ private:
     };
     using ChunkPtr = std::unique_ptr<Chunk>;
 
-    class Feed : public IThreaded
+    class Feed final : public IThreaded
     {
     public:
         Feed(Collector &owner, unsigned index) : owner(owner), index(index), thread("Strand", this) {}

@@ -149,16 +149,16 @@ CSVSplitter::End CSVSplitter::split(const char *text, size32_t available)
                 return End::terminated;
             }
         }
+        if (wasQuoted && !openQuote && !changed) { // text behind the closing quote belongs to the field
+            const char *here = std::exchange(at, fieldEnd);
+            change();
+            at = here;
+        }
         if (found.kind == escape && size_t(end - at) > found.length) {
             change();
             at += found.length;
             changed->push_back(*at++);
             continue;
-        }
-        if (wasQuoted && !openQuote && !changed) { // text behind the closing quote belongs to the field
-            const char *here = std::exchange(at, fieldEnd);
-            change();
-            at = here;
         }
         if (changed)
             changed->append(at, found.length);

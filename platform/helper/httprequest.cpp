@@ -179,7 +179,6 @@ void HttpRequestReader::readBody(StringBuffer &body)
 
 void HttpRequestReader::appendBody(uint64_t length, StringBuffer &body)
 {
-    input.expect(length);
     input.readPieces(
         length, [&](size_t piece, const byte *bytes) { body.append(piece, reinterpret_cast<const char *>(bytes)); });
 }

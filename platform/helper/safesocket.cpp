@@ -114,7 +114,6 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuati
     uint32_t length = head & ~specialBlock;
     if (length > maxBlockSize)
         refuse("block is too long");
-    input->expect(length);
     if (head & specialBlock) {
         if (!length || input->readByte() != 'C')
             refuse("unknown kind of block");
@@ -172,7 +171,6 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
     if (!announced && !(head[0] & 0x80))
         return false;
     MemoryBuffer answer;
-    input->expect(announced);
     input->readPieces(announced, [&](size_t piece, const byte *bytes) { answer.append(piece, bytes); });
     if (answer.length() < 10 || answer.toByteArray()[0] != 'D' ||
         !memchr(answer.toByteArray() + 9, 0, answer.length() - 9))
@@ -409,7 +407,6 @@ bool CSafeSocket::readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsig
         uint32_t length = head & ~specialBlock;
         if (length > maxBlockSize)
             throw new BadRequestException("reply block is too long");
-        input->expect(length);
         block.kind = 'T';
         block.sequence = 0;
         block.name.clear();

@@ -25,7 +25,8 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
         bytes += filled;
         ++reads;
     }
-    deadline = nsTick() + restMs * 1000000ull;
+    restNs = restMs * 1000000ull;
+    deadline = nsTick() + restNs;
     return true;
 }
 
@@ -35,7 +36,9 @@ void SocketInput::fill(uint64_t wanted)
     uint64_t begun = nsTick();
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
     filled = socket.read(1, readsAhead ? room : size32_t(std::min<uint64_t>(wanted, room)), buffer.get(), ms);
-    ns += nsTick() - begun;
+    uint64_t ended = nsTick();
+    deadline = std::min(deadline + filled * nsPerByte, ended + restNs);
+    ns += ended - begun;
     bytes += filled;
     ++reads;
 }

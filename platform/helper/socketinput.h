@@ -18,10 +18,9 @@ public:
     explicit SocketInput(ISocket &socket, bool readsAhead = true);
 
     void setReadsAhead(bool on) { readsAhead = on; }
-    /// False: closed before the first byte. Afterwards the rest of the message has to come in `restMs`.
+    /// False: closed before the first byte. Afterwards the rest of the message has to come in `restMs`, and 100 ms more
+    /// for each KiB that has come. A peer that falls silent has `restMs` at the most, whatever it announced.
     bool waitForMessage(unsigned waitMs, unsigned restMs);
-    /// More time, for bytes that were announced.
-    void expect(uint64_t bytes) { deadline += bytes / 1024 * msPerKiB * 1000000; }
 
     /// Exactly that many.
     void read(size_t length, void *to);
@@ -52,7 +51,7 @@ public:
 private:
     static constexpr size_t room = 0x10000;
     static constexpr size_t headSize = 4; // what every message of a native server has at least
-    static constexpr uint64_t msPerKiB = 100;
+    static constexpr uint64_t nsPerByte = 100 * 1000000 / 1024;
 
     void fill(uint64_t wanted);
 
@@ -60,6 +59,7 @@ private:
     const std::unique_ptr<byte[]> buffer;
     size_t used = 0, filled = 0;
     uint64_t deadline = 0; // ns tick
+    uint64_t restNs = 0;
     bool readsAhead;
     std::atomic<uint64_t> ns{0}, bytes{0}, reads{0};
 };

@@ -238,13 +238,18 @@ private:
     {
         offset_t start, length;
     };
+    struct RunReader
+    {
+        explicit RunReader(ISerialInputStream *taken) : stream(taken), source(taken) {}
+        Owned<ISerialInputStream> stream;
+        CStreamRowSource source;
+    };
     /// The next row of a run. The run in memory is the last: its rows arrived after all others.
     struct Head
     {
         OwnedRow row;
         unsigned run;
-        Owned<ISerialInputStream> stream; // null: in memory
-        std::unique_ptr<CStreamRowSource> source;
+        std::unique_ptr<RunReader> reader; // null: in memory
     };
     struct After
     {
@@ -281,10 +286,8 @@ private:
         for (unsigned i = 0; i <= runs.size(); ++i) {
             Head head;
             head.run = i;
-            if (i < runs.size()) {
-                head.stream.take(createFileSerialStream(file.get(), runs[i].start, runs[i].length));
-                head.source.reset(new CStreamRowSource(head.stream.get()));
-            }
+            if (i < runs.size())
+                head.reader.reset(new RunReader(createFileSerialStream(file.get(), runs[i].start, runs[i].length)));
             if (readHead(head))
                 heads.push_back(std::move(head));
         }
@@ -292,13 +295,13 @@ private:
     }
     bool readHead(Head &head)
     {
-        if (!head.stream) {
+        if (!head.reader) {
             head.row.take(MemorySort::nextSorted());
-        } else if (head.source->eos()) {
+        } else if (head.reader->source.eos()) {
             head.row.clear();
         } else {
             RtlDynamicRowBuilder builder(allocator.get());
-            head.row.take(builder.finish(deserializer->deserialize(builder, *head.source)));
+            head.row.take(builder.finish(deserializer->deserialize(builder, head.reader->source)));
         }
         return bool(head.row);
     }

@@ -3,6 +3,7 @@
 #include "platform/tree/element.h"
 #include "platform/tree/xml.h"
 
+#include <deque>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,7 @@ public:
         row.link(PTree::of(const_cast<IPropertyTree *>(newRow)));
         matchedPath.clear();
         matches.clear();
+        contents.clear();
     }
 
     bool queryText(const char *path, std::string_view &text) override
@@ -87,8 +89,8 @@ private:
 
     Owned<PTree> row;
     std::string matchedPath;
-    std::vector<PTree *> matches; // elements of the row
-    std::vector<std::string> contents;
+    std::vector<PTree *> matches;     // elements of the row
+    std::deque<std::string> contents; // handed out: they stay where they are
 };
 
 } // namespace

@@ -400,6 +400,7 @@ void WebCalls::writeRequest(const void *row, WebRequest &request)
     auto fields = static_cast<const byte *>(row);
     const char *accept = helper.queryAcceptType(), *service = helper.queryService();
     request.isGet = !isSoap && (helper.getCallFlags() & SCFget);
+    request.certificate = certificate;
     if (accept)
         request.headers.push_back(std::string("Accept: ") + accept);
     for (unsigned i = 0;; ++i) {

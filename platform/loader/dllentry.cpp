@@ -3,6 +3,7 @@
 #include "platform/loader/elffile.h"
 #include "platform/loader/manifest.h"
 #include "platform/loader/resources.h"
+#include "platform/loader/symboltable.h"
 #include "platform/runtime/meta.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
@@ -80,15 +81,19 @@ class LoadedDll final : public CInterfaceOf<ILoadedDllEntry>
 {
 public:
     LoadedDll(Handle &&opened, const char *name, const char *path)
-        : handle(std::move(opened)), mapping(queryObject(handle.get())), name(name), path(path),
-          resources(static_cast<const QueryResource *>(find("quirnQueryResources"))), createProcess(find(processSymbol))
+        : handle(std::move(opened)), mapping(queryObject(handle.get())), symbols(queryObject(handle.get())), name(name),
+          path(path), resources(static_cast<const QueryResource *>(getEntry("quirnQueryResources")))
     {
         checkResources();
     }
 
     void *getEntry(const char *symbol) const override
     {
-        return strcmp(symbol, processSymbol) ? find(symbol) : createProcess;
+        if (symbols.isThere())
+            return symbols.find(symbol);
+        // The system also searches what the object depends on: another library would answer for this one.
+        void *found = dlsym(handle.get(), symbol);
+        return found && mapping.holds(found) ? found : nullptr;
     }
     const char *queryName() const override { return name.get(); }
     const char *queryPath() const override { return path.get(); }
@@ -122,14 +127,6 @@ public:
     }
 
 private:
-    static constexpr const char *processSymbol = "createProcess";
-
-    /// The system also searches what the object depends on: another library would answer for this one.
-    void *find(const char *symbol) const
-    {
-        void *found = dlsym(handle.get(), symbol);
-        return found && mapping.holds(found) ? found : nullptr;
-    }
     void checkResources() const
     {
         for (const QueryResource *at = resources; at; at++) {
@@ -146,10 +143,10 @@ private:
 
     Handle handle;
     Mapping mapping;
+    SymbolTable symbols;
     StringAttr name;
     StringAttr path;
     const QueryResource *resources; // null: it has none
-    void *createProcess;            // each run asks for it, and the system looks symbols up under one lock
 };
 
 std::filesystem::path resolved(const char *path)

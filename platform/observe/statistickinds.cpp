@@ -57,7 +57,7 @@ static constexpr auto makeKindTable()
         table[i] = {kindNames[i].data() + 2, measure, mergeRule(StatisticKind(i), measure), StKindCount};
     }
     for (unsigned cycle = 0; cycle < StKindCount; cycle++)
-        for (unsigned time = 0; time < StKindCount; time++)
+        for (unsigned time = 0; table[cycle].measure == SMeasureCycle && time < StKindCount; time++)
             if (isPair(kindNames[cycle], kindNames[time])) {
                 table[cycle].partner = StatisticKind(time);
                 table[time].partner = StatisticKind(cycle);

@@ -1,6 +1,6 @@
-#include "platform/rowmem/pages.h"
 #include "platform/core/text.h"
 #include "platform/observe/log.h"
+#include "platform/rowmem/heap.h"
 #include "platform/threads/thread.h"
 
 #include <algorithm>
@@ -29,6 +29,7 @@ PageSource &pageSource()
 void PageSource::configure(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory,
                            memsize_t limit, memsize_t warnAtBytes, IMemoryReliever *warnWhom)
 {
+    putNearbyBack();
     {
         std::lock_guard<std::mutex> block(guard);
         if (used())
@@ -95,6 +96,7 @@ void PageSource::unmap()
 
 bool PageSource::release()
 {
+    putNearbyBack();
     std::lock_guard<std::mutex> block(guard);
     if (used())
         return false;
@@ -141,7 +143,36 @@ size_t PageSource::findRun(size_t count) const
     return none;
 }
 
+std::atomic<Page *> &PageSource::nearby()
+{
+    return nearbyPages[(myHands ? myHands->thread : 0) % std::size(nearbyPages)].page;
+}
+
+bool PageSource::putNearbyBack()
+{
+    bool any = false;
+    for (Nearby &near : nearbyPages)
+        if (Page *page = near.page.exchange(nullptr, std::memory_order_acquire)) {
+            usedPages.fetch_add(1, std::memory_order_relaxed);
+            putBack(page, 1);
+            any = true;
+        }
+    return any;
+}
+
 Page *PageSource::take(size_t count, PageUse use)
+{
+    if (count == 1 && use != PageUse::blocks)
+        if (Page *page = nearby().exchange(nullptr, std::memory_order_acquire)) {
+            usedPages.fetch_add(1, std::memory_order_relaxed);
+            return page;
+        }
+    for (;;)
+        if (Page *page = takeLocked(count, use); page || !putNearbyBack())
+            return page;
+}
+
+Page *PageSource::takeLocked(size_t count, PageUse use)
 {
     std::unique_lock<std::mutex> block(guard);
     if (!mapping)
@@ -172,8 +203,18 @@ Page *PageSource::take(size_t count, PageUse use)
 
 void PageSource::give(Page *page, size_t count)
 {
-    size_t first = size_t(page - region.pages);
     page->use.store(PageUse::none, std::memory_order_relaxed);
+    Page *noPage = nullptr;
+    if (count == 1 && size_t(page - region.pages) < blocksFrom &&
+        nearby().compare_exchange_strong(noPage, page, std::memory_order_release, std::memory_order_relaxed))
+        usedPages.fetch_sub(1, std::memory_order_relaxed);
+    else
+        putBack(page, count);
+}
+
+void PageSource::putBack(Page *page, size_t count)
+{
+    size_t first = size_t(page - region.pages);
     bool keep = huge || retain || isLocked() || idleResident + count <= maxIdleResident;
     if (!keep)
         madvise(page->start, count << pageShift, MADV_DONTNEED);

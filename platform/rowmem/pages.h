@@ -24,7 +24,8 @@ struct MemorySettings
 };
 extern MemorySettings settings;
 
-/// The process's pages. Only touched once in hundreds of rows.
+/// The process's pages. Only touched once in hundreds of rows, but by each run: short ones take a page and give it
+/// back. So some single pages wait outside the lock, for the threads that gave them.
 class PageSource
 {
 public:
@@ -51,7 +52,16 @@ private:
     size_t findRun(size_t count) const;
     void mark(size_t first, size_t count, bool free);
     void warnOfUse();
+    std::atomic<Page *> &nearby();
+    bool putNearbyBack(); // true when there were any
+    Page *takeLocked(size_t count, PageUse use);
+    void putBack(Page *first, size_t count);
 
+    struct alignas(64) Nearby
+    {
+        std::atomic<Page *> page{nullptr}; // one for rows; it counts as free
+    };
+    Nearby nearbyPages[64];          // by thread
     std::mutex guard;                // of all but the atomics
     std::vector<uint64_t> freePages; // a bit each
     size_t blocksFrom = 0;           // pages from here on are for data blocks

@@ -51,3 +51,6 @@ struct IHVundArg;
 
 // Does the helper have the interface of the kind? True for kinds without one.
 bool helperServesKind(const IHVundArg &, VundActivityKind);
+
+/// Inputs that an activity of the kind always reads. It may have more.
+unsigned countNeededInputs(VundActivityKind);

@@ -16,6 +16,21 @@ constexpr size_t MaxLayoutText = 1 << 20;
 constexpr unsigned MaxDepth = 32;
 constexpr unsigned MaxFields = 4096;
 constexpr uint64_t MaxFixedPart = 16 << 20;
+constexpr uint64_t MaxDefaultRows = 64 << 20; // of a record and all within it
+
+// Formats are made recursively, one for each level: what is counted is the thread's, so that a child goes on from where
+// its parent is.
+thread_local unsigned layoutDepth = 0;
+thread_local uint64_t defaultRowBytes = 0;
+struct LayoutScope
+{
+    LayoutScope()
+    {
+        if (!layoutDepth++)
+            defaultRowBytes = 0;
+    }
+    ~LayoutScope() { layoutDepth--; }
+};
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 bool isLetter(char c) { return (lower(c) >= 'a' && lower(c) <= 'z') || c == '_'; }
@@ -274,6 +289,9 @@ private:
                 fail("rows too large");
             out.datasets += type.kind == RtlTypeKind::dataset;
         }
+        defaultRowBytes += total;
+        if (defaultRowBytes > MaxDefaultRows)
+            fail("rows too large");
         out.minSize = size32_t(total);
         out.tail = size32_t(since);
         out.defaultRow.assign(total, 0);
@@ -306,23 +324,11 @@ private:
     unsigned depth;
 };
 
-namespace {
-
-// Formats are made recursively, one for each level: the depth is the thread's, so that a child knows how deep it is.
-thread_local unsigned layoutDepth = 0;
-struct DepthScope
-{
-    DepthScope() { layoutDepth++; }
-    ~DepthScope() { layoutDepth--; }
-};
-
-} // namespace
-
 void parseLayout(RtlRecord &out, const char *layout)
 {
     if (!layout || strnlen(layout, MaxLayoutText + 1) > MaxLayoutText)
         throwErrorf(RtlErrBadLayout, "Record layout: %s near '%s'", layout ? "text too long" : "no text", "");
-    DepthScope scope;
+    LayoutScope scope;
     LayoutParser(layout, layoutDepth - 1).parseRecord(out);
 }
 

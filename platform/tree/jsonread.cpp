@@ -146,7 +146,7 @@ public:
         if (container.kind == object)
             member();
         else if (container.kind == memberItems)
-            value(std::string(container.name), false);
+            value(repeatedName(container.name), false);
         else
             value({}, false);
         return true;
@@ -222,6 +222,16 @@ private:
         value(std::move(name), true);
     }
 
+    // Each item of an array takes the array's name: a long one before many short items would take memory without end.
+    std::string repeatedName(const std::string &name)
+    {
+        constexpr size_t usualName = 256;
+        constexpr uint64_t mostRepeated = 0x4000000;
+        if (name.size() > usualName && (repeated += name.size()) > mostRepeated)
+            throwTooDeep(stream.position());
+        return name;
+    }
+
     void beginContent()
     {
         if (!std::exchange(open.back().contentBegun, true))
@@ -295,6 +305,7 @@ private:
     bool hasRoot = false;
     unsigned depth = 0; // open elements
     offset_t eventStart = 0;
+    uint64_t repeated = 0; // bytes of long names that arrays gave to their items
     std::vector<Open> open;
     std::string text;
     rapidjson::Reader parser;

@@ -43,13 +43,13 @@ void throwReadError(MarkupError kind, const MarkupPosition &at, const char *reas
     StringBuffer message;
     message.appendFormat("%s error at line %u, column %u: %s", kind == errorXML ? "XML" : "JSON", unsigned(at.line),
                          unsigned(at.column), reason);
-    throw static_cast<IException *>(new ReadException(kind, std::move(message), at));
+    throw static_cast<IPTreeReadException *>(new ReadException(kind, std::move(message), at));
 }
 
 void throwTooDeep(const MarkupPosition &at)
 {
     constexpr int errorTooDeep = 3013;
-    throw static_cast<IException *>(
+    throw static_cast<IPTreeReadException *>(
         new ReadException(errorTooDeep, StringBuffer("Tree nested too deeply or too large"), at));
 }
 
@@ -76,7 +76,7 @@ bool decodeBase64(std::string_view text, std::string &out)
         if (c == ' ' || c == '\n' || c == '\r' || c == '\t')
             continue;
         int value = base64Values[uint8_t(c)];
-        if (c == '=' && digits >= 2) {
+        if (c == '=' && (digits == 2 || digits == 3)) {
             ++padding;
             value = 0;
         } else if (value < 0 || padding) {

@@ -440,10 +440,8 @@ void WorkUnitHandle::updateSuppliedXmlParams()
         IPropertyTree *parameters = workunit->ensureChild("Parameters");
         if (parameters->queryChildNamed(name))
             continue;
-        Owned<IPropertyTree> parameter(copyPTree(&result));
+        Owned<IPropertyTree> parameter(copyStoredValue(result));
         parameter->rename(name);
-        for (const char *attribute : {"@name", "@key", "@seq", "@status", "@type", "@rows", "@hash", "@xmlns"})
-            parameter->setAttribute(attribute, nullptr);
         parameters->addChild(nullptr, parameter.detach());
     }
 }
@@ -479,8 +477,13 @@ void WorkUnitHandle::checkAccess(IUserDescriptor *user, bool forUpdate) const
 
 IPropertyTree *WorkUnitHandle::queryTree() { return &*WorkUnitChange(*state); }
 
-void WorkUnitHandle::deschedule()
+bool WorkUnitHandle::isScheduled() const
 {
-    if (isScheduled())
-        setState(WUStateCompleted);
+    Owned<CWorkflowItems> items(getWorkflowItems(*this));
+    for (unsigned i = 0; i < items->ordinality(); i++)
+        if (items->at(i).waitsForEvent() && items->at(i).eventCount)
+            return true;
+    return false;
 }
+
+void WorkUnitHandle::deschedule() { removeWorkflowSchedule(queryId()); }

@@ -21,7 +21,7 @@ public:
     StringBuffer &getClusterName(StringBuffer &out) const override;
     WUState getState() const override;
     bool isAborting() const override { return state->isAbortRequested() || getState() == WUStateAborting; }
-    bool isScheduled() const override { return getState() == WUStateWait; }
+    bool isScheduled() const override;
     unsigned getCodeVersion() const override;
     const char *queryBuildVersion() const override { return text("@buildVersion"); }
     const char *queryLibraryName() const override { return text("@library"); }

@@ -65,6 +65,11 @@ public:
         result->readBinary(nullptr, content);
         out.set(content.length(), content.toByteArray());
     }
+    IPropertyTree *getStoredValue() const override
+    {
+        WorkUnitReading reading(*state);
+        return copyStoredValue(*result);
+    }
 
 private:
     void transformMarkup(IDataVal &out, CXmlToRawTransformer *transformer) const
@@ -116,6 +121,14 @@ void clearResult(IPropertyTree &result)
     while (result.remove("*")) {
     }
     result.writeText(nullptr, nullptr);
+}
+
+IPropertyTree *copyStoredValue(const IPropertyTree &result)
+{
+    Owned<IPropertyTree> value(copyPTree(&result));
+    for (const char *attribute : {"@name", "@key", "@seq", "@status", "@type", "@rows", "@hash", "@xmlns"})
+        value->setAttribute(attribute, nullptr);
+    return value.detach();
 }
 
 IWorkUnitResult *createWorkUnitResult(WorkUnitState &state, IPropertyTree &result) { return new Result(state, result); }

@@ -12,4 +12,7 @@ IPropertyTree *createResult(const char *element, const char *name, int sequence)
 /// Drops the old value; the declaration stays.
 void clearResult(IPropertyTree &result);
 
+/// A copy without the declaration and the marks of a result; new reference.
+IPropertyTree *copyStoredValue(const IPropertyTree &result);
+
 IWorkUnitResult *createWorkUnitResult(WorkUnitState &state, IPropertyTree &result); // new reference

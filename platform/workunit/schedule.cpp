@@ -7,15 +7,20 @@
 namespace {
 constexpr unsigned lockTimeoutMs = 60000;
 
+StringBuffer &appendSchedulePath(StringBuffer &path, const char *wuid)
+{
+    return appendPathValue(path.append("Schedule/Wait[@wuid="), wuid).append(']');
+}
+
 /// "Schedule/Wait" of one workunit: "Item" elements for what it waits for, "Event" elements for what came (see the
 /// event scheduler, which adds them).
 class Schedule final : public CInterfaceOf<IWorkflowSchedule>
 {
 public:
-    explicit Schedule(const char *wuid) : wuid(wuid), path("Schedule/Wait[@wuid=")
+    explicit Schedule(const char *wuid) : wuid(wuid)
     {
         checkWorkUnitId(wuid);
-        appendPathValue(path, wuid).append(']');
+        appendSchedulePath(path, wuid);
     }
 
     void lock() override
@@ -99,3 +104,12 @@ private:
 } // namespace
 
 IWorkflowSchedule *createWorkflowSchedule(const char *wuid) { return new Schedule(wuid); }
+
+void removeWorkflowSchedule(const char *wuid)
+{
+    StringBuffer path;
+    Owned<IRemoteConnection> entry(
+        querySDS().connect(appendSchedulePath(path, wuid).text(), 0, StoreModeWrite, lockTimeoutMs));
+    if (entry)
+        entry->close(true);
+}

@@ -151,6 +151,7 @@ public:
     virtual void stop() = 0;
 };
 IWorkflowSchedule *createWorkflowSchedule(const char *wuid);
+void removeWorkflowSchedule(const char *wuid);
 
 /// Runs each item once, its dependencies before it: first the top items, which no other names and which wait for no
 /// event, in the order of their ids, then those that wait for events.

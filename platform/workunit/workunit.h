@@ -108,6 +108,8 @@ public:
     virtual uint64_t getTotalRows() const = 0;
     /// Rows back to back; the value bytes of scalars. Markup goes through the transformer.
     virtual void getRaw(IDataVal &out, CXmlToRawTransformer *ifXml) const = 0;
+    /// An element as the stored values of a request have it; new reference.
+    virtual IPropertyTree *getStoredValue() const = 0;
 };
 
 /// Any thread. Sees every committed change as a whole. Texts are borrowed, "" when absent, and live with the workunit.
@@ -119,8 +121,8 @@ public:
     virtual const char *queryJobName() const = 0;
     virtual StringBuffer &getClusterName(StringBuffer &out) const = 0; // changes during a run: copied out
     virtual WUState getState() const = 0;
-    virtual bool isAborting() const = 0; // asked for from anywhere; looks into the store at most once a second
-    virtual bool isScheduled() const = 0;
+    virtual bool isAborting() const = 0;         // asked for from anywhere; looks into the store at most once a second
+    virtual bool isScheduled() const = 0;        // items of its workflow wait for events
     virtual unsigned getCodeVersion() const = 0; // of the helper interface; 0 = not compiled
     virtual const char *queryBuildVersion() const = 0;
     virtual const char *queryLibraryName() const = 0;
@@ -200,7 +202,7 @@ public:
     virtual void updateSuppliedXmlParams() = 0;
     virtual void setWorkflow(const CWorkflowItems &items) = 0;
     virtual void resetWorkflow() = 0;
-    virtual void deschedule() = 0;
+    virtual void deschedule() = 0;          // no event reaches it any more
     virtual IPropertyTree *queryTree() = 0; // the locked copy, borrowed
 };
 

@@ -69,29 +69,37 @@ Reply HttpClient::send(const std::string &path, const char *contentType, const s
 
 // ---- The node ------------------------------------------------------------------------------------------------------
 
+static constexpr const char *queries[] = {"people", "hello", "primes", "planets", "values", "steps", "stock"};
+
 void NodeTest::SetUp()
 {
     std::string pattern = testing::TempDir() + "endtoendXXXXXX";
     ASSERT_TRUE(mkdtemp(pattern.data()));
     directory = pattern;
-    for (const char *query : {"people", "hello", "primes", "planets"})
+    std::vector<std::string> publishing{"--config=node.yaml", "--querySet=examples"};
+    for (const char *query : queries) {
         fs::copy_file(builtIn("lib") / (std::string("lib") + query + ".so"), libraryPath(query));
+        publishing.push_back(libraryPath(query));
+    }
     port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
     std::ofstream(directory + "/node.yaml") << "version: \"1.0\"\n"
                                                "quirn:\n"
                                                "  pilkServers: \".\"\n"
                                                "  querySets: examples\n"
                                                "  queryDir: queries\n"
+                                               "  queueNames: jobs\n"
                                                "  localAgent: true\n"
                                                "  maxHttpConnectionRequests: 1000000\n"
                                                "  QuirnServerProcess:\n"
                                                "    - netAddress: \".\"\n"
                                                "  QuirnFarmProcess:\n"
                                                "    - port: "
-                                            << port << "\n";
-    ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--querySet=examples", libraryPath("people"),
-                                   libraryPath("hello"), libraryPath("primes"), libraryPath("planets")}),
-              0);
+                                            << port
+                                            << "\n"
+                                               "    - port: 0\n" // takes workunits
+                                               "  storeDirectory: "
+                                            << storeDirectory() << "\n";
+    ASSERT_EQ(run("quirnpublish", publishing), 0);
     node = start("quirn", {"--config=node.yaml"}, "node.log");
     ASSERT_GT(node, 0);
     for (int i = 0; i < 6000 && tail().find("Waiting for queries") == std::string::npos; i++)

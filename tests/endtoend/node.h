@@ -47,6 +47,7 @@ protected:
     int run(const std::string &program, std::vector<std::string> arguments, std::string *output = nullptr);
     int publish(const std::string &library, const std::string &query);
     std::string libraryPath(const std::string &name) const { return directory + "/lib" + name + ".so"; }
+    std::string storeDirectory() const { return directory + "/store"; }
     std::string tail() const; // the end of the node's log
 
     unsigned short port = 0;

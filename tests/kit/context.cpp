@@ -59,5 +59,5 @@ IActivityGraph *TestContext::getLibraryGraph(const LibraryCallFactoryExtra &, IQ
     unsigned id = 0;
     ActivityArray *library = call->queryFactory()->queryChildQuery(0, id);
     REQUIRE(library);
-    return createActivityGraph(this, "library", id, *library, call, nullptr, *this, 1);
+    return createActivityGraph(this, "library", id, *library, call, nullptr, 1);
 }

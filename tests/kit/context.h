@@ -178,8 +178,8 @@ public:
 #define REFUSED(declaration)                                                                                           \
     declaration override { throwUnexpectedCall(#declaration); }
     REFUSED(IQuirnAgentContext *createAgentContext(const AgentContextLogger &, IQuirnQueryPacket *, bool) const)
-    REFUSED(IActivityGraph *lookupGraph(IQuirnAgentContext *, const char *, IProbeManager *,
-                                        const IQuirnContextLogger &, IQuirnServerActivity *) const)
+    REFUSED(IActivityGraph *lookupGraph(IQuirnAgentContext *, const char *, IProbeManager *, IQuirnServerActivity *)
+                const)
     REFUSED(IAgentActivityFactory *getAgentActivityFactory(unsigned) const)
     REFUSED(IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned) const)
     REFUSED(void setLoadFailed(const char *))

@@ -372,7 +372,7 @@ struct TestGraph::Parts
     {
         if (!loaded)
             load();
-        Owned<IActivityGraph> graph(createActivityGraph(&context, "test", 0, *loaded, nullptr, nullptr, context, 1));
+        Owned<IActivityGraph> graph(createActivityGraph(&context, "test", 0, *loaded, nullptr, nullptr, 1));
         context.setGraph(graph.get());
         graph->onCreate(nullptr);
         return graph;

@@ -2,12 +2,14 @@
 
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kzncontext/filecallback.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
 #include "kzn/kznstate/package.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
+#include "tests/kit/file.h"
 #include "tests/kzncontext/support.h"
 
 using testing::HasSubstr;
@@ -40,11 +42,16 @@ public:
     Transport() { QOQ = this; }
     ~Transport() override { QOQ = nullptr; }
     std::vector<std::string> replyRows;
+    Linked<IQuirnQueryPacket> sent;
+    std::string aborted; // the file of a callback
 
-    void sendPacket(IQuirnQueryPacket *, const IQuirnContextLogger &) override {}
+    void sendPacket(IQuirnQueryPacket *packet, const IQuirnContextLogger &) override { sent.set(packet); }
     void sendIbyti(const QuirnPacketHeader &, const IQuirnContextLogger &, unsigned) override {}
     void sendAbort(const QuirnPacketHeader &, const IQuirnContextLogger &) override {}
-    void sendAbortCallback(const QuirnPacketHeader &, const char *, const IQuirnContextLogger &) override {}
+    void sendAbortCallback(const QuirnPacketHeader &, const char *lfn, const IQuirnContextLogger &) override
+    {
+        aborted = lfn;
+    }
     IMessagePacker *createOutputStream(const QuirnPacketHeader &, bool, const IQuirnContextLogger &) override
     {
         return new RowsPacker(replyRows);
@@ -69,6 +76,7 @@ MemoryBuffer packetBytes(std::string_view body, unsigned activityId = 7, uint16_
     return bytes;
 }
 
+using namespace std::string_literals;
 using namespace std::string_view_literals;
 
 TEST(RequestPackets, AreReadWithinTheirBytes)
@@ -175,5 +183,43 @@ TEST(AgentContext, HasNoStoredValuesAndWritesNothing)
     EXPECT_EQ(codeOf([&] { code.setResultInt("x", 0, 1, 8); }), errorInternal);
     EXPECT_EQ(codeOf([&] { code.getWuid(); }), errorInternal);
     EXPECT_EQ(ctx->queryServerContext(), nullptr);
+}
+
+/// Knows one file, which tells agents the channel that they ask for.
+class FileContext : public TestContext
+{
+public:
+    using TestContext::TestContext;
+    const IResolvedFile *resolveLFN(const char *name, bool isOpt, bool) override
+    {
+        struct File : TestFile
+        {
+            File() : TestFile("data::known", 0) {}
+            void serializePartial(MemoryBuffer &out, unsigned channel, bool) const override { out.append(channel); }
+        };
+        EXPECT_TRUE(isOpt);
+        return strcmp(name, "data::known") == 0 ? new File : nullptr;
+    }
+};
+
+TEST(FileCallback, AnswersTheAgentThatAsks)
+{
+    Transport transport;
+    QueryOptions options;
+    Owned<FileContext> ctx(new FileContext(options));
+    QuirnPacketHeader asker(RemoteActivityId{QUIRN_FILECALLBACK, 7}, 10, 2, 3);
+    asker.retries = 5;
+    answerFileCallback(*ctx, asker, "data::known", true, false, true);
+    ASSERT_TRUE(transport.sent);
+    const QuirnPacketHeader &header = transport.sent->queryHeader();
+    EXPECT_EQ(header.activityId, unsigned(QUIRN_FILECALLBACK));
+    EXPECT_EQ(header.retries, 0);
+    EXPECT_EQ(header.uid, asker.uid);
+    EXPECT_EQ(
+        std::string(static_cast<const char *>(transport.sent->queryContextData()), transport.sent->getContextLength()),
+        "data::known\0\2\0\0\0"s);
+
+    EXPECT_EQ(codeOf([&] { answerFileCallback(*ctx, asker, "data::none", true, false, true); }), errorInternal);
+    EXPECT_EQ(transport.aborted, "data::none");
 }
 } // namespace

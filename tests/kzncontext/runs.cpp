@@ -231,6 +231,7 @@ TEST(WorkUnitRun, LeakedRowsFailTheRun)
     run.context->done(false);
     EXPECT_EQ(run.wu->getState(), WUStateFailed);
     EXPECT_THAT(run.xml(), HasSubstr("Row leaks detected"));
+    forgotten.clear(); // while its memory is there
 }
 
 /// The threads of the computation read the values that it has written already.

@@ -58,8 +58,7 @@ public:
     IVundChildGraph *queryChildGraph() override { return nullptr; }
     ILocalGraphEx *queryLocalGraph() override { return nullptr; }
     IQuirnServerChildGraph *queryLoopGraph() override { return nullptr; }
-    IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *, unsigned, unsigned, const byte *,
-                                                    const IQuirnContextLogger &) override
+    IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *, unsigned, unsigned, const byte *) override
     {
         return nullptr;
     }
@@ -88,7 +87,7 @@ public:
     const char *queryQueryName() const override { return "sales"; }
     hash64_t queryHash() const override { return 12345; }
     ILoadedDllEntry *queryDll() const override { return const_cast<FunctionQuery *>(this); }
-    IActivityGraph *lookupGraph(IQuirnAgentContext *, const char *name, IProbeManager *, const IQuirnContextLogger &,
+    IActivityGraph *lookupGraph(IQuirnAgentContext *, const char *name, IProbeManager *,
                                 IQuirnServerActivity *) const override
     {
         auto found = graphs.find(name);

@@ -530,14 +530,36 @@ TEST(WorkflowOfRequest, TakesTheBranchThatItsValuesChoose)
 TEST_F(Workflow, WorkUnitsSharePersistsThroughTheirContexts)
 {
     ASSERT_TRUE(connectStore());
-    WorkflowQuery query(onePersist, {{1,
-                                      [](IGlobalCodeContext &ctx) {
-                                          ctx.queryCodeContext()->setResultInt("sales::p", ResultSequencePersist, 9, 8);
-                                      }},
-                                     {2, reports("~sales::p", 1, 1)},
-                                     {3, [](auto &) {}}});
-    for (const char *ran : {"3 2 1 ", "3 2 "}) {
-        Owned<IConstWorkUnit> wu = createWorkUnit(onePersist);
+    constexpr const char *items =
+        "<Workflow><Item wfid='1' mode='persist' persistName='~sales::p' persistWfid='2'/><Item wfid='2'/>"
+        "<Item wfid='3'><Dependency wfid='1'/></Item></Workflow>";
+    constexpr unsigned persist = unsigned(ResultSequencePersist);
+    WorkflowQuery query(items, {{1,
+                                 [](IGlobalCodeContext &ctx) {
+                                     ICodeContext &code = *ctx.queryCodeContext();
+                                     code.setResultInt("sales::p", persist, 9, 8);
+                                     code.setResultData("sales::d", persist, 2, "\x0a\xff");
+                                     code.setResultSet("sales::set", persist, true, 2, "ab", nullptr);
+                                 }},
+                                {2, reports("~sales::p", 1, 1)},
+                                {3, [](IGlobalCodeContext &ctx) {
+                                     ICodeContext &code = *ctx.queryCodeContext();
+                                     EXPECT_EQ(code.getResultInt("sales::p", persist), 9);
+                                     EXPECT_TRUE(ctx.isResult("sales::d", persist));
+                                     EXPECT_FALSE(ctx.isResult("sales::none", persist));
+                                     unsigned length;
+                                     void *data;
+                                     code.getResultData(length, data, "sales::d", persist);
+                                     EXPECT_EQ(std::string(static_cast<char *>(data), length), "\x0a\xff");
+                                     rtlFree(data);
+                                     bool isAll;
+                                     code.getResultSet(isAll, length, data, "sales::set", persist, nullptr, nullptr);
+                                     EXPECT_TRUE(isAll);
+                                     EXPECT_EQ(std::string(static_cast<char *>(data), length), "ab");
+                                     rtlFree(data);
+                                 }}});
+    for (const char *ran : {"2 1 3 ", "2 3 "}) {
+        Owned<IConstWorkUnit> wu = createWorkUnit(items);
         StringContextLogger logger("test");
         Owned<IQuirnServerContext> context(createWorkUnitServerContext(wu.get(), &query, logger));
         context->process();
@@ -545,4 +567,31 @@ TEST_F(Workflow, WorkUnitsSharePersistsThroughTheirContexts)
         EXPECT_EQ(std::exchange(query.ran, ""), ran);
         EXPECT_EQ(wu->getState(), WUStateCompleted);
     }
+}
+
+TEST_F(Workflow, AFailedRunWaitsForNoMoreEvents)
+{
+    ASSERT_TRUE(connectStore());
+    constexpr const char *items = "<Workflow><Item wfid='1' event='file'/></Workflow>";
+    WorkflowQuery query(items, {{1, [](auto &) { throwError(7, "no such file"); }}});
+    Owned<IConstWorkUnit> wu = createWorkUnit(items);
+    const std::string schedule = std::string("Schedule/Wait[@wuid='") + wu->queryId() + "']";
+    auto run = [&] {
+        StringContextLogger logger("test");
+        Owned<IQuirnServerContext> context(createWorkUnitServerContext(wu.get(), &query, logger));
+        int failure = codeOf([&] { context->process(); });
+        context->done(failure != 0);
+        return failure;
+    };
+    EXPECT_EQ(run(), 0);
+    EXPECT_EQ(wu->getState(), WUStateWait);
+    {
+        Owned<IRemoteConnection> entry = connectTo(schedule.c_str(), StoreModeWrite);
+        ASSERT_TRUE(entry);
+        entry->queryTree()->addChild("Event", createPTree("Event"))->setAttribute("@name", "file");
+        entry->commit();
+    }
+    EXPECT_EQ(run(), 7);
+    EXPECT_EQ(wu->getState(), WUStateFailed);
+    EXPECT_FALSE(connectTo(schedule.c_str(), StoreModeNone));
 }

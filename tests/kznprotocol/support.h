@@ -59,7 +59,7 @@ public:
     unsigned getPoolSize() const override { return poolSize; }
     unsigned getMaxActiveThreads() const override { return maxActive; }
     void setMaxActiveThreads(unsigned count) override { maxActive = count; }
-    void incActiveThreadCount() override { active++; }
+    unsigned incActiveThreadCount() override { return active++; }
     void decActiveThreadCount() override { active--; }
     void addAccess(bool, bool, const char *, const char *, const char *, const char *, int) override {}
     void checkAccess(const IpAddress &, const char *queryName, const IRequestText &text, bool) override

@@ -1,9 +1,8 @@
 #include "tests/kznquery/library.h"
-#include "kzn/kznfile/resolvedfile.h"
-#include "platform/core/clock.h"
 #include "platform/loader/embed.h"
 #include "platform/runtime/conversions.h"
 #include "platform/tree/xml.h"
+#include "tests/kit/file.h"
 
 #include <cstring>
 #include <fstream>
@@ -87,48 +86,6 @@ IHVundArg *makePlainHelper() { return new CVundArgOf<IHVundArg>; }
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
 namespace {
-
-class TestFile final : public CInterfaceOf<IResolvedFile>
-{
-public:
-    TestFile(const char *name, unsigned contents) : name(name), contents(contents) {}
-    const char *queryFileName() const override { return name.c_str(); }
-    hash64_t addHash64(hash64_t hash) const override { return rtlHash64Data(sizeof(contents), &contents, hash); }
-    bool isSuperFile() const override { return false; }
-
-    // Nothing of these
-    unsigned numSubFiles() const override { return 0; }
-    bool getSubFileName(unsigned, StringBuffer &) const override { return false; }
-    unsigned findSubName(const char *) const override { return NotFound; }
-    unsigned getContents(StringArray &) const override { return 0; }
-    void serializePartial(MemoryBuffer &, unsigned, bool) const override {}
-    ITranslatorSet *getTranslators(int, IOutputMetaData *, int, IOutputMetaData *, RecordTranslationMode,
-                                   FileFormatMode, const char *) const override
-    {
-        return nullptr;
-    }
-    IFileIOArray *getIFileIOArray(bool, unsigned) const override { return nullptr; }
-    IKeyArray *getKeyArray(bool, unsigned) const override { return nullptr; }
-    IFilePartMap *getFileMap() const override { return nullptr; }
-    unsigned getNumParts() const override { return 0; }
-    IInMemoryIndexManager *getIndexManager(bool, unsigned, IOutputMetaData *, bool) const override { return nullptr; }
-    offset_t getFileSize() const override { return 0; }
-    const CDateTime &queryTimeStamp() const override { return time; }
-    unsigned queryCheckSum() const override { return 0; }
-    const char *queryPhysicalName() const override { return nullptr; }
-    void setCache(IResolvedFileCache *) override {}
-    bool isAliveAndLink() const override { return true; }
-    const IPropertyTree *queryProperties() const override { return nullptr; }
-    void remove() override {}
-    bool exists() const override { return true; }
-    bool isKey() const override { return false; }
-    bool isRestrictedAccess() const override { return false; }
-
-private:
-    const std::string name;
-    const unsigned contents;
-    CDateTime time;
-};
 
 class TestPackageNode : public CPackageNodeOf<IQuirnPackage>
 {

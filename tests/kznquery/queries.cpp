@@ -103,13 +103,19 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
         {withEdge("2", "3"), ""},
         {withEdge("9", "3"), "Edge 9_0 from 9 to 3 leads to no activity"},
         {withEdge("2", "8"), "Edge 9_0 from 2 to 8 leads to no activity"},
+        {withEdge("2", "2"), "Activity 2(nonempty) needs itself"},
+        {R"(<Graph name="g"><Subgraph id="1"><Activity id="2" kind="nonempty"/><Activity id="3" kind="nonempty" in="2:7"/>
+            </Subgraph></Graph>)",
+         "Edge 2_7 from 2 to 3 starts at output 7, which there is not"},
+        {"<Graph name='g'><Subgraph id='1'><Activity id='4' kind='filter'/></Subgraph></Graph>",
+         "Activity 4(filter) lacks an input"},
         {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
             <att name="_targetActivity" value="2"/></edge></graph></Graph>)",
          "Failed to create dependency from 8 on 2"},
     };
     for (auto &test : cases) {
         TestLibrary library("libfailing.so", test.query + withActivity("kind='nonempty'", "h"));
-        library.helper(2, makePlainHelper).helper(3, makePlainHelper);
+        library.helper(2, makePlainHelper).helper(3, makePlainHelper).helper(4, makeHelper<IHVundFilterArg>);
         Owned<IQueryFactory> query = server(library);
         std::string error = errorOf([&] { query->checkSuspended(); });
         if (test.error.empty()) {

@@ -351,7 +351,7 @@ TEST(Iteration, BuildsOnlyTheBranchThatItTakesAndServesSeveralReaders)
                        for (unsigned counter : {1, 2})
                            for (unsigned numReaders : {1, 2}) {
                                Owned<IQuirnServerChildGraph> iteration(
-                                   ctx->queryChildGraph(20)->createGraphLoopInstance(ctx, counter, 0, nullptr, self));
+                                   ctx->queryChildGraph(20)->createGraphLoopInstance(ctx, counter, 0, nullptr));
                                Owned<CGraphIterationInfo> output(iteration->selectGraphLoopOutput());
                                IArrayOf<IQuirnProbe> probes;
                                for (unsigned i = 0; i < numReaders; ++i)
@@ -386,6 +386,12 @@ TEST(Graph, ReportsRowsAndStartsOfEachActivity)
                                  "sg999999:e2_0:NumStops=2\n", "sg999999:a2:NumRowsProcessed=6\n"})
         EXPECT_NE(graph.statistics().find(expected), std::string::npos) << expected << graph.statistics();
     EXPECT_EQ(graph.statistics().find("Time"), std::string::npos);
+    EXPECT_EQ(graph.statistics().find("ActivityCharacteristics"), std::string::npos);
+
+    TestGraph slow(R"(<Activity id="1" kind="sideeffect"><hint name="hasrowlatency" value="1"/></Activity>)");
+    slow.activity(1, sink([](Sink &, const byte *) {}), true);
+    slow.run();
+    EXPECT_NE(slow.statistics().find("a1:EnumActivityCharacteristics=2\n"), std::string::npos) << slow.statistics();
 }
 
 } // namespace

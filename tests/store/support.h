@@ -58,6 +58,7 @@ public:
         pid = fork();
         if (pid == 0) {
             inChild = true;
+            keepOwnEnds();
             int code = 1;
             try {
                 if (connectStore()) {
@@ -71,13 +72,14 @@ public:
             }
             _exit(code);
         }
+        keepOwnEnds();
     }
     ~OtherProcess()
     {
         if (pid > 0)
             kill();
-        for (int fd : {toChild[0], toChild[1], toParent[0], toParent[1]})
-            close(fd);
+        close(toChild[1]);
+        close(toParent[0]);
     }
     void tell(char word = '.') { ASSERT_EQ(write((inChild ? toParent : toChild)[1], &word, 1), 1); }
     char hear()
@@ -99,6 +101,13 @@ public:
     }
 
 private:
+    /// Only so does one hear of the end of the other.
+    void keepOwnEnds()
+    {
+        close((inChild ? toChild : toParent)[1]);
+        close((inChild ? toParent : toChild)[0]);
+    }
+
     int toChild[2], toParent[2];
     pid_t pid;
     bool inChild = false;

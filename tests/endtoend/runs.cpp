@@ -1,0 +1,188 @@
+// What a query may do in its run, as clients and those who submit workunits see it.
+
+#include "platform/io/socket.h"
+#include "platform/store/client.h"
+#include "platform/tree/config.h"
+#include "platform/tree/xml.h"
+#include "platform/workunit/jobqueue.h"
+#include "platform/workunit/queryregistry.h"
+#include "platform/workunit/workunit.h"
+#include "tests/endtoend/node.h"
+
+#include <chrono>
+#include <thread>
+
+using namespace std::string_literals;
+
+TEST_F(NodeTest, ValuesOfEveryTypeGoInAndOut)
+{
+    HttpClient client(port);
+    const std::string request =
+        R"({"values": {"yes": true, "int": -9223372036854775808, "uint": 7, "real": 0.5, "string": "a<\"b", )"
+        R"("unicode": "Zoë 日", "data": "0aFF", "decimal": "-12.345", "set": {"Item": ["x", "y z"]}, )"
+        R"("people": {"Row": [{"id": 1, "name": "Ada"}, {"id": 2}]}}})";
+    auto one = [](const char *name, const char *value) {
+        return "\""s + name + R"(": {"Row": [{")" + name + "\": " + value + "}]},";
+    };
+    const std::string results = one("yes", "true") + one("int", "-9223372036854775808") + one("uint", "7") +
+                                one("real", "0.5") + one("string", R"("a<\"b")") + one("unicode", R"("Zoë 日")") +
+                                one("data", R"("0AFF")") + one("decimal", "-12.35") +
+                                one("set", R"({"Item": ["x","y z"]})") + one("runs", "1") +
+                                R"("People": {"Row": [{"id": 1,"name": "Ada"},{"id": 2}]})";
+    for (int i = 0; i < 2; ++i) // "runs" stays 1
+        EXPECT_EQ(client.post("examples", "application/json", request).body,
+                  R"({"valuesResponse":  {"sequence": 0,"Results":  {)" + results + "}}}");
+
+    std::string nothing = client.post("examples", "text/xml", "<values/>").body;
+    for (const char *value : {"<yes>false</yes>", "<int>0</int>", "<real>0</real>", "<string></string>",
+                              "<data></data>", "<decimal>0.00</decimal>", "<set></set>", "<runs>1</runs>"})
+        EXPECT_NE(nothing.find(value), nothing.npos) << value << " in " << nothing;
+    struct
+    {
+        const char *value, *code;
+    } refused[] = {
+        {"<data>0g</data>", "1409"},
+        {"<set format='zip'/>", "1409"},
+        {"<people format='deserialized' id='0'/>", "1409"},
+        {"<people id='1'/>", "1409"},
+        {"<people format='raw' __binary__='base64'>AQAAAP////8=</people>", "3001"}, // a name of 4 GB
+    };
+    for (auto &bad : refused) {
+        std::string reply = client.post("examples", "text/xml", "<values>"s + bad.value + "</values>").body;
+        EXPECT_NE(reply.find("<Code>"s + bad.code + "</Code>"), reply.npos) << reply;
+    }
+}
+
+TEST_F(NodeTest, TheWorkflowChoosesRepairsAndKeepsItsLimits)
+{
+    HttpClient client(port);
+    struct
+    {
+        const char *parameters, *answer;
+    } cases[] = {
+        {"rows=10&keep=1", "counted"},
+        {"", "repaired: a part is missing"},
+        {"rows=1000000000000&_TimeLimit=200", "1407"},
+        {"rows=1000000000000&keep=1&_MemoryLimit=50000000", "Memory limit exceeded"},
+        {"rows=10&keep=1&_MemoryLimit=50000000&_TimeLimit=60000", "counted"},
+    };
+    for (auto &one : cases) {
+        Reply reply = client.get("examples/steps/json?"s + one.parameters);
+        EXPECT_NE(reply.body.find(one.answer), reply.body.npos) << one.parameters << ": " << reply.body;
+    }
+}
+
+/// The client sends the rows of a dataset when it is asked for them, in as many blocks as it likes.
+TEST_F(NodeTest, ANativeClientStreamsItsRows)
+{
+    auto inBlock = [](const std::string &content, char kind = 0) {
+        return std::string{kind, 0, 0, char(content.size())} + content;
+    };
+    auto data = [&](const std::string &rows) { return inBlock("D\0\0\0\0\0\0\0\0p1\0"s + rows, '\x80'); };
+    auto ask = [&](std::vector<std::string> answers) {
+        Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000));
+        auto say = [&](const std::string &bytes) { socket->write(size32_t(bytes.size()), bytes.data()); };
+        say(inBlock("<values format='ascii'><people id='p1'/></values>"));
+        std::string heard;
+        size_t answered = 0;
+        char bytes[4096];
+        try {
+            for (;;) {
+                heard.append(bytes, socket->read(1, sizeof(bytes), bytes, 60000));
+                for (size_t asked; (asked = heard.find("p1\0"s)) != heard.npos; heard.erase(0, asked + 3)) {
+                    EXPECT_EQ(heard[asked - 9], 'D');
+                    say(answered < answers.size() ? answers[answered++] : "\0\0\0\0"s);
+                }
+            }
+        } catch (ISocketException *e) {
+            Owned<ISocketException> closed(e);
+            EXPECT_NE(e->errorCode(), SocketTimeout);
+        }
+        return heard;
+    };
+    const std::string ada = "\1\0\0\0\3\0\0\0Ada"s, eve = "\2\0\0\0\3\0\0\0Eve"s;
+    std::string reply = ask({data(ada), data(eve + ada)});
+    EXPECT_NE(reply.find("1,Ada\n2,Eve\n1,Ada\n"), reply.npos) << reply;
+    EXPECT_EQ(ask({}).find("Ada"), std::string::npos);
+    for (const std::string &bad : {data(ada.substr(0, 9)), inBlock("D\0\0\0\0"s, '\x80')}) {
+        reply = ask({bad});
+        EXPECT_NE(reply.find("Exception"), reply.npos) << reply;
+    }
+}
+
+// ---- Workunits -----------------------------------------------------------------------------------------------------
+
+class WorkUnitsOfNode : public NodeTest
+{
+protected:
+    void SetUp() override
+    {
+        NodeTest::SetUp();
+        std::string yaml = "version: \"1.0\"\nquirn:\n  storeDirectory: " + storeDirectory() + "\n";
+        const char *argv[] = {"test", nullptr};
+        config.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", nullptr));
+        Owned<IGroup> servers(createIGroup(".", 7070));
+        ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, true));
+    }
+    void TearDown() override
+    {
+        clientShutdownWorkUnit();
+        closedownClientProcess();
+        releaseComponentConfig();
+        NodeTest::TearDown();
+    }
+    /// Has the node run a query as a workunit, to its end.
+    Owned<IConstWorkUnit> submit(const char *query, const char *parameters)
+    {
+        Owned<IWorkUnitFactory> factory(getWorkUnitFactory());
+        Owned<IPropertyTree> published(resolveQueryAlias("examples", query, true));
+        Owned<IConstWorkUnit> model(factory->open(published->queryAttribute("@wuid")));
+        Owned<IWorkUnit> made(createQueryWorkUnit(*model, "ann"));
+        made->queryTree()->addChild(nullptr, createPTreeFromXMLString(parameters));
+        const std::string wuid = made->queryId();
+        made.clear();
+
+        Owned<IJobQueue> queue(createJobQueue("jobs"));
+        queue->connect();
+        queue->enqueue(wuid.c_str(), 0);
+        Owned<IConstWorkUnit> workunit;
+        for (int i = 0; i < 3000; ++i) {
+            workunit.take(factory->open(wuid.c_str()));
+            if (workunit->getState() == WUStateCompleted || workunit->getState() == WUStateFailed)
+                break;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return workunit;
+    }
+
+private:
+    Owned<IPropertyTree> config;
+};
+
+TEST_F(WorkUnitsOfNode, ShareWhatOneOfThemHasBuilt)
+{
+    struct
+    {
+        const char *parameters;
+        char count;
+    } cases[] = {
+        {"<Parameters><version>1</version><count>5</count></Parameters>", 5},
+        {"<Parameters><version>1</version><count>6</count></Parameters>", 5},
+        {"<Parameters><version>2</version><count>7</count></Parameters>", 7},
+    };
+    for (auto &one : cases) {
+        Owned<IConstWorkUnit> workunit = submit("stock", one.parameters);
+        ASSERT_EQ(workunit->getState(), WUStateCompleted) << tail();
+        Owned<IWorkUnitResult> stock(workunit->getResult("Stock", 0));
+        ASSERT_TRUE(stock);
+        EXPECT_EQ(stock->getTotalRows(), 2u);
+        MemoryBuffer rows;
+        unsigned length;
+        void *data;
+        Variable2IDataVal value(&length, &data);
+        stock->getRaw(value, nullptr);
+        rows.takeOver(length, data);
+        ASSERT_EQ(length, 4 + 5 + 8 + 4 + 4 + 8u);
+        EXPECT_EQ(rows.toByteArray()[9], one.count) << one.parameters;
+    }
+}

@@ -1,0 +1,87 @@
+// All that a client sends on one connection: HTTP and native blocks, and the requests inside them.
+
+#include "kzn/kznprotocol/queryname.h"
+#include "kzn/kznprotocol/requesttree.h"
+#include "platform/helper/safesocket.h"
+#include "tests/fuzz/fuzz.h"
+
+#include <algorithm>
+
+namespace {
+
+class SocketOverBytes final : public CInterfaceOf<ISocket>
+{
+public:
+    explicit SocketOverBytes(std::string_view left) : left(left) {}
+    size32_t read(size32_t least, size32_t most, void *data, unsigned) override
+    {
+        if (left.size() < least)
+            throw makeSocketError(SocketClosedByPeer, "closed");
+        size_t taken = left.copy(static_cast<char *>(data), most);
+        left.remove_prefix(taken);
+        return size32_t(taken);
+    }
+    void write(size32_t, const void *, unsigned) override {}
+    bool waitReadable(unsigned) override { return true; }
+    bool isConnected() override { return true; }
+    void getPeer(SocketEndpoint &) const override {}
+    void getLocal(SocketEndpoint &) const override {}
+    void setLinger(int) override {}
+    void setKeepAlive(bool) override {}
+    void shutdown() noexcept override {}
+    void close() noexcept override {}
+    int queryHandle() const override { return -1; }
+
+private:
+    std::string_view left;
+};
+
+void readRequest(HttpHelper &http, const StringBuffer &text)
+{
+    RequestName name;
+    findQueryName(text, http.requestMarkup(), http, name);
+    Owned<IPropertyTree> tree =
+        createQueryPTree(http, text, ipt_caseInsensitive | ipt_fast, ptr_ignoreWhiteSpace, name.name.text());
+    RequestIdentity identity(*tree);
+    IArrayOf<IPropertyTree> members;
+    splitRequest(*tree, name.name.text(), name.isRequestArray, members);
+    SanitizedText shown;
+    shown.set(tree.get(), identity.isBlind);
+    shown.text();
+}
+
+} // namespace
+
+int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
+{
+    static StringArray targets;
+    static NameValueSet aliases;
+    constexpr unsigned maxRequest = 100000;
+    Owned<SafeSocket> client(new CSafeSocket(new SocketOverBytes(asText(data, size))));
+    reads([&] {
+        for (;;) {
+            HttpHelper http(targets, aliases);
+            StringBuffer text;
+            bool more, isStatus;
+            if (!client->readBlocktms(text, 0, &http, more, isStatus, maxRequest))
+                break;
+            MUST_HOLD(text.length() <= std::max<size_t>(maxRequest, 0x10000));
+            if (!isStatus)
+                reads([&] { readRequest(http, text); });
+        }
+    });
+
+    // The same bytes as a reply, and as the answer to a question.
+    Owned<SafeSocket> server(new CSafeSocket(new SocketOverBytes(asText(data, size))));
+    reads([&] {
+        NativeReplyBlock block;
+        while (server->readReplyBlock(block, 0, maxRequest)) {
+        }
+    });
+    Owned<SafeSocket> asked(new CSafeSocket(new SocketOverBytes(asText(data, size))));
+    unsigned length;
+    void *answer = nullptr;
+    reads([&] { asked->askClient("id", 0, 1000, length, answer); });
+    free(answer);
+    return 0;
+}
