@@ -10,16 +10,18 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <spawn.h>
 #include <stdexcept>
 #include <string>
-#include <sys/prctl.h>
+#include <sys/epoll.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -97,16 +99,26 @@ class Connection
 {
 public:
     explicit Connection(uint16_t port) : socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 1000)) {}
-    /// The body, which is short enough to come in one piece.
     std::string ask()
+    {
+        send();
+        return receive();
+    }
+    void send()
     {
         static const std::string request = "GET " + std::string(path) + " HTTP/1.1\r\nHost: bench\r\n\r\n";
         socket->write(size32_t(request.size()), request.data());
+    }
+    /// The body, which is short enough to come in one piece.
+    std::string receive()
+    {
         char reply[4096];
         std::string text(reply, socket->read(1, sizeof(reply), reply, 10000));
         size_t end = text.find("\r\n\r\n");
         return text.starts_with("HTTP/1.1 200") && end != text.npos ? text.substr(end + 4) : "";
     }
+
+    int handle() const { return socket->queryHandle(); }
 
 private:
     Owned<ISocket> socket;
@@ -144,47 +156,99 @@ double load(uint16_t port)
     return rate;
 }
 
-/// One connection's waits in ns. A request that is due while the one before it waits has begun to wait, too.
-std::vector<int64_t> askSteadily(uint16_t port, Clock::time_point first, std::chrono::nanoseconds interval)
+/// Asks at a steady rate on many connections. A request that finds none free has begun to wait, too.
+class SteadyClient
 {
-    prctl(PR_SET_TIMERSLACK, 1);
-    std::vector<int64_t> waits;
-    Connection connection(port);
-    const auto end = first + steadyRound;
-    for (auto due = first; due < end; due += interval) {
-        auto begun = due;
-        if (Clock::now() < due) {
-            std::this_thread::sleep_until(due);
-            begun = Clock::now(); // the client's own delay is not the server's
+public:
+    SteadyClient(uint16_t port, unsigned count, std::chrono::nanoseconds interval) : interval(interval)
+    {
+        for (unsigned i = 0; i < count; i++) {
+            connections.emplace_back(port);
+            epoll_event event{EPOLLIN, {.u32 = i}};
+            epoll_ctl(events, EPOLL_CTL_ADD, connections.back().handle(), &event);
+            idle.push_back(i);
         }
-        if (connection.ask().empty())
-            throw std::runtime_error("A request failed");
-        waits.push_back((Clock::now() - begun).count());
+        begun.resize(count);
     }
-    return waits;
-}
+    ~SteadyClient() { close(events); }
+    SteadyClient(const SteadyClient &) = delete;
+    SteadyClient &operator=(const SteadyClient &) = delete;
+
+    void run()
+    {
+        const auto end = Clock::now() + steadyRound;
+        due = Clock::now();
+        while (due < end || idle.size() < connections.size()) {
+            sendWhatIsDue(end);
+            takeReplies();
+        }
+        keptItsRate = Clock::now() < end + steadyRound / 10;
+    }
+
+    std::vector<double> waits; // us
+    bool keptItsRate = false;
+
+private:
+    void sendWhatIsDue(Clock::time_point end)
+    {
+        for (auto now = Clock::now(); due <= now && due < end && !idle.empty(); due += interval) {
+            begun[idle.back()] = hadToWait ? due : now; // the client's own delay is not the server's
+            connections[idle.back()].send();
+            idle.pop_back();
+        }
+        hadToWait = idle.empty();
+    }
+    void takeReplies()
+    {
+        epoll_event ready[numConnections];
+        auto left = std::max(std::chrono::nanoseconds(due - Clock::now()), std::chrono::nanoseconds(0)).count();
+        timespec pause{time_t(left / 1000000000), long(left % 1000000000)};
+        const bool mayPause = !idle.empty();
+        int count = epoll_pwait2(events, ready, numConnections, mayPause ? &pause : nullptr, nullptr);
+        for (int i = 0; i < count; i++) {
+            const unsigned connection = ready[i].data.u32;
+            if (connections[connection].receive().empty())
+                throw std::runtime_error("A request failed");
+            waits.push_back(std::chrono::duration<double, std::micro>(Clock::now() - begun[connection]).count());
+            idle.push_back(connection);
+        }
+    }
+
+    const std::chrono::nanoseconds interval;
+    const int events = epoll_create1(EPOLL_CLOEXEC);
+    std::deque<Connection> connections;
+    std::vector<Clock::time_point> begun; // by connection
+    std::vector<unsigned> idle;
+    Clock::time_point due;
+    bool hadToWait = false;
+};
 
 struct Waits // us
 {
-    double median = 0, slowest = 1e9; // hundredth
-    double ratio() const { return slowest / median; }
+    double median = 1, slowest = INFINITY; // hundredth
 };
 
+/// Endless when the rate could not be kept: then the waits say nothing about the server.
 Waits waitSteadily(uint16_t port, double rate)
 {
-    const std::chrono::nanoseconds interval(int64_t(1e9 * numConnections / rate));
-    const auto start = Clock::now() + std::chrono::milliseconds(100);
-    std::vector<std::vector<int64_t>> waits(numConnections);
-    std::vector<std::thread> clients;
-    for (unsigned i = 0; i < numConnections; i++)
-        clients.emplace_back([&, i] { waits[i] = askSteadily(port, start + interval * i / numConnections, interval); });
-    for (std::thread &client : clients)
-        client.join();
-    std::vector<int64_t> all;
-    for (auto &some : waits)
-        all.insert(all.end(), some.begin(), some.end());
+    constexpr unsigned numThreads = 2;
+    const std::chrono::nanoseconds interval(int64_t(1e9 * numThreads / rate));
+    std::deque<SteadyClient> clients;
+    for (unsigned i = 0; i < numThreads; i++)
+        clients.emplace_back(port, numConnections / numThreads, interval);
+    std::vector<std::thread> threads;
+    for (SteadyClient &client : clients)
+        threads.emplace_back([&client] { client.run(); });
+    for (std::thread &thread : threads)
+        thread.join();
+    std::vector<double> all;
+    for (SteadyClient &client : clients) {
+        if (!client.keptItsRate)
+            return {};
+        all.insert(all.end(), client.waits.begin(), client.waits.end());
+    }
     std::sort(all.begin(), all.end());
-    return {double(all[all.size() / 2]) / 1000, double(all[all.size() * 99 / 100]) / 1000};
+    return {all[all.size() / 2], all[all.size() * 99 / 100]};
 }
 
 std::string nodeConfiguration(uint16_t port)
@@ -236,16 +300,16 @@ void measure()
     std::sort(rates.begin(), rates.end());
 
     const double rate = rates[rounds / 2] / 2;
-    Waits ofNode{1}, ofNginx{1};
+    Waits ofNode, ofNginx;
     for (unsigned round = 0; round < steadyRounds; round++) {
-        auto lessTail = [](const Waits &a, const Waits &b) { return a.ratio() < b.ratio(); };
-        ofNode = std::min(ofNode, waitSteadily(port, rate), lessTail);
-        ofNginx = std::min(ofNginx, waitSteadily(nginxPort, rate), lessTail);
+        auto isBetter = [](const Waits &a, const Waits &b) { return a.slowest < b.slowest; };
+        ofNode = std::min(ofNode, waitSteadily(port, rate), isBetter);
+        ofNginx = std::min(ofNginx, waitSteadily(nginxPort, rate), isBetter);
     }
     printf("At %.0f requests a second, median and 99th percentile: %.0f and %.0f us, nginx %.0f and %.0f us\n", rate,
            ofNode.median, ofNode.slowest, ofNginx.median, ofNginx.slowest);
     report("serve.requests_of_nginx", ratios[rounds / 2], atLeast, 0.3);
-    report("serve.slowest_hundredth_of_median", ofNode.ratio(), atMost, 10);
+    report("serve.slowest_hundredth_of_median", ofNode.slowest / ofNode.median, atMost, 10);
 }
 
 } // namespace

@@ -141,6 +141,10 @@ void QuirnWorkUnitListener::handOver(IJobQueue &from, IJobQueueItem &item)
     const char *wuid = item.queryWorkunitId();
     if (traceLevel)
         logMessage(MCoperatorProgress, 0, "quirn: Dequeued workunit request '%s'", wuid);
+    if (*wuid == '-') { // a program to run: only the command line may name one
+        logMessage(MCoperatorWarning, 0, "quirn: Refused workunit request '%s'", wuid);
+        return;
+    }
     try {
         pool->start(const_cast<char *>(wuid));
     } catch (IException *e) {

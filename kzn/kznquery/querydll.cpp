@@ -15,8 +15,9 @@ class CQueryDll final : public CInterfaceOf<IQueryDll>
 public:
     using Opener = ILoadedDllEntry *(const char *name);
 
-    /// The one object of that name, loaded.
-    static IQueryDll *obtain(const char *name, Opener *open);
+    static CQueryDll *find(const char *name);                 ///< the one object of that name: new reference
+    static IQueryDll *obtain(const char *name, Opener *open); ///< the same with its workunit; throws why there is none
+    void ensureOpen(Opener *open);
 
     HelperFactory getFactory(const char *helperName) const override
     {
@@ -40,45 +41,59 @@ private:
     }
 
     explicit CQueryDll(const char *name) : dllName(name) {}
-    void load(Opener *open);
+    template <class F> void attempt(F step);
 
     const StringAttr dllName;
     Owned<ILoadedDllEntry> dll;
     Owned<IConstWorkUnit> workunit; // null when none is embedded
-    std::once_flag started;
+    std::once_flag opened, read;
     Owned<IException> failure;
 };
 
+CQueryDll *CQueryDll::find(const char *name)
+{
+    LockScope block(queryCache().crit);
+    if (CQueryDll *known = queryCache().libraries.getAlive(name))
+        return known;
+    auto *library = new CQueryDll(name);
+    queryCache().libraries.setValue(name, library);
+    return library;
+}
+
 IQueryDll *CQueryDll::obtain(const char *name, Opener *open)
 {
-    Owned<CQueryDll> library;
-    {
-        LockScope block(queryCache().crit);
-        library.take(queryCache().libraries.getAlive(name));
-        if (!library) {
-            library.take(new CQueryDll(name));
-            queryCache().libraries.setValue(name, library.get());
-        }
-    }
-    std::call_once(library->started, [&] { library->load(open); });
+    Owned<CQueryDll> library(find(name));
+    library->ensureOpen(open);
+    std::call_once(library->read, [&] {
+        if (!library->failure && !selfTestMode)
+            library->attempt([&] { library->workunit.take(createLocalWorkUnit(library->dll.get())); });
+    });
     if (library->failure)
         throw library->failure.getLink();
     return library.detach();
 }
 
-void CQueryDll::load(Opener *open)
+void CQueryDll::ensureOpen(Opener *open)
+{
+    std::call_once(opened, [&] {
+        ElapsedTimer timer;
+        attempt([&] { dll.take(open(dllName.get())); });
+        if (traceLevel && !failure)
+            DBGLOG("Loading dll %s took %lluus", dllName.get(), (unsigned long long)(timer.elapsedNs() / 1000));
+    });
+}
+
+template <class F> void CQueryDll::attempt(F step)
 {
     try {
-        ElapsedTimer timer;
-        dll.take(open(dllName.get()));
-        if (!selfTestMode)
-            workunit.take(createLocalWorkUnit(dll.get()));
-        if (traceLevel)
-            DBGLOG("Loading dll %s took %lluus", dllName.get(), (unsigned long long)(timer.elapsedNs() / 1000));
+        step();
+        return;
     } catch (IException *e) {
         failure.take(e);
-        logException(e, "Loading dll %s", dllName.get());
+    } catch (const std::exception &e) {
+        failure.take(makeError(errorInternal, e.what()));
     }
+    logException(failure.get(), "Loading dll %s", dllName.get());
 }
 
 void CQueryDll::beforeDispose()
@@ -87,12 +102,21 @@ void CQueryDll::beforeDispose()
     queryCache().libraries.removeIfValue(dllName.get(), this);
 }
 
+ILoadedDllEntry *openPublished(const char *name) { return queryQuirnDllServer().loadDll(name, DllLocationDirectory); }
+
 } // namespace
 
-IQueryDll *createQueryDll(const char *name)
+IQueryDll *createQueryDll(const char *name) { return CQueryDll::obtain(name, openPublished); }
+
+IArrayOf<const IQueryDll> openQueryDlls(const StringArray &names)
 {
-    return CQueryDll::obtain(
-        name, [](const char *library) { return queryQuirnDllServer().loadDll(library, DllLocationDirectory); });
+    IArrayOf<const IQueryDll> libraries;
+    for (unsigned i = 0; i < names.length(); ++i) {
+        Owned<CQueryDll> library(CQueryDll::find(names.item(i)));
+        library->ensureOpen(openPublished);
+        libraries.append(library.detach());
+    }
+    return libraries;
 }
 
 IQueryDll *createExeQueryDll(const char *exeName) { return CQueryDll::obtain(exeName, createExeDllEntry); }

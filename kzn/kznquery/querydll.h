@@ -1,5 +1,6 @@
 // Loaded query libraries.
 #pragma once
+#include "platform/core/containers.h"
 #include "platform/core/refcount.h"
 #include "platform/runtime/helperbase.h"
 
@@ -18,6 +19,9 @@ public:
 
 /// The library of that name; throws when it cannot be loaded. New references, as all that follow.
 IQueryDll *createQueryDll(const char *name);
+/// Opens them one after the other. The system opens one library at a time, so threads that all wait for their turn are
+/// slower. As long as they are held, createQueryDll does the rest, or throws why one could not be opened.
+IArrayOf<const IQueryDll> openQueryDlls(const StringArray &names);
 /// The query compiled into a program.
 IQueryDll *createExeQueryDll(const char *exeName);
 /// The library that the workunit names.

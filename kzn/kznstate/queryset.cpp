@@ -44,12 +44,21 @@ const IQuirnPackage &choosePackage(const IPropertyTree &query, const CQuirnPacka
 
 void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous)
 {
-    IArrayOf<const IPropertyTree> elements;
-    for (const IPropertyTree &query : eachMatch(source.tree, "Query"))
-        elements.append(linked(&query));
-    std::vector<Entry> entries(elements.length());
-    inParallel(elements.length(), parallelQueryLoadThreads,
-               [&](unsigned i) { entries[i] = loadQuery(*elements.item(i), source, previous); });
+    std::vector<Entry> entries;
+    StringArray changedLibraries;
+    for (const IPropertyTree &query : eachMatch(source.tree, "Query")) {
+        hash64_t key = hashElement(query);
+        entries.push_back({Linked(&query), key, Linked(previous ? previous->findLoaded(key) : nullptr)});
+        const char *library = query.queryAttribute("@dll");
+        if (!entries.back().factory && library && *library)
+            changedLibraries.append(library);
+    }
+    IArrayOf<const IQueryDll> open = openQueryDlls(changedLibraries);
+    inParallel(unsigned(entries.size()), parallelQueryLoadThreads, [&](unsigned i) {
+        Entry &entry = entries[i];
+        if (!entry.factory)
+            entry.factory.take(tryLoad(*entry.element, source));
+    });
 
     // In the order of the query set, whichever was loaded first.
     for (const Entry &entry : entries) {
@@ -58,7 +67,7 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
         if (!factory)
             continue;
         queries.setValue(factory->queryQueryName(), factory);
-        sources[entry.source] = factory;
+        sources[entry.key] = factory;
     }
     for (const IPropertyTree &alias : eachMatch(source.tree, "Alias"))
         fold(hash, addAlias(alias.queryAttribute("@name"), alias.queryAttribute("@id")));
@@ -67,16 +76,10 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
         hash = rtlHash64VStr("active", hash);
 }
 
-CQuirnQuerySetManager::Entry CQuirnQuerySetManager::loadQuery(const IPropertyTree &query, const QuerySetSource &source,
-                                                              const CQuirnQuerySetManager *previous)
+IQueryFactory *CQuirnQuerySetManager::findLoaded(hash64_t key) const
 {
-    hash64_t key = hashElement(query);
-    if (previous) {
-        auto unchanged = previous->sources.find(key);
-        if (unchanged != previous->sources.end() && !unchanged->second->loadFailed())
-            return {key, Owned<IQueryFactory>(linked(unchanged->second))};
-    }
-    return {key, Owned<IQueryFactory>(tryLoad(query, source))};
+    auto found = sources.find(key);
+    return found == sources.end() || found->second->loadFailed() ? nullptr : found->second;
 }
 
 IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const QuerySetSource &source) const

@@ -53,10 +53,11 @@ protected:
 private:
     struct Entry
     {
-        hash64_t source = 0;          // of the element that it was loaded from
-        Owned<IQueryFactory> factory; // null: it has no id
+        Linked<const IPropertyTree> element;
+        hash64_t key;                  // of the element
+        Linked<IQueryFactory> factory; // null: not loaded yet, or without an id
     };
-    Entry loadQuery(const IPropertyTree &query, const QuerySetSource &source, const CQuirnQuerySetManager *previous);
+    IQueryFactory *findLoaded(hash64_t key) const; // borrowed; null: no such element, or it failed
     IQueryFactory *tryLoad(const IPropertyTree &query, const QuerySetSource &source) const;
     IQueryFactory *createSuspended(const char *id, const char *reason) const;
     hash64_t addAlias(const char *alias, const char *id);

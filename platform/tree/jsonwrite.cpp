@@ -17,17 +17,15 @@ public:
 
     void writeValue(const PTree &element, unsigned indent)
     {
-        std::string_view name = element.nameView();
         std::vector<const PTree *> children;
         children.reserve(element.childCount());
         element.forEachChild([&children](PTree &child) {
             children.push_back(&child);
             return false;
         });
-        bool isPlain = !element.attributeCount() && !element.holdsBinary() && element.contentView().empty();
-        if (isPlain && (children.empty() ? name == "__array__" : isNameless(children[0]->nameView())))
+        if (isArray(element))
             writeItems(children, indent);
-        else if (isPlain && children.empty() && name == "__object__")
+        else if (isPlain(element) && children.empty() && element.nameView() == "__object__")
             out.append("{}");
         else if (!element.attributeCount() && children.empty() && !element.holdsBinary())
             writeText(element.contentView());
@@ -36,7 +34,23 @@ public:
     }
 
 private:
-    void writeItems(const std::vector<const PTree *> &items, unsigned indent)
+    static bool isPlain(const PTree &element)
+    {
+        return !element.attributeCount() && !element.holdsBinary() && element.contentView().empty();
+    }
+    static bool isArray(const PTree &element)
+    {
+        if (!isPlain(element))
+            return false;
+        std::string_view decisive = element.nameView();
+        bool hasChildren = element.forEachChild([&decisive](PTree &first) {
+            decisive = first.nameView();
+            return true;
+        });
+        return hasChildren ? isNameless(decisive) : decisive == "__array__";
+    }
+
+    void writeItems(std::span<const PTree *const> items, unsigned indent)
     {
         out.append('[');
         for (const PTree *item : items) {
@@ -83,19 +97,25 @@ private:
         if (isSimpleRecord(children, element.ignoresCase())) {
             for (const PTree *child : children) {
                 member(child->nameView());
-                writeValue(*child, indent + 2);
+                writeMember({&child, 1}, indent + 2);
             }
         } else {
             for (const std::vector<const PTree *> &group : groupByName(children, element.ignoresCase())) {
                 member(group[0]->nameView());
-                if (group.size() == 1)
-                    writeValue(*group[0], indent + 2);
-                else
-                    writeItems(group, indent + 2);
+                writeMember(group, indent + 2);
             }
         }
         startLine(indent);
         out.append('}');
+    }
+
+    // All children of one name. A single one that is an array stands in another: its items would take the name.
+    void writeMember(std::span<const PTree *const> group, unsigned indent)
+    {
+        if (group.size() == 1 && !isArray(*group[0]))
+            writeValue(*group[0], indent);
+        else
+            writeItems(group, indent);
     }
 
     // Few children of different names, as most elements have: they need no grouping.

@@ -151,6 +151,12 @@ int NodeTest::publish(const std::string &library, const std::string &query)
     return run("quirnpublish", {"--config=node.yaml", "--querySet=examples", "--id=" + query, libraryPath(library)});
 }
 
+long NodeTest::residentKiB() const
+{
+    std::string status = readAll("/proc/" + std::to_string(node) + "/status");
+    return atol(status.c_str() + status.find("VmRSS:") + 6);
+}
+
 std::string NodeTest::tail() const
 {
     constexpr size_t enough = 4000;

@@ -49,6 +49,7 @@ protected:
     std::string libraryPath(const std::string &name) const { return directory + "/lib" + name + ".so"; }
     std::string storeDirectory() const { return directory + "/store"; }
     std::string tail() const; // the end of the node's log
+    long residentKiB() const; // the node's memory
 
     unsigned short port = 0;
 

@@ -143,6 +143,9 @@ TEST_F(RowsTest, CsvLines)
     EXPECT_EQ(splitter.splitLine(unsigned(line.size()), reinterpret_cast<const byte *>(line.data())), line.size());
     EXPECT_EQ(std::string(splitter.queryData()[0], splitter.queryLengths()[0]), "a,");
     EXPECT_EQ(std::string(splitter.queryData()[1], splitter.queryLengths()[1]), "b|");
+    line = "'a'\\bc|";
+    splitter.splitLine(unsigned(line.size()), reinterpret_cast<const byte *>(line.data()));
+    EXPECT_EQ(std::string(splitter.queryData()[0], splitter.queryLengths()[0]), "abc");
 
     std::string longLine(10000, 'x');
     MemoryBuffer file(longLine.size(), longLine.data());

@@ -225,6 +225,8 @@ TEST_F(ConversationTest, StoredValuesStreamOnDemand)
     EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, length, block); }),
               "3211 Malformed data block from client");
     EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
+    say("\x7f\0\0\0D"s); // who announces much and falls silent gets no more time for it
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
 }
 
 TEST_F(ConversationTest, TextResultsNeverMix)

@@ -201,6 +201,8 @@ TEST_F(WebCallTest, FaultsAndStatus)
     EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: status 503");
     EXPECT_EQ(server.requests, 3u);
     EXPECT_NE(logger.takeLines().find("status 503"), std::string::npos);
+    reply = http("502 Bad Gateway", "text/html", "<html>Fault<br>");
+    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: status 502");
     helper.flags = SCFonfail;
     EXPECT_EQ(sum(*start(true, SCrow)), -1);
 }

@@ -47,7 +47,10 @@ TEST_F(Queries, GraphsBecomeActivitiesWithTheirEdges)
     TestLibrary library("libgraphs.so", R"(
         <Option name="priority" value="1"/>
         <Graph name="graph1">
-          <Subgraph id="1"><Activity id="2" kind="nonempty"/><Activity id="3" kind="regroup" in="2,2:1"/></Subgraph>
+          <Subgraph id="12">
+            <Activity id="1" kind="nonempty"/><Activity id="2" kind="split" in="1"/>
+            <Activity id="3" kind="regroup" in="2,2:1"/>
+          </Subgraph>
           <Subgraph id="4">
             <Activity id="5" kind="nonempty" after="3"/>
             <ChildQuery id="6" of="5">
@@ -57,11 +60,12 @@ TEST_F(Queries, GraphsBecomeActivitiesWithTheirEdges)
           </Subgraph>
         </Graph>
         <Graph name="graph2" library="1" wfid="3"><Subgraph id="10"><Activity id="11" kind="nonempty"/></Subgraph></Graph>)");
-    for (unsigned id : {2, 3, 5, 7, 8, 9, 11})
+    for (unsigned id : {1, 3, 5, 7, 8, 9, 11})
         library.helper(id, makePlainHelper);
+    library.helper(2, makeHelper<IHVundSplitArg>);
     Owned<IQueryFactory> query = server(library);
     query->checkSuspended();
-    EXPECT_EQ(graphOf(*query), "2 3<2,2:1 5!3{7 8<7 9!8}");
+    EXPECT_EQ(graphOf(*query), "1 2<1 3<2,2:1 5!3{7 8<7 9!8}");
 
     const ActivityArray &libraryGraph = *query->lookupGraphActivities("graph2");
     EXPECT_TRUE(libraryGraph.isLibrary() && libraryGraph.isMultiInstance());

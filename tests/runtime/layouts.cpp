@@ -21,12 +21,14 @@ TEST(Layout, TextIsReadAndMadeCanonical)
 
 TEST(Layout, BadTextsAreRefused)
 {
-    std::string deep, wide;
+    std::string deep, wide, heavy;
     for (int i = 0; i < 40; i++)
         deep += "dataset{";
     deep += "bool b" + std::string(40, '}');
     for (int i = 0; i < 5000; i++)
         wide += "bool f" + std::to_string(i) + ";";
+    for (int i = 0; i < 5; i++)
+        heavy += "inline{string16000000 s} f" + std::to_string(i) + ";";
     const std::string cases[] = {"",
                                  ";",
                                  "int9 a",
@@ -55,6 +57,7 @@ TEST(Layout, BadTextsAreRefused)
                                  "int4 a..b",
                                  deep,
                                  wide,
+                                 heavy,
                                  std::string(2 << 20, ' ')};
     for (const std::string &text : cases)
         EXPECT_TRUE(errorOf([&] {

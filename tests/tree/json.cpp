@@ -24,6 +24,7 @@ TEST(JSON, ReadsAndWrites)
         {R"({"m": [[1, 2], [3]]})",
          "<__object__><m><__item__>1</__item__><__item__>2</__item__></m><m><__item__>3</__item__></m></__object__>",
          R"({"m": [["1","2"],["3"]]})"},
+        {R"({"m": [[1]]})", "<__object__><m><__item__>1</__item__></m></__object__>", R"({"m": [["1"]]})"},
         {R"({"a/b": "\u00e9\"\\\n", "e": [], "a/b": 2})", nullptr, R"({"a/b": ["é\"\\\n","2"]})"},
         {"{}", "<__object__/>", "{}"},
         {"[]", "<__array__/>", "[]"},
@@ -64,6 +65,16 @@ TEST(JSON, RefusesWithPosition)
         EXPECT_EQ(errorOf([&, &text = text] { fromJSON(text); }).substr(0, start.size()), start) << text;
     }
     EXPECT_EQ(errorOf([&] { fromJSON(std::string(100000, '[')); }), "3013: Tree nested too deeply or too large");
+}
+
+TEST(JSON, LongNamesOfArraysAreNotRepeatedWithoutEnd)
+{
+    std::string items;
+    for (int i = 0; i < 100000; ++i)
+        items += "1,";
+    EXPECT_EQ(errorOf([&] { fromJSON("{\"" + std::string(100000, 'n') + "\": [" + items + "1]}"); }),
+              "3013: Tree nested too deeply or too large");
+    EXPECT_EQ(fromJSON("{\"name\": [" + items + "1]}")->countMatches("name"), 100001u);
 }
 
 TEST(JSON, RequestsInAURL)

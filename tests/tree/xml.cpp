@@ -102,6 +102,7 @@ TEST(XML, RefusesWithPosition)
         {"<!DOCTYPE a [<!ENTITY e 'x'>]><a>&e;</a>", "3010: XML error at line 1, column 25: entity declarations"},
         {"<!DOCTYPE a [<!ATTLIST a b CDATA 'long'>]><a/>", "3010: XML error at line 1, column 34: attribute defaults"},
         {"<a __binary__='base64'>AB</a>", "3010: XML error at line 1, column 26: invalid base64 content"},
+        {"<a __binary__='base64'>AA======</a>", "3010: XML error at line 1, column 32: invalid base64 content"},
     };
     for (auto &[text, expected] : cases)
         EXPECT_EQ(errorOf([&, text = text] { fromXML(text); }).substr(0, strlen(expected)), expected) << text;

@@ -1,0 +1,83 @@
+// Far more connections than the node has threads.
+
+#include "platform/io/socket.h"
+#include "tests/endtoend/node.h"
+
+#include <atomic>
+#include <thread>
+
+namespace {
+
+class LoadTest : public NodeTest
+{
+protected:
+    ISocket *connect() { return connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 60000); }
+    static void say(ISocket &socket, const std::string &text) { socket.write(size32_t(text.size()), text.data()); }
+
+    /// Each on a connection of its own, from more clients at a time than there are workers.
+    void ask(unsigned count)
+    {
+        constexpr unsigned numClients = 60;
+        std::atomic<int> left{int(count)};
+        std::vector<std::thread> clients;
+        for (unsigned i = 0; i < numClients; i++)
+            clients.emplace_back([&] {
+                while (left-- > 0)
+                    askOnce();
+            });
+        for (std::thread &client : clients)
+            client.join();
+    }
+    void askOnce()
+    {
+        std::string reply;
+        try {
+            Owned<ISocket> socket(connect());
+            say(*socket, "GET /examples/hello/json?name=Ada HTTP/1.1\r\nConnection: close\r\n\r\n");
+            char bytes[1024];
+            for (;;)
+                reply.append(bytes, socket->read(1, sizeof(bytes), bytes, 60000));
+        } catch (ISocketException *e) {
+            Owned<ISocketException> closed(e);
+        }
+        if (reply.find("Hello, Ada!") != reply.npos)
+            answered++;
+        else if (reply.starts_with("HTTP/1.0 503"))
+            refused++;
+        else
+            ADD_FAILURE() << reply;
+    }
+
+    std::atomic<unsigned> answered{0}, refused{0};
+};
+
+TEST_F(LoadTest, TenThousandConnectionsLeaveNothingBehind)
+{
+    ask(3000);
+    const long before = residentKiB();
+    std::vector<Owned<ISocket>> slow;
+    for (int i = 0; i < 10; i++) {
+        slow.emplace_back(connect());
+        say(*slow.back(), "POST /examples HTTP/1.1\r\nContent-Length: 1000000\r\n\r\n{");
+    }
+    ask(10000);
+    slow.clear();
+    EXPECT_EQ(answered + refused, 13000u);
+    EXPECT_GT(answered, 6500u);
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what was freed
+    EXPECT_LT(residentKiB(), before + 5000);
+#endif
+    // The one that asks is the only one that is active, once the slow ones have been noticed to be gone.
+    std::string metrics;
+    auto has = [&](const char *count) { return metrics.find(count) != metrics.npos; };
+    bool isIdle = false;
+    for (int i = 0; i < 500 && !isIdle; i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        metrics = HttpClient(port).get("control/metrics").body;
+        isIdle = has("allQueryActive\" value=\"0\"") && has("loQueryActive\" value=\"0\"") &&
+                 has("unknownQueryActive\" value=\"1\"");
+    }
+    EXPECT_TRUE(isIdle) << metrics;
+}
+
+} // namespace
