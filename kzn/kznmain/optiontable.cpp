@@ -60,6 +60,14 @@ void atLeast1(OptionValue &value)
         value.number = 1;
 }
 
+constexpr int usualStrandBlock = 512;
+
+void usualStrandBlockWhen0(OptionValue &value)
+{
+    if (value.number <= 0)
+        value.number = usualStrandBlock;
+}
+
 void notNegative(OptionValue &value)
 {
     if (value.number < 0)
@@ -396,7 +404,8 @@ const std::vector<OptionGroup> optionTable = {
          {"@defaultKeyedJoinPreload", none, Int, 0, any, to(defaultKeyedJoinPreload), "The same of half keyed joins"},
          {"@defaultPrefetchProjectPreload", none, Int, 10, any, to(defaultPrefetchProjectPreload),
           "The same of prefetch projects"},
-         {"@defaultStrandBlockSize", none, Int, 512, any, to(defaultStrandBlockSize), "Rows in a block of a strand"},
+         {"@defaultStrandBlockSize", none, Int, usualStrandBlock, usualStrandBlockWhen0, to(defaultStrandBlockSize),
+          "Rows in a block of a strand"},
          {"@defaultForceNumStrands", none, Int, 0, any, to(defaultForceNumStrands),
           "Strands of each activity. 0: as the activity wants"},
          {"@checkingHeap", none, Bool, false, any, to(defaultCheckingHeap), "Look for damaged rows; slow"},

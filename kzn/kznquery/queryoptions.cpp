@@ -112,9 +112,12 @@ bool mayHoldOptions(const IPropertyTree &request)
 
 int clampPriority(int priority) { return std::clamp(priority, -1, int(SLAPriority)); }
 
-/// A client must not make this process start threads without end.
-void boundThreads(QueryOptions &options)
+/// Workunits and requests come from clients.
+void makeSound(QueryOptions &options)
 {
+    if (!options.strandBlockSize)
+        options.strandBlockSize = defaultStrandBlockSize;
+    // Nobody may make this process start threads without end.
     constexpr unsigned mostThreads = 256;
     options.numWorkflowThreads = std::min(options.numWorkflowThreads, mostThreads);
     options.forceNumStrands = std::min(options.forceNumStrands, mostThreads);
@@ -141,14 +144,14 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
         enableFieldTranslation = getTranslationMode(translation.text(), false);
     if (!workunit.getOption("sinkMode", sinks).isEmpty())
         sinkMode = getSinkMode(sinks.text());
-    boundThreads(*this); // workunits come from clients too
+    makeSound(*this);
     updateTraceFlags(loadTraceFlags(&workunit, quirnTraceOptions, queryTraceFlags()), false);
 }
 
 void QueryOptions::setFromContext(const IPropertyTree *request)
 {
     if (!request || !mayHoldOptions(*request)) {
-        boundThreads(*this);
+        makeSound(*this);
         return;
     }
     if (const char *name = findProp(*request, "@priority", "_Priority"))
@@ -163,7 +166,7 @@ void QueryOptions::setFromContext(const IPropertyTree *request)
         if (name)
             readOption(*this, option.field, *request, name);
     }
-    boundThreads(*this);
+    makeSound(*this);
     updateTraceFlags(loadTraceFlags(request, quirnTraceOptions, queryTraceFlags()), false);
 }
 

@@ -46,8 +46,8 @@ struct QueryOptions
     int fetchPreload = defaultFetchPreload;
     int prefetchProjectPreload = defaultPrefetchProjectPreload;
 
-    int bindCores = coresPerQuery; // 0 = any
-    unsigned strandBlockSize = defaultStrandBlockSize;
+    int bindCores = coresPerQuery;                     // 0 = any
+    unsigned strandBlockSize = defaultStrandBlockSize; // rows; 0 in a request = the default
     unsigned forceNumStrands = defaultForceNumStrands; // 0 = as the activity says
     unsigned heapFlags = defaultHeapFlags;             // quirnmem::QuirnHeapFlags
     bool checkingHeap = defaultCheckingHeap;

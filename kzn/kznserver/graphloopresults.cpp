@@ -3,6 +3,7 @@
 #include "kzn/kznserver/graph.h"
 #include "kzn/kznserver/internalsink.h"
 #include "kzn/kznserver/multiinput.h"
+#include "kzn/kznserver/storedrows.h"
 #include "platform/runtime/activities/framework.h"
 
 // How the iterations of a graph loop hand on their results. A sequential loop stores them in its body. In a parallel
@@ -11,64 +12,21 @@
 
 namespace {
 
-constexpr int errorInput = 1447;
 constexpr int errorSelection = 1433;
-
-class ReaderFactory : public CQuirnServerActivityFactory
-{
-public:
-    ReaderFactory(const ActivityNode &node, const char *name)
-        : CQuirnServerActivityFactory(node), graphId(node.graphId()), name(name)
-    {
-    }
-    void setInput(unsigned, unsigned, unsigned) override
-    {
-        throwErrorf(errorInput, "Internal error: setInput() should not be called for %s activity", name);
-    }
-
-    const unsigned graphId; // whose results are read
-
-private:
-    const char *const name;
-};
-
-ILocalGraphEx *resolveGraph(IQuirnAgentContext *ctx, unsigned graphId)
-{
-    return &dynamic_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
-}
 
 // ---- Reading one result ------------------------------------------------------------------------------------------
 
-/// Reads a stored result.
-class StoredResultReader : public CQuirnServerActivity
+class StoredResultReader : public StoredRowsReader<IEngineRowStream>
 {
 public:
-    StoredResultReader(IQuirnAgentContext *ctx, const ReaderFactory *factory, IProbeManager *probeManager)
-        : CQuirnServerActivity(ctx, factory, probeManager), graphId(factory->graphId)
+    StoredResultReader(IQuirnAgentContext *ctx, const StoredRowsFactory *factory, IProbeManager *probeManager)
+        : StoredRowsReader(ctx, factory, probeManager), graphId(factory->graphId)
     {
-    }
-    void setInput(unsigned, unsigned, IFinalQuirnInput *) override
-    {
-        throwError(errorInput, "Internal error: setInput() called for source activity");
     }
     void onCreate(IHVundArg *newColocalParent) override
     {
-        CQuirnServerActivity::onCreate(newColocalParent);
-        graph = resolveGraph(ctx, graphId);
-    }
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        Linked<IEngineRowStream> reading = getStream();
-        const void *row = reading ? reading->nextRow() : nullptr;
-        if (row)
-            ++processed;
-        return row;
-    }
-    void reset() override
-    {
-        CQuirnServerActivity::reset();
-        setStream(nullptr);
+        StoredRowsReader::onCreate(newColocalParent);
+        graph = resolveLocalGraph(ctx, graphId);
     }
 
 protected:
@@ -80,21 +38,8 @@ protected:
             throw makeWrappedException(e);
         }
     }
-    void setStream(IEngineRowStream *taken)
-    {
-        Owned<IEngineRowStream> other(taken);
-        LockScope block(iterCrit);
-        std::swap(iterStream, other);
-    }
-    Linked<IEngineRowStream> getStream()
-    {
-        LockScope block(iterCrit);
-        return Linked<IEngineRowStream>(iterStream.get());
-    }
 
 private:
-    CriticalSection iterCrit; // `iterStream`: a reset may come while another thread reads
-    Owned<IEngineRowStream> iterStream;
     ILocalGraphEx *graph = nullptr;
     const unsigned graphId;
 };
@@ -171,7 +116,7 @@ private:
 class CQuirnServerInternalGraphLoopResultReadActivity : public StoredResultReader
 {
 public:
-    CQuirnServerInternalGraphLoopResultReadActivity(IQuirnAgentContext *ctx, const ReaderFactory *factory,
+    CQuirnServerInternalGraphLoopResultReadActivity(IQuirnAgentContext *ctx, const StoredRowsFactory *factory,
                                                     unsigned sequence)
         : StoredResultReader(ctx, factory, nullptr), sequence(sequence)
     {
@@ -192,7 +137,7 @@ private:
 class CQuirnServerNWayGraphLoopResultReadActivity : public CQuirnServerNWayInputBaseActivity
 {
 public:
-    CQuirnServerNWayGraphLoopResultReadActivity(IQuirnAgentContext *ctx, const ReaderFactory *factory,
+    CQuirnServerNWayGraphLoopResultReadActivity(IQuirnAgentContext *ctx, const StoredRowsFactory *factory,
                                                 IProbeManager *probeManager)
         : CQuirnServerNWayInputBaseActivity(ctx, factory, probeManager, 0), readerFactory(factory)
     {
@@ -258,7 +203,7 @@ private:
     }
 
     IHVundNWayGraphLoopResultReadArg &helper = helperOf<IHVundNWayGraphLoopResultReadArg>();
-    const ReaderFactory *const readerFactory;
+    const StoredRowsFactory *const readerFactory;
     IArrayOf<IQuirnServerActivity> resultReaders; // of stored results
     std::vector<unsigned> selection;              // in a parallel loop
 };
@@ -277,7 +222,7 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         CQuirnServerInternalSinkActivity::onCreate(newColocalParent);
-        graph = resolveGraph(ctx, graphId);
+        graph = resolveLocalGraph(ctx, graphId);
     }
     void onExecute() override
     {
@@ -320,16 +265,6 @@ private:
 
 // ---- Factories ---------------------------------------------------------------------------------------------------
 
-template <class Activity> class ReaderFactoryOf : public ReaderFactory
-{
-public:
-    using ReaderFactory::ReaderFactory;
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new Activity(ctx, this, probeManager);
-    }
-};
-
 class CQuirnServerGraphLoopResultWriteActivityFactory : public CQuirnServerInternalSinkFactory
 {
 public:
@@ -350,12 +285,14 @@ private:
 
 IQuirnServerActivityFactory *createQuirnServerGraphLoopResultReadActivityFactory(const ActivityNode &node)
 {
-    return new ReaderFactoryOf<CQuirnServerGraphLoopResultReadActivity>(node, "GraphLoopResultRead");
+    return new SimpleServerFactory<CQuirnServerGraphLoopResultReadActivity, StoredRowsFactory>(node,
+                                                                                               "GraphLoopResultRead");
 }
 
 IQuirnServerActivityFactory *createQuirnServerNWayGraphLoopResultReadActivityFactory(const ActivityNode &node)
 {
-    return new ReaderFactoryOf<CQuirnServerNWayGraphLoopResultReadActivity>(node, "NWay GraphLoopResultRead");
+    return new SimpleServerFactory<CQuirnServerNWayGraphLoopResultReadActivity, StoredRowsFactory>(
+        node, "NWay GraphLoopResultRead");
 }
 
 IQuirnServerActivityFactory *createQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)

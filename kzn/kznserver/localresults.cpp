@@ -2,6 +2,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/graph.h"
 #include "kzn/kznserver/internalsink.h"
+#include "kzn/kznserver/storedrows.h"
 #include "platform/runtime/activities/framework.h"
 
 // Results that activities of a graph leave for each other. They are also the inputs and outputs of child graphs:
@@ -9,100 +10,37 @@
 
 namespace {
 
-constexpr int errorInput = 1447;
-
-class LocalResultReaderFactory : public CQuirnServerActivityFactory
-{
-public:
-    explicit LocalResultReaderFactory(const ActivityNode &node)
-        : CQuirnServerActivityFactory(node), graphId(node.graphId())
-    {
-    }
-    void setInput(unsigned, unsigned, unsigned) override
-    {
-        throwError(errorInput, "Internal error: setInput() should not be called for LocalResultRead activity");
-    }
-
-    const unsigned graphId; // whose results are read
-};
-
-/// The graph that holds the results, borrowed.
-ILocalGraphEx *resolveGraph(IQuirnAgentContext *ctx, unsigned graphId)
-{
-    return &dynamic_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
-}
-
 // ---- Reading -----------------------------------------------------------------------------------------------------
 
-class CQuirnServerLocalResultReadActivity : public CQuirnServerActivity
+class CQuirnServerLocalResultReadActivity : public StoredRowsReader<IEngineRowStream>
 {
 public:
-    CQuirnServerLocalResultReadActivity(IQuirnAgentContext *ctx, const LocalResultReaderFactory *factory,
+    CQuirnServerLocalResultReadActivity(IQuirnAgentContext *ctx, const StoredRowsFactory *factory,
                                         IProbeManager *probeManager)
-        : CQuirnServerActivity(ctx, factory, probeManager), graphId(factory->graphId)
+        : StoredRowsReader(ctx, factory, probeManager), graphId(factory->graphId)
     {
-    }
-    void setInput(unsigned, unsigned, IFinalQuirnInput *) override
-    {
-        throwError(errorInput, "Internal error: setInput() called for source activity");
     }
     void onCreate(IHVundArg *newColocalParent) override
     {
-        CQuirnServerActivity::onCreate(newColocalParent);
-        graph = resolveGraph(ctx, graphId);
+        StoredRowsReader::onCreate(newColocalParent);
+        graph = resolveLocalGraph(ctx, graphId);
         sequence = helperOf<IHVundLocalResultReadArg>().querySequence();
-    }
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        Linked<IEngineRowStream> reading;
-        {
-            LockScope block(iterCrit);
-            reading.set(iter.get());
-        }
-        const void *row = reading ? reading->nextRow() : nullptr;
-        if (row)
-            ++processed;
-        return row;
-    }
-    void reset() override
-    {
-        CQuirnServerActivity::reset();
-        setIterator(nullptr);
     }
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-        setIterator(graph->createResultIterator(sequence));
+        StoredRowsReader::doStart(parentExtractSize, parentExtract, paused);
+        setStream(graph->createResultIterator(sequence));
     }
 
 private:
-    void setIterator(IEngineRowStream *taken)
-    {
-        Owned<IEngineRowStream> other(taken);
-        LockScope block(iterCrit);
-        std::swap(iter, other);
-    }
-
-    CriticalSection iterCrit; // `iter`: a reset may come while another thread reads
-    Owned<IEngineRowStream> iter;
     ILocalGraphEx *graph = nullptr;
     const unsigned graphId;
     unsigned sequence = 0;
 };
 
-class CQuirnServerLocalResultReadActivityFactory : public LocalResultReaderFactory
-{
-public:
-    using LocalResultReaderFactory::LocalResultReaderFactory;
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new CQuirnServerLocalResultReadActivity(ctx, this, probeManager);
-    }
-};
-
+/// Reads what the owner of its graph binds to it.
 class CQuirnServerLocalResultStreamReadActivity : public CQuirnServerActivity
 {
 public:
@@ -110,7 +48,7 @@ public:
 
     void setInput(unsigned, unsigned, IFinalQuirnInput *) override
     {
-        throwError(errorInput, "Internal error: setInput() called for source activity");
+        throwError(1447, "Internal error: setInput() called for source activity");
     }
     void onCreate(IHVundArg *newColocalParent) override
     {
@@ -129,6 +67,7 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
+        REQUIRE(inputStream);
         const void *row = inputStream->nextRow();
         if (row)
             ++processed;
@@ -153,7 +92,7 @@ public:
     void onCreate(IHVundArg *newColocalParent) override
     {
         CQuirnServerInternalSinkActivity::onCreate(newColocalParent);
-        graph = resolveGraph(ctx, graphId);
+        graph = resolveLocalGraph(ctx, graphId);
     }
     void onExecute() override
     {
@@ -241,12 +180,13 @@ private:
 
 IQuirnServerActivityFactory *createQuirnServerLocalResultReadActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerLocalResultReadActivityFactory(node);
+    return new SimpleServerFactory<CQuirnServerLocalResultReadActivity, StoredRowsFactory>(node, "LocalResultRead");
 }
 
 IQuirnServerActivityFactory *createQuirnServerLocalResultStreamReadActivityFactory(const ActivityNode &node)
 {
-    return new SimpleServerFactory<CQuirnServerLocalResultStreamReadActivity, LocalResultReaderFactory>(node);
+    return new SimpleServerFactory<CQuirnServerLocalResultStreamReadActivity, StoredRowsFactory>(node,
+                                                                                                 "LocalResultRead");
 }
 
 IQuirnServerActivityFactory *createQuirnServerLocalResultWriteActivityFactory(const ActivityNode &node)

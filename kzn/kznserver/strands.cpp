@@ -32,12 +32,10 @@ StrandProcessor::StrandProcessor(CQuirnServerStrandedActivity &parent, IEngineRo
 
 void StrandProcessor::stop()
 {
-    if (stopped)
+    if (std::exchange(stopped, true))
         return;
-    if (inputStream)
-        inputStream->stop();
+    parent.safeStop(inputStream); // whatever it throws, the activity has one strand less to wait for
     parent.stop();
-    stopped = true;
 }
 
 void StrandProcessor::gatherStrandStats(CRuntimeStatisticCollection &merged) const

@@ -84,6 +84,7 @@ public:
 
     // For its strands
     using CQuirnServerActivity::makeWrappedException;
+    using CQuirnServerActivity::safeStop;
     IEngineRowAllocator *createStrandAllocator() const; // new
 
 protected:

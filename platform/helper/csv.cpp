@@ -79,96 +79,126 @@ void CSVSplitter::addColumn(const char *from, const char *to)
     lengths[column++] = unsigned(to - from);
 }
 
-CSVSplitter::End CSVSplitter::split(const char *text, size32_t available)
+/// The way through one line. A field is taken from the line as it stands, until something in it reads differently: then
+/// it goes on in a text of its own.
+class CSVSplitter::Line
 {
-    reset();
-    const char *const end = text + available;
-    const char *at = text, *fieldStart = text;
-    std::string *changed = nullptr; // the field, when it is not as it stands in the line
+public:
+    Line(CSVSplitter &owner, const char *text, size32_t available)
+        : owner(owner), text(text), end(text + available), at(text), fieldStart(text)
+    {
+    }
+
+    End split()
+    {
+        while (at < end) {
+            Found found = owner.find(at, end);
+            if (openQuote)
+                takeQuoted(found);
+            else if (found.kind == quote && at == fieldStart && !wasQuoted)
+                beginQuotes(found.length);
+            else if (found.kind == separator)
+                passSeparator(found.length);
+            else if (found.kind == terminator)
+                return finish(at + found.length, End::terminated);
+            else
+                takeText(found);
+        }
+        if (!openQuote)
+            return finish(end, End::unterminated);
+        quotedEnd = end;
+        return finish(end, End::openQuote);
+    }
+
+private:
+    void beginField(const char *start)
+    {
+        fieldStart = at = start;
+        own = nullptr;
+        wasQuoted = false;
+    }
+    void beginQuotes(size32_t length)
+    {
+        openQuote = at;
+        quoteLength = length;
+        beginField(at + length);
+        wasQuoted = true;
+    }
+    void passSeparator(size32_t length)
+    {
+        endField();
+        beginField(at + length);
+    }
+    void endField()
+    {
+        if (own)
+            owner.addColumn(own->data(), own->data() + own->size());
+        else
+            owner.addColumn(fieldStart, wasQuoted ? quotedEnd : at);
+    }
+    End finish(const char *lineEnd, End how)
+    {
+        endField();
+        owner.lineLength = size32_t(lineEnd - text);
+        return how;
+    }
+
+    bool isSameQuote(const char *place) const
+    {
+        return size_t(end - place) >= quoteLength && memcmp(place, openQuote, quoteLength) == 0;
+    }
+    void takeQuoted(Found found)
+    {
+        if (found.kind != quote || found.length != quoteLength || !isSameQuote(at)) {
+            takeText(found.kind == escape ? found : Found{plain, 1});
+        } else if (isSameQuote(at + quoteLength)) {
+            keepUpTo(at);
+            own->append(at, quoteLength);
+            at += 2 * quoteLength;
+        } else {
+            quotedEnd = at;
+            openQuote = nullptr;
+            at += quoteLength;
+        }
+    }
+    void takeText(Found found)
+    {
+        if (wasQuoted && !openQuote)
+            keepUpTo(quotedEnd); // text behind the closing quote belongs to the field
+        if (found.kind == escape && size_t(end - at) > found.length) {
+            keepUpTo(at);
+            at += found.length;
+            own->push_back(*at++);
+            return;
+        }
+        if (own)
+            own->append(at, found.length);
+        at += found.length;
+    }
+    void keepUpTo(const char *place)
+    {
+        if (own)
+            return;
+        if (owner.usedUnescaped == owner.unescaped.size())
+            owner.unescaped.emplace_back();
+        own = &owner.unescaped[owner.usedUnescaped++];
+        own->assign(fieldStart, place);
+    }
+
+    CSVSplitter &owner;
+    const char *const text, *const end;
+    const char *at, *fieldStart;
+    const char *quotedEnd = nullptr; // where the text inside the quotes ends
     const char *openQuote = nullptr;
     size32_t quoteLength = 0;
     bool wasQuoted = false;
+    std::string *own = nullptr; // the field, when it is not as it stands in the line
+};
 
-    auto beginField = [&](const char *start) {
-        fieldStart = start;
-        changed = nullptr;
-        wasQuoted = false;
-    };
-    auto change = [&] {
-        if (changed)
-            return;
-        if (usedUnescaped == unescaped.size())
-            unescaped.emplace_back();
-        changed = &unescaped[usedUnescaped++];
-        changed->assign(fieldStart, at);
-    };
-    const char *fieldEnd = nullptr; // of a quoted field: where its text ends
-    auto endField = [&] {
-        if (changed)
-            addColumn(changed->data(), changed->data() + changed->size());
-        else
-            addColumn(fieldStart, wasQuoted ? fieldEnd : at);
-    };
-
-    while (at < end) {
-        Found found = find(at, end);
-        if (openQuote) {
-            if (found.kind == quote && found.length == quoteLength && memcmp(at, openQuote, quoteLength) == 0) {
-                const char *behind = at + quoteLength;
-                if (size_t(end - behind) >= quoteLength && memcmp(behind, openQuote, quoteLength) == 0) {
-                    change();
-                    changed->append(at, quoteLength);
-                    at = behind + quoteLength;
-                    continue;
-                }
-                fieldEnd = at;
-                openQuote = nullptr;
-                at = behind;
-                continue;
-            }
-            if (found.kind != escape)
-                found = {plain, 1};
-        } else {
-            if (found.kind == quote && at == fieldStart && !changed && !wasQuoted) {
-                openQuote = at;
-                quoteLength = found.length;
-                at += found.length;
-                beginField(at);
-                wasQuoted = true;
-                continue;
-            }
-            if (found.kind == separator) {
-                endField();
-                at += found.length;
-                beginField(at);
-                continue;
-            }
-            if (found.kind == terminator) {
-                endField();
-                lineLength = size32_t(at + found.length - text);
-                return End::terminated;
-            }
-        }
-        if (wasQuoted && !openQuote && !changed) { // text behind the closing quote belongs to the field
-            const char *here = std::exchange(at, fieldEnd);
-            change();
-            at = here;
-        }
-        if (found.kind == escape && size_t(end - at) > found.length) {
-            change();
-            at += found.length;
-            changed->push_back(*at++);
-            continue;
-        }
-        if (changed)
-            changed->append(at, found.length);
-        at += found.length;
-    }
-    if (openQuote)
-        fieldEnd = at;
-    endField();
-    lineLength = available;
-    return openQuote ? End::openQuote : End::unterminated;
+CSVSplitter::End CSVSplitter::split(const char *text, size32_t available)
+{
+    reset();
+    return Line(*this, text, available).split();
 }
 
 size32_t CSVSplitter::splitLine(size32_t available, const byte *line)

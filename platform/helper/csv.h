@@ -60,6 +60,7 @@ private:
     void addTokens(const char *list, Kind kind, const char *(ICsvParameters::*at)(unsigned),
                    ICsvParameters *parameters);
     Found find(const char *at, const char *end) const;
+    class Line;
     End split(const char *text, size32_t available);
     void addColumn(const char *from, const char *to);
 

@@ -43,29 +43,23 @@ struct Receiver
     }
 };
 
-} // namespace
-
-WebResponse HttpClient::call(const WebRequest &request, const BodySink &sink, const std::function<void()> &check)
+struct Transfer
 {
-    std::unique_ptr<CURL, void (*)(CURL *)> handle(curl_easy_init(), curl_easy_cleanup);
-    if (!handle)
-        throwOutOfMemory(0);
-    CURL *easy = handle.get();
-    Receiver receiver{sink, nullptr};
-    char reason[CURL_ERROR_SIZE] = "";
-    std::unique_ptr<curl_slist, void (*)(curl_slist *)> headers(nullptr, curl_slist_free_all);
-    for (const std::string &header : request.headers)
-        headers.reset(curl_slist_append(headers.release(), header.c_str()));
-    headers.reset(curl_slist_append(headers.release(), "Expect:")); // no wait for a leave to send the body
+    Transfer(CURLM *connections, CURL *easy) : connections(connections), easy(easy)
+    {
+        curl_multi_add_handle(connections, easy);
+    }
+    ~Transfer() { curl_multi_remove_handle(connections, easy); }
+    CURLM *connections;
+    CURL *easy;
+};
 
+void setOptions(CURL *easy, const WebRequest &request)
+{
     curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(easy, CURLOPT_FOLLOWLOCATION, 0L);
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, reason);
-    curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
-    curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Receiver::receive);
-    curl_easy_setopt(easy, CURLOPT_WRITEDATA, &receiver);
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, long(request.connectMs));
     curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, long(request.totalMs));
     if (!request.isGet) {
@@ -77,28 +71,10 @@ WebResponse HttpClient::call(const WebRequest &request, const BodySink &sink, co
         curl_easy_setopt(easy, CURLOPT_SSLKEY, request.certificate->privateKey.get());
         curl_easy_setopt(easy, CURLOPT_KEYPASSWD, request.certificate->passphrase.get());
     }
+}
 
-    struct Transfer
-    {
-        Transfer(CURLM *connections, CURL *easy) : connections(connections), easy(easy)
-        {
-            curl_multi_add_handle(connections, easy);
-        }
-        ~Transfer() { curl_multi_remove_handle(connections, easy); }
-        CURLM *connections;
-        CURL *easy;
-    } transfer(connections, easy);
-    int running = 1;
-    for (;;) {
-        check();
-        curl_multi_perform(connections, &running);
-        if (!running)
-            break;
-        curl_multi_poll(connections, nullptr, 0, checkEveryMs, nullptr);
-    }
-    if (receiver.failure)
-        std::rethrow_exception(receiver.failure);
-
+WebResponse finish(CURLM *connections, CURL *easy, const char *reason)
+{
     WebResponse response;
     CURLcode result = CURLE_OK;
     int left;
@@ -122,6 +98,42 @@ WebResponse HttpClient::call(const WebRequest &request, const BodySink &sink, co
     response.status = unsigned(status);
     response.contentType = type ? type : "";
     return response;
+}
+
+} // namespace
+
+WebResponse HttpClient::call(const WebRequest &request, const BodySink &sink, const std::function<void()> &check)
+{
+    std::unique_ptr<CURL, void (*)(CURL *)> handle(curl_easy_init(), curl_easy_cleanup);
+    if (!handle)
+        throwOutOfMemory(0);
+    CURL *easy = handle.get();
+    Receiver receiver{sink, nullptr};
+    char reason[CURL_ERROR_SIZE] = "";
+    std::unique_ptr<curl_slist, void (*)(curl_slist *)> headers(nullptr, curl_slist_free_all);
+    for (const std::string &header : request.headers)
+        headers.reset(curl_slist_append(headers.release(), header.c_str()));
+    headers.reset(curl_slist_append(headers.release(), "Expect:")); // no wait for a leave to send the body
+
+    setOptions(easy, request);
+    curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, reason);
+    curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
+    curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Receiver::receive);
+    curl_easy_setopt(easy, CURLOPT_WRITEDATA, &receiver);
+
+    Transfer transfer(connections, easy);
+    int running = 1;
+    for (;;) {
+        check();
+        curl_multi_perform(connections, &running);
+        if (!running)
+            break;
+        curl_multi_poll(connections, nullptr, 0, checkEveryMs, nullptr);
+    }
+    if (receiver.failure)
+        std::rethrow_exception(receiver.failure);
+
+    return finish(connections, easy, reason);
 }
 
 // ---- URLs ------------------------------------------------------------------------------------------------------

@@ -80,33 +80,38 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
     head = __builtin_bswap32(head);
     maxBlockSize = std::min(maxBlockSize, largestBlock);
     auto isLetter = [](char c) { return c >= 'A' && c <= 'Z'; };
-    if (isLetter(first[0]) && isLetter(first[1]) && isLetter(first[2]) && (isLetter(first[3]) || first[3] == ' ')) {
-        HttpRefusal refusal{"400 Bad Request"};
-        try {
-            if (http) {
-                HttpRequestReader reader(*input, *http, maxBlockSize);
-                reader.readHead(first);
-                if (reader.expectsContinue())
-                    send(25, "HTTP/1.1 100 Continue\r\n\r\n");
-                reader.readBody(text);
-                isStatus = http->queryMethod() == HttpMethod::GET && !http->queryPathNodes().length();
-                LockScope block(crit);
-                reply->begin(*http);
-                return true;
-            }
-        } catch (const HttpRefusal &refused) {
-            refusal = refused;
-        }
-        StringBuffer answer;
-        answer.appendFormat("HTTP/1.1 %s\r\nContent-Length: 0\r\nConnection: close\r\n\r\n", refusal.status);
-        sendLast(answer.length(), answer.text());
-        throw new BadRequestException(refusal.status);
-    }
-    if (!head)
+    if (isLetter(first[0]) && isLetter(first[1]) && isLetter(first[2]) && (isLetter(first[3]) || first[3] == ' '))
+        readHttp(first, text, http, isStatus, maxBlockSize);
+    else if (!head)
         isStatus = true;
     else
         readNative(head, text, continuationNeeded, maxBlockSize);
     return true;
+}
+
+void CSafeSocket::readHttp(const char *firstBytes, StringBuffer &text, HttpHelper *http, bool &isStatus,
+                           unsigned maxBlockSize)
+{
+    HttpRefusal refusal{"400 Bad Request"};
+    try {
+        if (http) {
+            HttpRequestReader reader(*input, *http, maxBlockSize);
+            reader.readHead(firstBytes);
+            if (reader.expectsContinue())
+                send(25, "HTTP/1.1 100 Continue\r\n\r\n");
+            reader.readBody(text);
+            isStatus = http->queryMethod() == HttpMethod::GET && !http->queryPathNodes().length();
+            LockScope block(crit);
+            reply->begin(*http);
+            return;
+        }
+    } catch (const HttpRefusal &refused) {
+        refusal = refused;
+    }
+    StringBuffer answer;
+    answer.appendFormat("HTTP/1.1 %s\r\nContent-Length: 0\r\nConnection: close\r\n\r\n", refusal.status);
+    sendLast(answer.length(), answer.text());
+    throw new BadRequestException(refusal.status);
 }
 
 void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize)

@@ -3,6 +3,7 @@
 #include "platform/core/text.h"
 #include "platform/runtime/allocator.h"
 #include "platform/runtime/basics.h"
+#include "platform/runtime/childrows.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/layout.h"
 #include "platform/runtime/rowserializer.h"
@@ -171,33 +172,12 @@ void writeXmlItems(const RtlFieldType &element, bool isAll, size32_t length, con
 
 static void writeXmlRows(const RtlFieldType &type, const byte *value, IXmlWriter &out)
 {
-    IOutputMetaData &child = *type.child;
-    auto writeRow = [&](const byte *row) {
-        out.outputBeginNested("Row", false);
-        child.toXML(row, out);
-        out.outputEndNested("Row");
-    };
     out.outputBeginArray("Row");
-    uint32_t count;
-    memcpy(&count, value, 4);
-    if (type.kind == RtlTypeKind::dataset) {
-        const byte **rows;
-        memcpy(&rows, value + 4, 8);
-        for (uint32_t i = 0; i < count; i++)
-            if (rows[i])
-                writeRow(rows[i]);
-    } else {
-        const RtlRecord &record = *child.queryTypeInfo();
-        const byte *row = value + 4;
-        while (count) {
-            size32_t size = record.measure(row, count);
-            if (size == NotFound)
-                rtlThrowDamagedRow();
-            writeRow(row);
-            row += size;
-            count -= size;
-        }
-    }
+    rtlForEachChild(type, value, [&](const byte *row) {
+        out.outputBeginNested("Row", false);
+        type.child->toXML(row, out);
+        out.outputEndNested("Row");
+    });
     out.outputEndArray("Row");
 }
 

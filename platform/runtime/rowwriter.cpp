@@ -1,6 +1,7 @@
 #include "platform/runtime/rowwriter.h"
 #include "platform/core/buffer.h"
 #include "platform/core/text.h"
+#include "platform/runtime/childrows.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/scalar.h"
@@ -48,40 +49,37 @@ byte *RtlRowWriter::placeBlock(size32_t header, size32_t length)
     return at;
 }
 
+template <class N> static std::string textOf(N number)
+{
+    StringBuffer text;
+    return text.append(number).text();
+}
+
 RtlRowWriter &RtlRowWriter::putInt(int64_t value)
 {
     const RtlFieldType &type = next();
-    if (type.isNumber()) {
-        rtlStoreNumber(type, placeFixed(type), RtlInteger::of(value));
-        return *this;
-    }
-    StringBuffer text;
-    text.append(value);
-    return put(std::string_view(text.text(), text.length()));
+    if (!type.isNumber())
+        return put(textOf(value));
+    rtlStoreNumber(type, placeFixed(type), RtlInteger::of(value));
+    return *this;
 }
 
 RtlRowWriter &RtlRowWriter::putUInt(uint64_t value)
 {
     const RtlFieldType &type = next();
-    if (type.isNumber()) {
-        rtlStoreNumber(type, placeFixed(type), RtlInteger::of(value));
-        return *this;
-    }
-    StringBuffer text;
-    text.append(value);
-    return put(std::string_view(text.text(), text.length()));
+    if (!type.isNumber())
+        return put(textOf(value));
+    rtlStoreNumber(type, placeFixed(type), RtlInteger::of(value));
+    return *this;
 }
 
 RtlRowWriter &RtlRowWriter::putReal(double value)
 {
     const RtlFieldType &type = next();
-    if (type.isNumber()) {
-        rtlStoreNumber(type, placeFixed(type), value);
-        return *this;
-    }
-    StringBuffer text;
-    text.append(value);
-    return put(std::string_view(text.text(), text.length()));
+    if (!type.isNumber())
+        return put(textOf(value));
+    rtlStoreNumber(type, placeFixed(type), value);
+    return *this;
 }
 
 RtlRowWriter &RtlRowWriter::put(std::string_view text)
@@ -193,31 +191,6 @@ RtlRowWriter &RtlRowWriter::putField(const RtlFieldType &from, const byte *value
     return skip();
 }
 
-// Calls visit(row) for each child, whichever way they are kept.
-template <class Visit> static void forEachChild(const RtlFieldType &type, const byte *value, Visit visit)
-{
-    uint32_t count; // rows, or bytes when they lie inline
-    memcpy(&count, value, 4);
-    if (type.kind == RtlTypeKind::dataset) {
-        const byte **rows;
-        memcpy(&rows, value + 4, 8);
-        for (uint32_t i = 0; i < count; i++)
-            if (rows[i])
-                visit(rows[i]);
-        return;
-    }
-    const RtlRecord &record = *type.child->queryTypeInfo();
-    const byte *at = value + 4;
-    while (count) {
-        size32_t size = record.measure(at, count);
-        if (size == NotFound)
-            rtlThrowDamagedRow();
-        visit(at);
-        at += size;
-        count -= size;
-    }
-}
-
 void RtlRowWriter::putChildren(const RtlFieldType &to, const RtlFieldType &from, const byte *value)
 {
     if (to.kind == RtlTypeKind::dataset && to.text == from.text) {
@@ -231,7 +204,7 @@ void RtlRowWriter::putChildren(const RtlFieldType &to, const RtlFieldType &from,
     IOutputMetaData *toMeta = to.child.get(), *fromMeta = from.child.get();
     if (to.kind == RtlTypeKind::inlined) {
         MemoryBuffer rows;
-        forEachChild(from, value, [&](const byte *row) {
+        rtlForEachChild(from, value, [&](const byte *row) {
             RtlBufferRowBuilder builder(rows);
             builder.finish(rtlConvertRow(builder, toMeta, fromMeta, row));
         });
@@ -243,7 +216,7 @@ void RtlRowWriter::putChildren(const RtlFieldType &to, const RtlFieldType &from,
         throwUnexpected("child rows for a builder without an allocator");
     Owned<IEngineRowAllocator> children(allocator->getChildAllocator(toMeta));
     RtlLinkedDatasetBuilder rows(children.get());
-    forEachChild(from, value, [&](const byte *row) {
+    rtlForEachChild(from, value, [&](const byte *row) {
         RtlDynamicRowBuilder builder(children.get());
         rows.append(builder.finish(rtlConvertRow(builder, toMeta, fromMeta, row)));
     });

@@ -114,120 +114,6 @@ void countPTrees(unsigned &local, unsigned &atom)
     atom = unsigned(std::max(atoms, 0));
 }
 
-// ---- Room for many elements ----------------------------------------------------------------------------------------
-
-struct ElementRoom::Piece
-{
-    static constexpr uint32_t size = 0x10000; // reached by a 16-bit offset
-    static constexpr uint32_t held = 0x80000000;
-
-    std::atomic<uint32_t> living{held}; // `held` as long as elements are added, for those given out meanwhile
-
-    static Piece *make();
-    static void drop(Piece *piece);
-};
-
-namespace {
-
-constexpr unsigned elementsWithoutRoom = 500;
-constexpr size_t largestInRoom = 2048;
-
-// Pieces are kept for the next large request: mapping fresh memory takes longer than filling it. Each thread has a few,
-// so that most need no lock.
-class KeptPieces
-{
-public:
-    explicit KeptPieces(size_t most) : most(most) { pieces.reserve(most); }
-    ~KeptPieces()
-    {
-        for (void *piece : pieces)
-            free(piece);
-        pieces.clear();
-        most = 0; // whatever is released later is freed at once
-    }
-    bool put(void *piece)
-    {
-        if (pieces.size() >= most)
-            return false;
-        pieces.push_back(piece);
-        return true;
-    }
-    void *take()
-    {
-        if (pieces.empty())
-            return nullptr;
-        void *piece = pieces.back();
-        pieces.pop_back();
-        return piece;
-    }
-
-private:
-    std::vector<void *> pieces;
-    size_t most;
-};
-thread_local KeptPieces ownPieces(16);
-std::mutex sharedPiecesLock;
-KeptPieces sharedPieces(256);
-
-} // namespace
-
-ElementRoom::Piece *ElementRoom::Piece::make()
-{
-    void *place = ownPieces.take();
-    if (!place) {
-        std::lock_guard<std::mutex> lock(sharedPiecesLock);
-        place = sharedPieces.take();
-    }
-    return new (place ? place : allocate(size)) Piece;
-}
-
-void ElementRoom::Piece::drop(Piece *piece)
-{
-    if (ownPieces.put(piece))
-        return;
-    std::unique_lock<std::mutex> lock(sharedPiecesLock);
-    bool kept = sharedPieces.put(piece);
-    lock.unlock();
-    if (!kept)
-        free(piece);
-}
-
-void *ElementRoom::take(size_t elementSize, unsigned flags, uint16_t &offset)
-{
-    offset = 0;
-    if (elementSize > largestInRoom || (flags & ipt_lowmem) || (!piece && ++seen < elementsWithoutRoom))
-        return nullptr;
-    auto rounded = uint32_t((elementSize + 7) & ~size_t(7));
-    if (!piece || used + rounded > Piece::size) {
-        leave();
-        piece = Piece::make();
-        used = 8;
-        static_assert(sizeof(Piece) <= 8);
-    }
-    offset = uint16_t(used / 8);
-    void *place = reinterpret_cast<char *>(piece) + used;
-    used += rounded;
-    ++given;
-    return place;
-}
-
-void ElementRoom::leave()
-{
-    if (!piece)
-        return;
-    uint32_t excess = Piece::held - std::exchange(given, 0);
-    if (piece->living.fetch_sub(excess, std::memory_order_acq_rel) == excess)
-        Piece::drop(piece);
-    piece = nullptr;
-}
-
-void ElementRoom::giveBack(void *element, uint16_t offset)
-{
-    auto *piece = reinterpret_cast<Piece *>(static_cast<char *>(element) - size_t(offset) * 8);
-    if (piece->living.fetch_sub(1, std::memory_order_acq_rel) == 1)
-        Piece::drop(piece);
-}
-
 // ---- Making and releasing ------------------------------------------------------------------------------------------
 
 void PTree::operator delete(PTree *element, std::destroying_delete_t)
@@ -353,6 +239,7 @@ struct PTree::NameIndex
     };
     unsigned renames; // when this was made
     unsigned holes = 0;
+    unsigned first = 0; // slots before it are holes: whoever removes children from the front passes them once
     unsigned usedChains = 0;
     std::vector<uint32_t> next; // for each slot
     std::vector<Chain> chains;  // a power of two of them
@@ -646,6 +533,8 @@ bool PTree::indexHolds() const
     return children->index && children->index->renames == indexedRenames.load(std::memory_order_acquire);
 }
 
+unsigned PTree::firstSlotOfIndex() const { return children->index->first; }
+
 unsigned PTree::firstNamed(std::string_view wanted) const
 {
     if (!children)
@@ -740,7 +629,7 @@ unsigned PTree::positionOf(const PTree *child) const
     if (!children)
         return NotFound;
     PTree **end = children->slots + children->used;
-    PTree **found = std::find(children->slots, end, child);
+    PTree **found = std::find(children->slots + firstSlot(), end, child);
     return found == end ? NotFound : unsigned(found - children->slots);
 }
 
@@ -762,6 +651,8 @@ Owned<PTree> PTree::takeOut(unsigned position)
     if (chain && chain->head == position)
         chain->head = index->following(*children, position);
     children->slots[position] = nullptr;
+    while (index->first < children->used && !children->slots[index->first])
+        ++index->first;
     if (++index->holes > children->used / 2)
         renewIndex();
     return child;

@@ -112,7 +112,7 @@ public:
     template <class F> bool forEachChild(F visit) const
     {
         if (children)
-            for (unsigned i = 0; i < children->used; ++i)
+            for (unsigned i = firstSlot(); i < children->used; ++i)
                 if (PTree *child = children->slots[i]; child && visit(*child))
                     return true;
         return false;
@@ -236,6 +236,8 @@ private:
     unsigned nextNamed(unsigned position, std::string_view wanted) const;
     unsigned scanNamed(unsigned from, std::string_view wanted) const;
     bool indexHolds() const;
+    unsigned firstSlot() const { return children->index ? firstSlotOfIndex() : 0; } // all before it are removed
+    unsigned firstSlotOfIndex() const;
     void renewIndex();
     Owned<PTree> takeOut(unsigned position);
     unsigned positionOf(const PTree *child) const;

@@ -1,4 +1,4 @@
-#include "platform/tree/element.h"
+#include "platform/tree/builder.h"
 #include "platform/tree/json.h"
 
 // Trees of requests whose query, and perhaps values, stand in a URL. Its names are names: none is parsed as a path.
@@ -6,19 +6,20 @@
 IPropertyTree *createPTreeFromHttpParameters(const StringArray &nodes, const NameValueSet &parameters,
                                              bool skipSettings, unsigned flags)
 {
-    Owned<IPropertyTree> root(createPTree(nodes.length() ? nodes.item(0) : "", flags));
+    TreeBuilder tree; // a form may bring any number of names: written one by one, attributes would take quadratic time
+    tree.begin(nodes.length() ? nodes.item(0) : "");
     parameters.forEach([&](const char *name, const char *value) {
         if (!*name || (skipSettings && name[0] == '.'))
             return;
         if (name[0] == '@' && name[1]) {
-            root->setAttribute(name, value);
+            tree.attribute(name + 1, value);
             return;
         }
-        Owned<IPropertyTree> child(createPTree(name, flags));
-        child->writeText(nullptr, value);
-        root->addChild(nullptr, child.detach());
+        tree.begin(name);
+        tree.end(value, false, flags);
     });
-    return root.detach();
+    tree.end({}, false, flags);
+    return tree.detachRoot();
 }
 
 IPropertyTree *createPTreeFromHttpPath(const StringArray &nodes, IPropertyTree *taken, unsigned flags)

@@ -66,8 +66,8 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     if (!size)
         return 0;
-    auto options =
-        PTreeReaderOptions((data[0] & 1 ? ptr_ignoreWhiteSpace : 0) | (data[0] & 2 ? ptr_ignoreNameSpaces : 0));
+    auto options = PTreeReaderOptions(data[0] & 1 ? ptr_ignoreWhiteSpace : ptr_none) |
+                   (data[0] & 2 ? ptr_ignoreNameSpaces : ptr_none);
     std::string_view text = asText(data + 1, size - 1);
     check(text, options, text.starts_with('{') || text.starts_with('['));
     return 0;

@@ -148,7 +148,7 @@ private:
     }
 
     const unsigned poolSize;
-    unsigned maxActive = 0;
+    std::atomic<unsigned> maxActive{0};
     CriticalSection crit; // also of the lines
     std::string lines;
 };

@@ -1,4 +1,5 @@
 #include "platform/runtime/activities/project.h"
+#include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/result.h"
 #include "tests/kznserver/ids.h"
 
@@ -168,6 +169,25 @@ TEST(Strands, PassFailuresOnAndStopEarly)
     graph.helper(2, [] { return new Project(idMeta()); });
     graph.helper(4, [] { return new FirstFive; });
     EXPECT_EQ(graph.run(), "10; 20; 30; 60; 70");
+}
+
+TEST(Strands, EndAlthoughTheirInputFailsToStop)
+{
+    struct Stubborn : CQuirnServerActivity
+    {
+        using CQuirnServerActivity::CQuirnServerActivity;
+        const void *nextRow() override { return nullptr; }
+        void stop() override
+        {
+            CQuirnServerActivity::stop();
+            throwError(5, "not now");
+        }
+    };
+    TestGraph graph("<Activity id='1' kind='sort'/><Activity id='2' kind='project' in='1'/>"
+                    "<Activity id='3' kind='workunitwrite' in='2'/>");
+    graph.activity(1, [](auto... with) { return new Stubborn(with...); });
+    graph.helper(2, [] { return new Project(idMeta()); });
+    EXPECT_EQ(graph.run(), "");
 }
 
 TEST(InlineTable, IsEmptyOrSkipsRows)

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <ctime>
 #include <thread>
 
 TEST(Elements, ValuesAsNumbers)
@@ -120,6 +121,23 @@ TEST(Elements, ManyChildrenAreFoundAndRemovedByName)
     tree->replaceChild("same", createPTree("same"));
     EXPECT_EQ(tree->countMatches("same"), 1u);
     EXPECT_EQ(tree->countMatches("*"), unsigned(count / 2 + 2));
+}
+
+TEST(Elements, RemovingFromTheFrontTakesLinearTime)
+{
+    auto secondsFor = [](int count) {
+        Owned<IPropertyTree> tree(createPTree("rows"));
+        for (int i = 0; i < count; ++i)
+            tree->addChild(nullptr, createPTree(i % 2 ? "a" : "b"));
+        clock_t begun = clock();
+        int removed = 0;
+        while (tree->remove("*"))
+            ++removed;
+        EXPECT_EQ(removed, count);
+        return double(clock() - begun) / CLOCKS_PER_SEC; // of the processor, whoever else uses it
+    };
+    double few = secondsFor(10000);
+    EXPECT_LT(secondsFor(160000), 100 * few); // 16 times as many; quadratic: 256
 }
 
 TEST(Elements, IterationSurvivesRemoval)

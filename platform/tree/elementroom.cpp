@@ -1,0 +1,120 @@
+#include "platform/tree/element.h"
+
+#include <mutex>
+#include <vector>
+
+struct ElementRoom::Piece
+{
+    static constexpr uint32_t size = 0x10000; // reached by a 16-bit offset
+    static constexpr uint32_t held = 0x80000000;
+
+    std::atomic<uint32_t> living{held}; // `held` as long as elements are added, for those given out meanwhile
+
+    static Piece *make();
+    static void drop(Piece *piece);
+};
+
+namespace {
+
+constexpr unsigned elementsWithoutRoom = 500;
+constexpr size_t largestInRoom = 2048;
+
+// Pieces are kept for the next large request: mapping fresh memory takes longer than filling it. Each thread has a few,
+// so that most need no lock.
+class KeptPieces
+{
+public:
+    explicit KeptPieces(size_t most) : most(most) { pieces.reserve(most); }
+    ~KeptPieces()
+    {
+        for (void *piece : pieces)
+            free(piece);
+        pieces.clear();
+        most = 0; // whatever is released later is freed at once
+    }
+    bool put(void *piece)
+    {
+        if (pieces.size() >= most)
+            return false;
+        pieces.push_back(piece);
+        return true;
+    }
+    void *take()
+    {
+        if (pieces.empty())
+            return nullptr;
+        void *piece = pieces.back();
+        pieces.pop_back();
+        return piece;
+    }
+
+private:
+    std::vector<void *> pieces;
+    size_t most;
+};
+thread_local KeptPieces ownPieces(16);
+std::mutex sharedPiecesLock;
+KeptPieces sharedPieces(256);
+
+} // namespace
+
+ElementRoom::Piece *ElementRoom::Piece::make()
+{
+    void *place = ownPieces.take();
+    if (!place) {
+        std::lock_guard<std::mutex> lock(sharedPiecesLock);
+        place = sharedPieces.take();
+    }
+    if (!place)
+        place = malloc(size);
+    if (!place)
+        throwOutOfMemory(size);
+    return new (place) Piece;
+}
+
+void ElementRoom::Piece::drop(Piece *piece)
+{
+    if (ownPieces.put(piece))
+        return;
+    std::unique_lock<std::mutex> lock(sharedPiecesLock);
+    bool kept = sharedPieces.put(piece);
+    lock.unlock();
+    if (!kept)
+        free(piece);
+}
+
+void *ElementRoom::take(size_t elementSize, unsigned flags, uint16_t &offset)
+{
+    offset = 0;
+    if (elementSize > largestInRoom || (flags & ipt_lowmem) || (!piece && ++seen < elementsWithoutRoom))
+        return nullptr;
+    auto rounded = uint32_t((elementSize + 7) & ~size_t(7));
+    if (!piece || used + rounded > Piece::size) {
+        leave();
+        piece = Piece::make();
+        used = 8;
+        static_assert(sizeof(Piece) <= 8);
+    }
+    offset = uint16_t(used / 8);
+    void *place = reinterpret_cast<char *>(piece) + used;
+    used += rounded;
+    ++given;
+    return place;
+}
+
+void ElementRoom::leave()
+{
+    if (!piece)
+        return;
+    uint32_t excess = Piece::held - std::exchange(given, 0);
+    if (piece->living.fetch_sub(excess, std::memory_order_acq_rel) == excess)
+        Piece::drop(piece);
+    piece = nullptr;
+}
+
+void ElementRoom::giveBack(void *element, uint16_t offset)
+{
+    auto *piece = reinterpret_cast<Piece *>(static_cast<char *>(element) - size_t(offset) * 8);
+    if (piece->living.fetch_sub(1, std::memory_order_acq_rel) == 1)
+        Piece::drop(piece);
+}
