@@ -25,7 +25,7 @@ private:
 };
 
 /// The graph that holds the results, borrowed.
-inline ILocalGraphEx *resolveLocalGraph(const IQuirnAgentContext *ctx, unsigned graphId)
+inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphId)
 {
     return &dynamic_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
 }

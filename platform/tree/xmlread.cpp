@@ -89,8 +89,14 @@ public:
     bool advance() override
     {
         std::string_view text = input.next(piece);
-        if (noRoot && !started)
-            text = startWithoutRoot(text);
+        std::string beginning;
+        if (noRoot && !started) {
+            for (beginning = text; !text.empty() && endsInDeclaration(beginning); beginning += text)
+                text = input.next(piece);
+            text = startWithoutRoot(beginning);
+            if (text.empty()) // there was only the declaration so far
+                text = input.next(piece);
+        }
         started = true;
         if (text.empty()) {
             if (noRoot) {
@@ -125,6 +131,18 @@ private:
         size_t keptTo;
         bool binary;
     };
+
+    // Streams give as little as they like. What is too long for a declaration is none.
+    static bool endsInDeclaration(std::string_view text)
+    {
+        constexpr std::string_view mark = "\xEF\xBB\xBF", start = "<?xml ";
+        if (text.starts_with(mark))
+            text.remove_prefix(mark.size());
+        else if (mark.starts_with(text))
+            return true;
+        return text.size() < firstPulledPiece && text.substr(0, start.size()) == start.substr(0, text.size()) &&
+               text.find("?>") == std::string_view::npos;
+    }
 
     // A declaration may only stand at the very start, which the wrapper takes.
     std::string_view startWithoutRoot(std::string_view text)

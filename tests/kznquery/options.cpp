@@ -115,6 +115,13 @@ TEST_F(Options, EachPlaceSetsWhatItMay)
     EXPECT_LE(run.numWorkflowThreads, 1000u);
     EXPECT_FALSE(run.stripWhitespaceFromStoredDataset);
 
+    unsigned usualBlock = defaultStrandBlockSize;
+    defaultStrandBlockSize = 512;
+    EXPECT_EQ(ofRun(ofQuery("<Option name='strandBlockSize' value='64'/>"), "<q traceLimit='1'/>").strandBlockSize,
+              64u);
+    EXPECT_EQ(ofRun(query, "<q strandBlockSize='0'/>").strandBlockSize, 512u); // of 0 rows nothing could be made
+    defaultStrandBlockSize = usualBlock;
+
     run.setFromAgentLoggingFlags(0x22);
     EXPECT_TRUE(run.timeActivities && run.checkingHeap);
     run.setFromAgentLoggingFlags(0);

@@ -158,6 +158,12 @@ TEST(XML, SeveralTopElements)
     };
     EXPECT_EQ(pull(text), "<a@21 a> /a:@25 <b@26 b> /b:1@34 <a@35 a> /a:@39");
     EXPECT_EQ(pull(""), "");
+    for (const std::string &slow : {text, "\xEF\xBB\xBF" + text, text.substr(21)}) {
+        Owned<ISimpleReadStream> stream(new SlowStream(slow));
+        Events events;
+        EXPECT_EQ(pullAll(createXMLPullReader(stream.get(), events, ptr_ignoreWhiteSpace | ptr_noRoot), events),
+                  pull(slow));
+    }
     EXPECT_NE(pull("<a/></r><r>").find("3010:"), std::string::npos);
     EXPECT_NE(pull("<a/>text").find("text outside of an element"), std::string::npos);
 }
