@@ -106,11 +106,13 @@ void CQuirnPilkConnectWatcher::stop()
 {
     aborted = true;
     abortSem.signal();
-    join();
+    if (runner != std::this_thread::get_id())
+        join();
 }
 
 int CQuirnPilkConnectWatcher::run()
 {
+    runner = std::this_thread::get_id();
     bool wasConnected = queryPilkLink().isConnected();
     while (!aborted) {
         if (!isPilkLocked()) {

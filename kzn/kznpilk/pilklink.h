@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <memory>
+#include <thread>
 
 class PilkLink
 {
@@ -52,5 +53,6 @@ public:
 
 private:
     std::atomic<bool> aborted{false};
+    std::atomic<std::thread::id> runner; // a subscriber that it tells may let go of the last helper, which stops it
     Semaphore abortSem;
 };

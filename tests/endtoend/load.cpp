@@ -54,7 +54,7 @@ protected:
 TEST_F(LoadTest, TenThousandConnectionsLeaveNothingBehind)
 {
     ask(3000);
-    const long before = residentKiB();
+    [[maybe_unused]] const long before = residentKiB();
     std::vector<Owned<ISocket>> slow;
     for (int i = 0; i < 10; i++) {
         slow.emplace_back(connect());

@@ -1,5 +1,5 @@
 #include "tests/endtoend/node.h"
-#include "platform/io/socket.h"
+#include "tests/kit/port.h"
 
 #include <chrono>
 #include <csignal>
@@ -81,7 +81,7 @@ void NodeTest::SetUp()
         fs::copy_file(builtIn("lib") / (std::string("lib") + query + ".so"), libraryPath(query));
         publishing.push_back(libraryPath(query));
     }
-    port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
+    port = reservePort();
     std::ofstream(directory + "/node.yaml") << "version: \"1.0\"\n"
                                                "quirn:\n"
                                                "  pilkServers: \".\"\n"

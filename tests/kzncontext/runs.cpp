@@ -104,10 +104,11 @@ TEST(ServerRun, HasLimitsOfTime)
 TEST(ServerRun, WatchesItsClient)
 {
     Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
-    socketCheckInterval = 5;
+    socketCheckInterval = 600000;
     RequestRun run(*query, "<Query/>");
     agentView(*run.context).checkAbort();
     EXPECT_EQ(run.reply->checks, 0u);
+    socketCheckInterval = 5;
     sleepMs(6);
     agentView(*run.context).checkAbort();
     EXPECT_EQ(run.reply->checks, 1u);

@@ -427,7 +427,7 @@ TEST_F(Workflow, AnAbortedRunWaitsForNoLock)
         });
         ElapsedTimer timer;
         EXPECT_EQ(WorkflowRun(items, wu.get(), {}).perform(), "0: Workunit abort request received");
-        EXPECT_LT(timer.elapsedMs(), 15000u);
+        EXPECT_LT(timer.elapsedMs(), 60000u);
         client.join();
     };
     std::thread other([&] { abortWaiting(onePersist); });

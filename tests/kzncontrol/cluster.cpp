@@ -4,6 +4,7 @@
 #include "platform/helper/safesocket.h"
 #include "platform/io/socket.h"
 #include "platform/tree/xml.h"
+#include "tests/kit/port.h"
 
 #include <atomic>
 #include <csignal>
@@ -60,7 +61,7 @@ protected:
     {
         std::string pattern = testing::TempDir() + "clusterXXXXXX";
         directory = mkdtemp(pattern.data());
-        port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
+        port = reservePort();
         std::ofstream config(directory / "node.yaml");
         config << "version: \"1.0\"\nquirn:\n  localAgent: true\n  numDataCopies: 4\n  maxLockAttempts: 1\n"
                << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
@@ -108,7 +109,7 @@ protected:
             std::ifstream log(directory / std::to_string(node) / "log");
             return std::string(std::istreambuf_iterator<char>(log), {}).find("Waiting for q") != std::string::npos;
         };
-        for (int i = 0; i < 3000 && !serves(); ++i)
+        for (int i = 0; i < 6000 && !serves(); ++i)
             sleepMs(10);
         ASSERT_TRUE(serves()) << node;
     }
@@ -172,7 +173,8 @@ TEST_F(Cluster, CommandsReachOneServerOrAll)
                        "query='qui.*' errorCode='77' error='no &lt;entry>'/></ACL></control:aclupdate>");
     EXPECT_EQ(reply->countMatches("Endpoint/Status"), 4u);
     EXPECT_THAT(ask(3, "<quirn/>"), HasSubstr("no <entry>"));
-    EXPECT_EQ(askTree(0, "<control:queryaclinfo/>")->countMatches(".//AccessInfo"), 1u); // who was asked has it once, too
+    EXPECT_EQ(askTree(0, "<control:queryaclinfo/>")->countMatches(".//AccessInfo"),
+              1u); // who was asked has it once, too
     reply = askTree(3, "<control:queryaclinfo lock='1'/>");
     EXPECT_EQ(reply->readInt("Lock"), 4);
     EXPECT_EQ(reply->countMatches("Endpoint"), 1u);

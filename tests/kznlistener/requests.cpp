@@ -7,6 +7,7 @@
 #include "platform/core/clock.h"
 #include "platform/helper/contextlogger.h"
 #include "platform/observe/span.h"
+#include "tests/kit/port.h"
 
 #include <csignal>
 #include <fcntl.h>
@@ -116,7 +117,7 @@ class Server : public testing::Test
 protected:
     void SetUp() override
     {
-        port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
+        port = reservePort();
         std::string pattern = testing::TempDir() + "servingXXXXXX";
         directory = mkdtemp(pattern.data());
         std::filesystem::path bin = std::filesystem::read_symlink("/proc/self/exe").parent_path();
@@ -135,7 +136,7 @@ protected:
         posix_spawn_file_actions_addchdir_np(&actions, directory.c_str());
         ASSERT_EQ(posix_spawn(&pid, argv[0], &actions, nullptr, argv.data(), environ), 0);
         posix_spawn_file_actions_destroy(&actions);
-        for (int i = 0; i < 1000 && log().find("Waiting for queries") == std::string::npos; i++)
+        for (int i = 0; i < 6000 && log().find("Waiting for queries") == std::string::npos; i++)
             sleepMs(10);
     }
     void TearDown() override

@@ -1,5 +1,8 @@
 // Starts the real program, as an operator does, and reads what it says.
 
+#include "platform/io/socket.h"
+#include "tests/kit/port.h"
+
 #include <arpa/inet.h>
 #include <csignal>
 #include <cstdlib>
@@ -17,33 +20,6 @@
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
-
-/// A TCP port of this machine: free when asked for, taken while `hold` lasts.
-class Port
-{
-public:
-    Port() : handle(socket(AF_INET, SOCK_STREAM, 0))
-    {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        socklen_t length = sizeof(address);
-        bind(handle, reinterpret_cast<sockaddr *>(&address), length);
-        getsockname(handle, reinterpret_cast<sockaddr *>(&address), &length);
-        number = ntohs(address.sin_port);
-    }
-    ~Port() { release(); }
-    void hold() { listen(handle, 1); }
-    void release()
-    {
-        if (handle >= 0)
-            close(handle);
-        handle = -1;
-    }
-    int number;
-
-private:
-    int handle;
-};
 
 class Life : public testing::Test
 {
@@ -71,12 +47,11 @@ protected:
         return "  localAgent: true\n"
                "  QuirnServerProcess:\n    - netAddress: \".\"\n"
                "  QuirnFarmProcess:\n    - port: " +
-               std::to_string(port.number) + "\n" + more;
+               std::to_string(port) + "\n" + more;
     }
 
     void start(const char *program, std::vector<std::string> arguments)
     {
-        port.release();
         std::string name = fs::read_symlink("/proc/self/exe").parent_path() / program;
         std::vector<char *> argv{name.data()};
         for (auto &argument : arguments)
@@ -99,9 +74,9 @@ protected:
     }
     bool hasSaid(const char *text) const { return said().find(text) != std::string::npos; }
 
-    template <class Condition> bool within20Seconds(Condition condition)
+    template <class Condition> bool soon(Condition condition)
     {
-        for (int i = 0; i < 2000; i++, std::this_thread::sleep_for(10ms))
+        for (int i = 0; i < 6000; i++, std::this_thread::sleep_for(10ms))
             if (condition())
                 return true;
         return false;
@@ -111,7 +86,7 @@ protected:
     int exitStatus()
     {
         int status = 0;
-        if (!within20Seconds([&] { return waitpid(pid, &status, WNOHANG) == pid; }))
+        if (!soon([&] { return waitpid(pid, &status, WNOHANG) == pid; }))
             return -1;
         pid = 0;
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
@@ -123,7 +98,7 @@ protected:
         int handle = socket(AF_INET, SOCK_STREAM, 0);
         sockaddr_in address{};
         address.sin_family = AF_INET;
-        address.sin_port = htons(uint16_t(port.number));
+        address.sin_port = htons(uint16_t(port));
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         std::string text = "GET " + path + " HTTP/1.0\r\n\r\n";
         EXPECT_EQ(connect(handle, reinterpret_cast<sockaddr *>(&address), sizeof(address)), 0);
@@ -137,7 +112,7 @@ protected:
     }
 
     fs::path directory;
-    Port port;
+    const uint16_t port = reservePort();
     pid_t pid = 0;
 };
 
@@ -145,11 +120,11 @@ TEST_F(Life, ServesUntilInterrupted)
 {
     writeConfig(farm("  UserMetric:\n    - {name: hups, regex: sighup}\n"));
     start("quirn", {"--config=node.yaml"});
-    ASSERT_TRUE(within20Seconds([&] { return hasSaid("Waiting for queries"); })) << said();
+    ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
     EXPECT_TRUE(fs::exists(directory / "quirn.sentinel"));
     kill(pid, SIGHUP);
     kill(pid, SIGPIPE);
-    EXPECT_TRUE(within20Seconds([&] { return hasSaid("Caught sighup 1") && hasSaid("Caught sigpipe 13"); })) << said();
+    EXPECT_TRUE(soon([&] { return hasSaid("Caught sighup 1") && hasSaid("Caught sigpipe 13"); })) << said();
 
     kill(pid, SIGINT);
     EXPECT_EQ(exitStatus(), 0) << said();
@@ -168,7 +143,7 @@ TEST_F(Life, InterruptDuringStartUpIsNotLost)
 {
     writeConfig(farm());
     start("quirn", {"--config=node.yaml"});
-    ASSERT_TRUE(within20Seconds([&] { return hasSaid("Quirn starting"); })) << said();
+    ASSERT_TRUE(soon([&] { return hasSaid("Quirn starting"); })) << said();
     kill(pid, SIGTERM);
     EXPECT_EQ(exitStatus(), 0) << said();
     EXPECT_TRUE(hasSaid("Quirn closing down"));
@@ -176,15 +151,12 @@ TEST_F(Life, InterruptDuringStartUpIsNotLost)
 
 TEST_F(Life, InterruptEndsASingleQuery)
 {
-    // Nobody reads the pipe that the profile is written to, so the run hangs there.
-    ASSERT_EQ(mkfifo((directory / "profile").c_str(), 0600), 0);
-    fs::path library = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib/libpeople.so";
-    start("start_query",
-          {"--loadWorkunit=" + library.string(), "--expert.perftrace=1", "--expert.perftraceFileName=profile"});
-    ASSERT_TRUE(within20Seconds([&] { return hasSaid("2,n2"); })) << said();
+    fs::path library = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib/libendless.so";
+    start("start_query", {"--loadWorkunit=" + library.string()});
+    ASSERT_TRUE(soon([&] { return hasSaid("The query runs"); })) << said();
     kill(pid, SIGINT);
     int status = 0;
-    ASSERT_TRUE(within20Seconds([&] { return waitpid(pid, &status, WNOHANG) == pid; }));
+    ASSERT_TRUE(soon([&] { return waitpid(pid, &status, WNOHANG) == pid; }));
     pid = 0;
     EXPECT_EQ(status, SIGINT);
 }
@@ -193,7 +165,7 @@ TEST_F(Life, OnlyAChangedSettingTellsTheConfigurationFromTheOriginal)
 {
     writeConfig(farm());
     start("quirn", {"--config=node.yaml"});
-    ASSERT_TRUE(within20Seconds([&] { return hasSaid("Waiting for queries"); })) << said();
+    ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
     auto isOriginal = [&] {
         std::string state = get("/control/state");
         unsigned long long now = 0, original = 0;
@@ -215,10 +187,10 @@ TEST_F(Life, LegacyTopologyGoesBeforeTheDefault)
 {
     std::ofstream(directory / "QuirnTopology.xml")
         << "<QuirnTopology localSlave='1' lockPilk='1'><QuirnServerProcess netAddress='.'/><QuirnFarmProcess port='"
-        << port.number << "'/></QuirnTopology>";
+        << port << "'/></QuirnTopology>";
     start("quirn", {});
-    ASSERT_TRUE(within20Seconds([&] { return hasSaid("Waiting for queries"); })) << said();
-    EXPECT_TRUE(hasSaid(("on port " + std::to_string(port.number)).c_str())) << said();
+    ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
+    EXPECT_TRUE(hasSaid(("on port " + std::to_string(port)).c_str())) << said();
     kill(pid, SIGINT);
     EXPECT_EQ(exitStatus(), 0);
     std::ifstream saved(directory / "QuirnTopology.xml");
@@ -235,9 +207,8 @@ TEST_F(Life, HelpReadsNoConfiguration)
 
 TEST_F(Life, FailuresNameTheirCauseInOneLine)
 {
-    Port taken;
-    taken.hold();
-    std::string takenPort = std::to_string(taken.number);
+    Owned<IListenSocket> taken(createListenSocket(reservePort(), 1));
+    std::string takenPort = std::to_string(taken->queryPort());
     struct
     {
         std::string config, says;

@@ -109,6 +109,31 @@ TEST_F(Pilk, NoticesThatTheStoreHasGone)
     EXPECT_EQ(subscriber->notified, before);
 }
 
+TEST_F(Pilk, LastUserMayGoWhileItIsToldOfANewSession)
+{
+    class LastUser final : public CInterfaceOf<ISafeSDSSubscription>
+    {
+    public:
+        ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
+        void notify(SubscriptionId, const char *, int, unsigned, const void *) override
+        {
+            IPilkPackageWatcher *mine = watcher;
+            pilk->releaseSubscription(mine);
+            pilk.clear();
+            isGone = true;
+        }
+        Owned<IQuirnPilkHelper> pilk;
+        IPilkPackageWatcher *watcher = nullptr;
+        std::atomic<bool> isGone{false};
+    };
+    Owned<LastUser> user(new LastUser);
+    user->pilk.take(connectToPilk(5000));
+    user->watcher = user->pilk->getPackageSetsSubscription(user.get());
+    user->pilk->disconnect();
+    EXPECT_TRUE(soon([&] { return user->isGone.load(); }));
+    EXPECT_TRUE(Owned<IQuirnPilkHelper>(connectToPilk(5000))->connected());
+}
+
 TEST_F(Pilk, KeepsTheStateBeforeTheLast)
 {
     Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));

@@ -165,12 +165,13 @@ TEST_F(ListenerTest, TooManyClientsAreToldSo)
 {
     serve({}, 1);
     Owned<ISocket> busy(connect());
-    say(*busy, block("<foo><sleep>500</sleep><x>1</x></foo>"));
+    say(*busy, block("<foo><wait>1</wait><x>1</x></foo>"));
     while (!sink->active)
         sleepMs(1);
     EXPECT_EQ(ask(block("<foo/>")), special("E" + error(1419, "Too many active queries")) + end);
     EXPECT_EQ(ask("GET /any/foo HTTP/1.1\r\nHost: h\r\n\r\n"),
               "HTTP/1.0 503 Server Too Busy\r\n\r\nServer too busy, please try again later");
+    sink->mayGoOn.signal();
     EXPECT_EQ(hearAll(*busy), block(result) + end);
     EXPECT_EQ(ask(block("<foo><x>1</x></foo>")), block(result) + end);
 }

@@ -9,7 +9,9 @@
 #include "platform/observe/span.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/threads/lock.h"
+#include "platform/threads/semaphore.h"
 #include "tests/helper/support.h"
+#include "tests/kit/port.h"
 
 #include <atomic>
 #include <map>
@@ -87,8 +89,8 @@ public:
                     PTreeReaderOptions, const char *, unsigned idx, QueryRunFigures &figures, StringBuffer &) override
     {
         figures.memused += 1;
-        if (int ms = msg->readInt("sleep"))
-            sleepMs(unsigned(ms));
+        if (msg->readBool("wait"))
+            mayGoOn.wait();
         int x = msg->readInt("x");
         if (x < 0)
             throwError(1999, "x too small");
@@ -126,6 +128,7 @@ public:
     }
     std::atomic<unsigned> requests{0}, failed{0}, memused{0};
     std::atomic<unsigned> active{0};
+    Semaphore mayGoOn; // for requests that wait
 
 private:
     static void runFoo(int x, IZorvProtocolResultsWriter &results)
@@ -183,7 +186,7 @@ protected:
         FakeConfiguration configuration;
         configuration.options = options;
         Owned<IZorvProtocolPlugin> plugin(loadZorvProtocolPlugin(&configuration, ensureLimiterFactory()));
-        port = Owned<IListenSocket>(createListenSocket(0, 1))->queryPort();
+        port = reservePort();
         sink.take(new FakeSink(poolSize));
         listener.take(plugin->createListener(protocol, sink.get(), port, 600, nullptr, tls));
         listener->start();

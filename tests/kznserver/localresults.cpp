@@ -37,6 +37,13 @@ TEST(LocalResult, IsReadAfterItWasWritten)
     EXPECT_EQ(store("1", 4), "ERROR 1436: Internal Error: Reading uninitialised graph result");
 }
 
+TEST(LocalResult, StreamReadersNeedAStream)
+{
+    TestGraph graph("<Activity id='1' kind='localstreamread'/><Activity id='2' kind='workunitwrite' in='1'/>");
+    graph.helper(1, [] { return new Read(7); });
+    EXPECT_EQ(graph.run().find("ERROR"), 0u);
+}
+
 // ---- Dictionaries ------------------------------------------------------------------------------------------------
 
 struct WriteDictionary : CVundArgOf<IHVundDictionaryResultWriteArg>, IHVundHashLookupInfo

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <fstream>
+#include <poll.h>
 #include <sstream>
 #include <string>
 #include <sys/stat.h>
@@ -141,7 +142,8 @@ TEST_F(LogTest, FullQueueDropsOldestButNoErrorsAndSaysSo)
     setLogQueue(10, 4);
     std::string filling(100000, 'f'); // more than the pipe holds
     DBGLOG("%s", filling.c_str());
-    usleep(50000); // the thread is inside its write now
+    pollfd filled{reader, POLLIN, 0};
+    ASSERT_EQ(poll(&filled, 1, 30000), 1); // the thread is inside its write now
     logOperatorError("first error");
     for (int i = 0; i < 30; i++)
         DBGLOG("message %d.", i);

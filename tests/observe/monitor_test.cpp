@@ -2,11 +2,14 @@
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
 #include "platform/observe/timing.h"
+#include "platform/threads/semaphore.h"
 #include "tests/observe/errors.h"
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -18,10 +21,11 @@
 using testing::ContainsRegex;
 using testing::HasSubstr;
 
+/// Of the processor, whoever else uses it.
 static uint64_t burnProcessorTime(unsigned ms)
 {
     volatile uint64_t sum = 0;
-    for (ElapsedTimer timer; timer.elapsedMs() < ms;)
+    for (clock_t end = clock() + clock_t(ms) * CLOCKS_PER_SEC / 1000; clock() < end;)
         for (unsigned i = 0; i < 10000; i++)
             sum = sum + i;
     return sum;
@@ -64,7 +68,14 @@ TEST(ProcessInfo, CountsWhatWasUsed)
 class TestHook final : public CInterfaceOf<IPerfMonHook>
 {
 public:
-    StringBuffer &appendFigures(StringBuffer &out) override { return out.append(" figure=12"); }
+    StringBuffer &appendFigures(StringBuffer &out) override
+    {
+        asked++;
+        called.signal();
+        return out.append(" figure=12");
+    }
+    std::atomic<int> asked{0};
+    Semaphore called;
 };
 
 TEST(PerformanceMonitor, LogsFiguresUntilStopped)
@@ -74,12 +85,12 @@ TEST(PerformanceMonitor, LogsFiguresUntilStopped)
     testing::internal::CaptureStderr();
     startPerformanceMonitor(600000, PerfMonProcess, nullptr);
     startPerformanceMonitor(1, PerfMonStandard, hook.get()); // the new settings take over
-    sleepMs(1500);
+    EXPECT_TRUE(hook->called.wait(30000));
     stopPerformanceMonitor();
     std::string text = testing::internal::GetCapturedStderr();
     EXPECT_THAT(text, ContainsRegex("cpu=[0-9.]+% resident=[0-9]+MiB peak=[0-9]+MiB threads=[1-9][0-9]* "
                                     "contextSwitches=[0-9]+ pageFaults=[0-9]+ systemLoad=[0-9.]+ figure=12\n"));
-    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 1);
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), hook->asked);
     EXPECT_FALSE(hook->IsShared());
 }
 
@@ -123,17 +134,17 @@ TEST(TimeReporter, CountsSections)
     for (int i = 0; i < 3; i++) {
         TIME_SECTION("looping");
     }
-    EXPECT_THAT(queryActiveTimer()->getReport(text).text(), HasSubstr("looping: 0.0ms (3 calls"));
+    EXPECT_THAT(queryActiveTimer()->getReport(text).text(), ContainsRegex("looping: [0-9.]+ms \\(3 calls"));
 }
 
 TEST(TimeDivisionTracker, ReportsStatesThatWereEntered)
 {
-    TimeDivisionTracker tracker("Reader", {"other", "waiting", "reading", "never"}, 20);
+    TimeDivisionTracker tracker("Reader", {"other", "waiting", "reading", "never"}, 300);
     testing::internal::CaptureStderr();
     tracker.enter(1);
     tracker.enter(2);
     tracker.enter(1);
-    sleepMs(30);
+    sleepMs(310);
     tracker.enter(0);
     tracker.enter(0);
     EXPECT_THAT(testing::internal::GetCapturedStderr(),

@@ -92,6 +92,7 @@ TEST_F(StoreProcesses, NothingIsLostWhileProcessesCompeteAndDie)
 
 TEST_F(StoreProcesses, ChangesReachOtherProcessesAtOnce)
 {
+    constexpr int rounds = 5;
     class Listener : public CInterfaceOf<ISDSSubscription>
     {
     public:
@@ -102,18 +103,27 @@ TEST_F(StoreProcesses, ChangesReachOtherProcessesAtOnce)
         Owned<Listener> listener(new Listener);
         querySDS().subscribe("QuerySets", listener.get(), true, false);
         parent.tell();
-        if (listener->came.wait(10000))
-            parent.tell(readCount() == 7 ? '!' : '?');
+        for (int known = 0; known < rounds;) {
+            if (!listener->came.wait(10000))
+                return;
+            if (int count = readCount(); count > known)
+                known = count, parent.tell('!');
+        }
     });
     ASSERT_EQ(listener.hear(), '.');
     ASSERT_TRUE(connectStore());
     Owned<IRemoteConnection> count = connectTo("Count", createAndWrite);
-    count->queryTree()->writeInt("@n", 7);
-    count->commit();
-    ElapsedTimer timer;
-    connectTo("QuerySets/QuerySet[@id='a']", createAndWrite);
-    EXPECT_EQ(listener.hear(), '!');
-    EXPECT_LT(timer.elapsedMs(), 900u) << "found by its own look only";
+    unsigned shortest = NotFound;
+    for (int round = 1; round <= rounds; ++round) {
+        count->queryTree()->writeInt("@n", round);
+        count->commit();
+        ElapsedTimer timer;
+        connectTo(("QuerySets/QuerySet[@id='" + std::to_string(round) + "']").c_str(), createAndWrite);
+        ASSERT_EQ(listener.hear(), '!');
+        if (round > 1) // its own look has just been, and the next is a second away
+            shortest = std::min(shortest, unsigned(timer.elapsedMs()));
+    }
+    EXPECT_LT(shortest, 900u) << "found by its own look only";
     EXPECT_EQ(listener.join(), 0);
 }
 

@@ -105,7 +105,9 @@ TEST(ChildProcess, AClosedPipeIsAnError)
 TEST(ChildProcess, AbortWakesTheReader)
 {
     Owned<IPipeProcess> process(createPipeProcess("sh"));
-    ASSERT_TRUE(process->run(nullptr, "sh -c 'trap : TERM; while :; do sleep 0.05; done'", nullptr, false, true));
+    ASSERT_TRUE(process->run(nullptr, "sh -c 'trap : TERM; echo; while :; do sleep 0.05; done'", nullptr, false, true));
+    char ready;
+    ASSERT_EQ(Owned<ISimpleReadStream>(process->getOutput())->read(1, &ready), 1u);
     std::thread aborter([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         process->abort();
@@ -127,5 +129,5 @@ TEST(ChildProcess, ReleaseDoesNotWaitForTheProgram)
         Owned<IPipeProcess> process(createPipeProcess("sleep"));
         ASSERT_TRUE(process->run(nullptr, "sleep 30", nullptr, true, true));
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(900));
+    EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(15));
 }

@@ -78,27 +78,31 @@ TEST(ReadWriteLock, KeepsReadersAndWritersApart)
 TEST(ReadWriteLock, WaitingWriterStopsNewReadersButNotPresentOnes)
 {
     ReadWriteLock lock;
-    std::atomic<int> order{0};
-    int writerCame = 0, readerCame = 0;
+    std::atomic<bool> isWritten{false};
+    std::atomic<unsigned> reads{0};
     lock.lockRead();
+    std::thread reader([&] {
+        while (!isWritten) {
+            ReadLockScope read(lock);
+            reads++;
+        }
+    });
+    while (!reads)
+        std::this_thread::yield();
     std::thread writer([&] {
         WriteLockScope write(lock);
-        writerCame = ++order;
+        isWritten = true;
     });
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    std::thread reader([&] {
-        ReadLockScope read(lock);
-        readerCame = ++order;
-    });
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    for (unsigned seen = 0; seen != reads;) { // for ever, if the reader were let in
+        seen = reads;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
     lock.lockRead(); // would never return if the writer went first
-    EXPECT_EQ(order, 0);
+    EXPECT_FALSE(isWritten);
     lock.unlockRead();
     lock.unlockRead();
     writer.join();
     reader.join();
-    EXPECT_EQ(writerCame, 1);
-    EXPECT_EQ(readerCame, 2);
 }
 
 TEST(Singleton, IsMadeOnceAndAgainAfterAFailure)

@@ -115,9 +115,10 @@ TEST(ThreadPool, StopWakesWaitingStarters)
 
 TEST(ThreadPool, OutlivedByAWorkerThatDoesNotStop)
 {
-    Semaphore begun, go, ended;
-    Factory factory;
-    Job stubborn{[&] {
+    // The worker ends some time after the job.
+    static Semaphore begun, go, ended;
+    static Factory &factory = *new Factory;
+    static Job stubborn{[&] {
         begun.signal();
         go.wait();
         ended.signal();
@@ -129,7 +130,6 @@ TEST(ThreadPool, OutlivedByAWorkerThatDoesNotStop)
     }
     go.signal();
     ended.wait();
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // its worker object uses the factory above
 }
 
 TEST(ThreadPool, FailuresGoToTheHandler)
@@ -152,13 +152,14 @@ TEST(ThreadPool, SetsNiceForPresentAndLaterThreads)
     Factory factory;
     ThreadPool pool("test", &factory, {});
     std::atomic<int> seen{0};
-    Semaphore go;
+    Semaphore begun, go;
     Job job{[&] {
+        begun.signal();
         go.wait();
         seen += getpriority(PRIO_PROCESS, id_t(gettid()));
     }};
     pool.start(&job);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    begun.wait();
     int own = getpriority(PRIO_PROCESS, id_t(gettid()));
     pool.setNice(own + 5);
     pool.start(&job);
@@ -169,13 +170,13 @@ TEST(ThreadPool, SetsNiceForPresentAndLaterThreads)
 
 TEST(TokenBucket, LimitsTheRateAndTheBurst)
 {
-    TokenBucket bucket(2, 20, 4);
+    TokenBucket bucket(2, 200, 4);
     unsigned before = msTick();
     bucket.take(4);
-    EXPECT_LT(msTick() - before, 20u);
+    EXPECT_LT(msTick() - before, 200u);
     bucket.take(6); // three periods
-    EXPECT_GE(msTick() - before, 59u);
-    sleepMs(100);
+    EXPECT_GE(msTick() - before, 599u);
+    sleepMs(1000);
     before = msTick();
     bucket.take(4);
     bucket.take(2); // the bucket held no more than 4

@@ -1,0 +1,22 @@
+// Says that it runs, and never ends by itself.
+#include <cstdio>
+#include <querylib.h>
+#include <unistd.h>
+
+static const RowFormat number("unsigned4 n");
+
+struct Numbers : CVundArgOf<IHVundInlineTableArg>
+{
+    Numbers() : CVundArgOf(number) {}
+    uint64_t getRowCount() override { return 1; }
+    size32_t buildRow(ARowBuilder &, uint64_t) override
+    {
+        fputs("The query runs\n", stderr);
+        for (;;)
+            pause();
+    }
+};
+
+QUIRN_HELPER(2, Numbers)
+QUIRN_RESULT(3, 0, "Numbers", number)
+QUIRN_PROCESS("graph1")
