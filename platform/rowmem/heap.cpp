@@ -8,7 +8,9 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <map>
+#include <queue>
 
 namespace quirnmem {
 
@@ -130,6 +132,37 @@ void emptyMyHands()
     }
 }
 
+/// The numbers of threads, lowest first. That of a thread which has ended serves the next one: what is spread by number
+/// then stays spread, also where threads come and go.
+class ThreadNumbers
+{
+public:
+    uint32_t take()
+    {
+        std::lock_guard<std::mutex> block(guard);
+        if (idle.empty())
+            return ++last;
+        uint32_t number = idle.top();
+        idle.pop();
+        return number;
+    }
+    void give(uint32_t number)
+    {
+        std::lock_guard<std::mutex> block(guard);
+        idle.push(number);
+    }
+
+private:
+    std::mutex guard;
+    std::priority_queue<uint32_t, std::vector<uint32_t>, std::greater<>> idle;
+    uint32_t last = 0;
+};
+static ThreadNumbers &threadNumbers()
+{
+    static auto *numbers = new ThreadNumbers; // threads may end after the process's static objects
+    return *numbers;
+}
+
 /// Null when the thread is about to end.
 static Hands *needMyHands()
 {
@@ -138,16 +171,18 @@ static Hands *needMyHands()
         ~Owner()
         {
             emptyMyHands();
-            delete std::exchange(myHands, nullptr);
             ended = true;
+            if (Hands *mine = std::exchange(myHands, nullptr)) {
+                threadNumbers().give(mine->thread);
+                delete mine;
+            }
         }
         bool ended = false;
     };
     static thread_local Owner owner;
-    static std::atomic<uint32_t> lastThread{0};
     if (!myHands && !owner.ended) {
         myHands = new Hands;
-        myHands->thread = lastThread.fetch_add(1, std::memory_order_relaxed) + 1;
+        myHands->thread = threadNumbers().take();
     }
     return myHands;
 }
