@@ -86,6 +86,7 @@ private:
         char apart[40];
     };
     static_assert(sizeof(Cell) == 64);
+    char apart[48]; // what all threads read stands before the counter, and would share the first cell's line
     Cell cells[8];
 };
 
