@@ -12,6 +12,7 @@
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowwriter.h"
 #include "platform/runtime/serialize.h"
+#include "tests/kit/plainlogger.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -19,7 +20,7 @@
 #include <string>
 #include <vector>
 
-class QuietLogger : public CInterfaceOf<IQuirnContextLogger>
+class QuietLogger : public PlainLogger<IQuirnContextLogger>
 {
 public:
     StringBuffer &getLogPrefix(StringBuffer &out) const override { return out.append("[q]"); }
@@ -43,18 +44,7 @@ public:
     void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.mergeValue(kind, value); }
     void setStatistic(StatisticKind, uint64_t) const override {}
     void mergeStats(unsigned, const CRuntimeStatisticCollection &) const override {}
-    unsigned queryTraceLevel() const override { return 0; }
-    const char *queryGlobalId() const override { return nullptr; }
-    const char *queryLocalId() const override { return nullptr; }
-    const char *queryCallerId() const override { return nullptr; }
     const CRuntimeStatisticCollection &queryStats() const override { return stats; }
-    ISpan *queryActiveSpan() const override { return nullptr; }
-    void setActiveSpan(ISpan *) const override {}
-    NameValueSet *getSpanContext() const override { return nullptr; }
-    NameValueSet *getClientHeaders() const override { return nullptr; }
-    void setSpanAttribute(const char *, const char *) const override {}
-    void setSpanAttribute(const char *, uint64_t) const override {}
-    void recordStatistics(IStatisticGatherer &) const override {}
 
     std::string takeLines() const
     {

@@ -3,6 +3,7 @@
 #include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
 #include "platform/threads/thread.h"
+#include "tests/kit/plainlogger.h"
 
 #include <gmock/gmock.h>
 
@@ -15,7 +16,7 @@ using testing::ElementsAre;
 using testing::MatchesRegex;
 
 namespace {
-class TestLogger final : public CInterfaceOf<IContextLogger>
+class TestLogger final : public PlainLogger<IContextLogger>
 {
 public:
     void CTXLOGva(const LogMsgCategory &category, LogMsgCode, const char *format, va_list args) const override
@@ -31,17 +32,7 @@ public:
     void setStatistic(StatisticKind kind, uint64_t value) const override { stats.set(kind, value); }
     void mergeStats(unsigned, const CRuntimeStatisticCollection &from) const override { stats.merge(from); }
     unsigned queryTraceLevel() const override { return 1; }
-    const char *queryGlobalId() const override { return nullptr; }
-    const char *queryLocalId() const override { return nullptr; }
-    const char *queryCallerId() const override { return nullptr; }
     const CRuntimeStatisticCollection &queryStats() const override { return stats; }
-    ISpan *queryActiveSpan() const override { return nullptr; }
-    void setActiveSpan(ISpan *) const override {}
-    NameValueSet *getSpanContext() const override { return nullptr; }
-    NameValueSet *getClientHeaders() const override { return nullptr; }
-    void setSpanAttribute(const char *, const char *) const override {}
-    void setSpanAttribute(const char *, uint64_t) const override {}
-    void recordStatistics(IStatisticGatherer &) const override {}
 
     mutable std::vector<std::string> lines;
     mutable CRuntimeStatisticCollection stats{allStatistics};

@@ -3,12 +3,13 @@
 #include "platform/core/text.h"
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"
+#include "tests/kit/plainlogger.h"
 
 #include <mutex>
 #include <string>
 
 /// Keeps what is logged through it.
-class TestLogger : public CInterfaceOf<IContextLogger>
+class TestLogger : public PlainLogger<IContextLogger>
 {
 public:
     std::string take() const
@@ -28,18 +29,7 @@ public:
     void noteStatistic(StatisticKind, uint64_t) const override {}
     void setStatistic(StatisticKind, uint64_t) const override {}
     void mergeStats(unsigned, const CRuntimeStatisticCollection &) const override {}
-    unsigned queryTraceLevel() const override { return 0; }
-    const char *queryGlobalId() const override { return nullptr; }
-    const char *queryLocalId() const override { return nullptr; }
-    const char *queryCallerId() const override { return nullptr; }
     const CRuntimeStatisticCollection &queryStats() const override { return statistics; }
-    ISpan *queryActiveSpan() const override { return nullptr; }
-    void setActiveSpan(ISpan *) const override {}
-    NameValueSet *getSpanContext() const override { return nullptr; }
-    NameValueSet *getClientHeaders() const override { return nullptr; }
-    void setSpanAttribute(const char *, const char *) const override {}
-    void setSpanAttribute(const char *, uint64_t) const override {}
-    void recordStatistics(IStatisticGatherer &) const override {}
 
 private:
     mutable std::mutex lock;

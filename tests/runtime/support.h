@@ -10,11 +10,12 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/rowwriter.h"
 #include "platform/runtime/serialize.h"
+#include "tests/kit/plainlogger.h"
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
 
-class SilentLogger : public CInterfaceOf<IContextLogger>
+class SilentLogger : public PlainLogger<IContextLogger>
 {
 public:
     void CTXLOGva(const LogMsgCategory &, LogMsgCode, const char *, va_list) const override {}
@@ -22,18 +23,7 @@ public:
     void noteStatistic(StatisticKind, uint64_t) const override {}
     void setStatistic(StatisticKind, uint64_t) const override {}
     void mergeStats(unsigned, const CRuntimeStatisticCollection &) const override {}
-    unsigned queryTraceLevel() const override { return 0; }
-    const char *queryGlobalId() const override { return nullptr; }
-    const char *queryLocalId() const override { return nullptr; }
-    const char *queryCallerId() const override { return nullptr; }
     const CRuntimeStatisticCollection &queryStats() const override { return stats; }
-    ISpan *queryActiveSpan() const override { return nullptr; }
-    void setActiveSpan(ISpan *) const override {}
-    NameValueSet *getSpanContext() const override { return nullptr; }
-    NameValueSet *getClientHeaders() const override { return nullptr; }
-    void setSpanAttribute(const char *, const char *) const override {}
-    void setSpanAttribute(const char *, uint64_t) const override {}
-    void recordStatistics(IStatisticGatherer &) const override {}
 
 private:
     CRuntimeStatisticCollection stats{allStatistics};
