@@ -6,6 +6,15 @@ namespace {
 class CQuirnFileCache final : public CInterfaceOf<IQuirnFileCache>
 {
 public:
+    ILazyFileIO *lookupFile(const char *, QuirnFileType, IPartDescriptor &, unsigned, unsigned, const StringArray &,
+                            bool) override
+    {
+        throwUnimplemented("lookupFile");
+    }
+    ILazyFileIO *lookupLocalFile(const char *) override { return nullptr; }
+    void flushUnusedDirectories(const char *, const char *, StringBuffer &) override {}
+    void noteRead(unsigned, offset_t, offset_t) override {}
+    void removeCache(const ILazyFileIO *) override {}
     void start() override {}
     void loadSavedOsCacheInfo() override {}
     void startCacheReporter() override {}

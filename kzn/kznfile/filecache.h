@@ -1,15 +1,47 @@
-// The process-wide cache of open file parts.
+// The process-wide cache of file parts: it finds the best copy of each, opens it when it is read, keeps the number of
+// open files in bounds, and brings remote parts to the local disk.
 #pragma once
 
-#include "platform/core/refcount.h"
+#include "platform/io/file.h"
 
 #include <functional>
 
-class StringBuffer;
+class IDelayedFile;
+class IPartDescriptor;
 
+enum QuirnFileType
+{
+    QUIRN_KEY = 0,
+    QUIRN_FILE = 1,
+    QUIRN_PATCH = 2,
+    QUIRN_BASEINDEX = 3
+};
+
+/// A part of a file. It opens with its first use, and again after it was closed for a while; when one copy fails, it
+/// goes on with the next. Only for reading, by any number of threads.
+class ILazyFileIO : public IFileIO
+{
+public:
+    virtual const char *queryFilename() const = 0; ///< where it is, or would be, on the local disk: its name for ever
+    virtual bool isRemote() const = 0;             ///< read from another place until a copy has come
+    virtual IFile *getSource() = 0;                ///< new reference: the copy that is read now; opens it
+    virtual IMappedFile *getMappedFile() = 0;      ///< new reference; null for a remote part
+    virtual IDelayedFile *queryDelayedFile() = 0;  ///< itself, for indexes that open with their first use
+    virtual unsigned getFileIdx() const = 0;       ///< in the record of pages read; all ones: not recorded
+    virtual unsigned getCrc() const = 0;           ///< as published; 0: unknown
+};
+
+/// Any thread.
 class IQuirnFileCache : public IInterface
 {
 public:
+    /// New reference. The same part for the same local place, size and time: while another version of it is in use,
+    /// that is 1411. `lfn`: under which a failure is listed. `remoteLocations`: where to look when this cluster has no
+    /// copy. `startFileCopy`: a remote part may be copied here, the only or last one of an index at once.
+    virtual ILazyFileIO *lookupFile(const char *lfn, QuirnFileType fileType, IPartDescriptor &part, unsigned numParts,
+                                    unsigned channel, const StringArray &remoteLocations, bool startFileCopy) = 0;
+    virtual ILazyFileIO *lookupLocalFile(const char *filename) = 0; ///< new; null: no such part is in use
+
     virtual void start() = 0; ///< background copies and the closing of idle handles
     virtual void loadSavedOsCacheInfo() = 0;
     virtual void startCacheReporter() = 0;
@@ -19,10 +51,16 @@ public:
     virtual unsigned numFilesToCopy() const = 0;
     /// visit(name, "Key" or "File") for each file that could not be opened.
     virtual void forEachFileError(const std::function<void(const char *name, const char *type)> &visit) const = 0;
+    /// Removes the empty directories below `directory`, and itself unless it is `baseDirectory`; lists them in `info`.
+    virtual void flushUnusedDirectories(const char *baseDirectory, const char *directory, StringBuffer &info) = 0;
     /// What is known of the page cache, as the content of a "CacheInfo" element. Channel -1: all.
     virtual void reportOsCache(StringBuffer &out, unsigned channel) const = 0;
     virtual void clearOsCache() = 0; // forgets what is known
     virtual void warmOsCache(const char *cacheInfo) = 0;
+
+    // For its file parts
+    virtual void noteRead(unsigned fileIdx, offset_t pos, offset_t length) = 0;
+    virtual void removeCache(const ILazyFileIO *file) = 0; ///< it is going
 };
 IQuirnFileCache *queryFileCache(); ///< borrowed; made on first use
 void stopFileCache();              ///< ends its threads; repeatable

@@ -1,0 +1,8 @@
+#pragma once
+
+enum FileError : int
+{
+    errorFile = 1410,
+    errorFileVersion = 1411, // another version of it is in use
+    errorFileOpen = 1420
+};
