@@ -1,0 +1,30 @@
+// How the rows of a resolved file become the rows that a query reads.
+#pragma once
+
+#include "platform/core/refcount.h"
+
+class RtlRecord;
+struct IDynamicTransform;
+struct IKeyTranslator;
+struct IOutputMetaData;
+struct ISourceRowPrefetcher;
+
+/// For each sub file what is stored there, and what makes the wanted rows of it. Never changes; any thread.
+///
+/// Stored rows and wanted ones are in their disk form. What is borrowed lives as long as the set.
+class ITranslatorSet : public IInterface
+{
+public:
+    // Null: the rows, or the conditions, fit as they are. Also past the last sub file
+    virtual const IDynamicTransform *queryTranslator(unsigned subFile) const = 0;
+    /// From the fields of the wanted rows, in which helpers give their conditions, to the stored ones.
+    virtual const IKeyTranslator *queryKeyTranslator(unsigned subFile) const = 0;
+
+    virtual ISourceRowPrefetcher *getPrefetcher(unsigned subFile) const = 0; // new
+    virtual IOutputMetaData *queryActualLayout(unsigned subFile) const = 0;  // never null
+    virtual int queryTargetFormatCrc() const = 0;                            // of the wanted rows
+    virtual const RtlRecord &queryTargetFormat() const = 0; // what the query was compiled to find in the file
+    virtual bool isTranslating() const = 0;                 // any sub file
+    virtual bool isTranslatingKeyed() const = 0;            // changes fields that order an index
+    virtual bool hasConsistentTranslation() const = 0;      // all sub files alike
+};
