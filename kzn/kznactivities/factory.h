@@ -1,9 +1,9 @@
 #pragma once
 
+#include "kzn/kznactivities/agentactivity.h"
 #include "kzn/kznquery/activityarray.h"
 
 class AgentContextLogger;
-class IQuirnAgentActivity;
 class IQuirnQueryPacket;
 
 class IAgentActivityFactory : public IActivityFactory
