@@ -1,13 +1,16 @@
 // The caches of index nodes and of open index files: sizes, reports, and what to drop. All may be called from any
 // thread, and take effect at once.
 #pragma once
+#include "platform/core/refcount.h"
 #include "platform/core/text.h"
+#include "platform/core/types.h"
 #include <atomic>
 #include <cstdint>
 
 class IPropertyTree;
+enum NodeType : byte;
 
-// Bytes of expanded nodes; 0 turns that cache off.
+// Bytes of nodes; 0 turns that cache off.
 void setNodeCacheMem(uint64_t bytes);
 void setLeafCacheMem(uint64_t bytes);
 void setBlobCacheMem(uint64_t bytes);
@@ -17,7 +20,7 @@ void setKeyIndexCacheSize(unsigned keys);
 void setNodeFetchThresholdNs(int64_t ns);
 // Reads "expert/@maxSeeksPerMatch": more seeks for each match are logged; 0 = never.
 void setIndexWarningThresholds(const IPropertyTree *config);
-// Leaves keep their payload packed in the cache: more of them fit, each row costs more.
+// Accepted for older configurations: payloads always stay packed in the cache.
 void setCompressPayloadInMemory(bool on);
 
 extern std::atomic<bool> linuxYield;
@@ -38,3 +41,11 @@ void resetIndexMetrics();
 void logCacheState();
 // Names every open index file to the event recorder.
 void recordEventIndexInformation();
+
+class ICacheInfoRecorder : public IInterface
+{
+public:
+    virtual void noteWarm(unsigned fileIdx, offset_t pos, unsigned len, NodeType type) = 0;
+};
+// Every cached node of the files that have an index, in any order.
+void getNodeCacheInfo(ICacheInfoRecorder &recorder);
