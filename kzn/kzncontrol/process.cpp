@@ -11,6 +11,7 @@
 #include "platform/observe/timing.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/tree/xml.h"
+#include "platform/udp/messages.h"
 #include "platform/udp/topology.h"
 
 void getAlive(const ControlCall &call) { call.reply.appendFormat("<Alive restarts='%u'/>", restarts.get()); }
@@ -63,9 +64,8 @@ void unlockMemory(const ControlCall &call) { changeMemoryLock(false, call); }
 
 void getMemoryStats(const ControlCall &call)
 {
-    call.reply.appendFormat("<MemoryStats>Heap %u MiB, %u%%; data buffers %u in %u pages</MemoryStats>\n",
-                            quirnmem::getHeapAllocated(), quirnmem::getHeapPercentAllocated(),
-                            quirnmem::getDataBuffersActive(), quirnmem::getDataBufferPages());
+    call.reply.append("<MemoryStats>");
+    queryMemoryPoolStats(call.reply).append("</MemoryStats>\n");
 }
 
 // ---- Measurements ----------------------------------------------------------------------------------------------

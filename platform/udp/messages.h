@@ -1,0 +1,67 @@
+// Replies of agents: how they are sent, and how a server's request gathers its own. The in-process transport implements
+// these interfaces too.
+#pragma once
+#include "platform/rowmem/blocks.h"
+#include "platform/udp/messagecursor.h"
+#include "platform/udp/messagepacker.h"
+#include "platform/udp/transport.h"
+
+class IException;
+class IpAddress;
+class TokenBucket;
+
+/// One reply that has arrived whole. Any thread.
+class IMessageResult : public IInterface
+{
+public:
+    /// A new reference. It keeps the result alive; the rows outlive both.
+    virtual IMessageUnpackCursor *getCursor(quirnmem::IRowManager *rowManager) const = 0;
+    virtual const void *getMessageHeader(unsigned &length) const = 0;   // 64 bytes; length 0: missing
+    virtual const void *getMessageMetadata(unsigned &length) const = 0; // length 0: none
+    virtual void discard() const = 0;                                   // nobody wants it: counts in unwantedDiscarded
+};
+
+/// Gathers the replies to one request. One thread reads; any may interrupt it.
+class IMessageCollator : public IInterface
+{
+public:
+    /// The caller's reference. Null: timed out, or parts of a reply arrived, and then anyActivity is true.
+    virtual IMessageResult *getNextResult(unsigned timeoutMs, bool &anyActivity) = 0;
+    /// The next wait throws it, once. Takes it over; null: an interrupted-semaphore exception.
+    virtual void interrupt(IException *exception) = 0;
+    virtual ruid_t queryRUID() const = 0;
+    virtual unsigned queryBytesReceived() const = 0;
+    virtual unsigned queryDuplicates() const = 0;
+    virtual unsigned queryResends() const = 0;
+};
+
+class IReceiveManager : public IInterface
+{
+public:
+    /// A new reference. Replaces a collator of the same uid.
+    virtual IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) = 0;
+    /// Afterwards no thread of the transport uses the collator or its row manager.
+    virtual void detachCollator(const IMessageCollator *collator) = 0;
+};
+
+/// Sends replies to servers. Any thread. `sequence`: the header's overflow sequence << 16 | its continuation sequence.
+class ISendManager : public IInterface
+{
+public:
+    /// A new reference; copies the header. Queue 0 goes first and never waits for room.
+    virtual IMessagePacker *openPacker(ruid_t ruid, unsigned sequence, const void *header, unsigned headerLength,
+                                       ServerIdentifier destination, unsigned queue) = 0;
+    virtual bool isQueued(ruid_t ruid, unsigned sequence, ServerIdentifier destination) = 0;   // not yet acknowledged
+    virtual bool dropQueued(ruid_t ruid, unsigned sequence, ServerIdentifier destination) = 0; // true: there was some
+    virtual void dropAll(ServerIdentifier destination) = 0;
+};
+
+// New references. Both ends of a link must agree on `encrypted`.
+IReceiveManager *createReceiveManager(int serverFlowPort, int dataPort, int clientFlowPort, unsigned queueSize,
+                                      bool encrypted);
+/// The bucket is linked, and may be null.
+ISendManager *createSendManager(int flowPort, int dataPort, int clientFlowPort, unsigned queueSize, unsigned numQueues,
+                                const IpAddress &ownIp, TokenBucket *bucket, bool encrypted);
+
+extern quirnmem::IDataBlockSource *const bufferManager; // the memory of packets
+StringBuffer &queryMemoryPoolStats(StringBuffer &out);  // its use, and that of rows, as text
