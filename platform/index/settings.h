@@ -8,6 +8,5 @@ struct IndexSettings
     std::atomic<unsigned> maxOpenKeys{100};
     std::atomic<int64_t> nodeFetchThresholdNs{INT64_MAX}; // a slower read of a node is logged
     std::atomic<unsigned> maxSeeksPerMatch{0};            // more of them are logged; 0 = never
-    std::atomic<bool> compressPayload{false};             // payloads stay packed in the cache
 };
 extern IndexSettings indexSettings;

@@ -57,6 +57,7 @@ public:
     bool isNeeded() const override { return needed; }
     bool changesKeyedFields() const override { return keyedChange; }
     bool addsMissingFields() const override { return addsMissing; }
+    const RtlRecord &queryStored() const override { return stored; }
 
     void describe() const override
     {

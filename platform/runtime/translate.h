@@ -21,6 +21,7 @@ struct IDynamicTransform : IInterface // immutable, shared by readers
     virtual bool changesKeyedFields() const = 0;
     virtual bool addsMissingFields() const = 0; // virtual fields do not count
     virtual void describe() const = 0;          // into the log
+    virtual const RtlRecord &queryStored() const = 0;
     virtual size32_t translate(ARowBuilder &, IVundDiskCallback &, const byte *row) const = 0;
     virtual size32_t translate(MemoryBuffer &out, IVundDiskCallback &,
                                const byte *row) const = 0; // disk form, appended

@@ -1,0 +1,153 @@
+#include "platform/index/keyfilter.h"
+#include "platform/runtime/filter.h"
+#include <cstring>
+
+namespace keyfile {
+
+bool increment(byte *value, size32_t size)
+{
+    size32_t at = size;
+    while (at && value[at - 1] == 0xFF)
+        at--;
+    if (!at)
+        return false;
+    value[at - 1]++;
+    memset(value + at, 0, size - at);
+    return true;
+}
+
+static bool decrement(byte *value, size32_t size)
+{
+    size32_t at = size;
+    while (at && value[at - 1] == 0)
+        at--;
+    if (!at)
+        return false;
+    value[at - 1]--;
+    memset(value + at, 0xFF, size - at);
+    return true;
+}
+
+void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size32_t keySize, RowFilter &rest)
+{
+    keyedSize = keySize;
+    allowsNothing = false;
+    conditions.clear();
+    values.clear();
+    rest.clear();
+    size32_t end = 0;
+    for (unsigned i = 0; i < filters.numFilters(); i++) {
+        const IFieldFilter *filter = filters.queryFilter(i);
+        if (filter->isWild())
+            continue;
+        const RtlField &field = record.queryField(filter->getField());
+        const uint64_t fieldEnd = uint64_t(field.delta) + field.type.size;
+        if (field.anchor || fieldEnd > keyedSize || field.delta < end || !field.type.isByteOrdered()) {
+            rest.addFilter(linked(filter));
+            continue;
+        }
+        end = size32_t(fieldEnd);
+        add(*filter, field.delta, field.type.size);
+    }
+}
+
+void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
+{
+    Condition condition{offset, size, size32_t(values.size()), 0};
+    for (unsigned i = 0; i < filter.getNumRanges(); i++) {
+        const size_t start = values.size();
+        values.resize(start + 2 * size_t(size));
+        byte *first = &values[start], *last = first + size;
+        bool lowIncluded = true, highIncluded = true;
+        if (const byte *lowest = filter.queryLow(i, lowIncluded))
+            memcpy(first, lowest, size);
+        else
+            lowIncluded = true;
+        if (const byte *highest = filter.queryHigh(i, highIncluded)) {
+            memcpy(last, highest, size);
+        } else {
+            memset(last, 0xFF, size);
+            highIncluded = true;
+        }
+        if ((lowIncluded || increment(first, size)) && (highIncluded || decrement(last, size)) &&
+            memcmp(first, last, size) <= 0)
+            condition.numRanges++;
+        else
+            values.resize(start);
+    }
+    allowsNothing = allowsNothing || !condition.numRanges;
+    conditions.push_back(condition);
+}
+
+// The first whose highest value is not below; numRanges when there is none.
+unsigned KeyFilter::findRange(const Condition &c, const byte *value) const
+{
+    unsigned from = 0, to = c.numRanges;
+    while (from < to) {
+        unsigned middle = (from + to) / 2;
+        if (memcmp(high(c, middle), value, c.size) < 0)
+            from = middle + 1;
+        else
+            to = middle;
+    }
+    return from;
+}
+
+KeyFilter::Lift KeyFilter::lift(byte *key) const
+{
+    if (allowsNothing)
+        return none;
+    Lift result = same;
+    for (size_t i = 0; i < conditions.size(); i++) {
+        const Condition &c = conditions[i];
+        byte *value = key + c.offset;
+        unsigned range = findRange(c, value);
+        if (range == c.numRanges) {
+            // Above all: on to the next value before this field, and again from the first condition on.
+            if (!increment(key, c.offset))
+                return none;
+            memset(value, 0, keyedSize - c.offset);
+            result = raised;
+            i = size_t(-1);
+        } else if (memcmp(value, low(c, range), c.size) < 0) {
+            memcpy(value, low(c, range), c.size);
+            memset(value + c.size, 0, keyedSize - c.offset - c.size);
+            result = raised;
+        }
+    }
+    return result;
+}
+
+void KeyFilter::findRunEnd(const byte *key, byte *last) const
+{
+    size32_t kept = 0;
+    if (!conditions.empty()) {
+        const Condition &c = conditions.back();
+        memcpy(last, key, c.offset);
+        memcpy(last + c.offset, high(c, findRange(c, key + c.offset)), c.size);
+        kept = c.offset + c.size;
+    }
+    memset(last + kept, 0xFF, keyedSize - kept);
+}
+
+bool KeyFilter::isSingleValue(size32_t offset, size32_t length, byte *out) const
+{
+    const size32_t end = offset + length;
+    for (const Condition &c : conditions) {
+        if (c.offset > offset)
+            break;
+        if (c.offset + c.size <= offset)
+            continue;
+        if (c.numRanges != 1 || memcmp(low(c, 0), high(c, 0), c.size))
+            return false;
+        const size32_t part = std::min(c.offset + c.size, end) - offset;
+        memcpy(out, low(c, 0) + (offset - c.offset), part);
+        out += part;
+        offset += part;
+        if (offset == end)
+            return true;
+    }
+    return offset == end;
+}
+
+} // namespace keyfile

@@ -1,0 +1,55 @@
+// The conditions on the keyed fields of an index, as stored bytes: keyed fields have a fixed width and sort by their
+// bytes, so that a whole key is compared like one text.
+#pragma once
+
+#include "platform/core/types.h"
+#include <vector>
+
+class RtlRecord;
+class RowFilter;
+struct IFieldFilter;
+
+namespace keyfile {
+
+// True when it was below the highest value, which it leaves as it is.
+bool increment(byte *value, size32_t size);
+
+class KeyFilter
+{
+public:
+    // Takes those conditions whose fields lie within the key; the others go to `rest`, as they are.
+    void compile(const RtlRecord &record, const RowFilter &conditions, size32_t keyedSize, RowFilter &rest);
+
+    enum Lift
+    {
+        same,
+        raised,
+        none
+    };
+    // To the lowest key that is allowed and not below this one.
+    Lift lift(byte *key) const;
+    // The last key up to which all are allowed, from an allowed one on.
+    void findRunEnd(const byte *key, byte *last) const;
+    // The first `length` bytes, when only one value of them is allowed.
+    bool isSingleValue(size32_t offset, size32_t length, byte *out) const;
+    bool isWildAtFirst() const { return conditions.empty() || conditions[0].offset; }
+    size32_t keySize() const { return keyedSize; }
+
+private:
+    struct Condition // on the bytes of one field
+    {
+        size32_t offset, size;
+        size32_t ranges, numRanges; // in `values`: lowest and highest value of each, ascending
+    };
+    void add(const IFieldFilter &filter, size32_t offset, size32_t size);
+    const byte *low(const Condition &c, unsigned range) const { return &values[c.ranges + 2 * size_t(range) * c.size]; }
+    const byte *high(const Condition &c, unsigned range) const { return low(c, range) + c.size; }
+    unsigned findRange(const Condition &c, const byte *value) const;
+
+    size32_t keyedSize = 0;
+    bool allowsNothing = false;
+    std::vector<Condition> conditions;
+    std::vector<byte> values;
+};
+
+} // namespace keyfile

@@ -1,0 +1,170 @@
+#include "platform/index/keymanager.h"
+#include "platform/index/settings.h"
+#include "platform/observe/log.h"
+#include "platform/runtime/basics.h"
+#include "platform/runtime/transform.h"
+
+namespace keyfile {
+
+KeyManager::KeyManager(const RtlRecord &record, const IContextLogger *logger, bool notBlind)
+    : record(record), logger(logger), notBlind(notBlind), view(record)
+{
+}
+KeyManager::~KeyManager() {}
+
+void KeyManager::useTranslator(const IDynamicTransform *newTranslator)
+{
+    translator.set(newTranslator && newTranslator->isNeeded() ? newTranslator : nullptr);
+}
+
+// ---- Conditions ----------------------------------------------------------------------------------------------------
+
+void KeyManager::append(IKeySegmentMonitor *)
+{
+    throwError(errorInternal, "Index conditions of the older form are not supported");
+}
+
+void KeyManager::append(FFoption, const IFieldFilter *taken)
+{
+    Owned<const IFieldFilter> filter(taken);
+    REQUIRE(!sealed);
+    filters.addFilter(filter.detach());
+}
+
+void KeyManager::clearFilter()
+{
+    filters.clear();
+    sealed = compiled = false;
+}
+
+StringBuffer &KeyManager::describeFilter(StringBuffer &out) const
+{
+    for (unsigned i = 0; i < filters.numFilters(); i++)
+        filters.queryFilter(i)->describe(out.append(i ? " and " : ""));
+    return out;
+}
+
+void KeyManager::compileFilter(const KeyFile &file)
+{
+    REQUIRE(sealed);
+    if (compiled && keyFilter.keySize() == file.tail.keyedSize)
+        return;
+    keyFilter.compile(record, filters, file.tail.keyedSize, payloadFilter);
+    compiled = true;
+}
+
+size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
+{
+    if (!numFields)
+        return 0;
+    const RtlField &last = record.queryField(numFields - 1);
+    REQUIRE(!last.anchor && last.type.size && last.delta + last.type.size <= file.tail.keyedSize);
+    return last.delta + last.type.size;
+}
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+// Rows come from a file that may be of another layout than the catalogue says.
+void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size) const
+{
+    const RtlRecord &stored = translator ? translator->queryStored() : record;
+    const size32_t expected = stored.hasTrailingFileposition() ? size : size - positionSize;
+    const size32_t fixed = stored.getFixedSize();
+    if ((fixed ? fixed : stored.measure(row, expected)) != expected)
+        file.throwInvalid("its rows have another layout");
+}
+
+void KeyManager::makeRow(KeyReader &reader, const KeyFile &file, Match &match)
+{
+    const byte *row = reader.readRow(match.size);
+    checkLayout(file, row, match.size);
+    if (translator) {
+        const byte *position = row + match.size - positionSize;
+        FetchVirtualFieldCallback virtualFields(reader.filePosition());
+        match.translated.clear();
+        translator->translate(match.translated, virtualFields, row);
+        if (!record.hasTrailingFileposition())
+            match.translated.append(positionSize, position);
+        row = match.translated.toByteArray();
+        match.size = match.translated.length();
+    }
+    match.row = row;
+}
+
+bool KeyManager::acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match)
+{
+    makeRow(reader, file, match);
+    view.setRow(match.row, payloadFilter.countFieldsNeeded());
+    const bool accepted = payloadFilter.matches(view);
+    stats.postFiltered += !accepted;
+    return accepted;
+}
+
+uint64_t KeyManager::countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length,
+                               uint64_t limit)
+{
+    if (!payloadFilter.numFilters())
+        return walker.count(leading, length, limit);
+    Match counted;
+    std::vector<byte> key(file.tail.keyedSize);
+    uint64_t total = 0;
+    for (bool found = walker.firstFrom(leading, length); found && total <= limit; found = walker.next()) {
+        walker.reader.getKey(key.data());
+        if (length && memcmp(key.data(), leading, length))
+            break;
+        total += accepts(walker.reader, file, counted);
+    }
+    return total;
+}
+
+// ---- Blobs ---------------------------------------------------------------------------------------------------------
+
+// Ids come from rows: anything is possible.
+const byte *KeyManager::fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size, const IContextLogger *blobLogger)
+{
+    size = 0;
+    if (!id)
+        return reinterpret_cast<const byte *>("");
+    REQUIRE(file);
+    const uint64_t slot = id % file->nodeSize();
+    if (id >= file->size())
+        throwErrorf(errorDamagedIndex, "Index %s is damaged at offset %llu", file->queryName(), (unsigned long long)id);
+    const uint32_t node = file->nodeAt(id);
+    IndexStats blobStats;
+    NodeRef ref;
+    file->open(ref, NodeBlob, node, blobStats);
+    BlobView view(ref.get());
+    if (slot >= view.count())
+        file->throwDamaged(node);
+    NodeBuffer blob;
+    file->expand(view, unsigned(slot), node, size, blob);
+    blobs.push_back(std::move(blob));
+    blobStats.flush(blobLogger ? blobLogger : logger);
+    return blobs.back().get();
+}
+
+// ---- Statistics ----------------------------------------------------------------------------------------------------
+
+void KeyManager::flush(const char *fileName)
+{
+    const uint64_t seeks = stats.seeks, found = std::exchange(matches, 0);
+    const unsigned most = indexSettings.maxSeeksPerMatch.load(std::memory_order_relaxed);
+    if (most && notBlind && seeks / most > std::max<uint64_t>(found, 1))
+        logOperatorWarning("WARNING: index %s: %llu seeks for %llu matches", fileName, (unsigned long long)seeks,
+                           (unsigned long long)found);
+    if (keyFilter.isWildAtFirst())
+        stats.wildSeeks = seeks;
+    stats.flush(logger);
+}
+
+// At a release: the logger may refuse, and that must not matter any more.
+void KeyManager::flushQuietly(const char *fileName) noexcept
+{
+    try {
+        flush(fileName);
+    } catch (IException *e) {
+        e->Release();
+    }
+}
+
+} // namespace keyfile

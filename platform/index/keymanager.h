@@ -1,0 +1,67 @@
+// What both kinds of key managers share: conditions, rows as the query expects them, blobs, statistics.
+#pragma once
+
+#include "platform/core/buffer.h"
+#include "platform/index/keywalker.h"
+#include "platform/index/openkey.h"
+#include "platform/runtime/translate.h"
+
+namespace keyfile {
+
+class KeyManager : public CInterfaceOf<IKeyManager>
+{
+public:
+    void useTranslator(const IDynamicTransform *newTranslator) override;
+    void append(IKeySegmentMonitor *monitor) override;
+    void append(FFoption, const IFieldFilter *taken) override;
+    void sealFilter() override { sealed = true; }
+    void clearFilter() override;
+    StringBuffer &describeFilter(StringBuffer &out) const override;
+    void dropBlobs() override { blobs.clear(); }
+
+protected:
+    KeyManager(const RtlRecord &record, const IContextLogger *logger, bool notBlind);
+    ~KeyManager() override;
+
+    struct Match // a row as the query expects it
+    {
+        const byte *row = nullptr; // null: not made yet
+        size32_t size = 0;
+        MemoryBuffer translated;
+    };
+    void makeRow(KeyReader &reader, const KeyFile &file, Match &match);
+    // True when the conditions on its payload hold.
+    bool accepts(KeyReader &reader, const KeyFile &file, Match &match)
+    {
+        match.row = nullptr;
+        matches++;
+        return !payloadFilter.numFilters() || acceptsPayload(reader, file, match);
+    }
+    // Matches that begin with these bytes; may stop above the limit. Moves the walker.
+    uint64_t countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length, uint64_t limit);
+    void compileFilter(const KeyFile &file);
+    size32_t leadingBytes(unsigned numFields, const KeyFile &file) const;
+    const byte *fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size, const IContextLogger *logger);
+    void flush(const char *fileName);
+    void flushQuietly(const char *fileName) noexcept;
+
+    const RtlRecord &record;
+    const IContextLogger *const logger;
+    const bool notBlind;
+    RowFilter filters;
+    bool sealed = false, compiled = false;
+    KeyFilter keyFilter;
+    RowFilter payloadFilter;
+    IndexStats stats;
+    uint64_t matches = 0; // since the last flush
+
+private:
+    bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
+    void checkLayout(const KeyFile &file, const byte *row, size32_t size) const;
+
+    Linked<const IDynamicTransform> translator; // null when rows stay as they are
+    RtlDynRow view;
+    std::vector<NodeBuffer> blobs;
+};
+
+} // namespace keyfile

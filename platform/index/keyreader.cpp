@@ -1,0 +1,235 @@
+#include "platform/index/keyreader.h"
+#include <lz4.h>
+
+namespace keyfile {
+
+constexpr unsigned leavesAhead = 32; // brought near at once when a mapped file is read on
+
+void KeyReader::attach(KeyFile *newFile)
+{
+    leafRef.release();
+    branchRef.release();
+    branches.clear();
+    branch = nullptr;
+    leaf = LeafView();
+    file = newFile;
+    parsed = false;
+    unpackedRows = 0;
+    ended = true;
+    if (file)
+        branches.take(file->getBranches(stats));
+}
+
+const byte *KeyReader::openBranch(uint32_t node, unsigned level)
+{
+    if (branches)
+        return branches->get() + (file->offsetOf(node) - file->tail.firstBranch);
+    file->open(branchRef, NodeBranch, node, stats);
+    if (load<NodeHeader>(branchRef.get()).level != level)
+        file->throwDamaged(node);
+    return branchRef.get();
+}
+
+void KeyReader::openLeaf(uint32_t node)
+{
+    row = 0;
+    ended = false;
+    if (leafRef.holds(node))
+        return;
+    parsed = false;
+    unpackedRows = 0;
+    file->open(leafRef, NodeLeaf, node, stats);
+    for (unsigned line = 0; line < 12; line++)
+        __builtin_prefetch(leafRef.get() + line * 64);
+}
+
+void KeyReader::parseLeaf()
+{
+    if (!parsed)
+        leaf = LeafView(leafRef.get(), file->tail);
+    parsed = true;
+}
+
+void KeyReader::descend(const byte *key, bool behind)
+{
+    stats.seeks++;
+    uint32_t node = file->nodeAt(file->tail.root);
+    for (unsigned level = file->tail.depth; level; level--) {
+        branch = openBranch(node, level);
+        branchNumber = node;
+        BranchView view(branch, file->tail);
+        child = view.find(key, behind);
+        node = view.child(child);
+    }
+}
+
+void KeyReader::aim(const byte *key, bool behind)
+{
+    ended = !file->tail.rows;
+    if (ended)
+        return;
+    descend(key, behind);
+    openLeaf(leafNumber());
+}
+
+void KeyReader::land(const byte *key, bool behind)
+{
+    if (ended)
+        return;
+    parseLeaf();
+    scanning = false;
+    row = leaf.keys.find(key, behind);
+    if (row == leaf.count())
+        nextLeaf();
+}
+
+void KeyReader::seekLast()
+{
+    const std::vector<byte> highest(file->tail.keyedSize, 0xFF);
+    aim(highest.data(), true);
+    if (ended)
+        return;
+    parseLeaf();
+    row = leaf.count() - 1;
+}
+
+void KeyReader::advance(const byte *key, bool behind)
+{
+    const uint64_t before = rowNumber();
+    row = leaf.keys.find(key, behind, row + 1);
+    if (row < leaf.count())
+        return;
+    seek(key, behind);
+    if (rowNumber() <= before)
+        file->throwDamaged(leafNumber()); // its keys are not in order
+}
+
+void KeyReader::next()
+{
+    scanning = true;
+    if (++row == leaf.count())
+        nextLeaf();
+}
+
+// Equal keys may reach over several leaves, and blobs stand between them: the branches know the way.
+bool KeyReader::nextChild()
+{
+    if (++child < BranchView(branch, file->tail).count())
+        return true;
+    const uint32_t next = branchNumber + load<NodeHeader>(branch).span;
+    if (file->offsetOf(next) > file->tail.root)
+        return false;
+    branch = openBranch(next, 1);
+    branchNumber = next;
+    child = 0;
+    return load<NodeHeader>(branch).level == 1;
+}
+
+void KeyReader::nextLeaf()
+{
+    const uint64_t firstRow = leaf.firstRow + leaf.count();
+    if (firstRow == file->tail.rows) {
+        ended = true;
+        return;
+    }
+    if (!nextChild())
+        file->throwDamaged(branchNumber);
+    const uint32_t node = leafNumber();
+    if (scanning && file->isMapped() && child % leavesAhead == 0)
+        file->bringNear(node, leavesAhead);
+    openLeaf(node);
+    parseLeaf();
+    if (leaf.firstRow != firstRow)
+        file->throwDamaged(node);
+}
+
+uint32_t KeyReader::leafNumber() const { return BranchView(branch, file->tail).child(child); }
+
+void KeyReader::goTo(const Place &place)
+{
+    branch = openBranch(place.branch, 1);
+    branchNumber = place.branch;
+    child = place.child;
+    openLeaf(leafNumber());
+    parseLeaf();
+    row = place.row;
+}
+
+bool KeyReader::goTo(uint32_t leafNode, uint64_t number)
+{
+    const FileTail &tail = file->tail;
+    if (!tail.rows)
+        return !leafNode && !number;
+    if (!leafNode || file->offsetOf(leafNode) >= tail.firstBranch)
+        return false;
+    openLeaf(leafNode);
+    parseLeaf();
+    if (number < leaf.firstRow || number - leaf.firstRow > leaf.count())
+        return false;
+    row = uint32_t(number - leaf.firstRow);
+    // That it is no leaf by chance, and what follows it, is known by its branch.
+    std::vector<byte> key(tail.keyedSize);
+    leaf.keys.get(0, key.data());
+    descend(key.data(), false);
+    while (leafNumber() < leafNode)
+        if (!nextChild())
+            return false;
+    if (leafNumber() != leafNode)
+        return false;
+    if (row == leaf.count())
+        nextLeaf();
+    return true;
+}
+
+uint64_t KeyReader::filePosition() const
+{
+    byte position[positionSize];
+    leaf.positions.get(row, position);
+    return __builtin_bswap64(load<uint64_t>(position));
+}
+
+const byte *KeyReader::readRow(size32_t &size)
+{
+    const unsigned block = leaf.blockOf(row);
+    if (block != unpackedBlock || row - leaf.firstOf(block) >= unpackedRows)
+        unpack(block);
+    const size32_t start = leaf.startIn(row), length = leaf.endIn(row) - start, keyed = file->tail.keyedSize;
+    size = keyed + length + positionSize;
+    if (rowRoom.size() < size)
+        rowRoom.resize(size);
+    byte *out = rowRoom.data();
+    leaf.keys.get(row, out);
+    memcpy(out + keyed, payload + start, length);
+    leaf.positions.get(row, out + keyed + length);
+    return out;
+}
+
+// A lookup needs the rows up to its own only; who goes on needs all.
+void KeyReader::unpack(unsigned block)
+{
+    const bool isFurther = scanning || (unpackedRows && block == unpackedBlock);
+    const unsigned first = leaf.firstOf(block), end = leaf.endOf(block);
+    size32_t packedSize;
+    const byte *packed = leaf.packed(block, packedSize);
+    unpackedRows = 0;
+    unpackedBlock = block;
+    const size32_t whole = leaf.endIn(end - 1);
+    if (packedSize == whole) {
+        payload = packed;
+        unpackedRows = end - first;
+        return;
+    }
+    const unsigned last = isFurther ? end - 1 : row;
+    const size32_t wanted = leaf.endIn(last);
+    if (blockRoom.size() < whole)
+        blockRoom.resize(whole);
+    int unpacked =
+        LZ4_decompress_safe_partial(reinterpret_cast<const char *>(packed), reinterpret_cast<char *>(blockRoom.data()),
+                                    int(packedSize), int(wanted), int(blockRoom.size()));
+    if (unpacked < int(wanted))
+        file->throwDamaged(leafNumber());
+    payload = blockRoom.data();
+    unpackedRows = last + 1 - first;
+}
+
+} // namespace keyfile

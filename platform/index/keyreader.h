@@ -1,0 +1,77 @@
+// A place among the rows of one index file, and the way from there to others. One thread at a time.
+#pragma once
+
+#include "platform/index/keyfile.h"
+
+namespace keyfile {
+
+class KeyReader
+{
+public:
+    // Enough to come back; unknown behind the last row.
+    struct Place
+    {
+        uint32_t branch; // of the first level
+        uint32_t child;  // in there: the leaf
+        uint32_t row;    // in that
+    };
+
+    explicit KeyReader(IndexStats &stats) : stats(stats) {}
+    void attach(KeyFile *newFile); // borrowed; null detaches
+
+    // To the first row that is not below `key`, or with `behind` to the first one above it.
+    void seek(const byte *key, bool behind = false)
+    {
+        aim(key, behind);
+        land(key, behind);
+    }
+    void seekLast(); // to the last row
+    // `seek` in two steps, so that the memory reads of several readers can overlap.
+    void aim(const byte *key, bool behind = false);
+    void land(const byte *key, bool behind = false);
+    // As `seek`, from here on: the current row is below.
+    void advance(const byte *key, bool behind = false);
+    void next();
+    // Rows of this leaf from the current one on that are not above `key`.
+    unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
+    bool hasNextInLeaf() const { return row + 1 < leaf.count(); }
+    void nextInLeaf() { row++; }
+
+    bool atEnd() const { return ended; }
+    uint64_t rowNumber() const { return ended ? file->tail.rows : leaf.firstRow + row; }
+    uint32_t leafNumber() const;
+    Place place() const { return {branchNumber, child, row}; }
+    void goTo(const Place &place);
+    // To a row by its number, which may be the one behind that leaf. False when there is no such leaf, or it does not
+    // hold that row; may also fail as damaged.
+    bool goTo(uint32_t leafNode, uint64_t rowNumber);
+
+    void getKey(byte *out) const { leaf.keys.get(row, out); }
+    uint64_t filePosition() const;
+    // The whole row with its position; valid until this reader reads another.
+    const byte *readRow(size32_t &size);
+
+private:
+    const byte *openBranch(uint32_t node, unsigned level);
+    void openLeaf(uint32_t node);
+    void parseLeaf();
+    void descend(const byte *key, bool behind);
+    bool nextChild();
+    void nextLeaf();
+    void unpack(unsigned block);
+
+    KeyFile *file = nullptr;
+    Owned<BranchBlock> branches;
+    IndexStats &stats;
+    NodeRef branchRef, leafRef;
+    const byte *branch = nullptr; // of the first level
+    uint32_t branchNumber = 0, child = 0, row = 0;
+    LeafView leaf;
+    bool parsed = false, ended = false, scanning = false;
+
+    unsigned unpackedBlock = 0, unpackedRows = 0; // no rows: none
+    const byte *payload = nullptr;
+    std::vector<byte> blockRoom, rowRoom;
+};
+
+} // namespace keyfile

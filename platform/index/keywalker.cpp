@@ -1,0 +1,111 @@
+#include "platform/index/keywalker.h"
+
+namespace keyfile {
+
+void KeyWalker::attach(KeyFile *newFile)
+{
+    file = newFile;
+    reader.attach(newFile);
+    keySize = newFile ? newFile->tail.keyedSize : 0;
+    for (std::vector<byte> *key : {&wanted, &runEnd, &groupEnd})
+        key->resize(keySize);
+}
+
+// The lowest key that begins like this.
+void KeyWalker::want(const byte *leading, size32_t length)
+{
+    std::copy_n(leading, length, wanted.data());
+    memset(wanted.data() + length, 0, keySize - length);
+}
+
+bool KeyWalker::firstFrom(const byte *leading, size32_t length)
+{
+    want(leading, length);
+    if (filter.lift(wanted.data()) == KeyFilter::none || !file->mayHold(filter, stats))
+        return false;
+    filter.findRunEnd(wanted.data(), runEnd.data());
+    reader.seek(wanted.data());
+    return findAllowed(true);
+}
+
+// From the reader's row on. It may be in the run: no key between the run's first and that row's is forbidden.
+bool KeyWalker::findAllowed(bool isInRun)
+{
+    knownRows = 0;
+    knowsRun = true;
+    for (; !reader.atEnd(); isInRun = true) {
+        reader.getKey(wanted.data());
+        if (isInRun && memcmp(wanted.data(), runEnd.data(), keySize) <= 0)
+            return true;
+        const KeyFilter::Lift lift = filter.lift(wanted.data());
+        if (lift == KeyFilter::none)
+            return false;
+        filter.findRunEnd(wanted.data(), runEnd.data());
+        if (lift == KeyFilter::same)
+            return true;
+        const uint64_t before = reader.rowNumber();
+        reader.advance(wanted.data());
+        stats.preFiltered++;
+        stats.skips++;
+        stats.nullSkips += reader.rowNumber() == before + 1;
+    }
+    return false;
+}
+
+bool KeyWalker::next()
+{
+    stats.scans++;
+    reader.next();
+    if (knownRows) {
+        knownRows--;
+        return true;
+    }
+    if (reader.atEnd())
+        return false;
+    if (!knowsRun)
+        return findAllowed(false);
+    const unsigned inRun = reader.countUpTo(runEnd.data());
+    if (!inRun)
+        return findAllowed(false);
+    knownRows = inRun - 1;
+    return true;
+}
+
+bool KeyWalker::nextFrom(const byte *leading, size32_t length)
+{
+    reader.next();
+    return settleFrom(leading, length);
+}
+
+bool KeyWalker::settleFrom(const byte *leading, size32_t length)
+{
+    if (reader.atEnd())
+        return false;
+    reader.getKey(wanted.data());
+    if (memcmp(wanted.data(), leading, length) >= 0)
+        return findAllowed(false);
+    want(leading, length);
+    if (filter.lift(wanted.data()) == KeyFilter::none)
+        return false;
+    filter.findRunEnd(wanted.data(), runEnd.data());
+    reader.advance(wanted.data());
+    return findAllowed(true);
+}
+
+uint64_t KeyWalker::count(const byte *leading, size32_t length, uint64_t limit)
+{
+    std::copy_n(leading, length, groupEnd.data());
+    memset(groupEnd.data() + length, 0xFF, keySize - length);
+    uint64_t total = 0;
+    bool found = firstFrom(leading, length);
+    while (found && total <= limit && memcmp(wanted.data(), groupEnd.data(), keySize) <= 0) {
+        const bool endsFirst = memcmp(runEnd.data(), groupEnd.data(), keySize) <= 0;
+        const uint64_t first = reader.rowNumber();
+        reader.advance((endsFirst ? runEnd : groupEnd).data(), true);
+        total += reader.rowNumber() - first;
+        found = findAllowed(true);
+    }
+    return total;
+}
+
+} // namespace keyfile

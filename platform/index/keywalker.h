@@ -1,0 +1,56 @@
+// Walks over the rows of one index file whose keys a filter allows.
+//
+// Allowed rows come in runs: all keys from one allowed key up to the end of its run are allowed. Within a run nothing
+// is compared; behind it the filter tells the next key that it allows, and the reader looks for that: nearby, then in
+// the same leaf, then from the root.
+#pragma once
+
+#include "platform/index/keyfilter.h"
+#include "platform/index/keyreader.h"
+
+namespace keyfile {
+
+class KeyWalker
+{
+public:
+    KeyWalker(const KeyFilter &filter, IndexStats &stats) : reader(stats), filter(filter), stats(stats) {}
+
+    // The filter was compiled for this file.
+    void attach(KeyFile *newFile); // borrowed; null detaches
+
+    // To the first allowed row that ...; false when there is none.
+    bool first() { return firstFrom(wanted.data(), 0); }
+    bool firstFrom(const byte *leading, size32_t length); // ... begins with these bytes or higher ones
+    bool next();                                          // ... is behind this one
+    bool nextFrom(const byte *leading, size32_t length);  // ... is behind this one and begins with these or higher ones
+    // ... is the reader's row, wherever that was put, or behind it
+    bool settle() { return findAllowed(false); }
+    bool settleFrom(const byte *leading, size32_t length); // ... and begins with these bytes or higher ones
+
+    // Back to an allowed row.
+    void goTo(const KeyReader::Place &place)
+    {
+        reader.goTo(place);
+        knowsRun = false;
+        knownRows = 0;
+    }
+
+    // The allowed rows that begin with these bytes; may stop above the limit. Moves the reader.
+    uint64_t count(const byte *leading, size32_t length, uint64_t limit);
+
+    KeyReader reader;
+
+private:
+    void want(const byte *leading, size32_t length);
+    bool findAllowed(bool isInRun);
+
+    const KeyFilter &filter;
+    IndexStats &stats;
+    KeyFile *file = nullptr;
+    size32_t keySize = 0;
+    bool knowsRun = false;  // else `runEnd` belongs to another place
+    unsigned knownRows = 0; // right behind the current one, in this leaf, that are in the run
+    std::vector<byte> wanted, runEnd, groupEnd;
+};
+
+} // namespace keyfile

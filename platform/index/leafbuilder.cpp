@@ -1,0 +1,188 @@
+#include "platform/index/leafbuilder.h"
+#include <algorithm>
+#include <lz4.h>
+#include <lz4hc.h>
+
+namespace keyfile {
+
+const byte *Packer::pack(const byte *plain, size32_t size, size32_t &packedSize)
+{
+    packedSize = size;
+    if (method == Compression::none || size < 2)
+        return plain;
+    if (room.size() < size)
+        room.resize(size);
+    const char *from = reinterpret_cast<const char *>(plain);
+    const int most = int(size) - 1;
+    const int packed = method == Compression::high
+                           ? LZ4_compress_HC(from, room.data(), int(size), most, LZ4HC_CLEVEL_DEFAULT)
+                           : LZ4_compress_default(from, room.data(), int(size), most);
+    if (packed <= 0)
+        return plain;
+    packedSize = size32_t(packed);
+    return reinterpret_cast<const byte *>(room.data());
+}
+
+std::vector<byte> startNode(NodeType type, unsigned level, uint32_t entries)
+{
+    std::vector<byte> node(sizeof(NodeHeader));
+    NodeHeader header{};
+    header.type = type;
+    header.level = uint8_t(level);
+    header.entries = entries;
+    memcpy(node.data(), &header, sizeof(header));
+    return node;
+}
+void addBytes(std::vector<byte> &to, const void *bytes, size_t size)
+{
+    const byte *from = static_cast<const byte *>(bytes);
+    to.insert(to.end(), from, from + size);
+}
+void addTable(std::vector<byte> &to, const TableBuilder &table)
+{
+    const size_t start = to.size();
+    to.resize(start + table.size());
+    table.write(&to[start]);
+}
+
+void LeafBuilder::setFixedSize(size32_t rowSize)
+{
+    isFixed = true;
+    const size32_t payloadSize = rowSize - keySize;
+    blockRows = payloadSize ? std::max(wantedBlock / payloadSize, 1u) : wantedBlock;
+}
+
+void LeafBuilder::add(const byte *row, size32_t size, uint64_t position)
+{
+    while (!pendingEnds.empty() && payload.size() + size - keySize > maxBlockSize)
+        closeBlock(numPending());
+    position = __builtin_bswap64(position);
+    addBytes(pendingKeys, row, keySize);
+    addBytes(pendingPositions, &position, positionSize);
+    addBytes(payload, row + keySize, size - keySize);
+    pendingEnds.push_back(uint32_t(payload.size()));
+    while (isBlockDue())
+        closeBlock(blockRows);
+}
+
+void LeafBuilder::finish()
+{
+    while (!pendingEnds.empty()) {
+        if (!blockRows)
+            blockRows = numPending();
+        closeBlock(std::min(blockRows, numPending()));
+    }
+    endLeaf();
+}
+
+// Rows of different sizes: the first rows of a leaf tell how many make a block.
+bool LeafBuilder::isBlockDue()
+{
+    if (!blockRows && (payload.size() >= wantedBlock || numPending() >= wantedBlock)) {
+        auto end = std::lower_bound(pendingEnds.begin(), pendingEnds.end(), wantedBlock);
+        blockRows = unsigned(std::min<size_t>(end - pendingEnds.begin() + 1, pendingEnds.size()));
+    }
+    return blockRows && numPending() >= blockRows;
+}
+
+void LeafBuilder::closeBlock(unsigned count)
+{
+    if (keys.count() + count > nodeSize)
+        endLeaf();
+    const bool isLast = count < blockRows; // only the last block may have fewer rows
+    size_t over;
+    if (addBlock(count, false, over)) {
+        if (isLast)
+            endLeaf();
+        return;
+    }
+    for (unsigned attempt = 0; attempt < 2 || !keys.count(); attempt++) {
+        const size_t rowSize = (pendingEnds[count - 1] / count + keySize + positionSize) * 3 / 4 + 1;
+        const size_t less = over / rowSize + 1;
+        if (less >= count && keys.count())
+            break;
+        count = less < count ? unsigned(count - less) : 1;
+        if (addBlock(count, count == 1 && !keys.count(), over))
+            break;
+    }
+    endLeaf();
+}
+
+// False: it does not fit by `over` bytes. A row that no node could hold is forced into one that spans several.
+bool LeafBuilder::addBlock(unsigned count, bool isForced, size_t &over)
+{
+    const unsigned before = keys.count();
+    for (unsigned i = 0; i < count; i++) {
+        keys.add(&pendingKeys[size_t(i) * keySize]);
+        positions.add(&pendingPositions[size_t(i) * positionSize]);
+        const uint32_t end = __builtin_bswap32(pendingEnds[i]);
+        if (!isFixed)
+            rowEnds.add(reinterpret_cast<const byte *>(&end));
+    }
+    size32_t packedSize;
+    const byte *packed = packer.pack(payload.data(), pendingEnds[count - 1], packedSize);
+    const size_t size = sizeof(NodeHeader) + keys.size() + positions.size() + (isFixed ? 0 : rowEnds.size()) +
+                        2 * (blockEnds.size() + 1) + blocks.size() + packedSize;
+    if (size > nodeSize && !isForced) {
+        over = size - nodeSize;
+        keys.truncate(before);
+        positions.truncate(before);
+        rowEnds.truncate(isFixed ? 0 : before);
+        return false;
+    }
+    addBytes(blocks, packed, packedSize);
+    blockEnds.push_back(uint16_t(blocks.size()));
+    dropPending(count);
+    return true;
+}
+
+void LeafBuilder::dropPending(unsigned count)
+{
+    const uint32_t end = pendingEnds[count - 1];
+    pendingKeys.erase(pendingKeys.begin(), pendingKeys.begin() + ptrdiff_t(size_t(count) * keySize));
+    pendingPositions.erase(pendingPositions.begin(), pendingPositions.begin() + ptrdiff_t(count * positionSize));
+    payload.erase(payload.begin(), payload.begin() + end);
+    pendingEnds.erase(pendingEnds.begin(), pendingEnds.begin() + count);
+    for (uint32_t &rowEnd : pendingEnds)
+        rowEnd -= end;
+}
+
+void LeafBuilder::endLeaf()
+{
+    const unsigned count = keys.count();
+    if (!count)
+        return;
+    Leaf &leaf = done.emplace_back();
+    // The shortest key above the leaf before, filled up with zeros: most of its bytes are the same in all branches.
+    leaf.lowestKey.assign(keys.value(0), keys.value(0) + keySize);
+    if (!lastKey.empty()) {
+        auto differs = std::mismatch(leaf.lowestKey.begin(), leaf.lowestKey.end(), lastKey.begin()).first;
+        if (differs != leaf.lowestKey.end())
+            std::fill(differs + 1, leaf.lowestKey.end(), 0);
+    }
+    lastKey.assign(keys.value(count - 1), keys.value(count - 1) + keySize);
+
+    leaf.node = startNode(NodeLeaf, 0, count);
+    NodeHeader header = load<NodeHeader>(leaf.node.data());
+    header.firstRow = numRows;
+    header.blockRows = blockRows ? blockRows : count;
+    memcpy(leaf.node.data(), &header, sizeof(header));
+    leaf.node.reserve(nodeSize);
+    addTable(leaf.node, keys);
+    addTable(leaf.node, positions);
+    if (!isFixed)
+        addTable(leaf.node, rowEnds);
+    addBytes(leaf.node, blockEnds.data(), 2 * blockEnds.size());
+    addBytes(leaf.node, blocks.data(), blocks.size());
+
+    numRows += count;
+    keys.clear();
+    positions.clear();
+    rowEnds.clear();
+    blockEnds.clear();
+    blocks.clear();
+    if (!isFixed)
+        blockRows = 0;
+}
+
+} // namespace keyfile

@@ -1,0 +1,76 @@
+// Rows on their way into nodes.
+#pragma once
+
+#include "platform/index/format.h"
+
+namespace keyfile {
+
+enum class Compression
+{
+    fast,
+    high,
+    none
+};
+
+class Packer
+{
+public:
+    explicit Packer(Compression method) : method(method) {}
+    // The packed bytes, or the same when they would not be fewer; valid until the next call.
+    const byte *pack(const byte *plain, size32_t size, size32_t &packedSize);
+
+private:
+    const Compression method;
+    std::vector<char> room;
+};
+
+// A node grows behind its header, which is completed when it is written.
+std::vector<byte> startNode(NodeType type, unsigned level, uint32_t entries);
+void addBytes(std::vector<byte> &to, const void *bytes, size_t size);
+void addTable(std::vector<byte> &to, const TableBuilder &table);
+
+// Packs rows into leaves: block after block until one does not fit, then that one with fewer rows.
+class LeafBuilder
+{
+public:
+    LeafBuilder(unsigned nodeSize, size32_t keySize, Compression method)
+        : nodeSize(nodeSize), keySize(keySize), packer(method), keys(keySize), positions(positionSize), rowEnds(4)
+    {
+    }
+    void setFixedSize(size32_t rowSize); // of all rows
+    void add(const byte *row, size32_t size, uint64_t position);
+    void finish();
+
+    struct Leaf
+    {
+        std::vector<byte> lowestKey, node;
+    };
+    std::vector<Leaf> done; // for the owner to take
+
+private:
+    static constexpr unsigned wantedBlock = 1024; // bytes
+
+    unsigned numPending() const { return unsigned(pendingEnds.size()); }
+    bool isBlockDue();
+    void closeBlock(unsigned count);
+    bool addBlock(unsigned count, bool isForced, size_t &over);
+    void dropPending(unsigned count);
+    void endLeaf();
+
+    const unsigned nodeSize;
+    const size32_t keySize;
+    Packer packer;
+    bool isFixed = false;
+    unsigned blockRows = 0; // of this leaf; 0 = not known yet
+    uint64_t numRows = 0;   // of the leaves before
+
+    std::vector<byte> pendingKeys, pendingPositions, payload; // of the rows that are in no block yet
+    std::vector<uint32_t> pendingEnds;                        // in `payload`
+
+    TableBuilder keys, positions, rowEnds; // of this leaf
+    std::vector<uint16_t> blockEnds;
+    std::vector<byte> blocks;
+    std::vector<byte> lastKey; // of the leaf before
+};
+
+} // namespace keyfile

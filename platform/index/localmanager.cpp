@@ -1,0 +1,250 @@
+#include "platform/index/keybuilder.h"
+#include "platform/index/keymanager.h"
+#include "platform/index/storedcursor.h"
+
+namespace keyfile {
+
+// Reads one index file, or a top-level key.
+class LocalKeyManager : public KeyManager
+{
+public:
+    LocalKeyManager(const RtlRecord &record, IKeyIndex *newKey, const IContextLogger *logger, bool notBlind)
+        : KeyManager(record, logger, notBlind), rows(keyFilter, stats), others(keyFilter, stats)
+    {
+        takeKey(newKey);
+    }
+    ~LocalKeyManager() override { flushQuietly(fileName()); }
+
+    void useKey(IKeyIndex *newKey) override
+    {
+        flush(fileName());
+        takeKey(newKey);
+    }
+
+    void rewind(bool resumed) override
+    {
+        prepare();
+        if (!resumed || where == Where::nowhere)
+            where = Where::before;
+    }
+    bool nextMatch() override
+    {
+        switch (where) {
+        case Where::before:
+            return ranges ? arriveAtPart(0) : arrive(rows.first());
+        case Where::unread:
+            return arrive(rows.settle());
+        case Where::onRow:
+            return ranges ? arriveAtPart(part + 1) : arrive(rows.next());
+        case Where::end:
+            return false;
+        case Where::nowhere:
+            break;
+        }
+        throwUnexpected("read of an index before rewind");
+    }
+    bool skipTo(size32_t offset, size32_t length, const void *value) override
+    {
+        REQUIRE(where != Where::nowhere && !ranges);
+        REQUIRE(uint64_t(offset) + length <= file->tail.keyedSize);
+        const byte *wanted = static_cast<const byte *>(value);
+        if (offset) {
+            std::vector<byte> key(file->tail.keyedSize);
+            do {
+                if (!nextMatch())
+                    return false;
+                rows.reader.getKey(key.data());
+            } while (memcmp(&key[offset], wanted, length) < 0);
+            return true;
+        }
+        switch (where) {
+        case Where::before:
+            return arrive(rows.firstFrom(wanted, length));
+        case Where::unread:
+            return arrive(rows.settleFrom(wanted, length));
+        case Where::onRow:
+            return arrive(rows.nextFrom(wanted, length));
+        default:
+            return false;
+        }
+    }
+
+    const byte *queryRow() const override { return currentMatch().row; }
+    size32_t queryRowSize() const override { return currentMatch().size; }
+    uint64_t queryFilePosition() const override
+    {
+        REQUIRE(where == Where::onRow);
+        return ranges ? ranges->part(part) : rows.reader.filePosition();
+    }
+    unsigned selectedPartition() override
+    {
+        prepare();
+        const FileTail &tail = file->tail;
+        std::vector<byte> value(tail.partitionBytes);
+        if (!tail.partitions || !keyFilter.isSingleValue(0, tail.partitionBytes, value.data()))
+            return 0;
+        return keyPartition(value.data(), tail.partitionBytes, tail.partitions);
+    }
+
+    uint64_t countMatches(uint64_t limit) override
+    {
+        prepare();
+        where = Where::nowhere;
+        uint64_t total = 0;
+        if (ranges)
+            for (unsigned at = 0; (at = ranges->find(at, keyFilter)) < ranges->count(); at++)
+                total++;
+        else
+            total = countFrom(rows, *file, nullptr, 0, limit);
+        flush(fileName());
+        return total;
+    }
+    uint64_t countGroup(unsigned numFields) override
+    {
+        const std::vector<byte> group = currentGroup(numFields);
+        others.attach(file);
+        return countFrom(others, *file, group.data(), size32_t(group.size()), UINT64_MAX);
+    }
+    bool nextGroup(unsigned numFields) override
+    {
+        std::vector<byte> group = currentGroup(numFields);
+        const size32_t length = size32_t(group.size());
+        return arrive(increment(group.data(), length) && rows.nextFrom(group.data(), length));
+    }
+
+    unsigned numCursors() const override { return 1; }
+    void saveCursor(MemoryBuffer &out) const override { const_cast<LocalKeyManager *>(this)->save(out); }
+    void restoreCursor(MemoryBuffer &in) override;
+
+    const byte *fetchBlob(uint64_t id, size32_t &size, const IContextLogger *blobLogger) override
+    {
+        return fetchBlobFrom(file, id, size, blobLogger);
+    }
+
+private:
+    enum class Where
+    {
+        nowhere,
+        before, // the first match
+        unread, // the reader's row, of a restored cursor, comes next
+        onRow,
+        end
+    };
+
+    const char *fileName() const { return key ? key->queryFileName() : ""; }
+    void takeKey(IKeyIndex *newKey)
+    {
+        OpenKey *opened = dynamic_cast<OpenKey *>(newKey);
+        REQUIRE(opened || !newKey);
+        rows.attach(nullptr);
+        others.attach(nullptr);
+        match.row = nullptr;
+        dropBlobs();
+        where = Where::nowhere;
+        file = nullptr;
+        ranges = nullptr;
+        key.set(opened);
+    }
+    void openFile()
+    {
+        REQUIRE(key);
+        if (file)
+            return;
+        KeyFile &opened = key->file();
+        if (key->isTopLevelKey() && !opened.tail.partitions)
+            ranges = &key->topLevelRanges();
+        rows.attach(&opened);
+        file = &opened;
+    }
+    void prepare()
+    {
+        openFile();
+        compileFilter(*file);
+    }
+
+    bool arrive(bool found)
+    {
+        while (found && !accepts(rows.reader, *file, match))
+            found = rows.next();
+        return arrived(found);
+    }
+    bool arriveAtPart(unsigned from)
+    {
+        part = ranges->find(from, keyFilter);
+        match.row = nullptr;
+        return arrived(part < ranges->count());
+    }
+    bool arrived(bool found)
+    {
+        where = found ? Where::onRow : Where::end;
+        if (!found)
+            flush(fileName());
+        return found;
+    }
+    const Match &currentMatch() const
+    {
+        REQUIRE(where == Where::onRow);
+        if (!match.row)
+            const_cast<LocalKeyManager *>(this)->makeMatch();
+        return match;
+    }
+    void makeMatch()
+    {
+        if (!ranges)
+            return makeRow(rows.reader, *file, match);
+        match.row = ranges->row(part);
+        match.size = ranges->rowSize();
+    }
+
+    std::vector<byte> currentGroup(unsigned numFields) const
+    {
+        REQUIRE(where == Where::onRow && !ranges);
+        std::vector<byte> leading(file->tail.keyedSize);
+        rows.reader.getKey(leading.data());
+        leading.resize(leadingBytes(numFields, *file));
+        return leading;
+    }
+    void save(MemoryBuffer &out);
+
+    Linked<OpenKey> key;
+    KeyFile *file = nullptr;                // of the key, once it is opened
+    const TopLevelRanges *ranges = nullptr; // of a top-level key
+    KeyWalker rows, others;                 // the second for what must not move the first
+    Where where = Where::nowhere;
+    unsigned part = 0;
+    Match match;
+};
+
+// Without a leaf: before the first row, or behind the last.
+void LocalKeyManager::save(MemoryBuffer &out)
+{
+    REQUIRE(where != Where::nowhere && !ranges);
+    StoredPlace place{0, 0, 0};
+    if (where == Where::end)
+        place.row = file->tail.rows;
+    else if (where != Where::before)
+        place = {0, rows.reader.rowNumber() + (where == Where::onRow), rows.reader.leafNumber()};
+    writeCursors(out, file->tail.head.build, {place});
+    flush(fileName());
+}
+
+void LocalKeyManager::restoreCursor(MemoryBuffer &in)
+{
+    openFile();
+    const std::vector<StoredPlace> places = readCursors(in, file->tail.head.build, fileName());
+    if (places.size() != 1 || places[0].key)
+        throwForeignCursor(fileName());
+    const StoredPlace &place = places[0];
+    if (place.leaf ? !rows.reader.goTo(place.leaf, place.row) : place.row && place.row != file->tail.rows)
+        throwForeignCursor(fileName());
+    where = place.leaf ? Where::unread : place.row ? Where::end : Where::before;
+    match.row = nullptr;
+}
+
+} // namespace keyfile
+
+IKeyManager *createLocalKeyManager(const RtlRecord &record, IKeyIndex *key, const IContextLogger *logger, bool,
+                                   bool notBlind)
+{
+    return new keyfile::LocalKeyManager(record, key, logger, notBlind);
+}

@@ -1,0 +1,172 @@
+#include "platform/index/table.h"
+#include <algorithm>
+
+namespace keyfile {
+
+bool Table::isValid(const byte *at, const byte *end, unsigned width, unsigned rows)
+{
+    uint64_t room = end > at ? uint64_t(end - at) : 0;
+    if (room < uint64_t(width) + 2)
+        return false;
+    const uint64_t stride = load<uint16_t>(at + width);
+    if (stride > width || room < width + 2 + (2 + uint64_t(rows)) * stride)
+        return false;
+    int last = -1;
+    for (const byte *column = at + width + 2; column < at + width + 2 + 2 * stride; column += 2) {
+        int next = load<uint16_t>(column);
+        if (next <= last || unsigned(next) >= width)
+            return false;
+        last = next;
+    }
+    return true;
+}
+
+// Only the columns before the first constant one that differs from the key matter; that one decides between values that
+// are equal before it. Most rows are told apart by the first eight of these columns.
+class Table::Search
+{
+public:
+    Search(const Table &table, const byte *key, bool behind) : table(table), key(key), equalIsBelow(behind)
+    {
+        byte wanted[8] = {};
+        unsigned column = 0;
+        for (;; used++) {
+            unsigned stop = used < table.stride ? load<uint16_t>(table.columns + 2 * used) : table.width;
+            while (column < stop && key[column] == table.first[column])
+                column++;
+            if (column < stop) {
+                equalIsBelow = key[column] > table.first[column];
+                break;
+            }
+            if (used == table.stride)
+                break;
+            if (used < 8)
+                wanted[used] = key[column];
+            column++;
+        }
+        shift = used < 8 ? 64 - 8 * used : 0;
+        head = __builtin_bswap64(load<uint64_t>(wanted)) >> (shift & 63);
+    }
+    bool decides() const { return used != 0; } // else all rows are equal for it
+    bool isBelow(unsigned row) const
+    {
+        uint64_t value = headOf(row);
+        if (value != head)
+            return value < head;
+        if (used > 8)
+            if (int order = compareRest(row))
+                return order < 0;
+        return equalIsBelow;
+    }
+    uint64_t headOf(unsigned row) const
+    {
+        return __builtin_bswap64(load<uint64_t>(table.values + size_t(row) * table.stride)) >> shift;
+    }
+
+    const Table &table;
+    const byte *const key;
+    uint64_t head;
+    unsigned used = 0, shift;
+    bool equalIsBelow;
+
+private:
+    int compareRest(unsigned row) const
+    {
+        const byte *value = table.values + size_t(row) * table.stride;
+        for (unsigned i = 8; i < used; i++)
+            if (int order = int(value[i]) - int(key[load<uint16_t>(table.columns + 2 * i)]))
+                return order;
+        return 0;
+    }
+};
+
+unsigned Table::find(const byte *key, bool behind, unsigned from) const
+{
+    if (from >= rows)
+        return rows;
+    Search search(*this, key, behind);
+    if (!search.decides())
+        return search.equalIsBelow ? rows : from;
+    unsigned low = from, high = rows; // rows before `low` are below, those from `high` on are not
+    unsigned guess = from;
+    if (!from) {
+        uint64_t smallest = search.headOf(0), largest = search.headOf(rows - 1);
+        if (search.head < smallest || search.head > largest)
+            return search.head < smallest ? 0 : rows;
+        if (smallest < largest) // by proportion
+            guess = unsigned(double(search.head - smallest) / double(largest - smallest) * (rows - 1));
+    }
+    // Away from the guess in growing steps, then by halves.
+    unsigned step = 2;
+    if (search.isBelow(guess)) {
+        for (low = guess + 1; low + step < high; step *= 2) {
+            if (!search.isBelow(low + step)) {
+                high = low + step;
+                break;
+            }
+            low += step + 1;
+        }
+    } else {
+        for (high = guess; high > low + step; step *= 2) {
+            if (search.isBelow(high - step)) {
+                low = high - step + 1;
+                break;
+            }
+            high -= step;
+        }
+    }
+    while (low < high) {
+        unsigned middle = (low + high) / 2;
+        bool below = search.isBelow(middle);
+        low = below ? middle + 1 : low;
+        high = below ? high : middle;
+    }
+    return low;
+}
+
+void TableBuilder::add(const byte *value)
+{
+    values.insert(values.end(), value, value + width);
+    rows++;
+    noteColumns(value);
+}
+
+void TableBuilder::noteColumns(const byte *value)
+{
+    if (memcmp(value, values.data(), width) == 0)
+        return;
+    for (unsigned i = 0; i < width; i++)
+        if (!varies[i] && value[i] != values[i]) {
+            varies[i] = 1;
+            stride++;
+        }
+}
+
+void TableBuilder::truncate(unsigned count)
+{
+    values.resize(size_t(count) * width);
+    std::fill(varies.begin(), varies.end(), 0);
+    stride = 0;
+    for (rows = 0; rows < count; rows++)
+        noteColumns(value(rows));
+}
+
+byte *TableBuilder::write(byte *out) const
+{
+    memcpy(out, values.data(), width);
+    out += width;
+    std::vector<uint16_t> columns;
+    for (unsigned i = 0; i < width; i++)
+        if (varies[i])
+            columns.push_back(uint16_t(i));
+    uint16_t number = uint16_t(columns.size());
+    memcpy(out, &number, 2);
+    memcpy(out + 2, columns.data(), 2 * columns.size());
+    out += 2 + 2 * columns.size();
+    for (unsigned row = 0; row < rows; row++)
+        for (uint16_t column : columns)
+            *out++ = values[size_t(row) * width + column];
+    return out;
+}
+
+} // namespace keyfile

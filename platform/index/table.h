@@ -1,0 +1,73 @@
+// Values of one width, sorted or not, without the bytes that are the same in all of them:
+//   the first value; u16 number of the other columns; their u16 numbers, ascending; those bytes of each value.
+// Sorted ones are searched as they stand.
+#pragma once
+
+#include "platform/core/types.h"
+#include <cstring>
+#include <vector>
+
+namespace keyfile {
+
+template <class T> T load(const byte *at)
+{
+    T value;
+    memcpy(&value, at, sizeof(T));
+    return value;
+}
+
+// Reads up to 8 bytes behind its end: whoever holds a node has them.
+class Table
+{
+public:
+    Table() = default;
+    Table(const byte *at, unsigned width, unsigned rows)
+        : first(at), columns(at + width + 2), stride(load<uint16_t>(at + width)), width(width), rows(rows)
+    {
+        values = columns + 2 * stride;
+    }
+    // False: it does not lie before `end`, or its columns are not of this width.
+    static bool isValid(const byte *at, const byte *end, unsigned width, unsigned rows);
+
+    unsigned count() const { return rows; }
+    const byte *end() const { return values + size_t(rows) * stride; }
+    void get(unsigned row, byte *out) const
+    {
+        memcpy(out, first, width);
+        const byte *value = values + size_t(row) * stride;
+        for (unsigned i = 0; i < stride; i++)
+            out[load<uint16_t>(columns + 2 * i)] = value[i];
+    }
+    // The first row that is not below `key`; with `behind` the first one above it. From `from` on, where all rows
+    // before are known to be below; a `from` above 0 looks nearby first.
+    unsigned find(const byte *key, bool behind = false, unsigned from = 0) const;
+
+private:
+    class Search;
+
+    const byte *first = nullptr, *columns = nullptr, *values = nullptr;
+    unsigned stride = 0, width = 0, rows = 0;
+};
+
+// Finds the columns while values are added.
+class TableBuilder
+{
+public:
+    explicit TableBuilder(unsigned width) : width(width), varies(width) {}
+
+    void add(const byte *value);
+    void truncate(unsigned count);
+    void clear() { truncate(0); }
+    unsigned count() const { return rows; }
+    const byte *value(unsigned row) const { return &values[size_t(row) * width]; }
+    size_t size() const { return width + 2 + 2 * size_t(stride) + size_t(rows) * stride; }
+    byte *write(byte *out) const; // returns its end
+
+private:
+    void noteColumns(const byte *value);
+
+    unsigned width, rows = 0, stride = 0;
+    std::vector<byte> values, varies;
+};
+
+} // namespace keyfile

@@ -1,0 +1,212 @@
+#include "tests/index/support.h"
+
+// Random conditions on random rows: what a key manager finds, counts and skips is what a plain loop does.
+
+namespace {
+
+struct Access // how the nodes come into memory
+{
+    const char *name;
+    bool isMapped;
+    uint64_t branchCache, leafCache;
+};
+constexpr Access accesses[] = {
+    {"mapped", true, 100 << 20, 0},
+    {"cached", false, 100 << 20, 50 << 20},
+    {"tightCaches", false, 20000, 20000},
+    {"noCaches", false, 0, 0},
+};
+
+class Filters : public testing::TestWithParam<Access>
+{
+protected:
+    Filters()
+        : data("bigunsigned2 a; string3 b; bigint1 c; payload: unsigned4 d; string e; bigunsigned8 p @fileposition")
+    {
+        useMemoryMappedIndexes = GetParam().isMapped;
+        setNodeCacheMem(GetParam().branchCache);
+        setLeafCacheMem(GetParam().leafCache);
+        for (unsigned i = 0; i < 5000; i++)
+            data.rows.push_back(makeRow(i));
+        data.sort();
+        data.build(directory / "index");
+        key.take(openKey(directory / "index"));
+    }
+    ~Filters() override
+    {
+        useMemoryMappedIndexes = false;
+        setNodeCacheMem(100 << 20);
+        setLeafCacheMem(50 << 20);
+    }
+
+    unsigned below(unsigned limit) { return unsigned(random() % limit); }
+    std::string makeRow(unsigned i)
+    {
+        std::string row;
+        row += '\0';
+        row += char(below(20));
+        for (unsigned letter = 0; letter < 3; letter++)
+            row += char('a' + below(4));
+        row += char(below(256));
+        uint32_t d = below(10), length = below(50);
+        row.append(reinterpret_cast<char *>(&d), 4).append(reinterpret_cast<char *>(&length), 4);
+        for (unsigned letter = 0; letter < length; letter++)
+            row += char('A' + below(26));
+        uint64_t position = __builtin_bswap64(i);
+        return row.append(reinterpret_cast<char *>(&position), 8);
+    }
+    std::string makeCondition(unsigned field)
+    {
+        auto value = [&]() -> std::string {
+            if (field == 1)
+                return {char('a' + below(5)), char('a' + below(5)), char('a' + below(5))};
+            return std::to_string(field == 0 ? below(22) : field == 2 ? int(below(260)) - 130 : int(below(12)));
+        };
+        std::string text = std::string(data.record.nameOf(field)) + "=";
+        for (unsigned i = 0, ranges = 1 + below(3); i < ranges; i++) {
+            text += i ? "," : "";
+            switch (below(4)) {
+            case 0:
+                text += value() + "..";
+                break;
+            case 1:
+                text += "(" + value() + ".." + value() + ")";
+                break;
+            default:
+                text += value();
+            }
+        }
+        return text;
+    }
+    void choose(bool withPayload)
+    {
+        conditions.clear();
+        RowFilter filters;
+        for (unsigned field = 0; field < (withPayload ? 4 : 3); field++)
+            if (below(3))
+                conditions.push_back(makeCondition(field));
+        for (const std::string &condition : conditions)
+            filters.addFilter(createFieldFilter(data.record, condition.c_str()));
+        wanted.clear();
+        RtlDynRow view(data.record);
+        for (const std::string &row : data.rows) {
+            view.setRow(row.data());
+            if (filters.matches(view))
+                wanted.push_back(row);
+        }
+    }
+    void start(IKeyManager &manager, bool resumed = false)
+    {
+        manager.clearFilter();
+        for (const std::string &condition : conditions)
+            manager.append(FFnone, createFieldFilter(data.record, condition.c_str()));
+        manager.sealFilter();
+        manager.rewind(resumed);
+    }
+    std::string describe() const { return testing::PrintToString(conditions); }
+    std::vector<std::string> readAll(IKeyManager &manager)
+    {
+        std::vector<std::string> rows;
+        while (manager.nextMatch())
+            rows.push_back(asRow(manager));
+        return rows;
+    }
+    size_t groupSize(const std::string &row, size32_t length) const
+    {
+        return size_t(std::count_if(wanted.begin(), wanted.end(), [&](const std::string &other) {
+            return other.compare(0, length, row, 0, length) == 0;
+        }));
+    }
+
+    std::mt19937 random{42};
+    TestDirectory directory;
+    TestRows data;
+    Owned<IKeyIndex> key;
+    std::vector<std::string> conditions, wanted;
+};
+
+TEST_P(Filters, FindAndCount)
+{
+    Owned<IKeyManager> manager(createLocalKeyManager(data.record, key.get(), nullptr, true, true));
+    for (unsigned round = 0; round < 100; round++) {
+        choose(round % 3 == 0);
+        SCOPED_TRACE(describe());
+        start(*manager);
+        ASSERT_EQ(readAll(*manager), wanted);
+        EXPECT_FALSE(manager->nextMatch());
+        ASSERT_EQ(manager->countMatches(), wanted.size());
+        const uint64_t half = wanted.size() / 2;
+        EXPECT_EQ(manager->countMatches(half) > half, wanted.size() > half);
+    }
+}
+
+TEST_P(Filters, SkipAndGroup)
+{
+    constexpr size32_t ends[] = {0, 2, 5, 6}; // of the fields
+    Owned<IKeyManager> manager(createLocalKeyManager(data.record, key.get(), nullptr, true, true));
+    for (unsigned round = 0; round < 60; round++) {
+        choose(round % 3 == 0);
+        SCOPED_TRACE(describe());
+        start(*manager);
+        size_t next = 0;
+        for (bool more = true; more;) {
+            const unsigned fields = 1 + below(3);
+            const size32_t length = ends[fields];
+            if (unsigned how = below(3); how == 0) {
+                more = manager->nextMatch();
+            } else if (how == 1 || !next) {
+                const std::string value = data.rows[below(unsigned(data.rows.size()))].substr(0, length);
+                while (next < wanted.size() && wanted[next].compare(0, length, value) < 0)
+                    next++;
+                more = manager->skipTo(0, length, value.data());
+            } else {
+                const std::string last = wanted[next - 1].substr(0, length);
+                ASSERT_EQ(manager->countGroup(fields), groupSize(last, length));
+                ASSERT_EQ(asRow(*manager), wanted[next - 1]);
+                while (next < wanted.size() && wanted[next].compare(0, length, last) == 0)
+                    next++;
+                more = manager->nextGroup(fields);
+            }
+            ASSERT_EQ(more, next < wanted.size());
+            if (more) {
+                ASSERT_EQ(asRow(*manager), wanted[next]);
+                ASSERT_EQ(manager->queryFilePosition(), TestRows::positionOf(wanted[next]));
+                next++;
+            }
+        }
+    }
+}
+
+TEST_P(Filters, GoOnFromACursor)
+{
+    for (unsigned stepOffset : {0, 2}) {
+        auto create = [&] {
+            return stepOffset ? createSingleKeyMerger(data.record, key.get(), stepOffset, nullptr, true, true)
+                              : createLocalKeyManager(data.record, key.get(), nullptr, true, true);
+        };
+        for (unsigned round = 0; round < 40; round++) {
+            choose(round % 3 == 0);
+            SCOPED_TRACE(describe());
+            Owned<IKeyManager> whole(create()), begun(create()), resumed(create());
+            start(*whole);
+            const std::vector<std::string> all = readAll(*whole);
+            const size_t before = below(unsigned(all.size() + 2));
+            start(*begun);
+            for (size_t i = 0; i < before; i++)
+                begun->nextMatch();
+            MemoryBuffer cursor;
+            begun->saveCursor(cursor);
+            resumed->restoreCursor(cursor);
+            EXPECT_EQ(cursor.remaining(), 0u);
+            start(*resumed, true);
+            const std::vector<std::string> rest(all.begin() + ptrdiff_t(std::min(before, all.size())), all.end());
+            ASSERT_EQ(readAll(*resumed), rest);
+            ASSERT_EQ(readAll(*begun), rest);
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Access, Filters, testing::ValuesIn(accesses),
+                         [](const auto &test) { return test.param.name; });
+
+} // namespace
