@@ -6,6 +6,7 @@
 class IDistributedFile;
 class IFileDescriptor;
 class IQuirnPilkHelper;
+class MemoryBuffer;
 enum class AccessMode : unsigned;
 
 /// Sub files are added before the file is shared.
@@ -26,6 +27,8 @@ IResolvedFile *createResolvedFile(const char *lfn, IDistributedFile *dFile, IQui
                                   bool isDynamic, bool cacheIt);
 /// No sub files yet. `physical`: its path on this machine, or null.
 IResolvedFileCreator *createResolvedFile(const char *lfn, const char *physical, bool isSuperFile);
+/// From what serializePartial wrote on another node.
+IResolvedFile *createResolvedFile(const char *lfn, MemoryBuffer &information);
 
 /// What the agents of the channel read of the file is opened, and stays so with the file.
 void openFileParts(const IResolvedFile &file, unsigned channel);

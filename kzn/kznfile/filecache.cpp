@@ -35,4 +35,3 @@ IQuirnFileCache *queryFileCache()
 }
 
 void stopFileCache() {}
-void releaseAgentDynamicFileCache() {}

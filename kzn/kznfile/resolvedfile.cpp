@@ -1,10 +1,18 @@
-// Logical files with all that the catalogue says of them. Their parts cannot be opened yet, and every use says so.
+// Logical files with all that the catalogue says of them, and their open parts, channel by channel.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
+#include "kzn/kznfile/fileerrors.h"
+#include "kzn/kznfile/fileioarray.h"
+#include "kzn/kznfile/filepartmap.h"
+#include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/resolvedfilecache.h"
+#include "kzn/kznfile/subfile.h"
+#include "kzn/kznfile/translatorset.h"
+#include "kzn/kznkey/indexmanager.h"
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznstate/filelookup.h"
+#include "platform/core/buffer.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/observe/log.h"
@@ -12,7 +20,9 @@
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
 #include "platform/threads/lock.h"
+#include "platform/tree/config.h"
 #include "platform/tree/xml.h"
+#include "platform/udp/topology.h"
 
 #include <atomic>
 #include <cstring>
@@ -20,11 +30,49 @@
 
 namespace {
 
-[[noreturn]] void refuseParts(const IResolvedFile &file)
+constexpr unsigned serverChannel = 0; // has all parts of data files, and the top-level keys of indexes
+
+/// What was made for each channel, once.
+template <class T> class PerChannel
 {
-    throwErrorf(MSGAUD_operator, errorUnimplemented, "Unimplemented: opening the parts of logical file %s",
-                file.queryFileName());
-}
+public:
+    struct Entry
+    {
+        unsigned channel;
+        bool isComplete; // else parts that an optional file lacks were left out
+        Linked<T> made;
+    };
+
+    /// A file that must be there is not served from one with missing parts.
+    T *get(unsigned channel, bool isOpt, auto matches) const
+    {
+        for (const Entry &entry : entries)
+            if (entry.channel == channel && (isOpt || entry.isComplete) && matches(*entry.made))
+                return entry.made.getLink();
+        return nullptr;
+    }
+    T *get(unsigned channel, bool isOpt) const
+    {
+        return get(channel, isOpt, [](const T &) { return true; });
+    }
+    T *add(unsigned channel, bool isComplete, Owned<T> made)
+    {
+        std::erase_if(entries, [&](const Entry &entry) { return entry.channel == channel && !entry.isComplete; });
+        entries.push_back({channel, isComplete, Linked(made.get())});
+        return made.detach();
+    }
+
+private:
+    std::vector<Entry> entries;
+};
+
+/// Several of one channel only while queries guess the layout of the file differently.
+struct LoadedChannel : CInterface
+{
+    LoadedChannel(IOutputMetaData *layout, IInMemoryIndexManager *taken) : layout(layout), manager(taken) {}
+    const Linked<IOutputMetaData> layout;
+    const Owned<IInMemoryIndexManager> manager;
+};
 
 class CResolvedFile final : public CInterface, public IResolvedFileCreator, public ISafeSDSSubscription
 {
@@ -35,6 +83,7 @@ public:
     {
     }
     CResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper, bool isDynamic, bool cacheIt);
+    CResolvedFile(const char *lfn, MemoryBuffer &information);
     void beforeDispose() override;
 
     void addSubFile(const char *localFileName) override;
@@ -63,22 +112,21 @@ public:
         return numSubFiles();
     }
 
-    void serializePartial(MemoryBuffer &, unsigned, bool) const override { refuse(); }
-    ITranslatorSet *getTranslators(int, IOutputMetaData *, int, IOutputMetaData *, RecordTranslationMode,
-                                   FileFormatMode, const char *) const override
-    {
-        refuse();
-    }
-    IFileIOArray *getIFileIOArray(bool, unsigned) const override { refuse(); }
-    IKeyArray *getKeyArray(bool, unsigned) const override { refuse(); }
-    IFilePartMap *getFileMap() const override { refuse(); }
-    IInMemoryIndexManager *getIndexManager(bool, unsigned, IOutputMetaData *, bool) const override { refuse(); }
+    void serializePartial(MemoryBuffer &out, unsigned channel, bool isLocal) const override;
+    ITranslatorSet *getTranslators(int projectedFormatCrc, IOutputMetaData *projected, int expectedFormatCrc,
+                                   IOutputMetaData *expected, RecordTranslationMode mode, FileFormatMode fileMode,
+                                   const char *queryName) const override;
+    IFileIOArray *getIFileIOArray(bool isOpt, unsigned channel) const override;
+    IKeyArray *getKeyArray(bool isOpt, unsigned channel) const override;
+    IFilePartMap *getFileMap() const override;
+    IInMemoryIndexManager *getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,
+                                           bool preload) const override;
 
     unsigned getNumParts() const override
     {
         unsigned most = 0;
         for (const SubFile &sub : subFiles)
-            most = std::max(most, sub.descriptor->countParts());
+            most = std::max(most, sub.countParts());
         return most;
     }
     offset_t getFileSize() const override { return fileSize; }
@@ -105,19 +153,13 @@ public:
     void notify(SubscriptionId, const char *, int, unsigned, const void *) override;
 
 private:
-    struct SubFile
-    {
-        StringAttr name;
-        Linked<IFileDescriptor> descriptor;
-        Linked<IFileDescriptor> remote; // where it was copied from; may be null
-    };
-
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
     void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
     bool isAsInCatalogue() const;
     void noteChanged();
     void leaveCache();
-    [[noreturn]] void refuse() const { refuseParts(*this); }
+
+    ILazyFileIO *openPart(const SubFile &sub, unsigned part, QuirnFileType fileType, unsigned channel) const;
 
     const StringAttr lfn, physicalName;
     bool isSuper;
@@ -133,8 +175,11 @@ private:
     Owned<IPilkPackageWatcher> notifier;
     std::atomic<bool> isOutdated{false}; // a change may come before the file has entered its cache
 
-    CriticalSection lock;
+    mutable CriticalSection lock;      // of what follows
     Linked<IResolvedFileCache> cached; // the one that finds this file
+    mutable PerChannel<IFileIOArray> fileArrays;
+    mutable PerChannel<LoadedChannel> indexManagers;
+    mutable Owned<IFilePartMap> fileMap;
 };
 
 CResolvedFile::CResolvedFile(const char *_lfn, IDistributedFile *_dFile, IQuirnPilkHelper *_pilkHelper, bool isDynamic,
@@ -193,7 +238,7 @@ void CResolvedFile::addFile(const char *name, IFileDescriptor *descriptor, IFile
         offset += offset_t(part.readInt64("@size"));
     }
     fileSize += offset;
-    subFiles.push_back({name, Linked(descriptor), Linked(remote)});
+    subFiles.push_back(describeSubFile(name, descriptor, remote, subFiles.empty() ? nullptr : &subFiles.back()));
 }
 
 hash64_t CResolvedFile::addHash64(hash64_t hashValue) const
@@ -232,6 +277,158 @@ void CResolvedFile::addSubFile(const IResolvedFile *sub)
     for (const SubFile &file : other.subFiles)
         addFile(file.name.get(), file.descriptor.get(), file.remote.get());
 }
+
+// ---- Its parts ------------------------------------------------------------------------------------------------------
+
+ILazyFileIO *CResolvedFile::openPart(const SubFile &sub, unsigned number, QuirnFileType fileType,
+                                     unsigned channel) const
+{
+    IPartDescriptor *part = sub.descriptor->queryPartAt(number);
+    REQUIRE_AS(part, "pdesc");
+    IPartDescriptor *remotePart = queryMatchingRemotePart(part, sub.remote.get(), number);
+    return createPhysicalFile(sub.name.get(), *part, remotePart, fileType, sub.countParts(), bool(cached), channel);
+}
+
+/// False: the file is optional, and this part of it is missing.
+static bool openOrSkip(const SubFile &sub, bool isOpt, auto open)
+{
+    try {
+        open();
+        return true;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer description;
+        logException(e, "Could not load file %s", sub.descriptor->describe(description).text());
+        if (!isOpt)
+            throw failure.detach();
+        return false;
+    }
+}
+
+IFileIOArray *CResolvedFile::getIFileIOArray(bool isOpt, unsigned channel) const
+{
+    LockScope block(lock);
+    if (IFileIOArray *made = fileArrays.get(channel, isOpt))
+        return made;
+    Owned<CFileIOArray> files(new CFileIOArray);
+    bool isComplete = true;
+    for (unsigned i = 0; i < subFiles.size(); ++i) {
+        const SubFile &sub = subFiles[i];
+        for (unsigned number = 0; number < sub.countParts(); ++number) {
+            Owned<ILazyFileIO> file;
+            if (isPartOfChannel(number, channel))
+                isComplete &= openOrSkip(sub, isOpt, [&] { file.take(openPart(sub, number, QUIRN_FILE, channel)); });
+            if (file) {
+                const offset_t base =
+                    offset_t(sub.descriptor->queryPartAt(number)->queryProperties().readInt64("@offset"));
+                files->addFile(file.detach(), base, i, sub.name.get(), sub.formatCrc);
+            } else {
+                files->addFile(nullptr, 0, i, nullptr, 0);
+            }
+        }
+    }
+    return fileArrays.add(channel, isComplete, Owned<IFileIOArray>(files.detach()));
+}
+
+IKeyArray *CResolvedFile::getKeyArray(bool, unsigned) const { throwUnimplemented("getKeyArray"); }
+
+IInMemoryIndexManager *CResolvedFile::getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,
+                                                      bool preload) const
+{
+    Owned<LoadedChannel> found;
+    Owned<IFileIOArray> files;
+    {
+        LockScope block(lock);
+        files.take(getIFileIOArray(isOpt, channel));
+        found.take(indexManagers.get(channel, isOpt, [preloadLayout](const LoadedChannel &made) {
+            return made.layout->isGrouped() == preloadLayout->isGrouped() &&
+                   !strcmp(rtlLayoutText(made.layout.get()), rtlLayoutText(preloadLayout));
+        }));
+        if (!found) {
+            found.take(new LoadedChannel(
+                preloadLayout, createInMemoryIndexManager(preloadLayout->queryRecordAccessor(true), isOpt, lfn.get())));
+            found->manager->load(files.get(), false);
+            const bool isComplete = bool(Owned<IFileIOArray>(fileArrays.get(channel, false)));
+            found.take(indexManagers.add(channel, isComplete, std::move(found)));
+        }
+    }
+    if (preload) // may take a while
+        found->manager->load(files.get(), true);
+    return found->manager.getLink();
+}
+
+IFilePartMap *CResolvedFile::getFileMap() const
+{
+    LockScope block(lock);
+    if (fileMap)
+        return fileMap.getLink();
+    if (subFiles.size() > 1)
+        throwError(0, "Quirn does not support FETCH or KEYED JOIN to superkey with multiple parts");
+    if (subFiles.empty() || !subFiles[0].descriptor)
+        return nullptr;
+    fileMap.take(createFilePartMap(lfn.get(), *subFiles[0].descriptor));
+    return fileMap.getLink();
+}
+
+static FileFormatMode getFileMode(const IFileDescriptor &file)
+{
+    if (equalNoCase(file.queryKind(), "key"))
+        return FileFormatMode::index;
+    const std::string_view format = file.queryFormat() ? file.queryFormat() : "";
+    return format == "csv"                       ? FileFormatMode::csv
+           : format == "xml" || format == "json" ? FileFormatMode::xml
+                                                 : FileFormatMode::flat;
+}
+
+ITranslatorSet *CResolvedFile::getTranslators(int projectedFormatCrc, IOutputMetaData *projected, int expectedFormatCrc,
+                                              IOutputMetaData *expected, RecordTranslationMode mode,
+                                              FileFormatMode fileMode, const char *queryName) const
+{
+    std::vector<StoredRows> stored;
+    for (const SubFile &sub : subFiles)
+        stored.push_back({sub.name.get(), bool(sub.descriptor),
+                          sub.descriptor ? getFileMode(*sub.descriptor) : FileFormatMode::flat, sub.formatCrc,
+                          sub.layout.get()});
+    return createTranslatorSet(stored,
+                               {projectedFormatCrc, projected, expectedFormatCrc, expected, mode, fileMode, queryName});
+}
+
+// ---- For agents -----------------------------------------------------------------------------------------------------
+
+void CResolvedFile::serializePartial(MemoryBuffer &out, unsigned channel, bool isLocal) const
+{
+    if (doTrace(traceQuirnFiles, traceDetailed))
+        DBGLOG("Serializing file information for dynamic file %s, channel %d, local %d", lfn.get(), int(channel),
+               isLocal);
+    out.append(byte(isIndex ? QUIRN_KEY : QUIRN_FILE));
+    fileTimeStamp.serialize(out);
+    out.append(fileCheckSum).append(fileSize).append(isSuper);
+    writeSubFiles(out, subFiles, channel, isLocal, isIndex);
+    out.append(bool(properties));
+    if (!properties)
+        return;
+    Owned<IPropertyTree> attributes(createPTree(properties->queryName())); // its children are the parts
+    Owned<IPTreeAttributeIterator> each(properties->getAttributes());
+    for (bool more = each->first(); more; more = each->next())
+        attributes->setAttribute(each->queryName(), each->queryValue());
+    serializePTree(attributes.get(), out);
+}
+
+CResolvedFile::CResolvedFile(const char *lfn, MemoryBuffer &information) : lfn(lfn)
+{
+    byte fileType;
+    information.read(fileType);
+    isIndex = fileType == QUIRN_KEY;
+    fileTimeStamp.deserialize(information);
+    information.read(fileCheckSum).read(fileSize).read(isSuper);
+    subFiles = readSubFiles(information, lfn);
+    bool hasProperties;
+    information.read(hasProperties);
+    if (hasProperties)
+        properties.take(deserializePTree(information));
+}
+
+// ---- Its life -------------------------------------------------------------------------------------------------------
 
 void CResolvedFile::remove()
 {
@@ -306,4 +503,15 @@ IResolvedFileCreator *createResolvedFile(const char *lfn, const char *physical, 
     return new CResolvedFile(lfn, physical, isSuperFile);
 }
 
-void openFileParts(const IResolvedFile &file, unsigned) { refuseParts(file); }
+IResolvedFile *createResolvedFile(const char *lfn, MemoryBuffer &information)
+{
+    return new CResolvedFile(lfn, information);
+}
+
+void openFileParts(const IResolvedFile &file, unsigned channel)
+{
+    if (file.isKey())
+        file.getKeyArray(false, channel);
+    else
+        Owned<IFileIOArray>(file.getIFileIOArray(false, channel));
+}

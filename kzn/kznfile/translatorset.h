@@ -2,6 +2,10 @@
 #pragma once
 
 #include "platform/core/refcount.h"
+#include "platform/runtime/fileformat.h"
+#include "platform/runtime/translationmode.h"
+
+#include <vector>
 
 class RtlRecord;
 struct IDynamicTransform;
@@ -28,3 +32,28 @@ public:
     virtual bool isTranslatingKeyed() const = 0;            // changes fields that order an index
     virtual bool hasConsistentTranslation() const = 0;      // all sub files alike
 };
+
+/// What is known of the rows of a sub file.
+struct StoredRows
+{
+    const char *fileName;
+    bool isPresent; // this node knows where its parts lie
+    FileFormatMode fileMode;
+    int formatCrc;           // 0: unknown
+    IOutputMetaData *layout; // null: unknown
+};
+
+/// What a query makes of them.
+struct WantedRows
+{
+    int projectedFormatCrc; // 0: no translation, as for text formats
+    IOutputMetaData *projected;
+    int expectedFormatCrc; // 0: unknown
+    IOutputMetaData *expected;
+    RecordTranslationMode mode;
+    FileFormatMode fileMode;
+    const char *queryName;
+};
+
+/// New. 1411, or the error of the translation library, when some sub file cannot be read as wanted.
+ITranslatorSet *createTranslatorSet(const std::vector<StoredRows> &subFiles, const WantedRows &wanted);

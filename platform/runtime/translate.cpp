@@ -206,6 +206,8 @@ public:
         const RtlField &field = expected.queryField(filter->getField());
         unsigned target = stored.findField(field, filter->getField());
         if (target == NotFound) {
+            if (field.virtualKind != RtlVirtual::none)
+                throwErrorf(RtlErrBadFilter, "Field filter: virtual field %s has no stored values", field.name.c_str());
             const byte *missing = expected.queryDefaultRow() + field.defaultAt;
             return filter->matches(missing) ? nullptr : createEmptyFilter(stored, 0);
         }

@@ -31,7 +31,7 @@ IDynamicTransform *createRecordTranslator(const RtlRecord &stored,
 
 // Conditions on expected fields become conditions on the stored ones. One on a field that the stored rows lack is
 // tested against the default: it goes, or becomes one that accepts nothing. Ranges shrink to what the stored type can
-// hold.
+// hold. 3105 for virtual fields.
 struct IKeyTranslator : IInterface
 {
     virtual void translate(RowFilter &) const = 0;
