@@ -15,7 +15,7 @@ class CAgentContext final : public CQuirnContextBase
 {
 public:
     CAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx, IQuirnQueryPacket *packet)
-        : CQuirnContextBase(factory, logctx), header(packet ? &packet->queryHeader() : nullptr)
+        : CQuirnContextBase(factory, logctx), agentLogger(logctx), header(packet ? &packet->queryHeader() : nullptr)
     {
         if (packet && packet->getTraceLength()) {
             const byte flags = *packet->queryTraceInfo();
@@ -44,8 +44,10 @@ public:
         answerFileCallback(*this, asker, lfn, isOpt, isLocal, isPrivilegedUser);
     }
     IQuirnServerContext *queryServerContext() override { return nullptr; }
+    void waitsForAgents(bool begins) const override { begins ? agentLogger.beginWait() : agentLogger.endWait(); }
 
 private:
+    const AgentContextLogger &agentLogger;
     const QuirnPacketHeader *const header; // the packet's; null in self tests
 };
 } // namespace

@@ -65,6 +65,20 @@ public:
                                                    unsigned heapFlags) const = 0; // new reference
     virtual unsigned checkInterval() const = 0;           // ms after which long work calls checkAbort again
     virtual void noteLibrary(IQueryFactory *library) = 0; // keeps it loaded for the run
+    virtual void waitsForAgents(bool) const {}            // by AgentWaitScope
+};
+
+/// Around each wait for replies of agents. An agent that serves a request lets others be served meanwhile.
+class AgentWaitScope
+{
+public:
+    explicit AgentWaitScope(const IQuirnAgentContext &borrowed) : ctx(borrowed) { ctx.waitsForAgents(true); }
+    ~AgentWaitScope() { ctx.waitsForAgents(false); }
+    AgentWaitScope(const AgentWaitScope &) = delete;
+    AgentWaitScope &operator=(const AgentWaitScope &) = delete;
+
+private:
+    const IQuirnAgentContext &ctx;
 };
 
 /// New reference. `factory` and `logctx` are borrowed and outlive it, and so does the packet.

@@ -2,11 +2,12 @@
 
 #include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/packet.h"
+#include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 
-AgentContextLogger::AgentContextLogger(ISerializedQuirnQueryPacket *packet)
+AgentContextLogger::AgentContextLogger(const ISerializedQuirnQueryPacket *packet)
 {
     myNode.getText(ip);
     set(packet);
@@ -14,13 +15,15 @@ AgentContextLogger::AgentContextLogger(ISerializedQuirnQueryPacket *packet)
 
 AgentContextLogger::~AgentContextLogger() = default;
 
-void AgentContextLogger::set(ISerializedQuirnQueryPacket *packet)
+void AgentContextLogger::set(const ISerializedQuirnQueryPacket *packet)
 {
     LockScope block(crit);
     intercept = blind = anyOutput = debuggerActive = checkingHeap = false;
     aborted = false;
     start = msTick();
     wuid.clear();
+    log.clear();
+    output.clear();
     if (!packet) {
         StringContextLogger::set("");
         channel = 0;
@@ -104,4 +107,16 @@ void AgentContextLogger::putStatProcessed(unsigned subGraphId, unsigned actId, u
     MemoryBuffer record;
     record.append(byte(LOG_CHILDCOUNT)).append(subGraphId).append(actId).append(idx).append(processed).append(strands);
     putRecord(record);
+}
+
+void AgentContextLogger::beginWait() const
+{
+    if (queue && waits++ == 0)
+        queue->lendPlace();
+}
+
+void AgentContextLogger::endWait() const
+{
+    if (queue && --waits == 0)
+        queue->returnPlace();
 }

@@ -4,6 +4,7 @@
 
 class IMessagePacker;
 class ISerializedQuirnQueryPacket;
+class QuirnQueue;
 
 /// The logger of an agent's worker, set anew for each request. What the server wants to know goes back to it in a reply
 /// of its own, QUIRN_TRACEINFO. Each row of that begins with its TracingCategory:
@@ -15,16 +16,21 @@ class ISerializedQuirnQueryPacket;
 class AgentContextLogger : public StringContextLogger
 {
 public:
-    explicit AgentContextLogger(ISerializedQuirnQueryPacket *packet = nullptr);
+    explicit AgentContextLogger(const ISerializedQuirnQueryPacket *packet = nullptr);
     ~AgentContextLogger() override;
 
-    void set(ISerializedQuirnQueryPacket *packet); // null: none
-    void flush();                                  // at the end of the request, before its own reply goes
+    void set(const ISerializedQuirnQueryPacket *packet); // null: none
+    void flush();                                        // at the end of the request, before its own reply goes
 
     // By the worker's thread
     void putStats(unsigned subGraphId, unsigned actId, const CRuntimeStatisticCollection &stats) const;
     void putStatProcessed(unsigned subGraphId, unsigned actId, unsigned idx, unsigned processed,
                           unsigned strands) const;
+
+    /// Around each wait of the request for other agents: its worker's place is lent meanwhile. Any thread.
+    void beginWait() const;
+    void endWait() const;
+    void setQueue(QuirnQueue *workersQueue) { queue = workersQueue; } // null: the thread is not a queue's
 
     void abort() { aborted = true; } // the request's next statistic fails
     bool queryDebuggerActive() const { return debuggerActive; }
@@ -41,4 +47,6 @@ private:
     bool checkingHeap = false;
     StringBuffer ip;
     StringAttr wuid;
+    QuirnQueue *queue = nullptr;
+    mutable std::atomic<unsigned> waits{0};
 };

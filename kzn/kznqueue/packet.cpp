@@ -10,11 +10,6 @@ namespace {
 constexpr int errorPacketTooLarge = 1446;
 constexpr unsigned maxEncryptedLength = 0xffff;
 
-bool isCallback(const QuirnPacketHeader &header)
-{
-    return header.activityId == QUIRN_FILECALLBACK || header.activityId == QUIRN_DEBUGCALLBACK;
-}
-
 /// Bytes in front of the log prefix. `available`: all that follows, prefix included.
 unsigned lengthBeforePrefix(const byte *trace, unsigned available)
 {
@@ -43,7 +38,7 @@ protected:
         data.swap(buffer);
         REQUIRE(data.length() >= sizeof(QuirnPacketHeader));
         header().packetlength = data.length();
-        if (isCallback(header()) || header().retries == QUERY_ABORTED)
+        if (header().isCallback() || header().retries == QUERY_ABORTED)
             return;
         const byte *trace = data.toByteArray() + sizeof(QuirnPacketHeader);
         const unsigned available = data.length() - unsigned(sizeof(QuirnPacketHeader));
@@ -133,7 +128,11 @@ public:
         unsigned now = msTick();
         timeFirstSent = now ? now : 1;
     }
-    void setAcknowledged() override { acknowledged = true; }
+    void setAcknowledged() override
+    {
+        acknowledged = true;
+        resends = 0;
+    }
     void clearAcknowledged() override { acknowledged = false; }
     bool isAcknowledged() const override { return acknowledged; }
     bool resendNeeded(unsigned now) override
@@ -173,7 +172,7 @@ private:
     Section continuation, smartStep, context;
     std::atomic<unsigned> timeFirstSent{0}; // msTick, never 0 once it was sent
     std::atomic<bool> acknowledged{false};
-    unsigned resends = 0;
+    std::atomic<unsigned> resends{0};
 };
 
 /// All behind the trace section is encrypted.
@@ -254,7 +253,7 @@ IQuirnQueryPacket *deserializeCallbackPacket(MemoryBuffer &received)
 {
     REQUIRE(received.length() >= sizeof(QuirnPacketHeader));
     auto &header = *reinterpret_cast<const QuirnPacketHeader *>(received.toByteArray());
-    REQUIRE(isCallback(header));
+    REQUIRE(header.isCallback());
     REQUIRE(header.packetlength >= sizeof(QuirnPacketHeader) && header.packetlength <= received.length());
     MemoryBuffer copy(header.packetlength, received.toByteArray());
     Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(copy));

@@ -1,5 +1,7 @@
 #include "kzn/kznqueue/packetheader.h"
 
+#include "kzn/kzn/settings.h"
+#include "platform/core/error.h"
 #include "platform/core/hash.h"
 
 #include <algorithm>
@@ -52,6 +54,14 @@ bool QuirnPacketHeader::matchPacket(const QuirnPacketHeader &other) const
            continueSequence == other.continueSequence && serverId == other.serverId && channel == other.channel;
 }
 
+size_t QuirnPacketHeader::identityHash() const
+{
+    const uint64_t sequences =
+        uint64_t(overflowSequence & uint16_t(~OUTOFBAND_SEQUENCE)) << 32 | uint64_t(continueSequence) << 16 | channel;
+    const uint64_t request = uint64_t(serverId.netAddress) << 32 | loadUid();
+    return size_t((request ^ sequences * 0x9e3779b97f4a7c15) * 0xff51afd7ed558ccd >> 16);
+}
+
 unsigned QuirnPacketHeader::priorityHash() const
 {
     auto hash = [](const uint32_t &value, unsigned seed) {
@@ -78,6 +88,26 @@ bool QuirnPacketHeader::allChannelsFailed() const
 {
     const unsigned all = (1u << (2 * getNumAgents(channel))) - 1;
     return (retries & all) == all;
+}
+
+void QuirnPacketHeader::noteFailures(const QuirnPacketHeader &repeated)
+{
+    for (unsigned agent = 0; agent < maxAgentsPerChannel; ++agent)
+        if (repeated.thisChannelRetries(agent) == 3)
+            setException(agent);
+}
+
+unsigned QuirnPacketHeader::findMySubChannel() const
+{
+    if (localAgent)
+        return 0;
+    for (const ServerIdentifier &agent : subChannels) {
+        if (agent.isNull())
+            break;
+        if (agent.isMe())
+            return unsigned(&agent - subChannels);
+    }
+    throwUnexpected("mySubChannel");
 }
 
 static const char *specialName(unsigned id)

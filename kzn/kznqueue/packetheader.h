@@ -32,6 +32,7 @@ constexpr uint16_t OUTOFBAND_SEQUENCE = 0x8000;
 class QuirnPacketHeader
 {
 public:
+    QuirnPacketHeader() = default; // of no request
     QuirnPacketHeader(const RemoteActivityId &id, unsigned uid, unsigned channel, unsigned overflowSequence);
     /// Of a reply of that agent.
     QuirnPacketHeader(const QuirnPacketHeader &request, unsigned activityId, unsigned subChannel);
@@ -43,6 +44,8 @@ public:
     void copy(const QuirnPacketHeader &request);
     void clear() { storeUid(2); }                           // of no request
     bool matchPacket(const QuirnPacketHeader &other) const; // the same packet of the same request
+    size_t identityHash() const;                            // equal for those that match
+    bool isCallback() const { return activityId == QUIRN_FILECALLBACK || activityId == QUIRN_DEBUGCALLBACK; }
 
     unsigned priorityHash() const; // decides which agent of the channel comes first
     static constexpr unsigned getSubChannelMask(unsigned subChannel) { return 3u << (2 * subChannel); }
@@ -51,6 +54,10 @@ public:
     bool allChannelsFailed() const;
     void setException(unsigned subChannel) { retries |= uint16_t(getSubChannelMask(subChannel)); }
     unsigned thisChannelRetries(unsigned subChannel) const { return retries >> (2 * subChannel) & 3; }
+    /// Takes over which agents have failed since this request was received.
+    void noteFailures(const QuirnPacketHeader &repeated);
+    /// This agent's place among those of the channel. An error when it is none of them.
+    unsigned findMySubChannel() const;
     StringBuffer &toString(StringBuffer &out) const;
 
     unsigned packetlength = sizeof(QuirnPacketHeader); // with this header

@@ -64,6 +64,7 @@ public:
 
     ICodeContext *queryCodeContext() override { return ctx.queryCodeContext(); }
     void checkAbort() override { ctx.checkAbort(); }
+    void waitsForAgents(bool begins) const override { ctx.waitsForAgents(begins); }
     void notifyAbort(IException *e) override { ctx.notifyAbort(e); }
     void notifyException(IException *e) override { ctx.notifyException(e); }
     void throwPendingException() override { ctx.throwPendingException(); }

@@ -1,0 +1,110 @@
+#include "kzn/kznqueue/receiverbase.h"
+
+#include "kzn/kzn/settings.h"
+#include "platform/observe/log.h"
+#include "platform/threads/semaphore.h"
+
+/// A worker's question to the server that sent its request.
+class CallbackEntry final : public CInterfaceOf<IPendingCallback>
+{
+public:
+    CallbackEntry(const QuirnPacketHeader &header, const char *lfn) : header(header), lfn(lfn) {}
+
+    bool wait(unsigned msecs) override { return ready.wait(msecs); }
+    MemoryBuffer &queryData() override { return data; }
+
+    /// `name` null: any.
+    bool matches(const QuirnPacketHeader &answer, const char *name) const
+    {
+        return answer.matchPacket(header) && (!name || equalNoCase(name, lfn.get()));
+    }
+    void interrupt() { ready.interrupt(makeError(0, "Interrupted")); }
+    void answer(const void *bytes, unsigned length)
+    {
+        if (gotData) // the server repeated itself
+            return;
+        data.append(length, bytes);
+        gotData = true;
+        ready.signal();
+    }
+
+private:
+    const QuirnPacketHeader header;
+    const StringAttr lfn;
+    InterruptableSemaphore ready{0, OnInterrupt::consume};
+    MemoryBuffer data;
+    bool gotData = false;
+};
+
+QuirnReceiverBase::QuirnReceiverBase(unsigned numWorkers)
+    : slaQueue(numWorkers, "SLA"), hiQueue(numWorkers, "HIGH"), loQueue(numWorkers, "LOW"), bgQueue(numWorkers, "BG")
+{
+}
+
+QuirnReceiverBase::~QuirnReceiverBase() = default;
+
+QuirnQueue &QuirnReceiverBase::queryQueue(const QuirnPacketHeader &header)
+{
+    QuirnQueue *const byPriority[] = {&loQueue, &slaQueue, &hiQueue, &bgQueue};
+    return *byPriority[header.activityId >> 30];
+}
+
+void QuirnReceiverBase::start()
+{
+    if (prestartAgentThreads)
+        for (QuirnQueue *queue : queues)
+            queue->start();
+}
+
+void QuirnReceiverBase::stop()
+{
+    for (QuirnQueue *queue : queues)
+        queue->stop();
+}
+
+void QuirnReceiverBase::join()
+{
+    for (QuirnQueue *queue : queues)
+        queue->join();
+}
+
+IPendingCallback *QuirnReceiverBase::notePendingCallback(const QuirnPacketHeader &header, const char *lfn)
+{
+    auto entry = new CallbackEntry(header, lfn);
+    LockScope block(callbacksCrit);
+    callbacks.append(entry);
+    return entry;
+}
+
+void QuirnReceiverBase::removePendingCallback(IPendingCallback *callback)
+{
+    LockScope block(callbacksCrit);
+    callbacks.removeItem(static_cast<CallbackEntry *>(callback));
+}
+
+void QuirnReceiverBase::doFileCallback(const IQuirnQueryPacket &packet)
+{
+    const QuirnPacketHeader &header = packet.queryHeader();
+    const char *name = nullptr, *answer = nullptr;
+    unsigned answerLength = 0;
+    if (header.isCallback()) {
+        name = static_cast<const char *>(packet.queryContextData());
+        const unsigned length = packet.getContextLength();
+        auto end = static_cast<const char *>(length ? memchr(name, 0, length) : nullptr);
+        if (!end)
+            return;
+        answer = end + 1;
+        answerLength = unsigned(name + length - answer);
+    }
+    LockScope block(callbacksCrit);
+    for (CallbackEntry *entry : callbacks) {
+        if (!entry->matches(header, name))
+            continue;
+        if (doTrace(traceQuirnFiles, traceMax))
+            DBGLOG("File callback return matched a waiting query");
+        if (header.retries == QUERY_ABORTED)
+            entry->interrupt();
+        else
+            entry->answer(answer, answerLength);
+    }
+}

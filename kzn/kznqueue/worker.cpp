@@ -1,0 +1,300 @@
+#include "kzn/kznqueue/worker.h"
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/factory.h"
+#include "kzn/kzndebug/agentrequests.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznqueue/ondemand.h"
+#include "kzn/kznqueue/workqueue.h"
+#include "platform/core/clock.h"
+#include "platform/threads/thread.h"
+#include "platform/udp/messagepacker.h"
+#include "platform/udp/transport.h"
+#include "platform/workunit/workunit.h"
+
+#include <optional>
+
+static constexpr int errorUnregisteredQuery = 1403;
+static constexpr int errorUnknown = 1406;
+static constexpr int errorServerAborted = 1462;
+
+CQuirnWorker::~CQuirnWorker() = default;
+
+void CQuirnWorker::init(void *param)
+{
+    queue = static_cast<QuirnQueue *>(param);
+    logctx.setQueue(queue);
+    stopped = abortLaunch = workerThreadBusy = false;
+}
+
+void CQuirnWorker::threadmain()
+{
+    while (Owned<ISerializedQuirnQueryPacket> request = queue->next(stopped))
+        serve(std::move(request));
+}
+
+bool CQuirnWorker::stop()
+{
+    stopped = true;
+    return true;
+}
+
+// ---- One request ---------------------------------------------------------------------------------------------------
+
+/// Takes over what is being thrown.
+static IException *catchException(int codeOfOthers, const char *textOfOthers)
+{
+    try {
+        throw;
+    } catch (IException *e) {
+        return e;
+    } catch (...) {
+        return makeError(codeOfOthers, textOfOthers);
+    }
+}
+
+static void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char *what,
+                        const QuirnPacketHeader &header)
+{
+    if (!doTrace(traceQuirnPackets, level))
+        return;
+    StringBuffer text;
+    logctx.CTXLOG("%s %s", what, header.toString(text).text());
+}
+
+void CQuirnWorker::serve(Owned<ISerializedQuirnQueryPacket> request)
+{
+    LogContextScope logging(&logctx);
+    abortLaunch = disowned = false;
+    workerThreadBusy = true;
+    try {
+        serveTaken(*request);
+    } catch (...) {
+        Owned<IException> e(catchException(errorInternal, "Unexpected exception in Quirn worker thread"));
+        if (packet)
+            throwRemoteException(e.detach(), false);
+        else
+            logctx.logOperatorException(e.get(), nullptr, 0, nullptr);
+    }
+    workerThreadBusy = false;
+    setPacket(nullptr);
+    logctx.set(nullptr);
+}
+
+void CQuirnWorker::serveTaken(const ISerializedQuirnQueryPacket &request)
+{
+    {
+        LockScope block(actCrit); // from here on it is found here, no longer in the queue
+        packetHeader.copy(request.queryHeader());
+        retries = 0;
+    }
+    logctx.set(&request);
+    std::optional<JobNameScope> job;
+    if (*logctx.queryWuid())
+        job.emplace(logctx.queryWuid());
+    logctx.noteStatistic(StTimeAgentQueue, nsTick() - request.queryEnqueuedTimeStamp());
+    logctx.noteStatistic(StTimeIBYTIDelay, request.queryIBYTIDelayTime());
+    setPacket(request.deserialize());
+
+    const QuirnPacketHeader &header = packet->queryHeader();
+    traceHeader(logctx, traceMax, "dequeued", header);
+    switch (header.activityId & ~QUIRN_PRIORITY_MASK) {
+    case QUIRN_UNLOAD:
+        return doUnload(*packet, logctx);
+    case QUIRN_DEBUGREQUEST:
+        return doDebugRequest(*packet, logctx);
+    }
+    if (!header.channel)
+        throwInternalError();
+    doActivity();
+}
+
+void CQuirnWorker::setPacket(IQuirnQueryPacket *taken)
+{
+    Owned<IQuirnQueryPacket> before(taken); // is released outside of the lock
+    LockScope block(actCrit);
+    std::swap(packet, before);
+    if (packet)
+        packetHeader.copy(packet->queryHeader());
+    else
+        packetHeader.clear();
+}
+
+static Owned<IQueryFactory> loadFromWorkunit(const QuirnPacketHeader &header, const char *wuid)
+{
+    if (!*wuid)
+        wuid = topology ? topology->queryAttribute("@workunit") : nullptr;
+    if (!wuid)
+        return {};
+    Owned<IQuirnPilkHelper> store(connectToPilk(0));
+    Owned<IConstWorkUnit> workunit(store->attachWorkunit(wuid));
+    if (!workunit)
+        return {};
+    Owned<IQueryFactory> query(createAgentQueryFactoryFromWu(workunit.get(), header.channel));
+    if (query)
+        cacheOnDemandQuery(header.queryHash, header.channel, query.get());
+    return query;
+}
+
+void CQuirnWorker::doActivity()
+{
+    const QuirnPacketHeader &header = packet->queryHeader();
+    const unsigned mySubChannel = header.findMySubChannel();
+    if (logctx.queryDebuggerActive() && mySubChannel) // is debugged on the first agent alone
+        abortLaunch = true;
+    if (abortLaunch)
+        return dropBeforeStart();
+    // These outlive the activity
+    Owned<IQueryFactory> query;
+    Owned<IAgentActivityFactory> factory;
+    try {
+        const uint64_t began = cycleCount();
+        query.take(getQueryFactory(header.queryHash, header.channel));
+        if (!query)
+            query = loadFromWorkunit(header, logctx.queryWuid());
+        if (!query) {
+            StringBuffer text;
+            throwErrorf(MSGAUD_operator, errorUnregisteredQuery,
+                        "Quirn agent received request for unregistered query: %s", header.toString(text).text());
+        }
+        factory.take(query->getAgentActivityFactory(header.activityId & ~QUIRN_PRIORITY_MASK));
+        REQUIRE(factory);
+        runActivity(*factory, mySubChannel, began);
+    } catch (...) {
+        Owned<IException> e(catchException(errorUnknown, "Unknown exception"));
+        const bool isUser = dynamic_cast<IUserException *>(e.get());
+        if (isUser || e->errorCode() != errorServerAborted)
+            throwRemoteException(e.detach(), isUser);
+    }
+    workerThreadBusy = false;
+    releaseActivity();
+}
+
+void CQuirnWorker::runActivity(const IAgentActivityFactory &factory, unsigned mySubChannel, uint64_t began)
+{
+    const QuirnPacketHeader &header = packet->queryHeader();
+    if (!publishActivity(factory.createActivity(logctx, packet.get())))
+        return dropBeforeStart();
+    if (!logctx.queryDebuggerActive())
+        QOQ->sendIbyti(header, logctx, mySubChannel);
+    Owned<IMessagePacker> reply(activity->process());
+    logctx.noteStatistic(StTimeAgentProcess, cyclesToNs(cycleCount() - began));
+    traceHeader(logctx, traceStandard, "done processing", header);
+    if (!reply || disowned)
+        return;
+    workerThreadBusy = false;
+    releaseActivity(); // which adds its statistics to the logger's
+    logctx.flush();
+    reply->flush();
+}
+
+/// False when the request was ended meanwhile.
+bool CQuirnWorker::publishActivity(IQuirnAgentActivity *taken)
+{
+    LockScope block(actCrit);
+    activity.take(taken);
+    return !abortLaunch;
+}
+
+void CQuirnWorker::releaseActivity()
+{
+    Owned<IQuirnAgentActivity> ended;
+    LockScope block(actCrit);
+    std::swap(ended, activity);
+}
+
+void CQuirnWorker::dropBeforeStart()
+{
+    workerThreadBusy = false;
+    traceHeader(logctx, traceStandard, "Stop before processing - activity aborted", packet->queryHeader());
+}
+
+// ---- Seen from other threads ---------------------------------------------------------------------------------------
+
+CQuirnWorker::Abort CQuirnWorker::abort(const QuirnPacketHeader &header, const std::function<bool()> &evenRunning)
+{
+    LockScope block(actCrit);
+    if (!packetHeader.matchPacket(header))
+        return Abort::notServed;
+    if (!activity) {
+        abortLaunch = true;
+        return workerThreadBusy ? Abort::beforeStart : Abort::ended;
+    }
+    if (!evenRunning())
+        return Abort::refused;
+    activity->abort();
+    return Abort::running;
+}
+
+bool CQuirnWorker::noteRetry(const QuirnPacketHeader &header, unsigned &earlier)
+{
+    LockScope block(actCrit);
+    if (!packetHeader.matchPacket(header))
+        return false;
+    earlier = retries++;
+    if (packet)
+        packet->queryHeader().noteFailures(header);
+    return true;
+}
+
+// ---- Errors --------------------------------------------------------------------------------------------------------
+
+void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
+{
+    Owned<IException> e(taken);
+    if (disowned)
+        return;
+    try {
+        const unsigned mySubChannel = packet->queryHeader().findMySubChannel();
+        if (!isUser)
+            offerToOthers(e.get(), mySubChannel);
+        sendException(e.get(), mySubChannel, isUser);
+    } catch (...) {
+        Owned<IException> second(catchException(errorUnknown, "Unknown Exception"));
+        logctx.logOperatorException(second.get(), nullptr, 0, "Exception during throwRemoteException");
+    }
+}
+
+/// This agent has failed. The others dropped the request when it was started here: it goes to them once more, while
+/// this agent ignores it, having failed.
+void CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
+{
+    QuirnPacketHeader &header = packet->queryHeader();
+    StringBuffer text;
+    logctx.logOperatorException(e, nullptr, 0, "Exception in agent for packet %s", header.toString(text).text());
+    if (localAgent) // the packet is the server's own
+        return;
+    {
+        LockScope block(actCrit);
+        header.setException(mySubChannel);
+    }
+    if (header.allChannelsFailed())
+        return;
+    if (doTrace(traceQuirnPackets))
+        logctx.CTXLOG("resending packet from agent in case others want to try it");
+    QOQ->sendPacket(packet.get(), logctx);
+}
+
+void CQuirnWorker::sendException(IException *e, unsigned mySubChannel, bool isUser)
+{
+    if (activity && doTrace(traceQuirnPackets)) {
+        StringBuffer text;
+        logctx.CTXLOG("throwRemoteException, activity %s, isUser=%d", activity->toString(text).text(), isUser);
+    }
+    StringBuffer message, text("<Exception>");
+    encodeXML(e->errorMessage(message).text(), text.appendFormat("<Code>%d</Code><Message>", e->errorCode()));
+    text.append("</Message></Exception>");
+
+    QuirnPacketHeader header(packet->queryHeader(), QUIRN_EXCEPTION, mySubChannel);
+    if (isUser)
+        header.retries = QUERY_ABORTED; // no agent could do better
+    Owned<IMessagePacker> reply(QOQ->createOutputStream(header, true, logctx));
+    const unsigned length = text.length() + 1;
+    void *row = reply->getBuffer(length, true);
+    memcpy(row, text.text(), length);
+    reply->putBuffer(row, length, true);
+    reply->flush();
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "kzn/kznactivities/agentactivity.h"
+#include "kzn/kznqueue/agentlogger.h"
+#include "kzn/kznqueue/packet.h"
+#include "platform/threads/lock.h"
+#include "platform/threads/pool.h"
+
+class IAgentActivityFactory;
+class IQueryFactory;
+class QuirnQueue;
+
+/// Serves requests, one at a time: finds the query, runs the activity that the request names, and sends its reply or
+/// its error.
+///
+/// Other threads may look for a request here, and end it. What they see changes under `actCrit` alone, which is never
+/// held while the activity runs.
+class CQuirnWorker final : public CInterfaceOf<IPooledThread>
+{
+public:
+    ~CQuirnWorker() override;
+
+    // As a thread of the queue that it is started with
+    void init(void *queue) override;
+    void threadmain() override;
+    bool stop() override;
+    bool canReuse() const override { return true; }
+
+    /// On the calling thread. Never throws.
+    void serve(Owned<ISerializedQuirnQueryPacket> request);
+
+    enum class Abort
+    {
+        notServed,   // it is not this worker's
+        ended,       // only just
+        beforeStart, // its activity will not run
+        refused,     // the activity runs, and goes on
+        running      // the activity was asked to end
+    };
+    /// Ends a request without a reply. `evenRunning` is asked when its activity runs already.
+    Abort abort(const QuirnPacketHeader &header, const std::function<bool()> &evenRunning);
+    /// For a request that came again: true when it is served here. `earlier` is how often that was asked before.
+    bool noteRetry(const QuirnPacketHeader &header, unsigned &earlier);
+    /// The request will be served once more elsewhere: no reply, whatever comes of it here.
+    void disown() { disowned = true; }
+    bool isDisowned() const { return disowned; }
+
+private:
+    void serveTaken(const ISerializedQuirnQueryPacket &request);
+    void setPacket(IQuirnQueryPacket *taken);
+    void doActivity();
+    void runActivity(const IAgentActivityFactory &factory, unsigned mySubChannel, uint64_t began);
+    bool publishActivity(IQuirnAgentActivity *taken);
+    void releaseActivity();
+    void dropBeforeStart();
+    void throwRemoteException(IException *taken, bool isUser);
+    void offerToOthers(IException *e, unsigned mySubChannel);
+    void sendException(IException *e, unsigned mySubChannel, bool isUser);
+
+    QuirnQueue *queue = nullptr; // null: not a thread of one
+    AgentContextLogger logctx;
+
+    mutable CriticalSection actCrit; // changes of the next four
+    QuirnPacketHeader packetHeader;  // what names the request; without one its uid is nobody's
+    Owned<IQuirnQueryPacket> packet;
+    Owned<IQuirnAgentActivity> activity; // while it runs
+    unsigned retries = 0;                // that came while it was served
+
+    std::atomic<bool> stopped{false};
+    std::atomic<bool> abortLaunch{false}; // the request in hand must not be started
+    std::atomic<bool> workerThreadBusy{false};
+    std::atomic<bool> disowned{false};
+};

@@ -1,0 +1,219 @@
+#include "kzn/kznqueue/workqueue.h"
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kznqueue/agentlogger.h"
+#include "kzn/kznqueue/worker.h"
+#include "platform/core/clock.h"
+#include "platform/observe/traceflags.h"
+
+// ---- Waiting requests ----------------------------------------------------------------------------------------------
+
+void WaitingRequests::append(ISerializedQuirnQueryPacket *taken)
+{
+    auto place = requests.emplace(requests.end(), taken);
+    places.emplace(&taken->queryHeader(), place);
+}
+
+Owned<ISerializedQuirnQueryPacket> WaitingRequests::remove(Places::iterator place)
+{
+    Owned<ISerializedQuirnQueryPacket> request(std::move(*place->second));
+    requests.erase(place->second);
+    places.erase(place);
+    return request;
+}
+
+Owned<ISerializedQuirnQueryPacket> WaitingRequests::takeFirst()
+{
+    if (requests.empty())
+        return {};
+    auto [place, end] = places.equal_range(&requests.front()->queryHeader());
+    while (place->second != requests.begin())
+        ++place;
+    return remove(place);
+}
+
+Owned<ISerializedQuirnQueryPacket> WaitingRequests::take(const QuirnPacketHeader &header)
+{
+    auto place = places.find(&header);
+    return place == places.end() ? Owned<ISerializedQuirnQueryPacket>() : remove(place);
+}
+
+// ---- Early notices -------------------------------------------------------------------------------------------------
+
+void IBYTIbuffer::add(const QuirnPacketHeader &notice, unsigned lifetimeMs)
+{
+    orphans[tail] = {notice, msTick() + lifetimeMs, true};
+    tail = (tail + 1) % orphans.size();
+}
+
+const QuirnPacketHeader *IBYTIbuffer::find(const QuirnPacketHeader &request) const
+{
+    const unsigned now = msTick();
+    for (const Orphan &orphan : orphans)
+        if (orphan.used && int(orphan.expires - now) >= 0 && orphan.notice.matchPacket(request))
+            return &orphan.notice;
+    return nullptr;
+}
+
+// ---- The queue -----------------------------------------------------------------------------------------------------
+
+static StringAttr poolName(const char *queue)
+{
+    StringBuffer name("QuirnWorkers");
+    if (*queue)
+        name.appendFormat(" (%s)", queue);
+    return StringAttr(name.text());
+}
+
+QuirnQueue::QuirnQueue(unsigned numWorkers, const char *name)
+    : numWorkers(numWorkers), earlyNotices(IBYTIbufferSize ? new IBYTIbuffer(IBYTIbufferSize) : nullptr),
+      // The queue itself counts its threads
+      workers(poolName(name).get(), this, {.maxThreads = UINT_MAX, .freeThreadWait = 1000})
+{
+    if (traceThreadStartDelay)
+        workers.traceSlowStarts(60);
+    if (!strcmp(name, "BG"))
+        workers.setNice(adjustBGThreadNiceValue);
+}
+
+IPooledThread *QuirnQueue::createNew() { return new CQuirnWorker; }
+
+bool QuirnQueue::reserveWorker()
+{
+    if (idle || stopping || started >= numWorkers + lent)
+        return false;
+    started++;
+    return true;
+}
+
+void QuirnQueue::startWorker()
+{
+    try {
+        workers.start(this);
+    } catch (...) {
+        std::lock_guard<std::mutex> block(qcrit);
+        started--;
+        if (!started && !stopping) // else another worker comes to its requests
+            throw;
+    }
+}
+
+void QuirnQueue::append(std::unique_lock<std::mutex> &block, ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay)
+{
+    taken->noteQueued(ibytiDelay);
+    waiting.append(taken);
+    const bool startOne = reserveWorker();
+    block.unlock();
+    if (startOne)
+        startWorker();
+    else
+        available.notify_one();
+}
+
+void QuirnQueue::enqueue(ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay)
+{
+    std::unique_lock<std::mutex> block(qcrit);
+    append(block, taken, ibytiDelay);
+}
+
+void QuirnQueue::enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subChannel, uint64_t ibytiDelay)
+{
+    Linked<ISerializedQuirnQueryPacket> packet(taken);
+    std::unique_lock<std::mutex> block(qcrit);
+    const bool isNew = !waiting.contains(taken->queryHeader());
+    if (isNew)
+        append(block, taken, ibytiDelay);
+    else
+        block.unlock();
+    if (!isNew)
+        taken->Release();
+    const bool traced = isNew ? doTrace(traceIBYTI, traceMax) : traceLevel != 0;
+    if (!traced)
+        return;
+    StringBuffer text;
+    packet->queryHeader().toString(text);
+    if (isNew)
+        DBGLOG("enqueued %s", text.text());
+    else
+        AgentContextLogger(packet.get())
+            .CTXLOG("Ignored retry on subchannel %u for queued activity %s", subChannel, text.text());
+}
+
+Owned<ISerializedQuirnQueryPacket> QuirnQueue::remove(const QuirnPacketHeader &header)
+{
+    std::lock_guard<std::mutex> block(qcrit);
+    return waiting.take(header);
+}
+
+void QuirnQueue::forEachWorker(const std::function<bool(CQuirnWorker &)> &visit)
+{
+    workers.forEachRunning([&](IPooledThread &worker) { return visit(static_cast<CQuirnWorker &>(worker)); });
+}
+
+void QuirnQueue::start()
+{
+    for (;;) {
+        {
+            std::lock_guard<std::mutex> block(qcrit);
+            if (started >= numWorkers)
+                return;
+            started++;
+        }
+        startWorker();
+    }
+}
+
+void QuirnQueue::stop()
+{
+    {
+        std::lock_guard<std::mutex> block(qcrit);
+        stopping = true;
+    }
+    workers.stopAll();
+    std::lock_guard<std::mutex> block(qcrit);
+    available.notify_all();
+}
+
+void QuirnQueue::join() { workers.joinAll(); }
+
+Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(const std::atomic<bool> &stopped)
+{
+    std::unique_lock<std::mutex> block(qcrit);
+    const bool surplus = started > numWorkers + lent; // a place that it had borrowed was returned
+    if (!surplus && !stopped && !waiting.size()) {
+        idle++;
+        block.unlock();
+        std::unique_lock<std::mutex> single(availCrit, std::defer_lock);
+        if (limitWaitingWorkers)
+            single.lock();
+        block.lock();
+        available.wait(block, [&] { return stopped || waiting.size(); });
+        idle--;
+    }
+    if (surplus || stopped) {
+        started--;
+        return {};
+    }
+    Owned<ISerializedQuirnQueryPacket> request = waiting.takeFirst();
+    const bool startOne = waiting.size() && reserveWorker();
+    block.unlock();
+    if (startOne)
+        startWorker();
+    return request;
+}
+
+void QuirnQueue::lendPlace()
+{
+    std::unique_lock<std::mutex> block(qcrit);
+    lent++;
+    const bool startOne = waiting.size() && reserveWorker();
+    block.unlock();
+    if (startOne)
+        startWorker();
+}
+
+void QuirnQueue::returnPlace()
+{
+    std::lock_guard<std::mutex> block(qcrit);
+    lent--;
+}

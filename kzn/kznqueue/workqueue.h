@@ -1,0 +1,114 @@
+#pragma once
+
+#include "kzn/kznqueue/packet.h"
+#include "platform/threads/pool.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+class CQuirnWorker;
+
+/// Requests in the order of their arrival. One is also found by what names it, however many there are.
+class WaitingRequests
+{
+public:
+    void append(ISerializedQuirnQueryPacket *taken);
+    Owned<ISerializedQuirnQueryPacket> takeFirst(); // null when there is none, as the next
+    Owned<ISerializedQuirnQueryPacket> take(const QuirnPacketHeader &header);
+    bool contains(const QuirnPacketHeader &header) const { return places.contains(&header); }
+    size_t size() const { return places.size(); }
+
+private:
+    struct Hash
+    {
+        size_t operator()(const QuirnPacketHeader *header) const { return header->identityHash(); }
+    };
+    struct Same
+    {
+        bool operator()(const QuirnPacketHeader *one, const QuirnPacketHeader *other) const
+        {
+            return one->matchPacket(*other);
+        }
+    };
+    using Requests = std::list<Owned<ISerializedQuirnQueryPacket>>;
+    using Places = std::unordered_multimap<const QuirnPacketHeader *, Requests::iterator, Hash, Same>;
+    Owned<ISerializedQuirnQueryPacket> remove(Places::iterator place);
+
+    Requests requests;
+    Places places; // by the headers of the requests themselves
+};
+
+/// Notices of other agents that came before the request they are about. The receiving thread's alone.
+class IBYTIbuffer
+{
+public:
+    explicit IBYTIbuffer(unsigned numOrphans) : orphans(numOrphans) { REQUIRE(numOrphans); }
+    void add(const QuirnPacketHeader &notice, unsigned lifetimeMs); // in the place of the oldest
+    /// The notice, whose retry word tells its sender; null: there was none lately.
+    const QuirnPacketHeader *find(const QuirnPacketHeader &request) const;
+
+private:
+    struct Orphan
+    {
+        QuirnPacketHeader notice;
+        unsigned expires = 0; // msTick
+        bool used = false;
+    };
+    std::vector<Orphan> orphans;
+    size_t tail = 0; // the next place to be written
+};
+
+/// The requests of one priority and the threads that work on them. Threads are started as they are needed.
+///
+/// A worker that waits for other agents lends its place: one more thread may work meanwhile. Otherwise nodes whose
+/// workers all wait for each other would never go on.
+class QuirnQueue final : public CInterfaceOf<IThreadFactory>
+{
+public:
+    QuirnQueue(unsigned numWorkers, const char *name);
+    IPooledThread *createNew() override;
+
+    void enqueue(ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
+    /// Drops it when the same one waits already.
+    void enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subChannel, uint64_t ibytiDelay);
+    /// Takes a waiting request out; null when it is not there.
+    Owned<ISerializedQuirnQueryPacket> remove(const QuirnPacketHeader &header);
+    /// The workers, each of which may be idle. False ends the walk.
+    void forEachWorker(const std::function<bool(CQuirnWorker &)> &visit);
+
+    void start(); // all threads now
+    void stop();  // asks them to end
+    void join();
+
+    // For the workers
+    /// Waits for a request. Null: the worker's thread is to end, and is not counted any more.
+    Owned<ISerializedQuirnQueryPacket> next(const std::atomic<bool> &stopped);
+    void lendPlace();
+    void returnPlace();
+
+    IBYTIbuffer *queryIBYTIbuffer() const { return earlyNotices.get(); } // null when none are kept
+
+private:
+    bool reserveWorker(); // under qcrit
+    void startWorker();   // a reserved one
+    void append(std::unique_lock<std::mutex> &block, ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
+
+    const unsigned numWorkers;
+    const std::unique_ptr<IBYTIbuffer> earlyNotices;
+    std::mutex availCrit; // with "@limitWaitingWorkers" held by the one worker that waits
+
+    std::mutex qcrit; // of all that follows
+    std::condition_variable available;
+    WaitingRequests waiting;
+    unsigned started = 0; // workers that have not ended
+    unsigned idle = 0;
+    unsigned lent = 0;
+    bool stopping = false;
+
+    ThreadPool workers; // ends first
+};
