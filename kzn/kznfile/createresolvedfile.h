@@ -21,7 +21,7 @@ public:
 
 // New references
 
-/// Of the cluster store's catalogue. All but a dynamic superfile learn of changes: they leave their cache, and have the
+/// Of the cluster store's catalogue. A superfile that is not dynamic learns of changes: it leaves its cache, and has the
 /// queries reloaded.
 IResolvedFile *createResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper,
                                   bool isDynamic, bool cacheIt);

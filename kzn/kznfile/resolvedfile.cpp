@@ -1,10 +1,9 @@
 // Logical files with all that the catalogue says of them, and their open parts, channel by channel.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
-#include "kzn/kznfile/fileerrors.h"
 #include "kzn/kznfile/fileioarray.h"
 #include "kzn/kznfile/filepartmap.h"
-#include "kzn/kznfile/partlocations.h"
+#include "kzn/kznfile/partopener.h"
 #include "kzn/kznfile/resolvedfilecache.h"
 #include "kzn/kznfile/subfile.h"
 #include "kzn/kznfile/translatorset.h"
@@ -15,22 +14,19 @@
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
+#include "platform/index/keyindex.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
 #include "platform/threads/lock.h"
-#include "platform/tree/config.h"
 #include "platform/tree/xml.h"
-#include "platform/udp/topology.h"
 
 #include <atomic>
 #include <cstring>
 #include <vector>
 
 namespace {
-
-constexpr unsigned serverChannel = 0; // has all parts of data files, and the top-level keys of indexes
 
 /// What was made for each channel, once.
 template <class T> class PerChannel
@@ -159,8 +155,6 @@ private:
     void noteChanged();
     void leaveCache();
 
-    ILazyFileIO *openPart(const SubFile &sub, unsigned part, QuirnFileType fileType, unsigned channel) const;
-
     const StringAttr lfn, physicalName;
     bool isSuper;
     bool isIndex = false;
@@ -178,6 +172,7 @@ private:
     mutable CriticalSection lock;      // of what follows
     Linked<IResolvedFileCache> cached; // the one that finds this file
     mutable PerChannel<IFileIOArray> fileArrays;
+    mutable PerChannel<IKeyArray> keyArrays;
     mutable PerChannel<LoadedChannel> indexManagers;
     mutable Owned<IFilePartMap> fileMap;
 };
@@ -238,7 +233,7 @@ void CResolvedFile::addFile(const char *name, IFileDescriptor *descriptor, IFile
         offset += offset_t(part.readInt64("@size"));
     }
     fileSize += offset;
-    subFiles.push_back(describeSubFile(name, descriptor, remote, subFiles.empty() ? nullptr : &subFiles.back()));
+    subFiles.push_back(shareLayout(describeSubFile(name, descriptor, remote), subFiles));
 }
 
 hash64_t CResolvedFile::addHash64(hash64_t hashValue) const
@@ -260,6 +255,8 @@ void CResolvedFile::addSubFile(const char *localFileName)
     Owned<IFile> file(createFileObject(localFileName));
     REQUIRE(file->exists());
     Owned<IFileDescriptor> descriptor(createFileDescriptor());
+    if (isIndexFile(file.get()))
+        descriptor->queryProperties().setAttribute("@kind", "key");
     Owned<IPropertyTree> part(createPTree("Part"));
     part->writeInt64("@size", int64_t(file->size()));
     part->writeBool("@local", true);
@@ -274,63 +271,32 @@ void CResolvedFile::addSubFile(const IResolvedFile *sub)
     REQUIRE_AS(subFiles.empty() || other.isIndex == isIndex, "sub->fileType==fileType");
     isIndex = other.isIndex;
     subResolved.append(linked(sub));
+    fileSize += other.fileSize;
     for (const SubFile &file : other.subFiles)
-        addFile(file.name.get(), file.descriptor.get(), file.remote.get());
+        subFiles.push_back(shareLayout(file, subFiles));
 }
 
 // ---- Its parts ------------------------------------------------------------------------------------------------------
-
-ILazyFileIO *CResolvedFile::openPart(const SubFile &sub, unsigned number, QuirnFileType fileType,
-                                     unsigned channel) const
-{
-    IPartDescriptor *part = sub.descriptor->queryPartAt(number);
-    REQUIRE_AS(part, "pdesc");
-    IPartDescriptor *remotePart = queryMatchingRemotePart(part, sub.remote.get(), number);
-    return createPhysicalFile(sub.name.get(), *part, remotePart, fileType, sub.countParts(), bool(cached), channel);
-}
-
-/// False: the file is optional, and this part of it is missing.
-static bool openOrSkip(const SubFile &sub, bool isOpt, auto open)
-{
-    try {
-        open();
-        return true;
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer description;
-        logException(e, "Could not load file %s", sub.descriptor->describe(description).text());
-        if (!isOpt)
-            throw failure.detach();
-        return false;
-    }
-}
 
 IFileIOArray *CResolvedFile::getIFileIOArray(bool isOpt, unsigned channel) const
 {
     LockScope block(lock);
     if (IFileIOArray *made = fileArrays.get(channel, isOpt))
         return made;
-    Owned<CFileIOArray> files(new CFileIOArray);
-    bool isComplete = true;
-    for (unsigned i = 0; i < subFiles.size(); ++i) {
-        const SubFile &sub = subFiles[i];
-        for (unsigned number = 0; number < sub.countParts(); ++number) {
-            Owned<ILazyFileIO> file;
-            if (isPartOfChannel(number, channel))
-                isComplete &= openOrSkip(sub, isOpt, [&] { file.take(openPart(sub, number, QUIRN_FILE, channel)); });
-            if (file) {
-                const offset_t base =
-                    offset_t(sub.descriptor->queryPartAt(number)->queryProperties().readInt64("@offset"));
-                files->addFile(file.detach(), base, i, sub.name.get(), sub.formatCrc);
-            } else {
-                files->addFile(nullptr, 0, i, nullptr, 0);
-            }
-        }
-    }
-    return fileArrays.add(channel, isComplete, Owned<IFileIOArray>(files.detach()));
+    PartOpener opener(subFiles, channel, isOpt, bool(cached));
+    Owned<IFileIOArray> files(opener.createFileArray());
+    return fileArrays.add(channel, opener.foundAll(), std::move(files));
 }
 
-IKeyArray *CResolvedFile::getKeyArray(bool, unsigned) const { throwUnimplemented("getKeyArray"); }
+IKeyArray *CResolvedFile::getKeyArray(bool isOpt, unsigned channel) const
+{
+    LockScope block(lock);
+    if (IKeyArray *made = keyArrays.get(channel, isOpt))
+        return made;
+    PartOpener opener(subFiles, channel, isOpt, bool(cached));
+    Owned<IKeyArray> keys(opener.createKeyArray(lfn.get()));
+    return keyArrays.add(channel, opener.foundAll(), std::move(keys));
+}
 
 IInMemoryIndexManager *CResolvedFile::getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *preloadLayout,
                                                       bool preload) const
@@ -511,7 +477,7 @@ IResolvedFile *createResolvedFile(const char *lfn, MemoryBuffer &information)
 void openFileParts(const IResolvedFile &file, unsigned channel)
 {
     if (file.isKey())
-        file.getKeyArray(false, channel);
+        Owned<IKeyArray>(file.getKeyArray(false, channel));
     else
         Owned<IFileIOArray>(file.getIFileIOArray(false, channel));
 }

@@ -10,17 +10,22 @@
 
 bool isPartOfChannel(unsigned part, unsigned channel) { return !channel || part % numChannels + 1 == channel; }
 
-SubFile describeSubFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote, const SubFile *previous)
+SubFile describeSubFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote)
 {
     SubFile sub{name, Linked(descriptor), Linked(remote), 0, {}};
     const IPropertyTree &properties = descriptor->queryProperties();
-    const bool isGrouped = properties.readBool("@grouped");
     sub.formatCrc = int(properties.readInt64("@formatCrc"));
-    if (previous && sub.formatCrc && previous->formatCrc == sub.formatCrc && previous->layout &&
-        previous->layout->isGrouped() == isGrouped)
-        sub.layout = previous->layout;
-    else
-        sub.layout.take(readRtlFormat(properties, isGrouped));
+    sub.layout.take(readRtlFormat(properties, properties.readBool("@grouped")));
+    return sub;
+}
+
+SubFile shareLayout(SubFile sub, const std::vector<SubFile> &others)
+{
+    const SubFile *last = others.empty() ? nullptr : &others.back();
+    const bool isEqual = last && last->layout && sub.formatCrc && sub.formatCrc == last->formatCrc;
+    const bool isGrouped = sub.descriptor && sub.descriptor->queryProperties().readBool("@grouped");
+    if (isEqual && last->layout->isGrouped() == isGrouped)
+        sub.layout = last->layout;
     return sub;
 }
 

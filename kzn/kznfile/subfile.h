@@ -26,9 +26,10 @@ struct SubFile
 /// Part `part` (from 0) of any file belongs to this channel, or to channel 0, which has all.
 bool isPartOfChannel(unsigned part, unsigned channel);
 
-/// Reads from the descriptor what is stored. Neighbours with equal rows share the layout.
-SubFile describeSubFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote,
-                        const SubFile *previous);
+/// Reads from the descriptor what is stored.
+SubFile describeSubFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
+/// The same with the layout of the last one of `others`, if their rows are equal.
+SubFile shareLayout(SubFile sub, const std::vector<SubFile> &others);
 
 // What an agent gets to know of them. `isLocal`: only the parts of its channel, and no top-level key.
 void writeSubFiles(MemoryBuffer &out, const std::vector<SubFile> &subFiles, unsigned channel, bool isLocal,

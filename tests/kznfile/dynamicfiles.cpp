@@ -55,8 +55,7 @@ TEST(DynamicFiles, TellAnAgentOfThePartsThatItReads)
         Owned<IFileDescriptor> file = createFile(c.numParts, "unsigned4 id", 5);
         std::vector<SubFile> subFiles;
         for (const char *name : {"a::one", "a::two", "a::three"})
-            subFiles.push_back(
-                describeSubFile(name, file.get(), nullptr, subFiles.empty() ? nullptr : &subFiles.back()));
+            subFiles.push_back(shareLayout(describeSubFile(name, file.get(), nullptr), subFiles));
         MemoryBuffer bytes;
         writeSubFiles(bytes, subFiles, c.channel, c.isLocal, c.isIndex);
         std::vector<SubFile> read = readSubFiles(bytes, "a::all");

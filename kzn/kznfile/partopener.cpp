@@ -1,0 +1,133 @@
+#include "kzn/kznfile/partopener.h"
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/fileerrors.h"
+#include "kzn/kznfile/fileioarray.h"
+#include "kzn/kznfile/partlocations.h"
+#include "platform/index/keyindex.h"
+#include "platform/observe/log.h"
+#include "platform/tree/config.h"
+#include "platform/udp/topology.h"
+
+#include <algorithm>
+
+/// False: it is not there, and need not be.
+bool PartOpener::tryOpen(const SubFile &sub, auto open)
+{
+    try {
+        open();
+        return true;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer description;
+        logException(e, "Could not load file %s", sub.descriptor->describe(description).text());
+        if (!isOpt)
+            throw failure.detach();
+        leftOut = true;
+        return false;
+    }
+}
+
+ILazyFileIO *PartOpener::openPart(const SubFile &sub, unsigned number, QuirnFileType fileType) const
+{
+    IPartDescriptor *part = sub.descriptor->queryPartAt(number);
+    REQUIRE_AS(part, "pdesc");
+    IPartDescriptor *remotePart = queryMatchingRemotePart(part, sub.remote.get(), number);
+    return createPhysicalFile(sub.name.get(), *part, remotePart, fileType, sub.countParts(), startCopy, channel);
+}
+
+IFileIOArray *PartOpener::createFileArray()
+{
+    Owned<CFileIOArray> files(new CFileIOArray);
+    for (unsigned i = 0; i < subFiles.size(); ++i) {
+        const SubFile &sub = subFiles[i];
+        for (unsigned number = 0; number < sub.countParts(); ++number) {
+            Owned<ILazyFileIO> file;
+            if (isPartOfChannel(number, channel) &&
+                tryOpen(sub, [&] { file.take(openPart(sub, number, QUIRN_FILE)); })) {
+                const IPropertyTree &part = sub.descriptor->queryPartAt(number)->queryProperties();
+                files->addFile(file.detach(), offset_t(part.readInt64("@offset")), i, sub.name.get(), sub.formatCrc);
+            } else {
+                files->addFile(nullptr, 0, i, nullptr, 0);
+            }
+        }
+    }
+    return files.detach();
+}
+
+// ---- Indexes --------------------------------------------------------------------------------------------------------
+
+/// Bytes that a read from far away takes at once; 0: as many as are needed.
+static unsigned getBlockedReadSize(IPartDescriptor &part, unsigned channel)
+{
+    if (part.queryProperties().readBool("@local"))
+        return 0;
+    const unsigned level = Owned<const ITopologyServer>(getTopology())->getChannelInfo(channel).myReplicationLevel;
+    const unsigned copy = level < part.countCopies() ? level : 0;
+    return getPartPlaneAttr(part, copy, BlockedRandomIO, unsigned(getExpertOptionInt("blockedRandomIOKB", 0)) * 1024);
+}
+
+IKeyIndex *PartOpener::openKey(const SubFile &sub, unsigned number, bool isTopLevel) const
+{
+    Owned<ILazyFileIO> file(openPart(sub, number, QUIRN_KEY));
+    IPartDescriptor &part = *sub.descriptor->queryPartAt(number);
+    // Under its local name, by which the cache of files forgets the versions that it replaces.
+    Owned<IKeyIndex> key(createKeyIndex(file->queryFilename(), file->getCrc(), file->queryDelayedFile(),
+                                        file->getFileIdx(), isTopLevel, getBlockedReadSize(part, channel)));
+    if (!lazyOpen)
+        key->numRows(); // opens it
+    return key.detach();
+}
+
+IKeyArray *PartOpener::createKeyArray(const char *name)
+{
+    Owned<IKeyArray> parts(createEmptyKeyArray());
+    if (!channel) {
+        if (Owned<IKeyIndexSet> keys{createTopLevelKeySet(name)})
+            parts->append(keys.get());
+        return parts.detach();
+    }
+    unsigned numParts = 0;
+    for (const SubFile &sub : subFiles)
+        numParts = std::max(numParts, sub.countKeyParts());
+    parts->append(nullptr);
+    for (unsigned number = 0; number < numParts; ++number) {
+        Owned<IKeyIndexSet> keys(isPartOfChannel(number, channel) ? createKeySet(number) : nullptr);
+        parts->append(keys.get());
+    }
+    return parts.detach();
+}
+
+IKeyIndexSet *PartOpener::createKeySet(unsigned number)
+{
+    Owned<IKeyIndexSet> keys(createKeyIndexSet());
+    for (const SubFile &sub : subFiles) {
+        Owned<IKeyIndex> key;
+        if (number < sub.countKeyParts())
+            tryOpen(sub, [&] { key.take(openKey(sub, number, false)); });
+        keys->append(key.get());
+    }
+    return keys.detach();
+}
+
+IKeyIndexSet *PartOpener::createTopLevelKeySet(const char *name)
+{
+    Owned<IKeyIndexSet> keys(createKeyIndexSet());
+    bool any = false;
+    for (const SubFile &sub : subFiles) {
+        Owned<IKeyIndex> key;
+        if (const unsigned numParts = sub.countParts())
+            tryOpen(sub, [&] { key.take(openKey(sub, numParts - 1, numParts > 1)); });
+        any |= bool(key);
+        keys->append(key.get());
+    }
+    if (any)
+        return keys.detach();
+    if (!isOpt)
+        throwErrorf(MSGAUD_operator, errorFile, "Key %s has no key parts", name);
+    constexpr int missingOptionalFile = 1463;
+    if (doTrace(traceMissingOptFiles))
+        logOperatorError(missingOptionalFile, "Key %s has no key parts", name);
+    leftOut = true;
+    return nullptr;
+}
