@@ -1,37 +1,390 @@
 #include "kzn/kznfile/filecache.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/dynamicfiles.h"
+#include "kzn/kznfile/filecopier.h"
+#include "kzn/kznfile/fileerrors.h"
+#include "kzn/kznfile/handlecloser.h"
+#include "kzn/kznfile/partlocations.h"
+#include "kzn/kznfile/savedcache.h"
+#include "platform/index/keycache.h"
+#include "platform/observe/log.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/store/filedesc.h"
+#include "platform/tree/config.h"
+#include "platform/udp/topology.h"
+
+#include <map>
+#include <string>
 
 namespace {
 
-/// Without files there is nothing to copy, close, report or warm.
+/// Finds the parts and lists them. A part holds on to the cache, not the other way round.
 class CQuirnFileCache final : public CInterfaceOf<IQuirnFileCache>
 {
 public:
-    ILazyFileIO *lookupFile(const char *, QuirnFileType, IPartDescriptor &, unsigned, unsigned, const StringArray &,
-                            bool) override
+    CQuirnFileCache();
+
+    ILazyFileIO *lookupFile(const char *lfn, QuirnFileType fileType, IPartDescriptor &part, unsigned numParts,
+                            unsigned channel, const StringArray &remoteLocations, bool startFileCopy) override;
+    ILazyFileIO *lookupLocalFile(const char *filename) override
     {
-        throwUnimplemented("lookupFile");
+        LockScope block(live.crit);
+        return live.files.getAlive(filename);
     }
-    ILazyFileIO *lookupLocalFile(const char *) override { return nullptr; }
-    void flushUnusedDirectories(const char *, const char *, StringBuffer &) override {}
-    void noteRead(unsigned, offset_t, offset_t) override {}
-    void removeCache(const ILazyFileIO *) override {}
-    void start() override {}
-    void loadSavedOsCacheInfo() override {}
-    void startCacheReporter() override {}
-    void closeExpired(bool) override {}
-    unsigned numFilesToCopy() const override { return 0; }
-    void forEachFileError(const std::function<void(const char *, const char *)> &) const override {}
-    void reportOsCache(StringBuffer &, unsigned) const override {}
-    void clearOsCache() override {}
-    void warmOsCache(const char *) override {}
+
+    void start() override;
+    void stop();
+    void loadSavedOsCacheInfo() override { loadSavedCacheInfo(*this); }
+    void startCacheReporter() override { reporter.startReporting(); }
+
+    void closeExpired(bool remote) override { closer.schedule(remote ? RemoteFiles : LocalFiles); }
+    unsigned numFilesToCopy() const override { return copier.length(); }
+    void forEachFileError(const std::function<void(const char *, const char *)> &visit) const override;
+    void flushUnusedDirectories(const char *baseDirectory, const char *directory, StringBuffer &info) override;
+    void reportOsCache(StringBuffer &out, unsigned channel) const override
+    {
+        pages.format(pages.getPages(), channel, out);
+    }
+    void clearOsCache() override { pages.clear(); }
+    void warmOsCache(const char *cacheInfo) override { replayCacheInfo(cacheInfo, *this); }
+
+    void noteRead(unsigned fileIdx, offset_t pos, offset_t length) override { pages.noteRead(fileIdx, pos, length); }
+    void removeCache(const ILazyFileIO *file) override;
+
+private:
+    /// One request for a part.
+    struct Wanted
+    {
+        const char *lfn;
+        QuirnFileType fileType;
+        IPartDescriptor &part;
+        const StringArray &remoteLocations;
+        StringBuffer localName;
+        PartVersion version;
+    };
+
+    Owned<CQuirnLazyFileIO> findLoaded(const Wanted &wanted);
+    Owned<CQuirnLazyFileIO> createFile(const Wanted &wanted) const;
+    void noteFileError(const char *lfn, QuirnFileType fileType);
+
+    LiveFiles live; // its lock is held while a part is looked for, so that each is made once
+    std::map<std::string, const char *> fileErrorList; // under the same lock
+    PageRecord pages;
+    FileCopier copier;
+    HandleCloser closer{live};
+    CacheReporter reporter{pages};
 };
+
+// ---- Where a part can be read ---------------------------------------------------------------------------------------
+
+PartVersion getVersion(IPartDescriptor &part)
+{
+    PartVersion version;
+    const IPropertyTree &properties = part.queryProperties();
+    int64_t size = properties.readInt64("@compressedSize", properties.readInt64("@size", -1));
+    version.size = size < 0 ? unknownFileSize : offset_t(size);
+    if (checkFileDate)
+        version.modified.setText(properties.queryAttribute("@modified"));
+    const IFileDescriptor &file = part.queryFile();
+    const char *kind = file.queryKind();
+    version.isCompressed = file.isCompressed();
+    version.isKey = kind && !strcmp(kind, "key");
+    part.getCrc(version.crc);
+    return version;
+}
+
+/// Where this node keeps its copy. A file that lies here alone says so itself.
+StringBuffer &getLocalName(IPartDescriptor &part, unsigned numParts, unsigned replicationLevel, StringBuffer &out)
+{
+    if (part.queryProperties().readBool("@local")) {
+        REQUIRE(numParts == 1 && part.queryNumber() == 0);
+        return part.getLocalPath(out, 0);
+    }
+    // The last copy stands for those that the file was not given.
+    return part.getLocalPath(out, std::min(replicationLevel, part.countCopies() - 1));
+}
+
+/// Tests one place after another and adds those that can be used.
+class SourceFinder
+{
+public:
+    SourceFinder(CQuirnLazyFileIO &file) : file(file) {}
+
+    /// Nodes of this cluster. One that has no copy yet may receive it later. True: one has it now.
+    bool addPeers(const StringArray &locations)
+    {
+        bool isFound = false;
+        for (unsigned i = 0; i < locations.length(); ++i) {
+            const char *location = locations.item(i);
+            Owned<IFile> source;
+            QuirnFileStatus status = test(location, source);
+            if (source && (status == FileIsValid || status == FileNotFound)) {
+                if (miscDebugTraceLevel > 5)
+                    DBGLOG("adding %speer location %s", status == FileIsValid ? "" : "missing ", location);
+                file.addSource(source.detach());
+            } else if (miscDebugTraceLevel > 10)
+                DBGLOG("Checked peer quirn location %s, status=%d", location, int(status));
+            isFound |= status == FileIsValid;
+            file.setRemote(true);
+        }
+        return isFound;
+    }
+    bool addRemotes(const StringArray &locations)
+    {
+        bool isFound = false;
+        for (unsigned i = 0; i < locations.length(); ++i) {
+            const char *location = locations.item(i);
+            if (doTrace(traceQuirnFiles))
+                DBGLOG("checking remote location %s", location);
+            Owned<IFile> source;
+            QuirnFileStatus status = test(location, source);
+            if (status != FileIsValid) {
+                if (miscDebugTraceLevel > 10)
+                    DBGLOG("Checked remote file location %s, status=%d", location, int(status));
+                continue;
+            }
+            if (miscDebugTraceLevel > 5)
+                DBGLOG("adding remote location %s", location);
+            file.addSource(source.detach());
+            RemoteFilename name;
+            name.set(location);
+            if (!name.isLocal())
+                file.setRemote(true);
+            isFound = true;
+        }
+        return isFound;
+    }
+
+private:
+    /// `source` stays null when the place cannot be asked.
+    QuirnFileStatus test(const char *location, Owned<IFile> &source) const
+    {
+        try {
+            Owned<IFile> candidate(createFileObject(location));
+            QuirnFileStatus status = fileUpToDate(*candidate, file.queryVersion(), true);
+            source = std::move(candidate);
+            return status;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(MCoperatorError, e, "While creating remote file reference");
+            return FileNotFound;
+        }
+    }
+
+    CQuirnLazyFileIO &file;
+};
+
+void logLocations(const char *what, const StringArray &locations)
+{
+    DBGLOG("%s at any of the following %u locations:", what, locations.length());
+    for (unsigned i = 0; i < locations.length(); ++i)
+        DBGLOG("%u: %s", i + 1, locations.item(i));
+}
+
+[[noreturn]] void throwOutdated(const char *localName)
+{
+    throwErrorf(MSGAUD_operator, errorFile, "Local file %s does not match DFS information", localName);
+}
+
+// ---- Life -----------------------------------------------------------------------------------------------------------
+
+/// Bytes of page cache that this process may count on.
+uint64_t getPageCacheSize()
+{
+    constexpr uint64_t unknown = 512 << 20;
+    StringBuffer text;
+    if (!readWholeFile("/sys/fs/cgroup/memory.max", text) || text.isEmpty())
+        return unknown;
+    try {
+        uint64_t limit = parseSize(text.text()), rows = quirnmem::getTotalMemoryLimit();
+        return limit > rows ? limit - rows : 0;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e);
+        return 0;
+    }
+}
+
+uint64_t getTrackSize()
+{
+    if (allFilesDynamic)
+        return 0;
+    Owned<IPropertyTree> config(getComponentConfig());
+    if (!config->exists("@cacheTrackSize"))
+        return getPageCacheSize();
+    int64_t size = config->readInt64("@cacheTrackSize");
+    return size == -1 ? 0 : uint64_t(size);
+}
+
+CQuirnFileCache::CQuirnFileCache() : pages(getTrackSize()) {}
+
+void CQuirnFileCache::start()
+{
+    copier.start();
+    closer.start();
+}
+
+void CQuirnFileCache::stop()
+{
+    reporter.stop();
+    copier.stop();
+    closer.stop();
+}
+
+// ---- Looking up -----------------------------------------------------------------------------------------------------
+
+ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType, IPartDescriptor &part,
+                                         unsigned numParts, unsigned channel, const StringArray &remoteLocations,
+                                         bool startFileCopy)
+{
+    const unsigned replicationLevel =
+        Owned<const ITopologyServer>(getTopology())->getChannelInfo(channel).myReplicationLevel;
+    Wanted wanted{lfn, fileType, part, remoteLocations, {}, getVersion(part)};
+    getLocalName(part, numParts, replicationLevel, wanted.localName);
+
+    Owned<CQuirnLazyFileIO> file;
+    try {
+        bool copiesNow;
+        {
+            LockScope block(live.crit);
+            file = findLoaded(wanted);
+            if (file)
+                return file.detach();
+            file = createFile(wanted);
+            file->setCache(this, pages.addFile(wanted.localName.text(), channel));
+            live.files.setValue(wanted.localName.text(), file.get());
+
+            const bool copies = startFileCopy && file->isRemote() && copyResources;
+            const bool isTopLevelKey = fileType == QUIRN_KEY && part.queryNumber() + 1 == numParts;
+            copiesNow = copies && (numParts <= 1 || isTopLevelKey || !useRemoteResources);
+            if (copies && !copiesNow)
+                copier.enqueue(file.get(), replicationLevel);
+            if (!copiesNow && !lazyOpen)
+                file->checkOpen();
+        }
+        if (copiesNow)
+            copier.copy(*file, "Copy");
+    } catch (IException *e) {
+        if (e->errorCode() == errorFileOpen)
+            noteFileError(lfn, fileType);
+        throw;
+    }
+    return file.detach();
+}
+
+/// The part as it is in use already, or null.
+Owned<CQuirnLazyFileIO> CQuirnFileCache::findLoaded(const Wanted &wanted)
+{
+    const char *name = wanted.localName.text();
+    auto find = [&] { return Owned<CQuirnLazyFileIO>(live.files.getAlive(name)); };
+    Owned<CQuirnLazyFileIO> loaded = find();
+    if (!loaded)
+        return loaded;
+    const PartVersion &present = loaded->queryVersion();
+    if ((wanted.version.size == unknownFileSize || wanted.version.size == present.size) &&
+        wanted.version.isSameTime(present.modified))
+        return loaded;
+
+    releaseAgentDynamicFileCache(); // perhaps only a cache still holds it
+    if (wanted.fileType == QUIRN_KEY)
+        clearKeyStoreCacheEntry(name);
+    loaded.clear();
+    loaded = find();
+    if (!loaded)
+        return loaded;
+    noteFileError(wanted.lfn, wanted.fileType);
+    StringBuffer wantedTime, presentTime;
+    const PartVersion &kept = loaded->queryVersion();
+    throwErrorf(MSGAUD_operator, errorFileVersion,
+                "Different version of %s already loaded: sizes = %lld %lld  Date = %s  %s", wanted.lfn,
+                (long long)wanted.version.size, (long long)kept.size,
+                wanted.version.modified.getText(wantedTime).text(), kept.modified.getText(presentTime).text());
+}
+
+Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
+{
+    const char *name = wanted.localName.text();
+    if (traceRemoteFiles)
+        DBGLOG("openFile adding file %s (localLocation %s)", wanted.lfn, name);
+    Owned<IFile> local(createFileObject(name));
+    Owned<CQuirnLazyFileIO> file(new CQuirnLazyFileIO(local.get(), wanted.version));
+    QuirnFileStatus status = fileUpToDate(*local, wanted.version, true);
+    if (status == FileIsValid) {
+        file->addSource(local.detach());
+        return file;
+    }
+    if (status != FileNotFound && !ignoreOrphans)
+        throwOutdated(name);
+
+    StringArray peers;
+    appendRemoteLocations(wanted.part, peers, name, quirnName.text(), true);
+    SourceFinder finder(*file);
+    if (finder.addPeers(peers) || ((copyResources || useRemoteResources) && finder.addRemotes(wanted.remoteLocations)))
+        return file;
+    if (status != FileNotFound)
+        throwOutdated(name);
+    if (traceLevel) {
+        logLocations("Failed to open file", peers);
+        logLocations("Or", wanted.remoteLocations);
+    }
+    throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s", name);
+}
+
+void CQuirnFileCache::removeCache(const ILazyFileIO *file)
+{
+    auto lazyFile = static_cast<const CQuirnLazyFileIO *>(file);
+    copier.forget(lazyFile);
+    LockScope block(live.crit);
+    live.files.removeIfValue(file->queryFilename(), lazyFile);
+}
+
+// ---- For operators --------------------------------------------------------------------------------------------------
+
+void CQuirnFileCache::noteFileError(const char *lfn, QuirnFileType fileType)
+{
+    LockScope block(live.crit);
+    if (fileType == QUIRN_KEY || fileType == QUIRN_FILE)
+        fileErrorList.emplace(lfn, fileType == QUIRN_KEY ? "Key" : "File");
+}
+
+void CQuirnFileCache::forEachFileError(const std::function<void(const char *, const char *)> &visit) const
+{
+    std::map<std::string, const char *> errors;
+    {
+        LockScope block(live.crit);
+        errors = fileErrorList;
+    }
+    for (auto &[name, type] : errors)
+        visit(name.c_str(), type);
+}
+
+void CQuirnFileCache::flushUnusedDirectories(const char *baseDirectory, const char *directory, StringBuffer &info)
+{
+    Owned<IFile> file(createFileObject(directory));
+    if (!file->isDirectory())
+        return;
+    StringArray entries;
+    file->getEntries(entries);
+    for (unsigned i = 0; i < entries.length(); ++i)
+        flushUnusedDirectories(baseDirectory, entries.item(i), info);
+    if (equalNoCase(directory, baseDirectory) || !file->remove())
+        return;
+    encodeXML(directory, info.append("<Directory>")).append("</Directory>\n");
+    DBGLOG("Deleted directory %s", directory);
+}
+
+Singleton<CQuirnFileCache> fileCache;
 
 } // namespace
 
 IQuirnFileCache *queryFileCache()
 {
-    static CQuirnFileCache cache;
-    return &cache;
+    return fileCache.query([] { return new CQuirnFileCache; });
 }
 
-void stopFileCache() {}
+void stopFileCache()
+{
+    if (Owned<CQuirnFileCache> cache{fileCache.detach()}) // parts in use keep it a while longer
+        cache->stop();
+}

@@ -29,7 +29,9 @@ public:
     unsigned insert()
     {
         auto place = std::upper_bound(priorities.begin(), priorities.end(), priority, std::greater<>());
-        return unsigned(priorities.insert(place, priority) - priorities.begin());
+        auto position = unsigned(place - priorities.begin());
+        priorities.insert(place, priority);
+        return position;
     }
 
 private:

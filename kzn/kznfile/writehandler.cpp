@@ -1,9 +1,235 @@
 #include "kzn/kznfile/writehandler.h"
-#include "platform/core/error.h"
+#include "kzn/kznfile/fileerrors.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznstate/filelookup.h"
+#include "platform/core/hash.h"
 #include "platform/fileservice/fileservice.h"
+#include "platform/observe/log.h"
+#include "platform/store/nodegroup.h"
 
-IQuirnWriteHandler *createQuirnWriteHandler(IQuirnPilkHelper *, ILocalOrDistributedFile *dFile, const StringArray &)
+namespace {
+
+/// Tells the files of two writers of one name apart.
+StringBuffer getUniqueSuffix()
 {
-    Owned<ILocalOrDistributedFile> file(dFile);
-    throwErrorf(MSGAUD_operator, errorUnimplemented, "Unimplemented: writing logical file %s", file->queryName());
+    uint8_t unique[8];
+    secureRandom(sizeof(unique), unique);
+    return StringBuffer(".w").appendHex(sizeof(unique), unique);
+}
+
+bool makeDirectoryOf(const char *path)
+{
+    StringBuffer directory;
+    splitFilename(path, &directory, &directory, nullptr, nullptr);
+    return directory.isEmpty() || Owned<IFile>(createFileObject(directory.text()))->makeDirectory();
+}
+
+void removeFile(IFile &file)
+{
+    try {
+        file.remove();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(MCoperatorError, e, "Could not remove %s", file.queryFilename());
+    }
+}
+
+class CQuirnWriteHandler final : public CInterfaceOf<IQuirnWriteHandler>
+{
+public:
+    CQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDistributedFile *taken, const StringArray &clusters,
+                       bool overwrite);
+    ~CQuirnWriteHandler() override { discard(); }
+
+    IFile *queryFile() const override { return localFile.get(); }
+    void finish(bool success, const IQuirnPublishCallback *activity) override;
+    void getClusters(StringArray &clusters) const override
+    {
+        for (unsigned i = 0; i < allClusters.length(); ++i)
+            clusters.append(allClusters.item(i));
+    }
+
+private:
+    struct Cluster
+    {
+        Linked<IGroup> nodes;
+        StringAttr name;
+    };
+
+    void addCluster(const char *name);
+    void flushToDisk();
+    void moveIntoPlace();
+    void copyPhysical();
+    void publish(const IQuirnPublishCallback *activity);
+    Owned<IFileDescriptor> createDescriptor() const;
+    void keep() { files.clear(); }
+    void discard();
+
+    const Linked<IQuirnPilkHelper> pilkHelper; // may be null
+    const Owned<ILocalOrDistributedFile> dFile;
+    const bool overwrite;
+    const StringBuffer suffix = getUniqueSuffix(); // of all files that are made here
+    Owned<IFile> localFile;
+    IArrayOf<IFile> files; // the local one and its copies, until they are published
+    Cluster localCluster;  // of this node alone; no nodes: none of the clusters has it
+    std::vector<Cluster> remoteClusters;
+    StringArray allClusters;
+};
+
+CQuirnWriteHandler::CQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDistributedFile *taken,
+                                       const StringArray &clusters, bool overwrite)
+    : pilkHelper(pilkHelper), dFile(taken), overwrite(overwrite)
+{
+    for (unsigned i = 0; i < clusters.length(); ++i)
+        addCluster(clusters.item(i));
+    if (dFile->queryDistributedFile() && !localCluster.nodes)
+        throwUnimplemented("Writing a file only on other nodes than this");
+    StringBuffer path(Owned<IFile>(dFile->getPartFile(0))->queryFilename());
+    if (!makeDirectoryOf(path.text()))
+        throwErrorf(MSGAUD_operator, errorFile, "Cannot create directory for file %s", path.text());
+    localFile.take(createFileObject(path.append(suffix).text()));
+    files.append(localFile.getLink());
+}
+
+void CQuirnWriteHandler::addCluster(const char *name)
+{
+    Owned<IGroup> group(queryNamedGroupStore().lookup(name));
+    if (!group)
+        throwErrorf(MSGAUD_operator, 0, "Unknown cluster %s while writing file %s", name, dFile->queryName());
+    const unsigned rank = group->rank();
+    bool isTaken = rank != NotFound && localCluster.nodes;
+    for (const Cluster &other : remoteClusters)
+        isTaken |= rank == NotFound && group->contains(other.nodes->queryEndpoint(0));
+    if (isTaken)
+        throwErrorf(MSGAUD_operator, 0, "Cluster %s occupies node already specified while writing file %s", name,
+                    dFile->queryName());
+    if (rank == NotFound)
+        remoteClusters.push_back({Linked(group.get()), name});
+    else {
+        SocketEndpoint me(group->queryEndpoint(rank).address, 0);
+        StringBuffer label(name);
+        if (group->ordinality() > 1)
+            label.appendFormat("[%u]", rank + 1);
+        localCluster.nodes.take(createIGroup(1, &me));
+        localCluster.name = label.text();
+    }
+    allClusters.append(name);
+}
+
+void CQuirnWriteHandler::discard()
+{
+    for (IFile *file : files)
+        removeFile(*file);
+    files.clear();
+}
+
+// ---- The end of writing ---------------------------------------------------------------------------------------------
+
+void CQuirnWriteHandler::finish(bool success, const IQuirnPublishCallback *activity)
+{
+    if (!success)
+        return discard();
+    REQUIRE(files.length());
+    flushToDisk();
+    if (dFile->isExternal())
+        return moveIntoPlace();
+    copyPhysical();
+    publish(activity);
+}
+
+/// What is published must outlast a loss of power, as its name does: what had the name before is gone then.
+void CQuirnWriteHandler::flushToDisk()
+{
+    Owned<IFileIO> written(localFile->open(IFOwrite));
+    if (!written)
+        throwErrorf(MSGAUD_operator, errorFile, "Cannot publish file %s", localFile->queryFilename());
+    written->flush();
+}
+
+/// At any moment the old file or the whole new one has the name.
+void CQuirnWriteHandler::moveIntoPlace()
+{
+    Owned<IFile> target(dFile->getPartFile(0));
+    if (overwrite)
+        localFile->moveTo(target->queryFilename());
+    else if (target->exists())
+        throwErrorf(MSGAUD_user, errorFileInCatalogue, "File %s already exists", dFile->queryName());
+    else { // which refuses a file that came a moment ago
+        createHardLink(target->queryFilename(), localFile->queryFilename());
+        removeFile(*localFile);
+    }
+    keep();
+}
+
+void CQuirnWriteHandler::copyPhysical()
+{
+    for (const Cluster &cluster : remoteClusters) {
+        RemoteFilename place;
+        StringBuffer path;
+        dFile->getPartFilename(place, 0).setEndpoint(cluster.nodes->queryEndpoint(0));
+        place.getRemotePath(path).append(suffix);
+        makeDirectoryOf(path.text());
+        IFile *copy = createFileObject(path.text());
+        files.append(copy);
+        copyFile(copy, localFile.get());
+    }
+}
+
+Owned<IFileDescriptor> CQuirnWriteHandler::createDescriptor() const
+{
+    StringBuffer directory, mask, time;
+    dFile->getDirectoryAndMask(directory, mask);
+    Owned<IFileDescriptor> descriptor(createFileDescriptor());
+    descriptor->setLogicalName(dFile->queryName());
+    descriptor->setPartCount(1);
+    descriptor->setDirectory(directory.text());
+    descriptor->setMask(mask.append(suffix).text());
+
+    IPropertyTree &part = descriptor->queryPartAt(0)->queryProperties();
+    const auto size = int64_t(localFile->size());
+    descriptor->queryProperties().writeInt64("@size", size);
+    part.writeInt64("@size", size);
+    CDateTime modified;
+    if (localFile->getModified(modified)) {
+        modified.dropFraction();
+        part.setAttribute("@modified", modified.getText(time).text());
+    }
+    const ClusterPartDiskMapSpec map;
+    if (localCluster.nodes)
+        descriptor->addCluster(localCluster.nodes.get(), map, localCluster.name.get());
+    for (const Cluster &cluster : remoteClusters)
+        descriptor->addCluster(cluster.nodes.get(), map, cluster.name.get());
+    return descriptor;
+}
+
+void CQuirnWriteHandler::publish(const IQuirnPublishCallback *activity)
+{
+    if (!pilkHelper || !pilkHelper->connected()) {
+        keep(); // the rows may still be wanted
+        throwErrorf(MSGAUD_operator, errorFile,
+                    "File %s is not published: no connection to the cluster store. Its rows are in %s",
+                    dFile->queryName(), localFile->queryFilename());
+    }
+    Owned<IFileDescriptor> descriptor = createDescriptor();
+    if (activity)
+        activity->setFileProperties(descriptor.get());
+    IUserDescriptor *user = activity ? activity->queryUserDescriptor() : pilkHelper->queryUserDescriptor();
+    Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(descriptor.get()));
+    try {
+        file->publishAs(dFile->queryName(), user, overwrite);
+    } catch (IException *e) {
+        if (e->errorCode() != errorFileInCatalogue) // then the store may have it all the same
+            keep();
+        throw;
+    }
+    keep();
+    forgetResolvedFile(dFile->queryName());
+}
+
+} // namespace
+
+IQuirnWriteHandler *createQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDistributedFile *dFile,
+                                            const StringArray &clusters, bool overwrite)
+{
+    return new CQuirnWriteHandler(pilkHelper, dFile, clusters, overwrite);
 }

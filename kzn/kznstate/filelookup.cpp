@@ -165,6 +165,13 @@ const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const File
     return Lookup(fileName, how, accessMode, alwaysCreate, resolveLocal).run();
 }
 
+void forgetResolvedFile(const char *fileName)
+{
+    for (bool isPrivilegedUser : {false, true})
+        if (Owned<const IResolvedFile> file{pilkFiles.lookupCache(fileName, isPrivilegedUser)})
+            const_cast<IResolvedFile *>(file.get())->setCache(nullptr);
+}
+
 void clearPilkMisses()
 {
     if (traceLevel)

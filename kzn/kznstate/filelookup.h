@@ -20,6 +20,9 @@ const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const File
 /// Names that were not found are looked for again, also by the queries that did without them.
 void clearPilkMisses();
 
+/// The next lookup finds what has the name now. Queries that have the file keep it as they found it.
+void forgetResolvedFile(const char *fileName);
+
 /// A file that queries have resolved is another one now: it has left its cache. Has all queries looked through.
 void noteResolvedFileChanged();
 unsigned countResolvedFileChanges(); ///< whoever remembers the number sees whether there were more

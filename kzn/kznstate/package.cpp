@@ -168,6 +168,8 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
     if (replaces && !overwrite)
         throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
                     present->queryFileName());
+    if (replaces && present->isSuperFile())
+        throwUnimplemented("Writing in the place of a superfile");
     if (replaces && extend)
         throwUnimplemented("Writing to the end of a file");
     const char *physicalName = present->queryPhysicalName();
@@ -182,13 +184,7 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
                                      AccessMode::writeSequential, isPrivilegedUser, &clusters));
     if (!file)
         throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", name.text());
-    Owned<IQuirnWriteHandler> handler(createQuirnWriteHandler(pilk.get(), file.detach(), clusters));
-    if (replaces) { // only once it is sure that something can take its place
-        auto old = const_cast<IResolvedFile *>(present.get());
-        old->setCache(nullptr);
-        old->remove();
-    }
-    return handler.detach();
+    return createQuirnWriteHandler(pilk.get(), file.detach(), clusters, overwrite);
 }
 
 // ---- Packages that the process always has ---------------------------------------------------------------------------

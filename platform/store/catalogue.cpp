@@ -9,6 +9,7 @@
 #include "platform/store/storepath.h"
 #include <ctime>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -29,19 +30,32 @@ struct Removal
     Owned<IFileDescriptor> parts; // null: a superfile
 };
 
-void deleteParts(IFileDescriptor &file)
+using Paths = std::set<std::string>;
+
+Paths getPaths(IFileDescriptor &file)
 {
+    Paths paths;
     for (unsigned i = 0; i < file.countParts(); ++i) {
         IPartDescriptor &part = *file.queryPartAt(i);
         for (unsigned copy = 0; copy < part.countCopies(); ++copy) {
             RemoteFilename name;
-            try {
-                Owned<IFile>(createFileObject(part.locateCopy(copy, name)))->remove();
-            } catch (IException *e) { // the others go all the same
-                Owned<IException> failure(e);
-                StringBuffer path;
-                logException(e, "While deleting %s", name.getRemotePath(path).text());
-            }
+            StringBuffer path;
+            paths.insert(part.locateCopy(copy, name).getRemotePath(path).text());
+        }
+    }
+    return paths;
+}
+
+void deleteParts(IFileDescriptor &file, const Paths &except = {})
+{
+    for (const std::string &path : getPaths(file)) {
+        if (except.count(path))
+            continue;
+        try {
+            Owned<IFile>(createFileObject(path.c_str()))->remove();
+        } catch (IException *e) { // the others go all the same
+            Owned<IException> failure(e);
+            logException(e, "While deleting %s", path.c_str());
         }
     }
 }
@@ -160,7 +174,7 @@ public:
     }
     IFileDescriptor *getDescriptor(const char *cluster) override;
     IDistributedSuperFile *queryAsSuperFile() override { return nullptr; }
-    void publishAs(const char *logicalName, IUserDescriptor *user) override;
+    void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite) override;
     void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
     {
         remove(fileEntry(name.c_str()), desc.get(), timeoutMs);
@@ -184,7 +198,17 @@ IFileDescriptor *PlainFile::getDescriptor(const char *cluster)
     return createFileDescriptor(tree.detach());
 }
 
-void PlainFile::publishAs(const char *logicalName, IUserDescriptor *user)
+/// The plain file that has the entry now, with its version; null and 0: none.
+Owned<IFileDescriptor> readFile(IStoreBackend &store, const std::string &entry, uint64_t &version)
+{
+    MemoryBuffer bytes;
+    version = 0;
+    if (!store.read(entry.c_str(), bytes, version))
+        return {};
+    return Owned<IFileDescriptor>(bytes.length() ? createFileDescriptor(deserializePTree(bytes)) : nullptr);
+}
+
+void PlainFile::publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite)
 {
     CDfsLogicalFileName logical;
     if (!logical.setChecked(logicalName) || logical.namesOtherStore() || logical.namesRemoteStorage())
@@ -211,10 +235,21 @@ void PlainFile::publishAs(const char *logicalName, IUserDescriptor *user)
     MemoryBuffer bytes;
     serializePTree(&properties, bytes);
     std::string entry = fileEntry(logical.get()), superEntry = superFileEntry(logical.get());
-    StoreWrite writes[] = {{entry.c_str(), 0, &bytes}, {superEntry.c_str(), 0, nullptr}};
-    if (!getStoreBackend()->write(writes, 2))
-        throwErrorf(4125, "File %s already exists", logical.get());
+    Owned<IStoreBackend> store = getStoreBackend();
+    Owned<IFileDescriptor> replaced;
+    uint64_t version = 0, superVersion = 0;
+    for (bool isWritten = false; !isWritten;) {
+        if (overwrite)
+            replaced = readFile(*store, entry, version);
+        StoreWrite writes[] = {{entry.c_str(), int64_t(version), &bytes}, {superEntry.c_str(), 0, nullptr}};
+        isWritten = store->write(writes, 2);
+        MemoryBuffer super;
+        if (!isWritten && (!overwrite || store->read(superEntry.c_str(), super, superVersion)))
+            throwErrorf(4125, "File %s already exists", logical.get());
+    }
     name = logical.get();
+    if (replaced)
+        deleteParts(*replaced, getPaths(*desc));
 }
 
 class SuperFile final : public CatalogueFile<IDistributedSuperFile>
@@ -230,7 +265,7 @@ public:
     bool getChecksum(unsigned &out) override;
     IFileDescriptor *getDescriptor(const char *cluster) override;
     IDistributedSuperFile *queryAsSuperFile() override { return this; }
-    void publishAs(const char *logicalName, IUserDescriptor *) override
+    void publishAs(const char *logicalName, IUserDescriptor *, bool) override
     {
         throwErrorf(4125, "File %s already exists", name.c_str());
     }

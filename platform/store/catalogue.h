@@ -53,9 +53,10 @@ public:
     virtual bool getTime(CDateTime &out) = 0; // whole seconds; files of the catalogue always have one
     virtual bool getChecksum(unsigned &out) = 0;
     virtual bool isRestrictedAccess() = 0;
-    virtual IFileDescriptor *getDescriptor(const char *cluster = nullptr) = 0;       // new reference
-    virtual IDistributedSuperFile *queryAsSuperFile() = 0;                           // null for a plain file
-    virtual void publishAs(const char *logicalName, IUserDescriptor *user) = 0;      // 4125 when the name is taken
+    virtual IFileDescriptor *getDescriptor(const char *cluster = nullptr) = 0; // new reference
+    virtual IDistributedSuperFile *queryAsSuperFile() = 0;                     // null for a plain file
+    /// 4125 when the name is taken. `overwrite`: it takes the place of a plain file, whose parts go afterwards.
+    virtual void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite = false) = 0;
     virtual void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *user) = 0; // and deletes the parts
 };
 class IDistributedSuperFile : public IDistributedFile

@@ -1,0 +1,153 @@
+#include "kzn/kznfile/filecopier.h"
+#include "platform/observe/log.h"
+#include "platform/observe/timing.h"
+
+#include <sys/syscall.h>
+#include <unistd.h>
+
+// ---- The queue ------------------------------------------------------------------------------------------------------
+
+void FileCopier::enqueue(CQuirnLazyFileIO *file, unsigned replicationLevel)
+{
+    {
+        LockScope block(crit);
+        if (!reportedFilesToCopy)
+            DBGLOG("Received files to copy");
+        reportedFilesToCopy = true;
+        todo.insert(file, replicationLevel ? 0 : todo.length());
+    }
+    wake();
+}
+
+void FileCopier::forget(const CQuirnLazyFileIO *file)
+{
+    LockScope block(crit);
+    while (todo.removeItem(file))
+        ;
+}
+
+unsigned FileCopier::length() const
+{
+    LockScope block(crit);
+    return todo.length();
+}
+
+Owned<CQuirnLazyFileIO> FileCopier::takeNext()
+{
+    LockScope block(crit);
+    while (todo.length()) {
+        CQuirnLazyFileIO *file = todo.detachLast();
+        if (file->isAliveAndLink())
+            return Owned<CQuirnLazyFileIO>(file);
+    }
+    return {};
+}
+
+void FileCopier::noteDone()
+{
+    LockScope block(crit);
+    if (todo.length() || !reportedFilesToCopy)
+        return;
+    DBGLOG("No more data files to copy");
+    reportedFilesToCopy = false;
+}
+
+// ---- The thread -----------------------------------------------------------------------------------------------------
+
+// Linux has no library function for these.
+static void setIoPriority(int priorityClass, int priority)
+{
+    constexpr int thisThread = 1, classShift = 13;
+    if (priorityClass)
+        syscall(SYS_ioprio_set, thisThread, 0, priorityClass << classShift | priority);
+    long present = syscall(SYS_ioprio_get, thisThread, 0);
+    if (traceLevel)
+        DBGLOG("Background copy thread starting, io priority class %ld, priority %ld", present >> classShift,
+               present & ((1 << classShift) - 1));
+}
+
+void FileCopier::run()
+{
+    setIoPriority(backgroundCopyClass, backgroundCopyPrio);
+    while (sleep() && !isStopping())
+        if (Owned<CQuirnLazyFileIO> file = takeNext()) { // it may have gone since it was put there
+            copyInBackground(*file);
+            noteDone();
+        }
+    if (traceLevel)
+        DBGLOG("Background copy thread exiting");
+}
+
+void FileCopier::copyInBackground(CQuirnLazyFileIO &file)
+{
+    try {
+        copy(file, "Background copy");
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (!isStopping())
+            logException(MCoperatorError, e, "Quirn background copy");
+    } catch (...) {
+        logOperatorError("Unknown exception in Quirn background copy");
+    }
+}
+
+// ---- One part -------------------------------------------------------------------------------------------------------
+
+static bool hasRoom(const char *directory, const char *target, IFile &source)
+{
+    const uint64_t needed = source.size(), available = freeBytesAt(directory), reserve = minFreeDiskSpace;
+    if (available >= reserve && available - reserve >= needed)
+        return true;
+    logOperatorError(1429,
+                     "Insufficient disk space.  File %s needs %llu bytes, but only %llu remains, and %llu is needed as "
+                     "a reserve",
+                     target, (unsigned long long)needed, (unsigned long long)available, (unsigned long long)reserve);
+    return false;
+}
+
+void FileCopier::copyData(IFile &source, IFile &target, const char *what)
+{
+    DBGLOG("%sing %s to %s", what, source.queryFilename(), target.queryFilename());
+    StringBuffer section("doCopyFile ");
+    section.append(source.queryFilename());
+    TimeSection timed(doTrace(traceQuirnFiles) ? queryActiveTimer() : nullptr, section.text());
+    ElapsedTimer timer;
+    constexpr size32_t bufferSize = 0x100000;
+    if (!copyFile(&target, &source, bufferSize, this, CFflush_rdwr))
+        throwErrorf(0, "%s of %s was stopped", what, source.queryFilename());
+    unsigned ms = timer.elapsedMs();
+    double megabytes = double(target.size()) / 0x100000;
+    DBGLOG("%s to %s complete in %u ms (%.1f MB/sec)", what, target.queryFilename(), ms,
+           ms ? megabytes / ms * 1000 : 0.0);
+}
+
+void FileCopier::copy(CQuirnLazyFileIO &file, const char *what)
+{
+    const char *target = file.queryFilename();
+    StringBuffer directory;
+    splitFilename(target, &directory, &directory, nullptr, nullptr);
+    if (directory.isEmpty())
+        directory.append('.');
+    if (!makeDirectoryPath(directory.text()))
+        return logOperatorError("Dest directory %s does not exist", directory.text());
+
+    struct CopyingMark // copyComplete has removed it already
+    {
+        ~CopyingMark() { file.stopCopying(); }
+        CQuirnLazyFileIO &file;
+    } mark{file};
+    Owned<IFile> source;
+    try {
+        file.startCopying();
+        source.take(file.getSource());
+    } catch (IException *e) {
+        logException(MCoperatorError, e, "While trying to start copying file");
+        throw;
+    }
+    if (!hasRoom(directory.text(), target, *source))
+        return;
+    if (!useHardLink || !file.createHardFileLink())
+        copyData(*source, file.queryTarget(), what);
+    if (!file.copyComplete())
+        logOperatorError("The copy of %s to %s is not the version that is wanted", source->queryFilename(), target);
+}

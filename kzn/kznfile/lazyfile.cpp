@@ -1,0 +1,316 @@
+#include "kzn/kznfile/lazyfile.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kznfile/fileerrors.h"
+#include "platform/io/compress.h"
+#include "platform/observe/log.h"
+#include "platform/remotefile/remotefile.h"
+
+#include <cstdlib>
+
+std::atomic<unsigned> numFilesOpen[NumLocalities], filesReopened;
+std::atomic<uint64_t> reopenedDelayNs;
+
+// ---- Is this the file that was published? ---------------------------------------------------------------------------
+
+bool PartVersion::isSameTime(const CDateTime &other) const
+{
+    // What is published has whole seconds, what a disk says has more.
+    return modified.isNull() || (!other.isNull() && other.secondsSince(modified) == 0);
+}
+
+static bool isDateValid(IFile &file, const PartVersion &version)
+{
+    CDateTime actual;
+    if (file.isURL() || version.modified.isNull())
+        return true;
+    if (file.getModified(actual) && std::llabs(actual.secondsSince(version.modified)) <= fileTimeFuzzySeconds)
+        return true;
+    StringBuffer actualText, expected;
+    DBGLOG("File date mismatch for '%s': local %s, DFS %s", file.queryFilename(), actual.getText(actualText).text(),
+           version.modified.getText(expected).text());
+    return ignoreFileDateMismatches;
+}
+
+static QuirnFileStatus testFile(IFile &file, const PartVersion &version)
+{
+    offset_t size = file.size();
+    if (size == unknownFileSize)
+        return FileNotFound;
+    if (version.size != unknownFileSize && !version.isCompressed && size != version.size) {
+        DBGLOG("File size mismatch for '%s': local %llu, DFS %llu", file.queryFilename(), (unsigned long long)size,
+               (unsigned long long)version.size);
+        if (!ignoreFileSizeMismatches)
+            return FileSizeMismatch;
+    }
+    return isDateValid(file, version) ? FileIsValid : FileDateMismatch;
+}
+
+QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version, bool autoDisconnect)
+{
+    struct Disconnect
+    {
+        ~Disconnect()
+        {
+            if (file)
+                disconnectRemoteFile(file);
+        }
+        IFile *file;
+    } atEnd{autoDisconnect && useRemoteResources ? &file : nullptr};
+    return testFile(file, version);
+}
+
+// ---- Life -----------------------------------------------------------------------------------------------------------
+
+CQuirnLazyFileIO::CQuirnLazyFileIO(IFile *target, const PartVersion &version) : target(target), version(version) {}
+
+CQuirnLazyFileIO::~CQuirnLazyFileIO() { closeCopy(); }
+
+void CQuirnLazyFileIO::beforeDispose()
+{
+    if (cached)
+        cached->removeCache(this);
+}
+
+void CQuirnLazyFileIO::addSource(IFile *taken)
+{
+    if (doTrace(traceQuirnFiles, traceMax))
+        DBGLOG("Adding information for location %s for %s", taken->queryFilename(), queryFilename());
+    sources.append(taken);
+}
+
+void CQuirnLazyFileIO::setCache(IQuirnFileCache *cache, unsigned idx)
+{
+    REQUIRE(!cached);
+    cached.link(cache);
+    fileIdx = idx;
+}
+
+// ---- Opening and closing --------------------------------------------------------------------------------------------
+
+Owned<CQuirnLazyFileIO::OpenCopy> CQuirnLazyFileIO::getOpenCopy()
+{
+    LockScope block(crit);
+    if (!current)
+        openAnySource();
+    return Owned<OpenCopy>(current.getLink());
+}
+
+/// Tries each source twice: the second time it also notes what is wrong with it.
+void CQuirnLazyFileIO::openAnySource()
+{
+    const unsigned count = sources.length();
+    REQUIRE(count);
+    StringBuffer reasons;
+    for (unsigned tries = 0; tries < 2 * count; ++tries, ++currentIdx) {
+        if (currentIdx >= count)
+            currentIdx = 0;
+        IFile &source = *sources.item(currentIdx);
+        QuirnFileStatus outcome = openSource(source);
+        if (current)
+            return noteOpen();
+        if (useRemoteResources)
+            disconnectRemoteFile(&source);
+        if (tries < count)
+            continue;
+        reasons.append(' ').append(source.queryFilename());
+        reasons.append(outcome == FileDateMismatch   ? ": FileDateMismatch"
+                       : outcome == FileNotFound     ? ": FileNotFound"
+                       : outcome == FileSizeMismatch ? ": FileSizeMismatch"
+                                                     : "");
+    }
+    throwErrorf(MSGAUD_operator, errorFileOpen, "Failed to open file %s at any of the following remote locations %s",
+                queryFilename(), reasons.text());
+}
+
+QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)
+{
+    QuirnFileStatus outcome = FileNotFound;
+    try {
+        if (doTrace(traceQuirnFiles, traceDetailed))
+            DBGLOG("Trying to open %s", source.queryFilename());
+        outcome = fileUpToDate(source, version, false);
+        if (outcome != FileIsValid)
+            return outcome;
+        Owned<OpenCopy> copy(new OpenCopy);
+        copy->source.link(&source);
+        copy->kind = remote ? RemoteFiles : LocalFiles;
+        copy->io.take(version.isCompressed && !version.isKey ? createCompressedFileReader(&source)
+                                                             : source.open(IFOread));
+        if (!copy->io)
+            return outcome;
+        if (doTrace(traceQuirnFiles))
+            DBGLOG("Opening %s", source.queryFilename());
+        if (useRemoteResources)
+            disconnectRemoteIoOnExit(copy->io.get());
+        current = std::move(copy);
+    } catch (IException *e) { // the next source may do better
+        Owned<IException> failure(e);
+        if (doTrace(traceQuirnFiles))
+            logException(e, "While opening %s", source.queryFilename());
+    }
+    return outcome;
+}
+
+void CQuirnLazyFileIO::noteOpen()
+{
+    open = true;
+    uint64_t now = nsTick();
+    if (uint64_t last = lastAccess.exchange(now)) {
+        filesReopened++;
+        reopenedDelayNs += now - last;
+    }
+    SettingLocality kind = current->kind;
+    if (++numFilesOpen[kind] > maxFilesOpen[kind] && cached)
+        cached->closeExpired(kind == RemoteFiles);
+}
+
+void CQuirnLazyFileIO::closeCopy()
+{
+    if (!current)
+        return;
+    Owned<OpenCopy> closed = std::move(current); // its readers may go on for a moment
+    open = false;
+    --numFilesOpen[closed->kind];
+    try {
+        for (unsigned i = 0; i < diskLocalStatistics.count(); ++i) {
+            StatisticKind kind = diskLocalStatistics.kindAt(i);
+            fileStats.mergeValue(kind, closed->io->getStatistic(kind));
+        }
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer text;
+        if (doTrace(traceQuirnFiles))
+            DBGLOG("setFailure ignoring exception %s from IFileIO close", e->errorMessage(text).text());
+    }
+}
+
+void CQuirnLazyFileIO::close()
+{
+    LockScope block(crit);
+    lastAccess = nsTick();
+    closeCopy();
+}
+
+// ---- Reading --------------------------------------------------------------------------------------------------------
+
+size32_t CQuirnLazyFileIO::read(offset_t pos, size32_t len, void *data)
+{
+    constexpr unsigned maxAttempts = 2;
+    for (unsigned attempt = 1;; ++attempt) {
+        Owned<OpenCopy> copy = getOpenCopy();
+        const char *name = copy->source->queryFilename();
+        try {
+            size32_t got = copy->io->read(pos, len, data);
+            lastAccess.store(nsTick(), std::memory_order_relaxed);
+            if (cached && copy->kind == LocalFiles)
+                cached->noteRead(fileIdx, pos, got);
+            return got;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            StringBuffer text;
+            logOperatorError("Failed to read length %u offset %llx file %s [%s]", len, (unsigned long long)pos, name,
+                             e->errorMessage(text).text());
+        }
+        leaveSource(*copy);
+        if (attempt == maxAttempts)
+            throwErrorf(MSGAUD_operator, errorFile, "Failed to read length %u offset %llx file %s after %u attempts",
+                        len, (unsigned long long)pos, name, maxAttempts);
+    }
+}
+
+/// Another reader may have gone on from it already, or a copy may have taken its place.
+void CQuirnLazyFileIO::leaveSource(const OpenCopy &failed)
+{
+    LockScope block(crit);
+    if (current.get() != &failed)
+        return;
+    closeCopy();
+    mapped.clear();
+    ++currentIdx;
+}
+
+offset_t CQuirnLazyFileIO::size()
+{
+    Owned<OpenCopy> copy = getOpenCopy();
+    lastAccess = nsTick();
+    return copy->io->size();
+}
+
+uint64_t CQuirnLazyFileIO::getStatistic(StatisticKind kind)
+{
+    LockScope block(crit);
+    return fileStats.get(kind) + (current ? current->io->getStatistic(kind) : 0);
+}
+
+IMappedFile *CQuirnLazyFileIO::getMappedFile()
+{
+    LockScope block(crit);
+    if (remote)
+        return nullptr;
+    if (!mapped)
+        mapped.take(getOpenCopy()->source->openMapped());
+    return mapped.getLink();
+}
+
+size32_t CQuirnLazyFileIO::write(offset_t, size32_t, const void *) { throwInternalError(); }
+offset_t CQuirnLazyFileIO::appendFile(IFile *, offset_t, offset_t) { throwInternalError(); }
+void CQuirnLazyFileIO::setSize(offset_t) { throwInternalError(); }
+
+// ---- Copying to the target ------------------------------------------------------------------------------------------
+
+void CQuirnLazyFileIO::startCopying()
+{
+    LockScope block(crit);
+    if (remote && currentIdx) {
+        closeCopy();
+        currentIdx = 0;
+    }
+    if (!current)
+        openAnySource();
+    copying = true;
+}
+
+bool CQuirnLazyFileIO::createHardFileLink()
+{
+    IArrayOf<IFile> candidates;
+    {
+        LockScope block(crit);
+        for (unsigned i = 0; i < sources.length(); ++i)
+            candidates.append(linked(sources.item((currentIdx + i) % sources.length())));
+    }
+    StringBuffer targetDrive;
+    splitFilename(queryFilename(), &targetDrive, nullptr, nullptr, nullptr);
+    for (IFile *source : candidates) {
+        StringBuffer drive;
+        splitFilename(source->queryFilename(), &drive, nullptr, nullptr, nullptr);
+        try {
+            if (!equalNoCase(drive.text(), targetDrive.text()) || fileUpToDate(*source, version, true) != FileIsValid)
+                continue;
+            DBGLOG("Trying to create Hard Link for %s", source->queryFilename());
+            createHardLink(queryFilename(), source->queryFilename());
+            return true;
+        } catch (IException *e) { // it is copied then
+            e->Release();
+        }
+    }
+    DBGLOG("Could not create any hard links for %s", queryFilename());
+    return false;
+}
+
+bool CQuirnLazyFileIO::copyComplete()
+{
+    bool isValid = fileUpToDate(*target, version, true) == FileIsValid;
+    LockScope block(crit);
+    copying = false;
+    if (!isValid)
+        return false;
+    closeCopy();
+    mapped.clear();
+    sources.clear();
+    sources.append(target.getLink());
+    currentIdx = 0;
+    remote = false;
+    if (!lazyOpen)
+        openAnySource();
+    return true;
+}

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/filecache.h"
+#include "platform/core/clock.h"
+#include "platform/index/keyindex.h"
+#include "platform/observe/statistics.h"
+#include "platform/threads/lock.h"
+
+/// What is published of a part: every copy is tested for it before it is read.
+struct PartVersion
+{
+    offset_t size = unknownFileSize; // in the file; not tested of a compressed part
+    CDateTime modified;              // null: unknown
+    bool isCompressed = false;
+    bool isKey = false;
+    unsigned crc = 0; // 0: unknown
+
+    bool isSameTime(const CDateTime &other) const;
+};
+
+enum QuirnFileStatus
+{
+    FileSizeMismatch = 0,
+    FileDateMismatch = 1,
+    FileIsValid = 3,
+    FileNotFound = 4
+};
+QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version, bool autoDisconnect);
+
+// Of the whole process; local and remote parts by SettingLocality
+extern std::atomic<unsigned> numFilesOpen[NumLocalities];
+extern std::atomic<unsigned> filesReopened;   // since the start, after they had been closed for want of use
+extern std::atomic<uint64_t> reopenedDelayNs; // for how long those had been closed, together
+
+/// A part with the places where it can be read, in order of preference. It reads one of them at a time and goes on to
+/// the next, round and round, when that one fails. When a copy to the target is complete, only the target is left.
+///
+/// A reader holds on to the copy from which it reads, so that it may be closed or replaced meanwhile.
+class CQuirnLazyFileIO final : public CInterface, public ILazyFileIO, public IDelayedFile
+{
+public:
+    COUNT_THROUGH(CInterface)
+    CQuirnLazyFileIO(IFile *target, const PartVersion &version); // links; add sources before it is used
+    ~CQuirnLazyFileIO() override;
+    void beforeDispose() override;
+
+    // Only before it is shared
+    void addSource(IFile *taken);
+    void setRemote(bool isRemote) { remote = isRemote; }
+    void setCache(IQuirnFileCache *cache, unsigned fileIdx); // links
+
+    size32_t read(offset_t pos, size32_t len, void *data) override;
+    offset_t size() override;
+    size32_t write(offset_t, size32_t, const void *) override;
+    offset_t appendFile(IFile *, offset_t, offset_t) override;
+    void setSize(offset_t) override;
+    void flush() override {} // nothing is written
+    void close() override;   // until its next use
+    uint64_t getStatistic(StatisticKind kind) override;
+
+    const char *queryFilename() const override { return target->queryFilename(); }
+    bool isRemote() const override { return remote; }
+    IFile *getSource() override { return getOpenCopy()->source.getLink(); }
+    IMappedFile *getMappedFile() override;
+    IFileIO *getFileIO() override { return linked<IFileIO>(this); }
+    IDelayedFile *queryDelayedFile() override { return this; }
+    unsigned getFileIdx() const override { return fileIdx; }
+    unsigned getCrc() const override { return version.crc; }
+
+    using CInterface::isAliveAndLink;
+    const PartVersion &queryVersion() const { return version; }
+    IFile &queryTarget() const { return *target; }
+    void checkOpen() { getOpenCopy(); } // 1420 when no source can be opened
+    bool isOpen() const { return open; }
+    uint64_t getLastAccessed() const { return lastAccess; } // nanosecond tick; 0: never
+
+    // While it is copied to its target
+    void startCopying(); // from its first source if that can be read; 1420
+    void stopCopying() { copying = false; }
+    bool isCopying() const { return copying; }
+    bool createHardFileLink(); // makes the target a link to a source; false: it cannot be
+    bool copyComplete();       // false: the target is not this version, and the sources stay
+
+private:
+    struct OpenCopy : public CInterface
+    {
+        Linked<IFile> source;
+        Owned<IFileIO> io;
+        SettingLocality kind; // as counted in numFilesOpen
+    };
+
+    Owned<OpenCopy> getOpenCopy();
+    void openAnySource();
+    QuirnFileStatus openSource(IFile &source);
+    void noteOpen();
+    void closeCopy();
+    void leaveSource(const OpenCopy &failed);
+
+    const Linked<IFile> target;
+    const PartVersion version;
+    Linked<IQuirnFileCache> cached; // may be null; constant once it is shared, as is fileIdx
+    unsigned fileIdx = NotFound;
+
+    CriticalSection crit; // guards the next five
+    IArrayOf<IFile> sources;
+    unsigned currentIdx = 0; // the source in use, or the next to try
+    Owned<OpenCopy> current; // null while closed
+    Owned<IMappedFile> mapped;
+    CRuntimeStatisticCollection fileStats{diskLocalStatistics}; // of the copies that were closed
+
+    std::atomic<uint64_t> lastAccess{0};
+    std::atomic<bool> open{false}; // `current` is not null
+    std::atomic<bool> remote{false};
+    std::atomic<bool> copying{false};
+};

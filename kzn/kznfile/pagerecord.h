@@ -1,0 +1,91 @@
+// Which pages of which files are read, for the next start.
+#pragma once
+
+#include "kzncache/cacheinfo.h"
+#include "platform/core/containers.h"
+#include "platform/threads/lock.h"
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+/// A page in one number: files, then pages, then kinds are in order. An index node comes before the same page as data.
+struct CacheInfoEntry
+{
+    enum PageType : unsigned // the first three as NodeType
+    {
+        PageTypeBranch = 0,
+        PageTypeLeaf = 1,
+        PageTypeBlob = 2,
+        PageTypeDisk = 3 // data, or not known to be a node
+    };
+    static constexpr unsigned typeBits = 2, numberBits = 38;
+    static constexpr unsigned maxFiles = 1 << (64 - numberBits - typeBits);
+
+    uint64_t u = 0;
+
+    CacheInfoEntry() = default;
+    CacheInfoEntry(unsigned file, uint64_t page, unsigned type)
+        : u(uint64_t(file) << (numberBits + typeBits) | page << typeBits | type)
+    {
+    }
+    unsigned file() const { return unsigned(u >> (numberBits + typeBits)); }
+    uint64_t page() const { return (u >> typeBits) & ((uint64_t(1) << numberBits) - 1); }
+    PageType type() const { return PageType(u & ((1 << typeBits) - 1)); }
+    auto operator<=>(const CacheInfoEntry &) const = default;
+};
+
+/// The last pages that were read, the oldest overwritten first. Any thread, without a lock.
+class CacheReportingBuffer
+{
+public:
+    explicit CacheReportingBuffer(unsigned size) : recentReads(new std::atomic<uint64_t>[size] {}), recentReadSize(size)
+    {
+    }
+    void note(unsigned fileIdx, offset_t pos, offset_t length);
+    void clear() { recentReadHead = 0; }
+    void addEntries(std::vector<CacheInfoEntry> &out) const;
+
+private:
+    const std::unique_ptr<std::atomic<uint64_t>[]> recentReads;
+    const unsigned recentReadSize;
+    std::atomic<uint64_t> recentReadHead{0}; // ever written; the next goes to this place modulo the size
+};
+
+/// The record with the names of its files. Any thread.
+class PageRecord
+{
+public:
+    /// By size in bytes of the page cache that is remembered; 0: nothing is recorded. 1410 for less than a page.
+    explicit PageRecord(uint64_t trackSize);
+
+    bool isActive() const { return buffer != nullptr; }
+    unsigned addFile(const char *name, unsigned channel); ///< its index; all ones: it is not recorded
+    void noteRead(unsigned fileIdx, offset_t pos, offset_t length)
+    {
+        if (buffer && fileIdx < CacheInfoEntry::maxFiles)
+            buffer->note(fileIdx, pos, length);
+    }
+    void clear()
+    {
+        if (buffer)
+            buffer->clear();
+    }
+
+    /// With the index nodes that are cached now.
+    std::vector<CacheInfoEntry> getPages() const;
+    static constexpr unsigned allChannels = ~0U;
+    /// Appends a line for each file that the channel reads.
+    void format(const std::vector<CacheInfoEntry> &pages, unsigned channel, StringBuffer &out) const;
+
+private:
+    struct File
+    {
+        StringAttr name;
+        unsigned channel;
+    };
+
+    const std::unique_ptr<CacheReportingBuffer> buffer;
+    mutable CriticalSection crit;
+    std::vector<File> files;
+};

@@ -1,0 +1,189 @@
+// Files that queries write, and what is left when they fail.
+#include "kzn/kznfile/partlocations.h"
+#include "kzn/kznfile/writehandler.h"
+#include "kzn/kznstate/filelookup.h"
+#include "platform/fileservice/fileservice.h"
+#include "platform/remotefile/remotefile.h"
+#include "platform/store/catalogue.h"
+#include "tests/kznpilk/node.h"
+
+#include <csignal>
+#include <set>
+#include <sys/wait.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class Writing : public NodeTest
+{
+protected:
+    Writing() { pilk.take(connectToPilk(5000)); }
+
+    Owned<IQuirnWriteHandler> open(const char *name, bool overwrite, const char *clusters = "testnode")
+    {
+        StringArray names;
+        splitList(clusters, ',', names);
+        bool isPath = *name == '/';
+        Owned<ILocalOrDistributedFile> file(
+            createLocalOrDistributedFile(name, nullptr, isPath, !isPath, AccessMode::writeSequential, true, &names));
+        return Owned<IQuirnWriteHandler>(createQuirnWriteHandler(pilk.get(), file.detach(), names, overwrite));
+    }
+    static void fill(IQuirnWriteHandler &handler, const std::string &text)
+    {
+        Owned<IFileIO> out(handler.queryFile()->open(IFOcreate));
+        out->write(0, size32_t(text.size()), text.data());
+        out->close();
+    }
+    std::string writeFile(const char *name, const std::string &text, bool overwrite)
+    {
+        return errorOf([&] {
+            Owned<IQuirnWriteHandler> handler = open(name, overwrite);
+            fill(*handler, text);
+            handler->finish(true, nullptr);
+        });
+    }
+    /// Its text, from where the catalogue says that it is.
+    static std::string readFile(const char *name)
+    {
+        if (*name == '/') {
+            StringBuffer text;
+            return readWholeFile(name, text) ? text.text() : "none";
+        }
+        Owned<IDistributedFile> file(
+            lookupDistributedFile(name, nullptr, AccessMode::none, false, false, nullptr, true, 0));
+        if (!file)
+            return "none";
+        Owned<IFileDescriptor> parts(file->getDescriptor());
+        StringBuffer path, text;
+        parts->queryPartAt(0)->getLocalPath(path, 0);
+        EXPECT_TRUE(readWholeFile(path.text(), text)) << path.text();
+        EXPECT_EQ(parts->queryPartAt(0)->queryProperties().readInt64("@size"), text.length());
+        return text.text();
+    }
+    std::vector<std::string> filesIn(const std::string &where) const
+    {
+        std::vector<std::string> names;
+        for (auto &entry : std::filesystem::recursive_directory_iterator(directory + "/" + where))
+            if (entry.is_regular_file())
+                names.push_back(entry.path().filename());
+        return names;
+    }
+
+    Owned<IQuirnPilkHelper> pilk;
+};
+
+} // namespace
+
+TEST_F(Writing, ReplacesAFileOnlyByAWholeOne)
+{
+    std::filesystem::create_directories(directory + "/data/s");
+    const std::string path = directory + "/data/s/plain";
+    for (const char *name : {"s::f", path.c_str()}) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(writeFile(name, "first", false), "");
+        Owned<IQuirnWriteHandler> failed = open(name, true), forgotten = open(name, true), late = open(name, true);
+        for (auto *handler : {&failed, &forgotten, &late})
+            fill(**handler, "half");
+        EXPECT_EQ(readFile(name), "first");
+        failed->finish(false, nullptr);
+        forgotten.clear();
+        EXPECT_EQ(writeFile(name, "second", true), "");
+        EXPECT_THAT(writeFile(name, "third", false), HasSubstr("4125"));
+        EXPECT_EQ(readFile(name), "second");
+        late->finish(true, nullptr);
+        EXPECT_EQ(readFile(name), "half");
+        late.clear();
+        EXPECT_EQ(filesIn("data").size(), 1u) << "nothing else is left";
+        std::filesystem::remove_all(directory + "/data/s");
+        std::filesystem::create_directories(directory + "/data/s");
+    }
+}
+
+TEST_F(Writing, LaterQueriesSeeTheNewFile)
+{
+    auto find = [] {
+        return Owned<const IResolvedFile>(
+            resolveLFNusingPilkOrLocal("s::f", {true, true, true}, AccessMode::readRandom, false, false));
+    };
+    EXPECT_EQ(writeFile("s::f", "old", false), "");
+    Owned<const IResolvedFile> before = find();
+    EXPECT_EQ(find().get(), before.get());
+    EXPECT_EQ(writeFile("s::f", "newer", true), "");
+    EXPECT_EQ(find()->getFileSize(), 5u);
+    EXPECT_EQ(before->getFileSize(), 3u);
+}
+
+TEST_F(Writing, KeepsTheRowsWhenTheStoreIsOutOfReach)
+{
+    Owned<IQuirnWriteHandler> handler = open("s::f", false);
+    fill(*handler, "rows");
+    pilk->disconnect();
+    const std::string error = errorOf([&] { handler->finish(true, nullptr); });
+    const std::string path = handler->queryFile()->queryFilename();
+    handler.clear();
+    EXPECT_THAT(error, HasSubstr("Its rows are in " + path));
+    EXPECT_EQ(readFile(path.c_str()), "rows");
+}
+
+TEST_F(Writing, PutsTheFileOnEachCluster)
+{
+    Owned<IPropertyTree> hosts(createPTreeFromXMLString(
+        ("<Q><RemoteFiles><Host address='10.9.0.2' directory='" + directory + "/other'/></RemoteFiles></Q>").c_str()));
+    std::filesystem::create_directories(directory + "/other");
+    installDefaultFileHooks(hosts.get());
+    write("Groups/Group[@name='a']", "<Group><Node address='10.9.0.7'/><Node address='127.0.0.1'/></Group>");
+    write("Groups/Group[@name='b']", "<Group><Node address='10.9.0.2'/></Group>");
+    write("Groups/Group[@name='c']", "<Group><Node address='10.9.0.3'/><Node address='10.9.0.2'/></Group>");
+
+    for (const char *clusters : {"a,testnode", "a,b,b", "b,c"})
+        EXPECT_THAT(errorOf([&] { open("s::f", false, clusters); }), HasSubstr("occupies node already specified"));
+    EXPECT_THAT(errorOf([&] { open("s::f", false, "b"); }), HasSubstr("1417"));
+    EXPECT_THAT(errorOf([&] { open("s::f", false, "nowhere"); }), HasSubstr("Unknown cluster nowhere"));
+
+    Owned<IQuirnWriteHandler> handler = open("s::f", false, "b,a");
+    fill(*handler, "rows");
+    handler->finish(true, nullptr);
+    EXPECT_EQ(filesIn("other"), filesIn("data"));
+    Owned<IDistributedFile> file(
+        lookupDistributedFile("s::f", nullptr, AccessMode::read, false, false, nullptr, true, 0));
+    Owned<IFileDescriptor> parts(file->getDescriptor());
+    StringBuffer labels;
+    for (unsigned i = 0; i < parts->countClusters(); ++i)
+        parts->getClusterLabel(i, labels).append(' ');
+    EXPECT_STREQ(labels.text(), "a[2] b ");
+    StringArray locations;
+    appendRemoteLocations(*parts->queryPartAt(0), locations, nullptr, "b", true);
+    ASSERT_EQ(locations.length(), 1u);
+    EXPECT_EQ(Owned<IFile>(createFileObject(locations.item(0)))->size(), 4u);
+    setRemoteFileProvider(nullptr);
+}
+
+TEST_F(Writing, AWriterThatIsKilledLeavesAWholeFile)
+{
+    ASSERT_EQ(writeFile("s::f", std::string(1000, 'a'), false), "");
+    pilk->disconnect();
+    std::set<char> seen;
+    for (unsigned round = 0; round < 8; ++round) {
+        pid_t writer = fork();
+        if (writer == 0) {
+            pilk->connect(5000);
+            for (char letter = 'b';; letter = letter == 'z' ? 'a' : char(letter + 1))
+                if (!writeFile("s::f", std::string(1000u + unsigned(letter), letter), true).empty())
+                    _exit(1);
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(150 + 17 * round));
+        ASSERT_EQ(kill(writer, SIGKILL), 0);
+        int status;
+        waitpid(writer, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status));
+        ASSERT_TRUE(pilk->connect(5000));
+        const std::string text = readFile("s::f");
+        ASSERT_GE(text.size(), 1000u);
+        EXPECT_EQ(text, std::string(text.size(), text[0]));
+        seen.insert(text[0]);
+        pilk->disconnect();
+    }
+    EXPECT_GT(seen.size(), 1u);
+}
