@@ -45,6 +45,7 @@ public:
     void clear() { storeUid(2); }                           // of no request
     bool matchPacket(const QuirnPacketHeader &other) const; // the same packet of the same request
     size_t identityHash() const;                            // equal for those that match
+    bool isSpecial() const { return (activityId & ~QUIRN_PRIORITY_MASK) >= 0x3ffffff0; } // names no activity
     bool isCallback() const { return activityId == QUIRN_FILECALLBACK || activityId == QUIRN_DEBUGCALLBACK; }
 
     unsigned priorityHash() const; // decides which agent of the channel comes first

@@ -1,10 +1,13 @@
 #include "kzn/kznqueue/queue.h"
+
+#include "kzn/kzn/settings.h"
 #include "kzn/kznmain/signals.h"
+#include "kzn/kznqueue/localqueue.h"
 #include "platform/observe/log.h"
 
 namespace {
 
-/// Has no queues yet, and so no threads. No query runs that could send a request.
+/// Agents on other nodes cannot be reached yet: every request fails.
 class QuirnIdleQueueManager final : public CInterfaceOf<IQuirnOutputQueueManager>
 {
 public:
@@ -31,21 +34,14 @@ public:
     void abortPendingData(const SocketEndpoint &) override {}
 };
 
-/// Without requests there are no replies to drain.
-class IdlePacketDiscarder final : public CInterfaceOf<IPacketDiscarder>
-{
-public:
-    void start() override {}
-    void stop() override {}
-};
-
 Owned<IUdpSocket> multicastSocket;
 
 } // namespace
 
-IQuirnOutputQueueManager *createOutputQueueManager(unsigned, bool) { return new QuirnIdleQueueManager; }
-
-IPacketDiscarder *createPacketDiscarder() { return new IdlePacketDiscarder; }
+IQuirnOutputQueueManager *createOutputQueueManager(unsigned numWorkers, bool)
+{
+    return localAgent ? createLocalQueueManager(numWorkers) : new QuirnIdleQueueManager;
+}
 
 void openMulticastSocket()
 {

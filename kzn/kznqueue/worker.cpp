@@ -32,8 +32,10 @@ void CQuirnWorker::init(void *param)
 
 void CQuirnWorker::threadmain()
 {
-    while (Owned<ISerializedQuirnQueryPacket> request = queue->next(stopped))
-        serve(std::move(request));
+    while (Owned<ISerializedQuirnQueryPacket> request = queue->next(stopped)) {
+        begin(request->queryHeader());
+        serve(*request);
+    }
 }
 
 bool CQuirnWorker::stop()
@@ -65,13 +67,20 @@ static void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, con
     logctx.CTXLOG("%s %s", what, header.toString(text).text());
 }
 
-void CQuirnWorker::serve(Owned<ISerializedQuirnQueryPacket> request)
+void CQuirnWorker::begin(const QuirnPacketHeader &header)
 {
-    LogContextScope logging(&logctx);
+    LockScope block(actCrit);
     abortLaunch = disowned = false;
     workerThreadBusy = true;
+    packetHeader.copy(header);
+    retries = 0;
+}
+
+void CQuirnWorker::serve(const ISerializedQuirnQueryPacket &request)
+{
+    LogContextScope logging(&logctx);
     try {
-        serveTaken(*request);
+        serveTaken(request);
     } catch (...) {
         Owned<IException> e(catchException(errorInternal, "Unexpected exception in Quirn worker thread"));
         if (packet)
@@ -86,11 +95,6 @@ void CQuirnWorker::serve(Owned<ISerializedQuirnQueryPacket> request)
 
 void CQuirnWorker::serveTaken(const ISerializedQuirnQueryPacket &request)
 {
-    {
-        LockScope block(actCrit); // from here on it is found here, no longer in the queue
-        packetHeader.copy(request.queryHeader());
-        retries = 0;
-    }
     logctx.set(&request);
     std::optional<JobNameScope> job;
     if (*logctx.queryWuid())

@@ -26,8 +26,10 @@ public:
     bool stop() override;
     bool canReuse() const override { return true; }
 
+    /// From now on others find the request here, and may end it. `serve` comes next.
+    void begin(const QuirnPacketHeader &header);
     /// On the calling thread. Never throws.
-    void serve(Owned<ISerializedQuirnQueryPacket> request);
+    void serve(const ISerializedQuirnQueryPacket &request);
 
     enum class Abort
     {

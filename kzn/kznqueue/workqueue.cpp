@@ -38,6 +38,12 @@ Owned<ISerializedQuirnQueryPacket> WaitingRequests::take(const QuirnPacketHeader
     return place == places.end() ? Owned<ISerializedQuirnQueryPacket>() : remove(place);
 }
 
+ISerializedQuirnQueryPacket *WaitingRequests::find(const QuirnPacketHeader &header) const
+{
+    auto place = places.find(&header);
+    return place == places.end() ? nullptr : place->second->get();
+}
+
 // ---- Early notices -------------------------------------------------------------------------------------------------
 
 void IBYTIbuffer::add(const QuirnPacketHeader &notice, unsigned lifetimeMs)
@@ -120,13 +126,15 @@ void QuirnQueue::enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subC
 {
     Linked<ISerializedQuirnQueryPacket> packet(taken);
     std::unique_lock<std::mutex> block(qcrit);
-    const bool isNew = !waiting.contains(taken->queryHeader());
-    if (isNew)
+    ISerializedQuirnQueryPacket *same = waiting.find(taken->queryHeader());
+    const bool isNew = !same;
+    if (isNew) {
         append(block, taken, ibytiDelay);
-    else
+    } else {
+        same->queryHeader().noteFailures(taken->queryHeader());
         block.unlock();
-    if (!isNew)
         taken->Release();
+    }
     const bool traced = isNew ? doTrace(traceIBYTI, traceMax) : traceLevel != 0;
     if (!traced)
         return;

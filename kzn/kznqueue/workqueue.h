@@ -20,7 +20,7 @@ public:
     void append(ISerializedQuirnQueryPacket *taken);
     Owned<ISerializedQuirnQueryPacket> takeFirst(); // null when there is none, as the next
     Owned<ISerializedQuirnQueryPacket> take(const QuirnPacketHeader &header);
-    bool contains(const QuirnPacketHeader &header) const { return places.contains(&header); }
+    ISerializedQuirnQueryPacket *find(const QuirnPacketHeader &header) const; // borrowed, or null
     size_t size() const { return places.size(); }
 
 private:
@@ -74,7 +74,7 @@ public:
     IPooledThread *createNew() override;
 
     void enqueue(ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
-    /// Drops it when the same one waits already.
+    /// Drops it when the same one waits already, which then knows as well which agents have failed.
     void enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subChannel, uint64_t ibytiDelay);
     /// Takes a waiting request out; null when it is not there.
     Owned<ISerializedQuirnQueryPacket> remove(const QuirnPacketHeader &header);

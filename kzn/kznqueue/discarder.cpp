@@ -1,0 +1,104 @@
+#include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kznqueue/packetheader.h"
+#include "kzn/kznqueue/queue.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/threads/thread.h"
+#include "platform/udp/messages.h"
+
+namespace {
+
+/// Reads the replies that nobody waits for any more.
+class DiscardingThread final : public Thread
+{
+public:
+    DiscardingThread() : Thread("PacketDiscarder") {}
+    ~DiscardingThread() override { QOQ->queryReceiveManager()->detachCollator(replies.get()); }
+
+    int run() override
+    {
+        try {
+            while (!aborted) {
+                bool anyActivity;
+                Owned<IMessageResult> unwanted(replies->getNextResult(5000, anyActivity));
+                if (unwanted)
+                    discard(*unwanted);
+            }
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            if (!aborted)
+                logException(e, "PacketDiscarder");
+        }
+        return 0;
+    }
+    void stop()
+    {
+        aborted = true;
+        replies->interrupt(nullptr);
+        join();
+    }
+
+private:
+    void discard(const IMessageResult &unwanted) const
+    {
+        if (doTrace(traceQuirnPackets))
+            DBGLOG("Discarding unwanted message");
+        unsigned length;
+        auto header = static_cast<const QuirnPacketHeader *>(unwanted.getMessageHeader(length));
+        if (length < sizeof(*header))
+            DBGLOG("Unwanted message had no header?!");
+        else if (header->activityId == QUIRN_FILECALLBACK)
+            refuseFile(*header, unwanted);
+    }
+
+    /// The agent is not to wait until it gives up by itself.
+    void refuseFile(const QuirnPacketHeader &header, const IMessageResult &question) const
+    {
+        constexpr unsigned flags = 2; // bytes in front of the name
+        Owned<IMessageUnpackCursor> cursor(question.getCursor(rowManager.get()));
+        RecordLengthType length = 0;
+        if (const RecordLengthType *place = cursor->getNextLength())
+            memcpy(&length, place, sizeof(length));
+        quirnmem::OwnedRow row(length > flags ? cursor->getNext(int(length)) : nullptr);
+        auto text = static_cast<const char *>(row.get());
+        if (text && !text[length - 1])
+            QOQ->sendAbortCallback(header, text + flags, logctx);
+        else
+            DBGLOG("Unrecognized format in discarded file callback");
+    }
+
+    StringContextLogger logctx{"PacketDiscarder"};
+    const Owned<quirnmem::IRowManager> rowManager{quirnmem::createRowManager(0, nullptr, logctx)};
+    const Owned<IMessageCollator> replies{
+        QOQ->queryReceiveManager()->createMessageCollator(rowManager.get(), discardRuid)};
+    std::atomic<bool> aborted{false};
+};
+
+class PacketDiscarder final : public CInterfaceOf<IPacketDiscarder>
+{
+public:
+    void start() override { thread->start(); }
+    void stop() override { thread->stop(); }
+
+private:
+    const Owned<DiscardingThread> thread{new DiscardingThread};
+};
+
+/// Without agents there are no replies.
+class IdlePacketDiscarder final : public CInterfaceOf<IPacketDiscarder>
+{
+public:
+    void start() override {}
+    void stop() override {}
+};
+
+} // namespace
+
+IPacketDiscarder *createPacketDiscarder()
+{
+    if (!localAgent)
+        return new IdlePacketDiscarder;
+    Owned<PacketDiscarder> discarder(new PacketDiscarder);
+    discarder->start();
+    return discarder.detach();
+}

@@ -1,0 +1,244 @@
+#include "kzn/kznqueue/localcollator.h"
+
+#include "kzn/kznqueue/worker.h"
+#include "kzn/kznqueue/workqueue.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/threads/semaphore.h"
+
+// ---- One request's replies -----------------------------------------------------------------------------------------
+
+CLocalMessageCollator::CLocalMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid)
+    : rowManager(rowManager), id(ruid)
+{
+}
+
+CLocalMessageCollator::~CLocalMessageCollator()
+{
+    while (first)
+        takeFirst()->Release();
+}
+
+LocalMessageResult *CLocalMessageCollator::takeFirst()
+{
+    LocalMessageResult *taken = first;
+    first = taken->next;
+    return taken;
+}
+
+void CLocalMessageCollator::enqueueMessage(bool outOfBand, LocalMessageResult *taken)
+{
+    Owned<LocalMessageResult> result(taken);
+    std::lock_guard<std::mutex> block(crit);
+    if (detached || memLimitExceeded)
+        return;
+    if (result->attachTo(rowManager.get())) {
+        unsigned metaLength;
+        result->getMessageMetadata(metaLength);
+        totalBytesReceived += unsigned(sizeof(QuirnPacketHeader)) + metaLength + result->rowBytes();
+        if (!first) {
+            first = last = result.detach();
+        } else if (outOfBand) {
+            result->next = first;
+            first = result.detach();
+        } else {
+            last->next = result.get();
+            last = result.detach();
+        }
+    } else {
+        memLimitExceeded = true;
+    }
+    arrived.notify_one();
+}
+
+unsigned CLocalMessageCollator::queryBytesReceived() const
+{
+    std::lock_guard<std::mutex> block(crit);
+    return totalBytesReceived;
+}
+
+void CLocalMessageCollator::detach()
+{
+    HeldRequest dropped;
+    Linked<quirnmem::IRowManager> ended;
+    std::lock_guard<std::mutex> block(crit);
+    detached = true;
+    std::swap(ended, rowManager);
+    std::swap(dropped, held);
+}
+
+bool CLocalMessageCollator::wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
+{
+    auto ready = [this] { return isReady(); };
+    if (timeoutMs != WAIT_FOREVER)
+        return arrived.wait_for(block, std::chrono::milliseconds(timeoutMs), ready);
+    arrived.wait(block, ready);
+    return true;
+}
+
+IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &anyActivity)
+{
+    anyActivity = false;
+    std::unique_lock<std::mutex> block(crit);
+    if (timeoutMs && held.packet && !isReady())
+        serveHeld(block);
+    if (!isReady() && !(timeoutMs && wait(block, timeoutMs)))
+        return nullptr;
+    if (memLimitExceeded) {
+        DBGLOG("LocalCollator: CLocalMessageCollator::getNextResult() throwing memory limit exceeded exception");
+        throwError(0, "memory limit exceeded");
+    }
+    if (interruption)
+        throw interruption.detach();
+    anyActivity = true;
+    return takeFirst();
+}
+
+void CLocalMessageCollator::interrupt(IException *taken)
+{
+    Owned<IException> reason(taken ? taken : createInterruptedSemaphoreException());
+    Linked<CQuirnWorker> toAbort;
+    QuirnPacketHeader request;
+    {
+        std::lock_guard<std::mutex> block(crit);
+        if (!interruption)
+            interruption = std::move(reason);
+        arrived.notify_one();
+        toAbort = server;
+        request = served;
+    }
+    if (toAbort)
+        toAbort->abort(request, [] { return true; });
+}
+
+// ---- Requests that are served on the reader's thread ---------------------------------------------------------------
+
+/// A worker for the calling thread, which keeps it for the next time. Serving may come back here.
+class ThreadsOwnWorker
+{
+public:
+    ThreadsOwnWorker() : worker(spare ? spare.detach() : new CQuirnWorker) {}
+    ~ThreadsOwnWorker() { spare = std::move(worker); }
+    CQuirnWorker *operator->() const { return worker.get(); }
+    CQuirnWorker *get() const { return worker.get(); }
+
+private:
+    static thread_local Owned<CQuirnWorker> spare;
+    Owned<CQuirnWorker> worker;
+};
+thread_local Owned<CQuirnWorker> ThreadsOwnWorker::spare;
+
+bool CLocalMessageCollator::hold(HeldRequest &request)
+{
+    std::lock_guard<std::mutex> block(crit);
+    if (held.packet || server || detached)
+        return false;
+    request.packet->noteQueued(0);
+    std::swap(held, request);
+    return true;
+}
+
+HeldRequest CLocalMessageCollator::takeHeld(uint64_t before)
+{
+    HeldRequest taken;
+    std::lock_guard<std::mutex> block(crit);
+    if (held.packet && held.packet->queryEnqueuedTimeStamp() < before)
+        std::swap(taken, held);
+    return taken;
+}
+
+void CLocalMessageCollator::serveHeld(std::unique_lock<std::mutex> &block)
+{
+    ThreadsOwnWorker worker;
+    HeldRequest request;
+    std::swap(request, held);
+    served = request.packet->queryHeader();
+    server.set(worker.get());
+    worker->begin(served);
+    block.unlock();
+    worker->serve(*request.packet);
+    if (worker->isDisowned())
+        request.queue->enqueue(request.packet.detach(), 0);
+    request = {};
+    block.lock();
+    server.clear();
+}
+
+bool CLocalMessageCollator::disown(const QuirnPacketHeader &header)
+{
+    std::lock_guard<std::mutex> block(crit);
+    if (!server || !served.matchPacket(header))
+        return false;
+    server->disown();
+    return true;
+}
+
+// ---- All requests --------------------------------------------------------------------------------------------------
+
+QuirnLocalReceiveManager::Shard::~Shard()
+{
+    while (first) // one after another: a long list must not be released through its links
+        first = std::move(Owned<CLocalMessageCollator>(std::move(first))->next);
+}
+
+Owned<CLocalMessageCollator> QuirnLocalReceiveManager::Shard::take(ruid_t ruid)
+{
+    for (Owned<CLocalMessageCollator> *place = &first; *place; place = &(*place)->next) {
+        if ((*place)->id != ruid)
+            continue;
+        Owned<CLocalMessageCollator> taken = std::move(*place);
+        *place = std::move(taken->next);
+        return taken;
+    }
+    return {};
+}
+IMessageCollator *QuirnLocalReceiveManager::createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid)
+{
+    Owned<CLocalMessageCollator> made(new CLocalMessageCollator(rowManager, ruid)), replaced;
+    Shard &shard = shardOf(ruid);
+    std::lock_guard<std::mutex> block(shard.crit);
+    replaced = shard.take(ruid);
+    made->next = std::move(shard.first);
+    shard.first.link(made.get());
+    return made.detach();
+}
+
+void QuirnLocalReceiveManager::detachCollator(const IMessageCollator *collator)
+{
+    Owned<CLocalMessageCollator> detached;
+    {
+        Shard &shard = shardOf(collator->queryRUID());
+        std::lock_guard<std::mutex> block(shard.crit);
+        detached = shard.take(collator->queryRUID());
+    }
+    if (detached)
+        detached->detach();
+}
+
+CLocalMessageCollator *QuirnLocalReceiveManager::findCollator(ruid_t ruid)
+{
+    Shard &shard = shardOf(ruid);
+    std::lock_guard<std::mutex> block(shard.crit);
+    CLocalMessageCollator *collator = shard.first.get();
+    while (collator && collator->id != ruid)
+        collator = collator->next.get();
+    return linked(collator);
+}
+
+CLocalMessageCollator *QuirnLocalReceiveManager::lookupCollator(ruid_t ruid)
+{
+    CLocalMessageCollator *collator = findCollator(ruid);
+    return collator ? collator : findCollator(discardRuid);
+}
+
+std::vector<HeldRequest> QuirnLocalReceiveManager::takeHeld(uint64_t before)
+{
+    std::vector<HeldRequest> taken;
+    for (Shard &shard : shards) {
+        std::lock_guard<std::mutex> block(shard.crit);
+        for (CLocalMessageCollator *collator = shard.first.get(); collator; collator = collator->next.get())
+            if (HeldRequest request = collator->takeHeld(before); request.packet)
+                taken.push_back(std::move(request));
+    }
+    return taken;
+}

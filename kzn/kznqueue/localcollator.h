@@ -1,0 +1,102 @@
+#pragma once
+
+#include "kzn/kznqueue/localreplies.h"
+#include "kzn/kznqueue/packet.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <vector>
+
+class CQuirnWorker;
+class QuirnQueue;
+
+/// A request that no worker has seen yet.
+struct HeldRequest
+{
+    Owned<ISerializedQuirnQueryPacket> packet;
+    QuirnQueue *queue = nullptr; // where its workers would find it
+};
+
+/// Gathers the replies to one request of this process.
+///
+/// It may hold one packet of the request back. The thread that comes for the reply then serves it itself: that saves
+/// the way to a worker and back, which takes longer than many a look-up. A packet that nobody comes for goes to the
+/// workers soon after.
+///
+/// Serving on the reader's thread has two ends besides its own. An interrupt aborts it. And what asks the server for
+/// something would wait for itself: it is disowned, and starts again on a worker.
+class CLocalMessageCollator final : public CInterfaceOf<IMessageCollator>
+{
+public:
+    CLocalMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid);
+    ~CLocalMessageCollator() override;
+
+    /// May run an activity on the calling thread.
+    IMessageResult *getNextResult(unsigned timeoutMs, bool &anyActivity) override;
+    void interrupt(IException *taken) override;
+    ruid_t queryRUID() const override { return id; }
+    unsigned queryBytesReceived() const override;
+    unsigned queryDuplicates() const override { return 0; }
+    unsigned queryResends() const override { return 0; }
+
+    void enqueueMessage(bool outOfBand, LocalMessageResult *taken);
+    void detach(); // from now on what arrives is dropped
+
+    /// False, and nothing is taken, when it holds one already.
+    bool hold(HeldRequest &request);
+    /// One that was held since before that time (nsTick).
+    HeldRequest takeHeld(uint64_t before);
+    /// True when that request is served on its reader's thread, which now leaves it to a worker.
+    bool disown(const QuirnPacketHeader &header);
+
+private:
+    bool isReady() const { return memLimitExceeded || interruption || first; }
+    bool wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
+    void serveHeld(std::unique_lock<std::mutex> &block);
+    LocalMessageResult *takeFirst();
+
+    mutable std::mutex crit; // of all but `id`
+    std::condition_variable arrived;
+    LocalMessageResult *first = nullptr, *last = nullptr; // waiting, owned
+    Owned<IException> interruption;
+    Linked<quirnmem::IRowManager> rowManager; // of the query that reads; may be null
+    bool memLimitExceeded = false;
+    bool detached = false;
+    unsigned totalBytesReceived = 0;
+
+    HeldRequest held;
+    QuirnPacketHeader served; // what `server` works on
+    Linked<CQuirnWorker> server;
+
+    friend class QuirnLocalReceiveManager;
+    const ruid_t id;
+    Owned<CLocalMessageCollator> next; // in the manager's list
+};
+
+class QuirnLocalReceiveManager final : public CInterfaceOf<IReceiveManager>
+{
+public:
+    IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) override;
+    void detachCollator(const IMessageCollator *collator) override;
+
+    // New references, or null
+    CLocalMessageCollator *findCollator(ruid_t ruid);
+    CLocalMessageCollator *lookupCollator(ruid_t ruid); // else the one that gets what nobody waits for
+
+    /// Of all collators.
+    std::vector<HeldRequest> takeHeld(uint64_t before);
+
+private:
+    /// Uids are given in turn, so that the lists stay short.
+    struct alignas(64) Shard
+    {
+        ~Shard();
+        Owned<CLocalMessageCollator> take(ruid_t ruid);
+
+        std::mutex crit;
+        Owned<CLocalMessageCollator> first;
+    };
+    Shard &shardOf(ruid_t ruid) { return shards[ruid % std::size(shards)]; }
+
+    Shard shards[64];
+};

@@ -1,0 +1,6 @@
+#pragma once
+
+class IQuirnOutputQueueManager;
+
+/// New. The agent is in this process: requests go straight to its queues, and replies straight to who waits for them.
+IQuirnOutputQueueManager *createLocalQueueManager(unsigned numWorkers);

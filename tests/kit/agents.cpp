@@ -1,0 +1,128 @@
+#include "tests/kit/agents.h"
+
+#include "kzn/kznstate/package.h"
+#include "platform/threads/semaphore.h"
+
+class TestAgentQuery::Factory final : public CInterfaceOf<IAgentActivityFactory>
+{
+public:
+    Factory(IQueryFactory &query, const TestActivity::Body &body) : query(query), body(body) {}
+    IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const override
+    {
+        return new TestActivity(body, logctx, packet);
+    }
+    StringBuffer &toString(StringBuffer &out) const override { return out.append("Test"); }
+    const char *queryQueryName() const override { return "test"; }
+    void addChildQuery(unsigned, ActivityArray *) override {}
+    ActivityArray *queryChildQuery(unsigned, unsigned &childId) const override
+    {
+        childId = 0;
+        return nullptr;
+    }
+    unsigned queryId() const override { return 7; }
+    void resetNodeProgressInfo() override {}
+    IQueryFactory &queryQueryFactory() const override { return query; }
+    VundActivityKind getKind() const override { return VAKdiskread; }
+    void getActivityMetrics(StringBuffer &) const override {}
+    void gatherStats(IStatisticGatherer &, int, bool) const override {}
+    void getXrefInfo(IPropertyTree &, const IQuirnContextLogger &) const override {}
+    void mergeStats(const CRuntimeStatisticCollection &) const override {}
+
+private:
+    IQueryFactory &query;
+    const TestActivity::Body &body;
+};
+
+TestAgentQuery::TestAgentQuery(unsigned channel, const TestActivity::Body &body)
+    : CQueryFactory({"test", nullptr, queryRootQuirnPackage(), hash, channel, false}), factory(new Factory(*this, body))
+{
+}
+
+TestAgentQuery *TestAgentQuery::load(unsigned channel, const TestActivity::Body &body)
+{
+    Owned<CQueryFactory> query(obtain(hash, channel, false, [&] { return new TestAgentQuery(channel, body); }));
+    query->init(nullptr);
+    return static_cast<TestAgentQuery *>(query.detach());
+}
+
+IAgentActivityFactory *TestAgentQuery::getAgentActivityFactory(unsigned id) const
+{
+    return id == 7 ? factory.getLink() : nullptr;
+}
+
+LocalAgents::LocalAgents(TestActivity::Body activity, unsigned channels, unsigned numWorkers)
+    : body(std::move(activity))
+{
+    localAgent = true;
+    numChannels = channels;
+    for (unsigned channel = 1; channel <= channels; ++channel)
+        queries.append(TestAgentQuery::load(channel, body));
+    QOQ = createOutputQueueManager(numWorkers, false);
+    QOQ->start();
+}
+
+LocalAgents::~LocalAgents()
+{
+    QOQ->stop();
+    QOQ->join();
+    QOQ->Release();
+    QOQ = nullptr;
+    numChannels = channelsBefore;
+}
+
+const IQuirnContextLogger &Request::queryLogger()
+{
+    static const StringContextLogger logger("request");
+    return logger;
+}
+
+Request::Request(memsize_t memoryLimit)
+    : Request(Owned<quirnmem::IRowManager>(quirnmem::createRowManager(memoryLimit, nullptr, queryLogger())).get())
+{
+}
+
+Request::Request(quirnmem::IRowManager *rowManager)
+    : rowManager(rowManager), replies(QOQ->queryReceiveManager()->createMessageCollator(rowManager, getNextRuid()))
+{
+}
+
+Request::~Request() { QOQ->queryReceiveManager()->detachCollator(replies.get()); }
+
+void Request::send(const std::string &question, unsigned channel, unsigned continuation, unsigned retries)
+{
+    header.init({TestAgentQuery::hash, 7}, replies->queryRUID(), channel, sent++);
+    header.continueSequence = uint16_t(continuation);
+    header.retries = uint16_t(retries);
+    MemoryBuffer message(sizeof(header), &header);
+    message.append(byte(LOGGING_FLAGSPRESENT)).append("test");
+    if (continuation)
+        message.append(0u);
+    message.append(question.size(), question.data());
+    Owned<IQuirnQueryPacket> packet(createQuirnPacket(message));
+    QOQ->sendPacket(packet.get(), queryLogger());
+}
+
+Owned<IMessageResult> Request::receiveResult(unsigned timeoutMs)
+{
+    bool anyActivity;
+    return Owned<IMessageResult>(replies->getNextResult(timeoutMs, anyActivity));
+}
+
+Reply Request::receive()
+{
+    Owned<IMessageResult> result = receiveResult();
+    if (!result)
+        throwError(1, "No reply");
+    unsigned length;
+    auto header = static_cast<const QuirnPacketHeader *>(result->getMessageHeader(length));
+    Reply reply{header->activityId, header->retries, header->channel, "", ""};
+    if (auto meta = static_cast<const char *>(result->getMessageMetadata(length)))
+        reply.meta.assign(meta, length);
+    Owned<IMessageUnpackCursor> cursor(result->getCursor(rowManager.get()));
+    while (const RecordLengthType *place = cursor->getNextLength()) {
+        memcpy(&length, place, sizeof(length));
+        quirnmem::OwnedRow row(cursor->getNext(int(length)));
+        reply.rows.append(static_cast<const char *>(row.get()), length).append(" ");
+    }
+    return reply;
+}

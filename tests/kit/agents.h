@@ -1,0 +1,122 @@
+#pragma once
+
+// Agents in the process whose activities are functions of the test.
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/factory.h"
+#include "kzn/kzncontext/logger.h"
+#include "kzn/kznmain/requestids.h"
+#include "kzn/kznquery/loadedquery.h"
+#include "kzn/kznqueue/agentlogger.h"
+#include "kzn/kznqueue/packet.h"
+#include "kzn/kznqueue/queue.h"
+#include "platform/udp/messages.h"
+
+#include <functional>
+#include <string>
+
+/// What an activity does for one request.
+class TestActivity final : public CInterfaceOf<IQuirnAgentActivity>
+{
+public:
+    using Body = std::function<IMessagePacker *(TestActivity &)>;
+    TestActivity(const Body &body, AgentContextLogger &logctx, IQuirnQueryPacket *packet)
+        : logctx(logctx), packet(packet), body(body)
+    {
+    }
+    IMessagePacker *process() override { return body(*this); }
+    bool check() override { return false; }
+    void abort() override
+    {
+        aborted = true;
+        logctx.abort();
+    }
+    IQuirnQueryPacket *queryPacket() const override { return packet.get(); }
+    StringBuffer &toString(StringBuffer &out) const override { return out.append("Test"); }
+    unsigned queryId() const override { return 7; }
+    IIndexReadActivityInfo *queryIndexReadActivity() override { return nullptr; }
+
+    const QuirnPacketHeader &header() const { return packet->queryHeader(); }
+    std::string question() const
+    {
+        return {static_cast<const char *>(packet->queryContextData()), packet->getContextLength()};
+    }
+    /// An open reply with one row.
+    IMessagePacker *answer(const std::string &row) const
+    {
+        Owned<IMessagePacker> reply(QOQ->createOutputStream(header(), false, logctx));
+        putRow(*reply, row);
+        return reply.detach();
+    }
+    static void putRow(IMessagePacker &reply, const std::string &row)
+    {
+        void *room = reply.getBuffer(unsigned(row.size()), true);
+        memcpy(room, row.data(), row.size());
+        reply.putBuffer(room, unsigned(row.size()), true);
+    }
+
+    AgentContextLogger &logctx;
+    const Linked<IQuirnQueryPacket> packet;
+    std::atomic<bool> aborted{false};
+
+private:
+    const Body &body;
+};
+
+/// The agents' side of a query with one activity.
+class TestAgentQuery final : public CQueryFactory
+{
+public:
+    static constexpr hash64_t hash = 4711;
+    static TestAgentQuery *load(unsigned channel, const TestActivity::Body &body);
+
+    IAgentActivityFactory *getAgentActivityFactory(unsigned id) const override;
+
+private:
+    class Factory;
+    TestAgentQuery(unsigned channel, const TestActivity::Body &body);
+    ActivityArray *loadGraph(const IPropertyTree &) override { return nullptr; }
+
+    const Owned<Factory> factory;
+};
+
+/// The transport of a node whose agent is in the process, with one query.
+class LocalAgents
+{
+public:
+    explicit LocalAgents(TestActivity::Body activity, unsigned channels = 1, unsigned numWorkers = 4);
+    ~LocalAgents();
+
+private:
+    const TestActivity::Body body;
+    const unsigned channelsBefore = numChannels;
+    IArrayOf<IQueryFactory> queries;
+};
+
+struct Reply
+{
+    unsigned activityId, retries, channel;
+    std::string rows; // one after another, each in front of a blank
+    std::string meta;
+};
+
+/// One request of a server: sends packets and waits for replies.
+class Request
+{
+public:
+    explicit Request(memsize_t memoryLimit = 0);
+    explicit Request(quirnmem::IRowManager *rowManager);
+    ~Request();
+    void send(const std::string &question, unsigned channel = 1, unsigned continuation = 0, unsigned retries = 0);
+    /// Fails after 10 s.
+    Reply receive();
+    Owned<IMessageResult> receiveResult(unsigned timeoutMs = 10000);
+
+    const Linked<quirnmem::IRowManager> rowManager;
+    const Owned<IMessageCollator> replies;
+    QuirnPacketHeader header; // of the last one sent
+    unsigned sent = 0;
+
+private:
+    static const IQuirnContextLogger &queryLogger();
+};
