@@ -9,9 +9,11 @@
 #include "platform/tree/xml.h"
 #include "tests/kit/memoryfile.h"
 
+#include <atomic>
 #include <functional>
 #include <gmock/gmock.h>
 #include <random>
+#include <thread>
 
 namespace {
 
@@ -265,6 +267,39 @@ TEST_F(Readers, FindByIndexWhatAScanFinds)
     inMemoryKeysEnabled = false;
     EXPECT_FALSE(Owned<IDirectReader>(manager->selectKey(createFilter({"id=1"}), translators.get(), logger)));
     inMemoryKeysEnabled = true;
+}
+
+TEST_F(Readers, AreRightWhileOthersLoadAndIndexTheFile)
+{
+    std::string bytes;
+    for (unsigned i = 0; i < 2000; ++i)
+        bytes += row(i % 100, "x");
+    addPart(bytes);
+    addPart(bytes);
+    Owned<ITranslatorSet> translators = createTranslators({stored.get()});
+    Owned<IPropertyTree> byId(createPTreeFromXMLString("<MemIndex><FieldSet><Field name='id'/></FieldSet></MemIndex>"));
+    const ScoredRowFilter filter = createFilter({"id=7"});
+    for (unsigned round = 0; round < 5; ++round) {
+        Owned<IInMemoryIndexManager> manager = createManager();
+        std::atomic<unsigned> found{0};
+        std::vector<std::thread> threads;
+        for (unsigned i = 0; i < 4; ++i)
+            threads.emplace_back([&, i] {
+                if (i % 2)
+                    manager->setKeyInfo(*byId);
+                for (unsigned share = 0; share < 2; ++share) {
+                    Owned<IDirectReader> reader(manager->createReader(filter, false, 0, share, 2, translators.get()));
+                    for (; reader->nextRow(); reader->finishedRow())
+                        ++found;
+                }
+                Owned<IDirectReader> keyed(manager->selectKey(filter, translators.get(), logger));
+                for (unsigned left = 40; keyed && keyed->nextRow(); --left)
+                    EXPECT_TRUE(left);
+            });
+        for (std::thread &thread : threads)
+            thread.join();
+        EXPECT_EQ(found, 4 * 40u);
+    }
 }
 
 TEST_F(Readers, RefuseFilesThatAreNotWhole)
