@@ -41,9 +41,10 @@ public:
     void load(IFileIOArray *files, bool preload) override
     {
         LockScope block(loading);
-        if (!loaded)
+        if (!loaded) {
             file.take(new ChannelFile(files));
-        loaded = true;
+            loaded = true;
+        }
         if (preload)
             file->loadImage();
     }
@@ -94,7 +95,7 @@ void InMemoryIndexManager::setKeyInfo(const IPropertyTree &indexInfo)
 {
     if (!canBeIndexed())
         return;
-    load(nullptr, true);
+    file->loadImage();
     for (const IPropertyTree &fieldSet : eachMatch(indexInfo, "FieldSet"))
         addIndex(findFields(fieldSet));
 }

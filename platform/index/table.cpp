@@ -161,7 +161,8 @@ byte *TableBuilder::write(byte *out) const
             columns.push_back(uint16_t(i));
     uint16_t number = uint16_t(columns.size());
     memcpy(out, &number, 2);
-    memcpy(out + 2, columns.data(), 2 * columns.size());
+    if (number)
+        memcpy(out + 2, columns.data(), 2 * columns.size());
     out += 2 + 2 * columns.size();
     for (unsigned row = 0; row < rows; row++)
         for (uint16_t column : columns)
