@@ -1,7 +1,7 @@
 #include "tests/kit/context.h"
 #include "bench/report.h"
-#include "kzn/kzncontext/logger.h"
 #include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznplan/logger.h"
 #include "kzn/kznprotocol/response.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/helperbase.h"

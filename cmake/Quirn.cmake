@@ -1,5 +1,29 @@
 # How the rooms of the house are built. Sources are found by folder, so a new file needs no line here.
 
+# What most files read, compiled once: quirn_precompiled(TARGET KIND), KIND library or program. With -DQUIRN_PRECOMPILED=OFF
+# each file has to include all that it uses.
+option(QUIRN_PRECOMPILED "Compile the most used headers once" ON)
+function(quirn_precompiled target kind)
+  if(NOT QUIRN_PRECOMPILED)
+    return()
+  endif()
+  if(NOT TARGET precompiled_${kind})
+    file(WRITE ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp "")
+    if(kind STREQUAL "library")
+      add_library(precompiled_${kind} STATIC ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp)
+    else()
+      add_executable(precompiled_${kind} ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp)
+      target_link_libraries(precompiled_${kind} PRIVATE GTest::gmock GTest::gtest_main)
+      set(tests <gmock/gmock.h>)
+    endif()
+    target_precompile_headers(precompiled_${kind} PRIVATE <condition_variable> <functional> <map> <string> <vector> ${tests}
+      <platform/core/containers.h> <platform/core/clock.h>
+      <platform/threads/lock.h> <platform/observe/log.h>
+      <platform/tree/tree.h>)
+  endif()
+  target_precompile_headers(${target} REUSE_FROM precompiled_${kind})
+endfunction()
+
 # quirn_platform_library(core USES threads tree LINK OpenSSL::Crypto)
 # One static library for each folder of platform/. USES names the platform libraries it may call.
 function(quirn_platform_library name)
@@ -8,6 +32,7 @@ function(quirn_platform_library name)
   list(TRANSFORM P_USES PREPEND quirn_)
   if(sources)
     add_library(quirn_${name} STATIC ${sources})
+    quirn_precompiled(quirn_${name} library)
     target_link_libraries(quirn_${name} PUBLIC ${P_USES} PRIVATE ${P_LINK})
     set_property(GLOBAL APPEND PROPERTY QUIRN_PLATFORM quirn_${name})
   else()
@@ -22,6 +47,7 @@ function(quirn_tests name)
   if(sources)
     add_executable(test_${name} ${sources})
     target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
+    quirn_precompiled(test_${name} program)
     gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}. PROPERTIES TIMEOUT 120 LABELS ${name})
   endif()
 endfunction()

@@ -1,11 +1,11 @@
 // quirncheck libNAME.so ...
 // Loads finished query libraries and looks whether they keep the contract with the engine: the version of the helper
 // interface, and a helper of the right kind for every activity.
-#include "kzn/kznquery/querydll.h"
+#include "kzn/kznplan/querydll.h"
 #include "platform/core/error.h"
-#include "platform/helper/activitytext.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/activities.h"
+#include "platform/runtime/activitytext.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 

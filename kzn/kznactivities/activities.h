@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kznquery/dispatch.h"
+#include "kzn/kznplan/dispatch.h"
 
 // Every activity that works on agents, in the form of the server's list in kznserver/activities.h.
 // clang-format off

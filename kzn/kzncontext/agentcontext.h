@@ -1,7 +1,7 @@
 #pragma once
 
-#include "kzn/kznquery/queryoptions.h"
-#include "platform/helper/contextlogger.h"
+#include "kzn/kznplan/queryoptions.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/workunit/workunit.h"

@@ -2,9 +2,9 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/querycontext.h"
-#include "kzn/kznquery/librarycall.h"
-#include "kzn/kznserver/serveractivity.h"
-#include "platform/helper/keptfailure.h"
+#include "kzn/kznplan/librarycall.h"
+#include "kzn/kznplan/serveractivity.h"
+#include "platform/core/keptfailure.h"
 #include "platform/observe/monitor.h"
 #include "platform/observe/span.h"
 #include "platform/tree/config.h"

@@ -1,17 +1,16 @@
 #include "kzn/kzncontext/querycontext.h"
 
 #include "kzn/kzn/errors.h"
-#include "platform/helper/rowallocators.h"
-#include "platform/helper/rowtext.h"
+#include "platform/formats/rowtext.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/basics.h"
+#include "platform/streams/rowallocators.h"
 #include "platform/threads/semaphore.h"
 
 #include <algorithm>
 #include <sched.h>
 
-constexpr int errorTimeLimit = 1407;
 constexpr unsigned longestCheckInterval = 5000; // ms
 
 static constexpr StatisticsMapping graphStatistics{};

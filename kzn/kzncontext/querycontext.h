@@ -2,11 +2,11 @@
 
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kzncontext/resultstore.h"
-#include "kzn/kznquery/queryfactory.h"
-#include "kzn/kznserver/graph.h"
+#include "kzn/kznplan/graph.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "platform/core/clock.h"
-#include "platform/helper/debugger.h"
-#include "platform/helper/timers.h"
+#include "platform/debugger/debugger.h"
+#include "platform/observe/timers.h"
 #include "platform/runtime/allocator.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/tree.h"
@@ -22,7 +22,7 @@ class ProcessInfo;
 ///
 /// Locks: contextCrit may be held when abortLock is taken, never the other way round.
 class CQuirnContextBase : public CInterface,
-                          public IQuirnAgentContext,
+                          public LogsThrough<IQuirnAgentContext>,
                           public ICodeContext,
                           public quirnmem::ITimeLimiter,
                           public IRowAllocatorMetaActIdCacheCallback
@@ -61,41 +61,9 @@ public:
     unsigned checkInterval() const override;
     void noteLibrary(IQueryFactory *library) override;
 
-    // IQuirnContextLogger: all but three are the request's
-    void noteStatistic(StatisticKind kind, uint64_t value) const override { logctx.noteStatistic(kind, value); }
-    void setStatistic(StatisticKind kind, uint64_t value) const override { logctx.setStatistic(kind, value); }
-    void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override
-    {
-        logctx.mergeStats(activityId, from);
-    }
-    unsigned queryTraceLevel() const override { return logctx.queryTraceLevel(); }
-    const char *queryGlobalId() const override { return logctx.queryGlobalId(); }
-    const char *queryLocalId() const override { return logctx.queryLocalId(); }
-    const char *queryCallerId() const override { return logctx.queryCallerId(); }
-    const CRuntimeStatisticCollection &queryStats() const override { return logctx.queryStats(); }
-    ISpan *queryActiveSpan() const override { return logctx.queryActiveSpan(); }
-    void setActiveSpan(ISpan *span) const override { logctx.setActiveSpan(span); }
-    NameValueSet *getSpanContext() const override { return logctx.getSpanContext(); }
-    NameValueSet *getClientHeaders() const override { return logctx.getClientHeaders(); }
-    void setSpanAttribute(const char *name, const char *value) const override { logctx.setSpanAttribute(name, value); }
-    void setSpanAttribute(const char *name, uint64_t value) const override { logctx.setSpanAttribute(name, value); }
-    bool isIntercepted() const override { return logctx.isIntercepted(); }
-    void CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code, const char *prefix,
-                 const char *text) const override
-    {
-        logctx.CTXLOGa(category, cat, code, prefix, text);
-    }
-    void CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix, const char *format,
-                    va_list args) const override LOG_FORMAT(6, 0)
-    {
-        logctx.CTXLOGaeva(e, file, line, prefix, format, args);
-    }
+    // IQuirnContextLogger: the rest is the request's
     void CTXLOGva(const LogMsgCategory &cat, LogMsgCode code, const char *format, va_list args) const override
         LOG_FORMAT(4, 0);
-    void CTXLOGl(LogItem *taken) const override { logctx.CTXLOGl(taken); }
-    bool isBlind() const override { return logctx.isBlind(); }
-    void gatherStats(CRuntimeStatisticCollection &merged) const override { logctx.gatherStats(merged); }
-    StringBuffer &getStats(StringBuffer &out) const override { return logctx.getStats(out); }
     StringBuffer &getLogPrefix(StringBuffer &out) const override; // with the query's name
     void recordStatistics(IStatisticGatherer &gatherer) const override
     {
@@ -112,6 +80,7 @@ public:
                                          unsigned cacheId, unsigned heapFlags) const override;
 
 protected:
+    const IQuirnContextLogger &target() const override { return logctx; }
     /// Ends the running graph: statistics, reset, release. The three values are those of its start.
     virtual void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles,
                           bool aborting);

@@ -1,17 +1,17 @@
 #include "kzn/kzncontext/rowreaders.h"
 
 #include "kzn/kzn/settings.h"
-#include "platform/helper/contextlogger.h"
-#include "platform/helper/diskcallback.h"
-#include "platform/helper/rawtransform.h"
-#include "platform/helper/safesocket.h"
-#include "platform/helper/treecolumns.h"
+#include "platform/formats/rawtransform.h"
+#include "platform/formats/treecolumns.h"
 #include "platform/io/stream.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/diskcallback.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/serialize.h"
 #include "platform/tree/tree.h"
+#include "platform/web/safesocket.h"
 #include "platform/workunit/workunit.h"
 
 namespace {

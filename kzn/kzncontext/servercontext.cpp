@@ -1,25 +1,23 @@
 // A run on the server: its creation, the run itself, and its end.
 
 #include "kzn/kzn/errors.h"
-#include "kzn/kzncontext/logger.h"
 #include "kzn/kzncontext/rowreaders.h"
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/statistics.h"
 #include "kzn/kznprotocol/response.h"
-#include "kzn/kznserver/statistics.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/timing.h"
 #include "platform/threads/thread.h"
 #include "platform/tree/xml.h"
 
-constexpr int errorDebugRefused = 1418;
-constexpr int errorClientClosed = 1461;
 constexpr unsigned heartBeatMs = 30000;
 
 // ---- Creation ------------------------------------------------------------------------------------------------------
 
 /// There is no debugger yet.
-[[noreturn]] static void refuseDebugging() { throwError(errorDebugRefused, "Debug query not permitted here"); }
+[[noreturn]] static void refuseDebugging() { throwError(errorAccessDenied, "Debug query not permitted here"); }
 
 CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol,
                                          const IQueryFactory *factory, unsigned flags, const ContextLogger &logctx,

@@ -10,8 +10,6 @@
 #include "platform/runtime/basics.h"
 #include "platform/scheduler/eventscheduler.h"
 
-constexpr int errorPilk = 1424;
-
 /// 1417 with the caller's place.
 [[noreturn]] static void refuseUnbuilt(std::source_location at = std::source_location::current())
 {

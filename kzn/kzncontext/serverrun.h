@@ -9,7 +9,7 @@
 #include "kzn/kzncontext/workflow.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "platform/helper/termination.h"
+#include "platform/observe/termination.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/store/catalogue.h"
 

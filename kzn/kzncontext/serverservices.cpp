@@ -9,8 +9,6 @@
 #include "platform/runtime/conversions.h"
 #include "platform/udp/topology.h"
 
-constexpr int errorCluster = -1;
-
 // ---- The run and its query -----------------------------------------------------------------------------------------
 
 char *CQuirnServerContext::getWuid() { return rtlCopyText(workUnit ? workUnit->queryId() : ""); }
@@ -75,7 +73,7 @@ void CQuirnServerContext::selectCluster(const char *newCluster)
     workUnit->getClusterName(current);
     workUnit->getOption("targetClusterType", kind);
     if (getClusterType(kind.text()) == QuirnCluster && strcmp(current.text(), newCluster) != 0)
-        throwError(errorCluster, "Error - cannot switch cluster if not targetting vund jobs");
+        throwError(errorNone, "Error - cannot switch cluster if not targetting vund jobs");
     clusterNames.push_back(current.text());
     clusterWidth = -1;
     Owned<IWorkUnit> wu(workUnit->lock());
@@ -96,7 +94,7 @@ static IClusterInfo *findCluster(const StringAttr &name, const char *failure)
 {
     IClusterInfo *cluster = getTargetClusterInfo(name.get());
     if (!cluster)
-        throwErrorf(errorCluster, "%s '%s'", failure, name.get());
+        throwErrorf(errorNone, "%s '%s'", failure, name.get());
     return cluster;
 }
 
@@ -117,7 +115,7 @@ char *CQuirnServerContext::getGroupName()
             if (!equalNoCase(names.item(i), processes.item(process)))
                 continue;
             if (*found && !equalNoCase(found, groups.item(i)))
-                throwErrorf(errorCluster, "getGroupName(): ambiguous groups %s, %s", found, groups.item(i));
+                throwErrorf(errorNone, "getGroupName(): ambiguous groups %s, %s", found, groups.item(i));
             if (!*found)
                 found = groups.item(i);
             break;

@@ -17,15 +17,10 @@
 #include "kzn/kzncontext/rowreaders.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/core/buffer.h"
-#include "platform/helper/rawtransform.h"
+#include "platform/formats/rawtransform.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/rawrows.h"
 #include "platform/runtime/transform.h"
-
-constexpr int errorDataValue = 1409;
-constexpr int errorWorkUnitValue = 1410;
-constexpr int errorPilk = 1424;
-constexpr int errorStoredOnAgent = 1438;
 
 // ---- Where values are ----------------------------------------------------------------------------------------------
 
@@ -354,11 +349,11 @@ IWorkUnitRowReader *CQuirnContextBase::createReaderOfWorkUnit(const char *wuid, 
         throwError(errorPilk, "WorkUnit read: no pilk connection available");
     Owned<IConstWorkUnit> wu(pilk->attachWorkunit(wuid));
     if (!wu)
-        throwErrorf(errorWorkUnitValue, "Failed to open workunit %s", wuid);
+        throwErrorf(errorFile, "Failed to open workunit %s", wuid);
     wu->checkAccess(queryUserDescriptor(), false);
     Owned<IWorkUnitResult> result(getWorkUnitResult(wu.get(), name, int(sequence)));
     if (!result)
-        throwErrorf(errorWorkUnitValue, "Failed to find value %s:%d in workunit %s", name ? name : "(null)",
-                    int(sequence), wuid);
+        throwErrorf(errorFile, "Failed to find value %s:%d in workunit %s", name ? name : "(null)", int(sequence),
+                    wuid);
     return createWorkUnitResultReader(this, rowAllocator, isGrouped, result.get(), xmlTransformer);
 }

@@ -1,5 +1,6 @@
+#include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/workflowmachine.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 
 QuirnWorkflowMachine::QuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce,
                                            bool parallelWorkflow, unsigned numWorkflowThreads,
@@ -106,7 +107,7 @@ private:
 IWorkflowSchedule &QuirnWorkflowMachine::useSchedule()
 {
     if (!workunit)
-        throwError(1417, "Scheduling not supported when running predeployed queries");
+        throwError(errorUnimplemented, "Scheduling not supported when running predeployed queries");
     if (!wfconn)
         wfconn.take(createWorkflowSchedule(workunit->queryId()));
     return *wfconn;

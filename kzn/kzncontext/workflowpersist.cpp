@@ -7,7 +7,7 @@
 #include "kzn/kzncontext/workflowmachine.h"
 #include "platform/core/clock.h"
 #include "platform/core/hash.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/store/catalogue.h"
 

@@ -1,10 +1,11 @@
 #include "kzn/kzncontrol/cascade.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/control.h"
 #include "platform/core/clock.h"
 #include "platform/core/hash.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/securesocket/securesocket.h"
 #include "platform/threads/parallel.h"
 #include "platform/threads/semaphore.h"
@@ -13,8 +14,6 @@
 
 namespace {
 
-constexpr int errorLock = 1415;
-constexpr int errorSecure = 1467;
 constexpr unsigned connectMs = 2000;
 constexpr unsigned lockMs = 2000;
 constexpr unsigned maxPartsAtOnce = 10;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kzn/kzncontrol/merge.h"
-#include "platform/helper/safesocket.h"
 #include "platform/io/socket.h"
+#include "platform/web/safesocket.h"
 
 #include <atomic>
 #include <vector>

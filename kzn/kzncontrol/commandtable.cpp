@@ -1,6 +1,6 @@
+#include "kzn/kzn/signals.h"
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/handlers.h"
-#include "kzn/kznmain/signals.h"
 
 static void doNothing(const ControlCall &) {}
 

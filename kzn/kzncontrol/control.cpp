@@ -1,11 +1,12 @@
 #include "kzn/kzncontrol/control.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
+#include "kzn/kzn/signals.h"
 #include "kzn/kzncontrol/cascade.h"
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kznmain/farms.h"
-#include "kzn/kznmain/signals.h"
 #include "kzn/kznprotocol/protocol.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/threads/semaphore.h"
 #include "platform/tree/tree.h"
 
@@ -39,7 +40,7 @@ static void runCommand(const ControlCall &call)
         changeSetting(command->change, call.request);
     currentTopologyHash = getTopologyHash();
     if (!command)
-        throwErrorf(1403, "Unknown query %s", name);
+        throwErrorf(errorUnknownQuery, "Unknown query %s", name);
 }
 
 /// Listeners start after the first configuration has been loaded, so a command always finds one.
@@ -48,7 +49,7 @@ void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const I
     static Semaphore controlSem(1);
     constexpr unsigned longestWait = 20000;
     if (!controlSem.wait(longestWait))
-        throwError(1407, "Timed out waiting for current control query to complete");
+        throwError(errorTimeLimit, "Timed out waiting for current control query to complete");
     struct Leaver
     {
         ~Leaver() { controlSem.signal(); }

@@ -1,10 +1,11 @@
 // The process itself: its life, memory, configuration, and what is measured of it.
 #include "kzn/kzn/process.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kzn/signals.h"
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/handlers.h"
 #include "kzn/kznmain/metrics.h"
-#include "kzn/kznmain/signals.h"
 #include "kzn/kznstate/eventrecording.h"
 #include "platform/core/process.h"
 #include "platform/observe/monitor.h"
@@ -77,7 +78,7 @@ void addUserMetric(const ControlCall &call)
 {
     const char *name = call.request.queryAttribute("@name"), *regex = call.request.queryAttribute("@regex");
     if (!name || !regex)
-        throwError(1449, "Metric name or regex missing");
+        throwError(errorArgumentMissing, "Metric name or regex missing");
     quirnMetrics->addUserMetric(name, regex);
 }
 

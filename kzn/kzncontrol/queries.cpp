@@ -1,14 +1,15 @@
 // What the node serves, as operators see it.
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/configuration.h"
 #include "kzn/kzncontrol/handlers.h"
-#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznplan/queryoptions.h"
 #include "platform/core/error.h"
 #include "platform/tree/xml.h"
 
-void badFormat() { throwError(1442, "Badly formated control query"); }
-void throwUnknownQuery(const char *id) { throwErrorf(1403, "Unknown query %s", id); }
+void badFormat() { throwError(errorUnsupportedFormat, "Badly formated control query"); }
+void throwUnknownQuery(const char *id) { throwErrorf(errorUnknownQuery, "Unknown query %s", id); }
 
 const char *needQueryId(const ControlCall &call)
 {
@@ -34,7 +35,7 @@ void getQuery(const ControlCall &call)
 {
     const char *id = call.request.queryAttribute("@id");
     if (!id || !*id)
-        throwError(1449, "No query name specified");
+        throwError(errorArgumentMissing, "No query name specified");
     Owned<IQueryFactory> query(findQuery(id, call));
     if (!query)
         throwUnknownQuery(id);

@@ -1,11 +1,12 @@
 // How the queries have done.
 #include "kzn/kznmain/querystats.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzncontrol/configuration.h"
 #include "kzn/kzncontrol/handlers.h"
 #include "kzn/kzncontrol/merge.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "kzn/kznquery/querydll.h"
+#include "kzn/kznplan/querydll.h"
 #include "platform/core/clock.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
@@ -101,7 +102,7 @@ static Owned<IConstWorkUnit> openStatsWorkUnit(const char *wuid, const IQueryFac
         return Owned<IConstWorkUnit>(createLocalWorkUnit(workunit->getTree()));
     Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
     if (!pilk->connected())
-        throwError(1444, "Can't create stats WU - pilk not connected");
+        throwError(errorStatsWorkUnit, "Can't create stats WU - pilk not connected");
     return Owned<IConstWorkUnit>(pilk->createStatsWorkUnit(wuid, workunit->queryLibraryName()));
 }
 
@@ -159,7 +160,7 @@ void getQueryStats(const ControlCall &call)
     if (action && equalNoCase(action, "selectGraph"))
         wanted.graphName = query.queryAttribute("@name");
     else if (action && !equalNoCase(action, "allGraphs"))
-        throwErrorf(1444, "invalid action in control:queryStats %s", action);
+        throwErrorf(errorStatsWorkUnit, "invalid action in control:queryStats %s", action);
     wanted.wuid = query.queryAttribute("@wuid");
     if (wanted.wuid && !*wanted.wuid)
         wanted.wuid = nullptr;
@@ -238,7 +239,7 @@ static IPropertyTree *getStatsBetween(time_t from, time_t to, const ControlCall 
         return getQueryRawStats(id, from, to);
     Owned<IQueryFactory> factory(findQuery(id, call));
     if (!factory)
-        throwErrorf(1444, "Unknown query %s", id);
+        throwErrorf(errorStatsWorkUnit, "Unknown query %s", id);
     return factory->getQueryStats(from, to);
 }
 

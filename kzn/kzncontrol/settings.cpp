@@ -2,8 +2,8 @@
 #include "kzn/kzn/process.h"
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/handlers.h"
-#include "kzn/kznlistener/listener.h"
 #include "kzn/kznmain/optiontable.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/core/error.h"
 #include "platform/tree/tree.h"
 

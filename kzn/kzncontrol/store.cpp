@@ -1,9 +1,10 @@
 // The cluster store, and what the node has loaded from it.
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kzn/signals.h"
 #include "kzn/kzncontrol/configuration.h"
 #include "kzn/kzncontrol/handlers.h"
-#include "kzn/kznmain/signals.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/store/nodegroup.h"
@@ -21,7 +22,7 @@ void getState(const ControlCall &call)
 void lockPilk(const ControlCall &)
 {
     if (adhocQuirn)
-        throwError(1444, "Cannot lock pilk when listening for workunits");
+        throwError(errorStatsWorkUnit, "Cannot lock pilk when listening for workunits");
     topology->writeBool("@lockPilk", true); // first: nobody connects again
     Owned<IQuirnPilkHelper>(connectToPilk(0))->disconnect();
     saveTopology(true);

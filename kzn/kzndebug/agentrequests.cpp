@@ -1,4 +1,4 @@
-#include "kzn/kzndebug/agentrequests.h"
+#include "kzn/kznplan/agentrequests.h"
 #include "platform/core/error.h"
 
 // Agents have no debugger yet. The linker prefers a real function to this one.

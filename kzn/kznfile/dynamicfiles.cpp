@@ -1,12 +1,13 @@
 #include "kzn/kznfile/dynamicfiles.h"
+#include "kzn/kzn/errors.h"
 
+#include "kzn/kzn/packetheader.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/filecache.h"
-#include "kzn/kznqueue/packetheader.h"
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/threads/lock.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
@@ -44,9 +45,8 @@ public:
             logctx.CTXLOG("timed out waiting for server callback - retrying");
         }
         // Not an error of the query: the server may be busy with the rows of others, and will ask again.
-        constexpr int errorRequestAborted = 1462;
         logctx.CTXLOG("Failed to get response from server for dynamic file callback");
-        throwError(errorRequestAborted, "Failed to get response from server for dynamic file callback");
+        throwError(errorServerAborted, "Failed to get response from server for dynamic file callback");
     }
     const QuirnPacketHeader &queryHeader() const { return header; }
 

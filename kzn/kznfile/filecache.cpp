@@ -1,9 +1,9 @@
 #include "kzn/kznfile/filecache.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/dynamicfiles.h"
 #include "kzn/kznfile/filecopier.h"
-#include "kzn/kznfile/fileerrors.h"
 #include "kzn/kznfile/handlecloser.h"
 #include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/savedcache.h"
@@ -296,7 +296,7 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::findLoaded(const Wanted &wanted)
     noteFileError(wanted.lfn, wanted.fileType);
     StringBuffer wantedTime, presentTime;
     const PartVersion &kept = loaded->queryVersion();
-    throwErrorf(MSGAUD_operator, errorFileVersion,
+    throwErrorf(MSGAUD_operator, errorVersion,
                 "Different version of %s already loaded: sizes = %lld %lld  Date = %s  %s", wanted.lfn,
                 (long long)wanted.version.size, (long long)kept.size,
                 wanted.version.modified.getText(wantedTime).text(), kept.modified.getText(presentTime).text());

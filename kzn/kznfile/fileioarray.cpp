@@ -1,5 +1,5 @@
 #include "kzn/kznfile/fileioarray.h"
-#include "kzn/kznfile/fileerrors.h"
+#include "kzn/kzn/errors.h"
 #include "platform/core/hash.h"
 #include "platform/observe/log.h"
 

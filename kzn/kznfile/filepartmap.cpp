@@ -1,6 +1,6 @@
 #include "kzn/kznfile/filepartmap.h"
+#include "kzn/kzn/errors.h"
 
-#include "kzn/kznfile/fileerrors.h"
 #include "platform/core/error.h"
 #include "platform/store/filedesc.h"
 
@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int errorFileSizes = 1409;
 constexpr offset_t notRecorded = ~offset_t(0);
 
 offset_t readSize(const IPropertyTree &properties, const char *name)
@@ -30,14 +29,14 @@ public:
         for (unsigned i = 0; i < numParts; ++i) {
             const offset_t size = readSize(file.queryPartAt(i)->queryProperties(), "@size");
             if (size == notRecorded && i + 1 < numParts)
-                throwErrorf(errorFileSizes, "CFilePartMap: file sizes not known for file %s", fileName);
+                throwErrorf(errorDataValue, "CFilePartMap: file sizes not known for file %s", fileName);
             top = size == notRecorded ? notRecorded : top + size;
             tops.push_back(top);
         }
         if (totalSize == notRecorded)
             totalSize = top;
         else if (totalSize != top)
-            throwErrorf(errorFileSizes,
+            throwErrorf(errorDataValue,
                         "CFilePartMap: file part sizes do not add up to expected total size (%lld vs %lld",
                         (long long)top, (long long)totalSize);
     }
@@ -46,7 +45,7 @@ public:
     {
         auto found = std::upper_bound(tops.begin(), tops.end(), pos);
         if (found == tops.end())
-            throwErrorf(errorFileSizes,
+            throwErrorf(errorDataValue,
                         "CFilePartMap: file position %lld in file %s out of range (max offset permitted is %lld)",
                         (long long)pos, fileName.get(), (long long)totalSize);
         return unsigned(found - tops.begin()) + 1;

@@ -1,6 +1,5 @@
 #include "kzn/kznfile/lazyfile.h"
 #include "kzn/kzn/errors.h"
-#include "kzn/kznfile/fileerrors.h"
 #include "platform/io/compress.h"
 #include "platform/observe/log.h"
 #include "platform/remotefile/remotefile.h"

@@ -1,5 +1,5 @@
 #include "kzn/kznfile/pagerecord.h"
-#include "kzn/kznfile/fileerrors.h"
+#include "kzn/kzn/errors.h"
 #include "platform/index/keycache.h"
 #include "platform/observe/log.h"
 

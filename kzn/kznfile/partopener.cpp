@@ -1,7 +1,7 @@
 #include "kzn/kznfile/partopener.h"
 
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznfile/fileerrors.h"
 #include "kzn/kznfile/fileioarray.h"
 #include "kzn/kznfile/partlocations.h"
 #include "platform/index/keyindex.h"

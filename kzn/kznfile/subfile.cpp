@@ -2,8 +2,8 @@
 
 #include "kzn/kzn/errors.h"
 #include "platform/core/buffer.h"
-#include "platform/helper/storedlayout.h"
 #include "platform/observe/log.h"
+#include "platform/runtime/storedlayout.h"
 #include "platform/udp/topology.h"
 
 #include <algorithm>

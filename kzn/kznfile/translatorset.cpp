@@ -1,4 +1,5 @@
 #include "kzn/kznfile/translatorset.h"
+#include "kzn/kzn/errors.h"
 
 #include "kzn/kzn/settings.h"
 #include "platform/core/error.h"
@@ -8,8 +9,6 @@
 #include "platform/runtime/translate.h"
 
 namespace {
-
-constexpr int errorLayout = 1411;
 
 struct Translation
 {
@@ -137,7 +136,7 @@ private:
         }
         if (source.isGuess && !source.mustConvert && wanted.mode != RecordTranslationMode::AlwaysOXT) {
             if (source.formatCrc)
-                throwErrorf(errorLayout,
+                throwErrorf(errorVersion,
                             "Untranslatable record layout mismatch detected for file %s (disk format not serialized)",
                             fileName);
             if (doTrace(traceQuirnFiles))
@@ -157,7 +156,7 @@ private:
             rows->describe();
         }
         if (!rows->isPossible())
-            throwErrorf(errorLayout, "Untranslatable record layout mismatch detected for file %s", fileName);
+            throwErrorf(errorVersion, "Untranslatable record layout mismatch detected for file %s", fileName);
         if (wanted.mode == RecordTranslationMode::PayloadRemoveOnly && rows->addsMissingFields())
             throwErrorf(0,
                         "Translatable file layout mismatch reading file %s but translation disabled when expected "
@@ -166,7 +165,7 @@ private:
         if (!rows->isNeeded())
             return {Linked(stored), {}, {}};
         if (wanted.fileMode == FileFormatMode::index && rows->changesKeyedFields())
-            throwErrorf(errorLayout, "Record layout mismatch detected in keyed fields for file %s", fileName);
+            throwErrorf(errorVersion, "Record layout mismatch detected in keyed fields for file %s", fileName);
         Owned<const IKeyTranslator> conditions(createKeyTranslator(from, to));
         return {Linked(stored), Linked(rows.get()), Linked(conditions.get())};
     }

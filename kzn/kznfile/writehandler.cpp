@@ -1,10 +1,11 @@
 #include "kzn/kznfile/writehandler.h"
-#include "kzn/kznfile/fileerrors.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "kzn/kznstate/filelookup.h"
 #include "platform/core/hash.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/observe/log.h"
+#include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
 
 namespace {

@@ -1,7 +1,6 @@
 #include "kzn/kznkey/channelfile.h"
 
 #include "kzn/kzn/errors.h"
-#include "kzn/kznfile/fileerrors.h"
 #include "platform/observe/log.h"
 
 #include <algorithm>
@@ -112,7 +111,7 @@ void ChannelStream::get(size32_t length, void *data)
     size32_t got;
     const void *from = peek(length, got);
     if (got < length)
-        throwErrorf(-1, "Requested %u bytes of a file part, only %u available", length, got);
+        throwErrorf(errorNone, "Requested %u bytes of a file part, only %u available", length, got);
     memcpy(data, from, length);
     skip(length);
 }
@@ -184,7 +183,7 @@ public:
     void skip(size32_t length) override
     {
         if (!stream)
-            throwErrorf(-1, "Tried to skip %u bytes behind the end of a file", length);
+            throwErrorf(errorNone, "Tried to skip %u bytes behind the end of a file", length);
         stream->skip(length);
     }
     bool eos() override

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "kzn/kznfile/directreader.h"
 #include "kzn/kznfile/fileioarray.h"
-#include "kzn/kznkey/directreader.h"
 
 #include <atomic>
 #include <memory>

@@ -1,9 +1,9 @@
-#include "kzn/kznkey/indexmanager.h"
+#include "kzn/kznfile/indexmanager.h"
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznkey/memoryindex.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/observe/log.h"
 #include "platform/tree/tree.h"
 

@@ -1,7 +1,6 @@
 #include "kzn/kznkey/memoryindex.h"
 
 #include "kzn/kzn/errors.h"
-#include "kzn/kznfile/fileerrors.h"
 #include "platform/observe/log.h"
 
 InMemoryIndex::InMemoryIndex(const RtlRecord &record, const UnsignedArray &fields) : record(record)

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "kzn/kznfile/indexmanager.h"
 #include "kzn/kznfile/translatorset.h"
 #include "kzn/kznkey/channelfile.h"
-#include "kzn/kznkey/indexmanager.h"
 #include "platform/core/buffer.h"
 
 struct IDynamicTransform;

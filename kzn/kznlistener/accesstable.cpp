@@ -1,9 +1,8 @@
 #include "kzn/kznlistener/accesstable.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/pattern.h"
 
-static constexpr int errorAccessDenied = 1418;
-static constexpr int errorInvalidRule = 1439;
 static constexpr int noCode = -1;
 
 struct AccessTable::Rule

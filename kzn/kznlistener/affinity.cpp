@@ -1,4 +1,4 @@
-#include "kzn/kznlistener/listener.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/observe/log.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/lock.h"

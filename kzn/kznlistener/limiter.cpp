@@ -1,6 +1,6 @@
 // How many requests of one listener run at a time.
 
-#include "kzn/kznlistener/listener.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/observe/log.h"
 #include "platform/threads/lock.h"
 

@@ -1,9 +1,10 @@
 #include "kzn/kznlistener/msgcontext.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/requestids.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/cascade.h"
 #include "kzn/kznlistener/queryclass.h"
-#include "kzn/kznmain/requestids.h"
-#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/core/clock.h"
 #include "platform/runtime/xmlwriter.h"
@@ -43,7 +44,7 @@ void QuirnProtocolMsgContext::setLabel(const char *id, const ISpan *span)
 void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
 {
     if (!name || !*name)
-        throwError(1403, "ERROR: Query name not specified");
+        throwError(errorUnknownQuery, "ERROR: Query name not specified");
     queryName.set(name);
     queryFactory.take(globalPackageSetManager->getQuery(name, &target, nullptr, logctx));
     if (queryFactory) {
@@ -56,8 +57,8 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
     }
     logctx.logOperatorException(nullptr, nullptr, 0, "Unknown query %s", name);
     if (!globalPackageSetManager->getActivePackageCount())
-        throwErrorf(1450, "Unknown query %s (no packages active)", name);
-    throwErrorf(1403, "Unknown query %s%s%s", name, target.isEmpty() ? "" : ", in target ", target.text());
+        throwErrorf(errorNoPackages, "Unknown query %s (no packages active)", name);
+    throwErrorf(errorUnknownQuery, "Unknown query %s%s%s", name, target.isEmpty() ? "" : ", in target ", target.text());
 }
 
 int QuirnProtocolMsgContext::getQueryPriority()
@@ -85,7 +86,7 @@ bool QuirnProtocolMsgContext::checkSetBlind(bool blind)
 void QuirnProtocolMsgContext::verifyAllowDebug()
 {
     if (!debugPermitted || !ep.port)
-        throwError(1418, "Debug queries are not permitted on this system");
+        throwError(errorAccessDenied, "Debug queries are not permitted on this system");
 }
 
 bool QuirnProtocolMsgContext::logFullQueries() { return ::logFullQueries; }

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "kzn/kzncontext/logger.h"
+#include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznprotocol/protocol.h"
-#include "kzn/kznquery/queryfactory.h"
 #include "platform/observe/span.h"
 
 #include <memory>

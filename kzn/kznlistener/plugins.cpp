@@ -1,6 +1,7 @@
 // Protocol plug-ins by name. Libraries stay loaded: their code may be on the stack of a thread until the very end.
+#include "kzn/kzn/errors.h"
 
-#include "kzn/kznlistener/listener.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/core/containers.h"
 #include "platform/core/process.h"
 
@@ -11,14 +12,15 @@ static Owned<IZorvProtocolPlugin> loadPluginLibrary(IZorvProtocolPluginContext &
     Owned<SharedObject> library(new SharedObject);
     library->keepLoaded();
     if (!library->load(libraryName))
-        throwErrorf(MSGAUD_operator, -1, "Failed to load protocol library %s", libraryName);
+        throwErrorf(MSGAUD_operator, errorNone, "Failed to load protocol library %s", libraryName);
     auto *load = reinterpret_cast<decltype(&loadZorvProtocolPlugin)>(library->find("loadZorvProtocolPlugin"));
     if (!load)
-        throwErrorf(MSGAUD_operator, -1, "Failed to load protocol library %s loadZorvProtocolPlugin function",
+        throwErrorf(MSGAUD_operator, errorNone, "Failed to load protocol library %s loadZorvProtocolPlugin function",
                     libraryName);
     Owned<IZorvProtocolPlugin> plugin(load(&ctx, ensureLimiterFactory()));
     if (!plugin)
-        throwErrorf(MSGAUD_operator, -1, "Protocol library %s loadZorvProtocolPlugin function failed", libraryName);
+        throwErrorf(MSGAUD_operator, errorNone, "Protocol library %s loadZorvProtocolPlugin function failed",
+                    libraryName);
     return plugin;
 }
 

@@ -2,8 +2,8 @@
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kzncontrol/control.h"
 #include "kzn/kznlistener/accesstable.h"
-#include "kzn/kznlistener/listener.h"
 #include "kzn/kznlistener/msgcontext.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/udp/topology.h"
 

@@ -2,10 +2,10 @@
 
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznlistener/listener.h"
+#include "kzn/kzn/signals.h"
 #include "kzn/kznlistener/workunitworker.h"
-#include "kzn/kznmain/signals.h"
 #include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/environment/environment.h"
 #include "platform/observe/log.h"
 #include "platform/threads/lock.h"

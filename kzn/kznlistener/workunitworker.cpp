@@ -1,13 +1,14 @@
 #include "kzn/kznlistener/workunitworker.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kzncontext/logger.h"
 #include "kzn/kzncontext/servercontext.h"
-#include "kzn/kznlistener/listener.h"
 #include "kzn/kznlistener/queryclass.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "kzn/kznquery/querydll.h"
-#include "kzn/kznquery/queryfactory.h"
-#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/querydll.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/queryoptions.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/span.h"
@@ -89,11 +90,11 @@ void QuirnWorkUnitWorker::threadmain()
         RunningNote running(workunit ? pilk.get() : nullptr, id);
         try {
             if (!workunit)
-                throwErrorf(1424, "Failed to open workunit %s", id);
+                throwErrorf(errorPilk, "Failed to open workunit %s", id);
             checkWorkunitVersionConsistency(workunit.get());
             query.take(createServerQueryFactoryFromWu(workunit.get(), dll.get()));
             if (!query)
-                throwErrorf(1424, "Workunit %s has no query", id);
+                throwErrorf(errorPilk, "Workunit %s has no query", id);
         } catch (IException *e) {
             reportException(workunit.get(), e, logctx);
             throw;
@@ -146,7 +147,7 @@ void QuirnWorkUnitWorker::admit(const IConstWorkUnit &workunit, const ContextLog
 {
     Owned<IActiveQueryLimiter> limiter(createActiveQueryLimiter(listener));
     if (!limiter->isAccepted()) {
-        Owned<IException> e(makeError(1419, "Too many active queries"));
+        Owned<IException> e(makeError(errorTooManyActiveQueries, "Too many active queries"));
         if (trapTooManyActiveQueries)
             logctx.logOperatorException(e.get(), __FILE__, __LINE__, nullptr);
         throw e.detach();

@@ -1,8 +1,9 @@
 #include "kzn/kznmain/farms.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
-#include "kzn/kznlistener/listener.h"
 #include "kzn/kznmain/options.h"
 #include "kzn/kznmain/topology.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/io/file.h"
 #include "platform/observe/log.h"
 #include "platform/securesocket/tlsconfig.h"
@@ -18,13 +19,13 @@ namespace {
 StringBuffer findFarmFile(const FarmOptions &farm, const StringAttr &name, const char *option, const char *what)
 {
     if (name.isEmpty())
-        throwErrorf(MSGAUD_operator, 1410, "Quirn SSL Farm Listener on port %u missing %s tag", farm.port, option);
+        throwErrorf(MSGAUD_operator, errorFile, "Quirn SSL Farm Listener on port %u missing %s tag", farm.port, option);
     StringBuffer path;
     if (*name.get() != '/')
         path.append(codeDirectory);
     path.append(name.get());
     if (!Owned<IFile>(createFileObject(path.text()))->exists())
-        throwErrorf(MSGAUD_operator, 1410, "Quirn SSL Farm Listener on port %u missing %s (%s)", farm.port, what,
+        throwErrorf(MSGAUD_operator, errorFile, "Quirn SSL Farm Listener on port %u missing %s (%s)", farm.port, what,
                     path.text());
     return path;
 }
@@ -80,7 +81,7 @@ void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
     } catch (IException *e) {
         Owned<IException> cause(e);
         StringBuffer xml, reason;
-        throwErrorf(MSGAUD_operator, 1439, "Error in access statement %s: %s",
+        throwErrorf(MSGAUD_operator, errorInvalidRule, "Error in access statement %s: %s",
                     toXML(&element, xml, 0, ptw_oneLine).text(), e->errorMessage(reason).text());
     }
 }

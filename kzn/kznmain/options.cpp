@@ -1,11 +1,11 @@
 #include "kzn/kznmain/options.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzn/traceoptions.h"
 #include "kzn/kznmain/optiontable.h"
 #include "platform/core/error.h"
-#include "platform/helper/pipeprograms.h"
-#include "platform/helper/websettings.h"
+#include "platform/formats/pipeprograms.h"
 #include "platform/index/keycache.h"
 #include "platform/io/socket.h"
 #include "platform/loader/pluginpath.h"
@@ -17,6 +17,7 @@
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
+#include "platform/web/websettings.h"
 #include <charconv>
 #include <string_view>
 
@@ -144,8 +145,8 @@ bool readPresent(const char *path, OptionType type, const IPropertyTree &from, O
     if (!text || (type != OptionType::Text && trimmed(text).empty()))
         return false;
     if (const char *wanted = parseValue(type, text, value))
-        throwErrorf(MSGAUD_operator, 1401, "Invalid settings - %s should be %s, not '%s'", plainName(path), wanted,
-                    text);
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not '%s'", plainName(path),
+                    wanted, text);
     return true;
 }
 
@@ -248,7 +249,7 @@ static void readAgentChannels(const char *text)
     for (unsigned i = 0; i < items.length(); i++) {
         std::pair<unsigned, unsigned> channel;
         if (!readChannel(items.item(i), channel))
-            throwErrorf(1413, "Invalid channel specification %s", text);
+            throwErrorf(errorInternal, "Invalid channel specification %s", text);
         agentChannels.push_back(channel);
     }
 }
@@ -284,7 +285,7 @@ static void readUserMetrics()
         const char *name = metric.queryText("@name");
         const char *regex = metric.queryText("@regex");
         if (!name || !regex)
-            throwError(1413, "Invalid UserMetric element in topology file - name or regex missing");
+            throwError(errorInternal, "Invalid UserMetric element in topology file - name or regex missing");
         startupOptions.userMetrics.emplace_back(name, regex);
     }
 }
@@ -307,7 +308,7 @@ static void choosePreferredSubnet()
     const char *subnet = pendingOptions.preferredSubnet.get();
     const char *mask = pendingOptions.preferredSubnetMask.get();
     if (subnet && !setPreferredSubnet(subnet, mask))
-        throwErrorf(1413, "Error setting preferred subnet %s mask %s", subnet, mask);
+        throwErrorf(errorInternal, "Error setting preferred subnet %s mask %s", subnet, mask);
 }
 
 // 75% of what the node may use in all; 0 when nothing tells.

@@ -1,11 +1,11 @@
 #include "kzn/kznmain/optiontable.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznmain/options.h"
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/environment/nas.h"
-#include "platform/helper/websettings.h"
 #include "platform/index/keycache.h"
 #include "platform/io/crypt.h"
 #include "platform/io/secret.h"
@@ -15,6 +15,7 @@
 #include "platform/threads/cpu.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
+#include "platform/web/websettings.h"
 #include "platform/workunit/graphcache.h"
 
 // The table's targets must exist before the table does.
@@ -99,8 +100,8 @@ void fileAge(OptionValue &value)
 void belowMaximum(const OptionValue &value, SettingLocality where, const char *what)
 {
     if (unsigned(value.number) >= maxFilesOpen[where])
-        throwErrorf(MSGAUD_operator, 1401, "Invalid settings - min%sFilesOpen should be less than max%sFilesOpen", what,
-                    what);
+        throwErrorf(MSGAUD_operator, errorSettings,
+                    "Invalid settings - min%sFilesOpen should be less than max%sFilesOpen", what, what);
 }
 
 void belowMaxLocalFiles(OptionValue &value) { belowMaximum(value, LocalFiles, "Local"); }
@@ -152,7 +153,7 @@ void requestDeadTimeout(OptionValue &value) { warnOf0(value, "udpRequestDeadTime
 void payloadSize(OptionValue &value)
 {
     if (value.number != 0 && (value.number < 1400 || value.number > 9000))
-        throwError(MSGAUD_operator, 1401, "Invalid settings - mtuPayload should be between 1400 and 9000");
+        throwError(MSGAUD_operator, errorSettings, "Invalid settings - mtuPayload should be between 1400 and 9000");
 }
 
 void noneWhenEmpty(OptionValue &value)
@@ -164,7 +165,7 @@ void noneWhenEmpty(OptionValue &value)
 void portNumber(OptionValue &value)
 {
     if (value.number < 0 || value.number > 65535)
-        throwErrorf(MSGAUD_operator, 1401, "Invalid settings - port %d should be between 0 and 65535",
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - port %d should be between 0 and 65535",
                     int(value.number));
 }
 
@@ -185,7 +186,8 @@ void readFieldTranslation(const OptionValue &value)
         fieldTranslationEnabled = getTranslationMode(value.text, false);
     } catch (IException *e) {
         e->Release();
-        throwErrorf(MSGAUD_operator, 1401, "Invalid settings - fieldTranslationEnabled should not be '%s'", value.text);
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - fieldTranslationEnabled should not be '%s'",
+                    value.text);
     }
 }
 

@@ -1,9 +1,9 @@
 #include "kzn/kzn/process.h"
 #include "kzn/kznprotocol/protocol.h"
-#include "platform/helper/websettings.h"
 #include "platform/io/socket.h"
 #include "platform/observe/monitor.h"
 #include "platform/tree/tree.h"
+#include "platform/web/websettings.h"
 
 Owned<IPropertyTree> topology;
 StringBuffer topologyFile;

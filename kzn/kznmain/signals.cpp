@@ -1,4 +1,4 @@
-#include "kzn/kznmain/signals.h"
+#include "kzn/kzn/signals.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "kzn/kznstate/eventrecording.h"

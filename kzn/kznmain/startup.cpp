@@ -1,19 +1,20 @@
 // The life of a node: everything is started in one fixed order and stopped in another, whatever fails on the way.
+#include "kzn/kzn/errors.h"
 
 #include "kzn/kzn/process.h"
+#include "kzn/kzn/requestids.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kzn/signals.h"
 #include "kzn/kznfile/filecache.h"
-#include "kzn/kznlistener/listener.h"
 #include "kzn/kznmain/entry.h"
 #include "kzn/kznmain/farms.h"
 #include "kzn/kznmain/metrics.h"
 #include "kzn/kznmain/options.h"
-#include "kzn/kznmain/requestids.h"
-#include "kzn/kznmain/signals.h"
 #include "kzn/kznmain/topology.h"
 #include "kzn/kznpilk/statecache.h"
 #include "kzn/kznpilk/workunitoptions.h"
-#include "kzn/kznquery/querydll.h"
+#include "kzn/kznplan/querydll.h"
+#include "kzn/kznprotocol/listener.h"
 #include "kzn/kznqueue/queue.h"
 #include "kzn/kznstate/eventrecording.h"
 #include "kzn/kznstate/packageset.h"
@@ -212,7 +213,8 @@ void Node::chooseMode()
 
     oneShotQuirn = oneShotQuery || wuid;
     if (!oneShotQuirn && defaultYaml == startQueryYaml && !topology->exists("QuirnServerProcess"))
-        throwError(MSGAUD_operator, 1401, "No query to run: name its library by --loadWorkunit=FILE or --workunit=ID");
+        throwError(MSGAUD_operator, errorSettings,
+                   "No query to run: name its library by --loadWorkunit=FILE or --workunit=ID");
     runOnce = oneShotQuirn && !startupOptions.server;
     if (wuid)
         DBGLOG("Starting quirn - wuid=%s", wuid);

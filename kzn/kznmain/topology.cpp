@@ -1,4 +1,5 @@
 #include "kzn/kznmain/topology.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznmain/options.h"
@@ -16,7 +17,7 @@ using Nodes = std::vector<IpAddress>; // in the order of the configuration
 
 [[noreturn]] void throwBadTopology(const char *what)
 {
-    throwErrorf(MSGAUD_operator, 1401, "Invalid topology file - %s", what);
+    throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - %s", what);
 }
 
 void addServerElement(const char *address)
@@ -64,13 +65,13 @@ Nodes readServers(Endpoints &endpoints)
         const char *text = server.queryText("@netAddress");
         IpAddress address;
         if (!text || !address.set(text))
-            throwErrorf(1455, "Could not resolve address %s", text ? text : "");
+            throwErrorf(errorAddress, "Could not resolve address %s", text ? text : "");
         if (!found && address.isLocal()) {
             becomeNode(address);
             found = true;
         }
         if (std::find(nodes.begin(), nodes.end(), address) != nodes.end())
-            throwErrorf(1455, "Duplicated node %s in QuirnServerProcess list", text);
+            throwErrorf(errorAddress, "Duplicated node %s in QuirnServerProcess list", text);
         nodes.push_back(address);
         for (uint16_t port : ports)
             endpoints.push_back({QuirnEndpointInfo::QuirnServer, 0, SocketEndpoint(address, port), 0});
@@ -141,12 +142,12 @@ unsigned layOutAgents(const Nodes &nodes, Endpoints &endpoints)
 void checkChannels(unsigned channels)
 {
     if (numChannels && numChannels != channels)
-        throwErrorf(MSGAUD_operator, 1401, "Invalid topology file - numChannels calculated at %u but specified as %u",
-                    channels, numChannels);
+        throwErrorf(MSGAUD_operator, errorSettings,
+                    "Invalid topology file - numChannels calculated at %u but specified as %u", channels, numChannels);
     if (!channels)
         throwBadTopology("numChannels calculated at 0");
     if (channels != 1 && localAgent)
-        throwErrorf(MSGAUD_operator, 1401,
+        throwErrorf(MSGAUD_operator, errorSettings,
                     "Invalid topology file - localAgent requires single channel (%d channels specified)",
                     int(channels));
 }
@@ -170,12 +171,12 @@ void getAccessList(const char *name, const IPropertyTree *topology, IPropertyTre
 {
     // An "ACL" element marks each list that is being expanded.
     if (out->findChild("ACL", "@name", name))
-        throwErrorf(MSGAUD_operator, 1401, "Invalid topology file - recursive ACL definition of %s", name);
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - recursive ACL definition of %s", name);
     IPropertyTree *marker = out->addChild("ACL", createPTree("ACL"));
     marker->setAttribute("@name", name);
     const IPropertyTree *list = topology->findChild("ACL", "@name", name);
     if (!list)
-        throwErrorf(MSGAUD_operator, 1401, "Invalid topology file - acl %s not found", name);
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s not found", name);
     for (IPropertyTree &access : eachMatch(*list, "Access")) {
         if (const char *base = access.queryText("@base"))
             getAccessList(base, topology, out);

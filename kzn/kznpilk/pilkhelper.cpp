@@ -1,4 +1,5 @@
 #include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/packagewatcher.h"
@@ -18,8 +19,6 @@
 #include <string>
 
 namespace {
-constexpr int errorPilk = 1424;
-constexpr int errorStatsWorkUnit = 1444;
 constexpr unsigned connectTimeoutMs = 30000;
 
 class CQuirnPilkHelper : public CInterfaceOf<IQuirnPilkHelper>
@@ -199,7 +198,7 @@ IPropertyTree *CQuirnPilkHelper::loadPilkTree(StateSection section, const char *
         }
     }
     if (oneShotQuirn)
-        throwError(-1, "Error - pilk not connected");
+        throwError(errorNone, "Error - pilk not connected");
     DBGLOG("LoadPilkTree(%s) - not connected - read from cache", xpath.text());
     return getStateCacheEntry(section, id);
 }

@@ -1,9 +1,10 @@
 #include "kzn/kznpilk/pilklink.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznlistener/listener.h"
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/statecache.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
@@ -11,7 +12,6 @@
 #include "platform/store/planes.h"
 #include "platform/workunit/workunit.h"
 
-constexpr int errorPilk = 1424;
 constexpr unsigned short defaultPilkPort = 7070;
 
 std::atomic<unsigned> pilkCheckInterval{30000};

@@ -1,4 +1,5 @@
 #include "kzn/kznpilk/statecache.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "platform/core/error.h"
 #include "platform/io/file.h"
@@ -151,7 +152,7 @@ IPropertyTree *StateCache::build()
 void StateCache::save()
 {
     if (!makeDirectoryPath(queryDirectory.text()))
-        throwErrorf(MSGAUD_operator, 1410, "Unable to create directory %s", queryDirectory.text());
+        throwErrorf(MSGAUD_operator, errorFile, "Unable to create directory %s", queryDirectory.text());
     LockScope block(saving);
     Owned<IPropertyTree> tree(build());
     std::string present = stateFile(), next = stateFile(".new"), before = stateFile(".bak");

@@ -1,4 +1,5 @@
 #include "kzn/kznpilk/storefiles.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kznpilk/statecache.h"
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
@@ -19,8 +20,6 @@ bool isRestrictedFile(const IPropertyTree &properties)
 }
 
 namespace {
-
-constexpr int errorCloneMismatch = 1411;
 
 bool isSet(const char *text) { return text && *text; }
 
@@ -70,9 +69,8 @@ IFileDescriptor *CloneSource::findInRemoteStorage(const char *storage)
     Owned<IFileDescriptor> source(lookup(name));
     if (!source || source->countParts() == copy.countParts())
         return source.detach();
-    logMessage(MCdebug, errorCloneMismatch,
-               "File local metadata (%s numParts %u) vs cloneRemote(%s numParts %u) mismatch", lfn, copy.countParts(),
-               storage, source->countParts());
+    logMessage(MCdebug, errorVersion, "File local metadata (%s numParts %u) vs cloneRemote(%s numParts %u) mismatch",
+               lfn, copy.countParts(), storage, source->countParts());
     return nullptr;
 }
 
@@ -93,7 +91,7 @@ IFileDescriptor *CloneSource::findInOtherStore(const char *store)
         source.take(lookup(name));
         if (!source || source->countParts() == copy.countParts())
             return source.detach();
-        logMessage(MCdebug, errorCloneMismatch, "File %s cloneFrom(%s) mismatch", lfn, store);
+        logMessage(MCdebug, errorVersion, "File %s cloneFrom(%s) mismatch", lfn, store);
         return nullptr;
     }
     if (source && cacheIt)
@@ -107,7 +105,7 @@ IFileDescriptor *CloneSource::rebuild(const char *store) const
     try {
         CDfsLogicalFileName name;
         if (!name.setChecked(lfn))
-            throwErrorf(-1, "Logical name %s invalid", lfn);
+            throwErrorf(errorNone, "Logical name %s invalid", lfn);
         Owned<IPropertyTree> tree(copyPTree(&properties));
         for (const char *place : {"@group", "Cluster", "Part", "cloneFromGroup"}) // of the copy
             while (tree->remove(place)) {
@@ -141,7 +139,7 @@ void CloneSource::addCluster(IFileDescriptor &source, const char *store, const I
     StringBuffer directory;
     Owned<IGroup> nodes(queryNamedGroupStore().lookup(name.c_str(), &directory, remoteTimeoutMs));
     if (!nodes)
-        throwErrorf(-1, "Unknown cluster %s", name.c_str());
+        throwErrorf(errorNone, "Unknown cluster %s", name.c_str());
     ClusterPartDiskMapSpec map(group);
     if (map.baseDir.isEmpty())
         map.baseDir.set(directory.isEmpty() ? findBaseDirectory(directory).text() : directory.text());
@@ -158,7 +156,7 @@ StringBuffer &CloneSource::findBaseDirectory(StringBuffer &out) const
     if (!ending.empty() && ending.back() == '/')
         ending.pop_back();
     if (ending.size() <= 1 || !endsWith(directory, ending.c_str()))
-        throwErrorf(-1, "Directory %s is not one of file %s", directory, lfn);
+        throwErrorf(errorNone, "Directory %s is not one of file %s", directory, lfn);
     return out.append(std::string(directory, strlen(directory) - ending.size()).c_str());
 }
 

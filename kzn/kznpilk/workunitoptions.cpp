@@ -1,4 +1,5 @@
 #include "kzn/kznpilk/workunitoptions.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/core/containers.h"
 #include "platform/core/error.h"
@@ -9,7 +10,6 @@
 void applyWorkunitOptions(const char *wuid, IPropertyTree *config)
 {
     constexpr unsigned waitToConnect = 30000;
-    constexpr int errorPilk = 1424;
     static const char prefix[] = "quirn:";
     Owned<IQuirnPilkHelper> pilk(connectToPilk(waitToConnect));
     if (!pilk->connected())

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/helper/httphelper.h"
+#include "platform/web/httphelper.h"
 
 /// What a request says about white space in the datasets that it brings.
 enum class WhiteSpaceHandling

@@ -1,6 +1,6 @@
 #include "kzn/kznprotocol/requestarray.h"
-#include "platform/helper/contextlogger.h"
-#include "platform/helper/safesocket.h"
+#include "platform/observe/contextlogger.h"
+#include "platform/web/safesocket.h"
 
 void CHttpRequestAsyncFor::Do(unsigned index)
 {

@@ -1,16 +1,15 @@
 #include "kzn/kznprotocol/requestrun.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznlistener/listener.h"
+#include "kzn/kznprotocol/listener.h"
 #include "kzn/kznprotocol/requestarray.h"
 #include "platform/core/clock.h"
-#include "platform/helper/contextlogger.h"
-#include "platform/helper/httpreply.h"
-#include "platform/helper/replybuffer.h"
-#include "platform/helper/safesocket.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/observe/statistics.h"
+#include "platform/web/httpreply.h"
+#include "platform/web/replybuffer.h"
+#include "platform/web/safesocket.h"
 
-static constexpr int errorTooManyActiveQueries = 1419;
-static constexpr int errorUnsupportedFormat = 1442;
 static constexpr char tooManyActiveQueries[] = "Too many active queries";
 static constexpr unsigned noSequence = NotFound; // of sections that are no results
 
@@ -80,11 +79,11 @@ void RequestRun::findName()
     if (!request.name.isEmpty())
         return;
     if (markup == MarkupFmt_URL)
-        throwError(5302, "HTTP-GET Query not specified");
+        throwError(errorMalformedRequest, "HTTP-GET Query not specified");
     if (hasInputNode(source.http))
         return;
     const char *kind = markup == MarkupFmt_JSON ? "JSON" : "XML";
-    Owned<IException> e(makeErrorf(-1, "ERROR: Invalid %s queryName not found - received from %s:%u - %s", kind,
+    Owned<IException> e(makeErrorf(errorNone, "ERROR: Invalid %s queryName not found - received from %s:%u - %s", kind,
                                    peerStr.text(), connection.listener.queryPort(),
                                    msgctx.checkSetBlind(false) ? "" : source.text.text()));
     logctx.logOperatorException(e.get(), __FILE__, __LINE__, "Invalid query %s", kind);

@@ -1,10 +1,9 @@
 #include "kzn/kznprotocol/requesttree.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kznprotocol/queryname.h"
 #include "platform/core/error.h"
 #include "platform/tree/json.h"
 #include "platform/tree/xml.h"
-
-static constexpr int errorMalformed = 1409;
 
 static IPropertyTree *queryFirstChild(const IPropertyTree &tree) { return tree.queryChild("*"); }
 
@@ -16,22 +15,22 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
     const char *root = sent->queryName();
     if (http.requestMarkup() == MarkupFmt_JSON) {
         if (strcmp(root, "__array__") == 0)
-            throwError(errorMalformed, "JSON request array not implemented");
+            throwError(errorDataValue, "JSON request array not implemented");
         if (strcmp(root, "__object__") != 0)
             return sent;
         Linked<IPropertyTree> body(queryFirstChild(*sent));
         if (!body)
-            throwError(errorMalformed, "Malformed JSON request (missing Body)");
+            throwError(errorDataValue, "Malformed JSON request (missing Body)");
         return body;
     }
     if (equalNoCase(root, "envelope")) {
         IPropertyTree *body = sent->queryChildNamed("Body");
         Linked<IPropertyTree> request(body ? queryFirstChild(*body) : nullptr);
         if (!request)
-            throwError(errorMalformed, "Malformed SOAP request (missing Body)");
+            throwError(errorDataValue, "Malformed SOAP request (missing Body)");
         sent = std::move(request);
     } else if (claimsSoap(http)) {
-        throwError(errorMalformed, "Malformed SOAP request");
+        throwError(errorDataValue, "Malformed SOAP request");
     }
     sent->setAttribute("@xmlns:m", nullptr);
     sent->rename(queryName);
@@ -46,7 +45,7 @@ static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text
         nodes.append(http.queryPathNodes().item(i));
     if (http.requestMarkup() == MarkupFmt_URL) {
         if (!nodes.length())
-            throwError(5302, "HTTP-GET Query not specified");
+            throwError(errorMalformedRequest, "HTTP-GET Query not specified");
         const NameValueSet &fields = http.queryFormFields().count() ? http.queryFormFields() : http.queryParameters();
         return Owned<IPropertyTree>(createPTreeFromHttpParameters(nodes, fields, true, flags));
     }
@@ -57,7 +56,7 @@ static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text
     if (tree && http.isHttp() && hasInputNode(http))
         tree.take(createPTreeFromHttpPath(nodes, tree.detach(), flags));
     if (!tree)
-        throwError(errorMalformed, "Malformed request");
+        throwError(errorDataValue, "Malformed request");
     return http.isHttp() ? unwrapHttpRequest(std::move(tree), http, queryName) : std::move(tree);
 }
 

@@ -1,11 +1,11 @@
 #include "kzn/kznprotocol/response.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kznprotocol/resultswriter.h"
-#include "platform/helper/replybuffer.h"
-#include "platform/helper/safesocket.h"
-#include "platform/helper/xmlname.h"
+#include "platform/formats/xmlname.h"
 #include "platform/tree/json.h"
 #include "platform/tree/xml.h"
+#include "platform/web/replybuffer.h"
+#include "platform/web/safesocket.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // The reply to one request, as the engine writes it: results by their sequence numbers, and sections behind them.
 #pragma once
 
-#include "platform/helper/httphelper.h"
 #include "platform/runtime/basics.h"
 #include "platform/tree/tree.h"
+#include "platform/web/httphelper.h"
 
 class FlushingStringBuffer;
 class IContextLogger;

@@ -1,11 +1,11 @@
 #include "kzn/kznprotocol/resultswriter.h"
-#include "kzn/kznmain/signals.h"
+#include "kzn/kzn/signals.h"
 #include "kzn/kznprotocol/adaptivewriter.h"
 #include "platform/core/error.h"
-#include "platform/helper/replybuffer.h"
-#include "platform/helper/safesocket.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/transform.h"
+#include "platform/web/replybuffer.h"
+#include "platform/web/safesocket.h"
 
 /// A query numbers its results from 0 without gaps; anything far above is no such number.
 static constexpr unsigned maxResults = 0x10000;

@@ -1,6 +1,6 @@
 #include "kzn/kznprotocol/socketworker.h"
 #include "kzn/kznprotocol/socketlistener.h"
-#include "platform/helper/safesocket.h"
+#include "platform/web/safesocket.h"
 
 void QuirnSocketWorker::init(void *acceptedSocket)
 {

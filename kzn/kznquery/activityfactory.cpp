@@ -1,6 +1,6 @@
-#include "kzn/kznquery/activityfactory.h"
-#include "kzn/kznquery/queryfactory.h"
-#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznplan/activityfactory.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/queryoptions.h"
 
 CActivityFactory::CActivityFactory(const ActivityNode &node, const StatisticsMapping &statsMapping)
     : id(node.id), subgraphId(node.subgraphId), kind(node.kind), queryFactory(node.queryFactory),

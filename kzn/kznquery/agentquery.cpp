@@ -1,10 +1,10 @@
 // An agents' side of a query: the activities that read the files of one channel.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznactivities/activities.h"
-#include "kzn/kznactivities/factory.h"
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznfile/resolvedfile.h"
-#include "kzn/kznquery/dispatch.h"
+#include "kzn/kznplan/agentfactory.h"
+#include "kzn/kznplan/dispatch.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
 

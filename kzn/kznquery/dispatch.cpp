@@ -1,8 +1,8 @@
-#include "kzn/kznquery/dispatch.h"
+#include "kzn/kznplan/dispatch.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznserver/activities.h"
-#include "platform/helper/activitytext.h"
+#include "platform/runtime/activitytext.h"
 
 #include <array>
 #include <initializer_list>

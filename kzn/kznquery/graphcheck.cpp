@@ -1,11 +1,10 @@
 #include "kzn/kznquery/graphcheck.h"
-#include "kzn/kznserver/serverfactory.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kznplan/serverfactory.h"
 
 #include <vector>
 
 namespace {
-
-constexpr int errorEdge = 1440;
 
 [[noreturn]] void refuse(const IQuirnServerActivityFactory &activity, const char *why)
 {

@@ -3,14 +3,13 @@
 // A graph is a tree of subgraphs, whose activities all go into one array, and of child queries, each of which gets an
 // array of its own that its parent activity holds. Edges with a control id, and all edges between subgraphs, are
 // dependencies: the source runs before the target, or when the target says so.
-#include "kzn/kznquery/dispatch.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kznplan/dispatch.h"
+#include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/serverfactory.h"
 
 namespace {
-
-constexpr int errorEdge = 1440;
 
 unsigned readNumber(const IPropertyTree &tree, const char *path) { return unsigned(tree.readInt(path)); }
 

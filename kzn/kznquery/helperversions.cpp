@@ -1,5 +1,6 @@
 // Was a query compiled for this engine's contract with helpers?
-#include "kzn/kznquery/querydll.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kznplan/querydll.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/workunit/workunit.h"
@@ -9,7 +10,6 @@
 
 namespace {
 
-constexpr int errorVersion = 1411;
 constexpr unsigned oldestVersion = 650, latestVersion = 655;
 
 /// Version 652 of the contract was only settled with release 7.12.19 of the compiler. Texts in brackets name other

@@ -1,11 +1,11 @@
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznactivities/factory.h"
-#include "kzn/kzncontext/logger.h"
-#include "kzn/kznserver/graph.h"
-#include "kzn/kznserver/serverfactory.h"
-#include "kzn/kznserver/statistics.h"
+#include "kzn/kznplan/agentfactory.h"
+#include "kzn/kznplan/graph.h"
+#include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/serverfactory.h"
+#include "kzn/kznplan/statistics.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
@@ -181,7 +181,7 @@ void CQueryFactory::checkSuspended() const
     if (!isSuspended)
         return;
     const char *reason = queryErrorMessage();
-    throwErrorf(1402, "Query %s is suspended%s%s", id.get(), *reason ? " because " : "", reason);
+    throwErrorf(errorSuspended, "Query %s is suspended%s%s", id.get(), *reason ? " because " : "", reason);
 }
 
 void CQueryFactory::preloadOnce()

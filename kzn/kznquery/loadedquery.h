@@ -1,14 +1,14 @@
 #pragma once
 
-#include "kzn/kznquery/activityarray.h"
-#include "kzn/kznquery/activitynode.h"
+#include "kzn/kznplan/activityarray.h"
+#include "kzn/kznplan/activitynode.h"
+#include "kzn/kznplan/querydll.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznquery/oncecontext.h"
-#include "kzn/kznquery/querydll.h"
-#include "kzn/kznquery/queryfactory.h"
-#include "kzn/kznquery/queryoptions.h"
 #include "kzn/kznstate/package.h"
-#include "platform/helper/termination.h"
 #include "platform/observe/statistics.h"
+#include "platform/observe/termination.h"
 #include "platform/threads/lock.h"
 
 #include <atomic>

@@ -1,4 +1,4 @@
-#include "kzn/kznquery/nodefiles.h"
+#include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "platform/core/containers.h"
 #include "platform/tree/tree.h"

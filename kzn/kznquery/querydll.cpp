@@ -1,4 +1,5 @@
-#include "kzn/kznquery/querydll.h"
+#include "kzn/kznplan/querydll.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
@@ -129,7 +130,6 @@ IQueryDll *getEmbeddedQueryDll(const char *path)
 
 IQueryDll *createWuQueryDll(IConstWorkUnit *wu)
 {
-    constexpr int errorNoLibrary = 1464;
     const char *library = wu->queryLibraryName();
     if (library && *library)
         return createQueryDll(library);

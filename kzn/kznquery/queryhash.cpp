@@ -1,7 +1,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznquery/loadedquery.h"
-#include "kzn/kznquery/nodefiles.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"

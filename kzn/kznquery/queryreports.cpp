@@ -1,6 +1,6 @@
 // What operators ask of a loaded query: statistics, graphs, the files it uses.
 #include "kzn/kznquery/loadedquery.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/observe/log.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"

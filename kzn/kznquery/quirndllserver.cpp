@@ -2,7 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "kzn/kznquery/querydll.h"
+#include "kzn/kznplan/querydll.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
@@ -60,7 +60,7 @@ private:
         if (started || queryDirectory.isEmpty())
             return;
         if (!makeDirectoryPath(queryDirectory.text()))
-            throwErrorf(MSGAUD_operator, 1410, "Unable to create directory %s", queryDirectory.text());
+            throwErrorf(MSGAUD_operator, errorFile, "Unable to create directory %s", queryDirectory.text());
         initDllServer(queryDirectory.text());
         started = true;
     }

@@ -1,8 +1,8 @@
 // A suspended query still holds the files that it names, so that they can be listed, but has no activities.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
-#include "kzn/kznquery/nodefiles.h"
-#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznplan/nodefiles.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/factory.h"
 #include "kzn/kznstate/package.h"

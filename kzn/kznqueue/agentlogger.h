@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kzncontext/logger.h"
+#include "kzn/kznplan/logger.h"
 
 class IMessagePacker;
 class ISerializedQuirnQueryPacket;

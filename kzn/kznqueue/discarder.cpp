@@ -1,6 +1,6 @@
+#include "kzn/kzn/packetheader.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kzncontext/logger.h"
-#include "kzn/kznqueue/packetheader.h"
+#include "kzn/kznplan/logger.h"
 #include "kzn/kznqueue/queue.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/thread.h"

@@ -4,7 +4,7 @@
 #include "kzn/kznqueue/localcollator.h"
 #include "kzn/kznqueue/receiverbase.h"
 #include "platform/core/clock.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/threads/thread.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kznqueue/packetheader.h"
+#include "kzn/kzn/packetheader.h"
 #include "platform/core/buffer.h"
 #include "platform/udp/messages.h"
 

@@ -1,8 +1,8 @@
 #include "kzn/kznqueue/ondemand.h"
 
-#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznqueue/packet.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/threads/lock.h"
 #include "platform/udp/transport.h"
 

@@ -1,4 +1,5 @@
 #include "kzn/kznqueue/packet.h"
+#include "kzn/kzn/errors.h"
 
 #include "kzn/kzn/settings.h"
 #include "platform/core/clock.h"
@@ -7,7 +8,6 @@
 #include "platform/io/secret.h"
 
 namespace {
-constexpr int errorPacketTooLarge = 1446;
 constexpr unsigned maxEncryptedLength = 0xffff;
 
 /// Bytes in front of the log prefix. `available`: all that follows, prefix included.

@@ -10,7 +10,7 @@
 //
 // Callbacks and aborts have the context alone. Between nodes all but header and trace may be encrypted.
 
-#include "kzn/kznqueue/packetheader.h"
+#include "kzn/kzn/packetheader.h"
 #include "platform/core/buffer.h"
 
 enum LoggingFlags : byte // the first byte of the trace section

@@ -1,7 +1,7 @@
 #include "kzn/kznqueue/queue.h"
 
 #include "kzn/kzn/settings.h"
-#include "kzn/kznmain/signals.h"
+#include "kzn/kzn/signals.h"
 #include "kzn/kznqueue/localqueue.h"
 #include "platform/observe/log.h"
 

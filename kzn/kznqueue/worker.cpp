@@ -3,10 +3,10 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznactivities/factory.h"
-#include "kzn/kzndebug/agentrequests.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznplan/agentfactory.h"
+#include "kzn/kznplan/agentrequests.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznqueue/ondemand.h"
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
@@ -16,10 +16,6 @@
 #include "platform/workunit/workunit.h"
 
 #include <optional>
-
-static constexpr int errorUnregisteredQuery = 1403;
-static constexpr int errorUnknown = 1406;
-static constexpr int errorServerAborted = 1462;
 
 CQuirnWorker::~CQuirnWorker() = default;
 
@@ -161,14 +157,14 @@ void CQuirnWorker::doActivity()
             query = loadFromWorkunit(header, logctx.queryWuid());
         if (!query) {
             StringBuffer text;
-            throwErrorf(MSGAUD_operator, errorUnregisteredQuery,
-                        "Quirn agent received request for unregistered query: %s", header.toString(text).text());
+            throwErrorf(MSGAUD_operator, errorUnknownQuery, "Quirn agent received request for unregistered query: %s",
+                        header.toString(text).text());
         }
         factory.take(query->getAgentActivityFactory(header.activityId & ~QUIRN_PRIORITY_MASK));
         REQUIRE(factory);
         runActivity(*factory, mySubChannel, began);
     } catch (...) {
-        Owned<IException> e(catchException(errorUnknown, "Unknown exception"));
+        Owned<IException> e(catchException(errorNoReply, "Unknown exception"));
         const bool isUser = dynamic_cast<IUserException *>(e.get());
         if (isUser || e->errorCode() != errorServerAborted)
             throwRemoteException(e.detach(), isUser);
@@ -257,7 +253,7 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
             offerToOthers(e.get(), mySubChannel);
         sendException(e.get(), mySubChannel, isUser);
     } catch (...) {
-        Owned<IException> second(catchException(errorUnknown, "Unknown Exception"));
+        Owned<IException> second(catchException(errorNoReply, "Unknown Exception"));
         logctx.logOperatorException(second.get(), nullptr, 0, "Exception during throwRemoteException");
     }
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kznactivities/agentactivity.h"
+#include "kzn/kznplan/agentactivity.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
 #include "platform/threads/lock.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kznquery/dispatch.h"
+#include "kzn/kznplan/dispatch.h"
 
 // Every activity of the server: the function that makes its factory, and the kinds that it serves. A function stands in
 // the file of its family beside the activity. One that is listed but not written yet leaves its kinds unimplemented.

@@ -5,12 +5,10 @@
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznserver/parallelactivities.h"
 #include "platform/core/process.h"
-#include "platform/helper/activitytext.h"
-#include "platform/helper/debugger.h"
+#include "platform/debugger/debugger.h"
+#include "platform/runtime/activitytext.h"
 
 namespace {
-
-constexpr int errorWrongActivity = 1448;
 
 bool mayLogStartStopError(IQuirnAgentContext *ctx)
 {

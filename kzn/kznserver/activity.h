@@ -1,12 +1,12 @@
 #pragma once
 
 #include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kzndebug/probe.h"
+#include "kzn/kznplan/graph.h"
+#include "kzn/kznplan/probe.h"
+#include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznserver/factory.h"
-#include "kzn/kznserver/graph.h"
-#include "kzn/kznserver/serveractivity.h"
-#include "platform/helper/codecontextex.h"
-#include "platform/helper/timers.h"
+#include "platform/formats/codecontextex.h"
+#include "platform/observe/timers.h"
 #include "platform/runtime/meta.h"
 #include "platform/threads/lock.h"
 
@@ -151,6 +151,15 @@ protected:
     bool isInputOrdered(bool consumerOrdered, unsigned idx) const;
     /// Names the activity in the message. Takes the exception over and returns it, or the one that is to be thrown.
     [[nodiscard]] IException *makeWrappedException(IException *taken) const;
+    /// Calls the query's code so that its failures name the activity.
+    template <class Call> decltype(auto) wrapped(Call call) const
+    {
+        try {
+            return call();
+        } catch (IException *e) {
+            throw makeWrappedException(e);
+        }
+    }
     const IResolvedFile *resolveLFNIndex(const char *filename, bool isOpt, bool isPrivilegedUser); // new or null
     const IResolvedFile *resolveLFNFlat(const char *filename, bool isOpt, bool isPrivilegedUser);
     void addEdgeStats(IStatisticGatherer *statsBuilder, unsigned idx, unsigned starts, unsigned rows,

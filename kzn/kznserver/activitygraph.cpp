@@ -1,6 +1,6 @@
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kzn/errors.h"
-#include "platform/helper/debugger.h"
+#include "platform/debugger/debugger.h"
 
 // ---- Cheap sinks in a row ----------------------------------------------------------------------------------------
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "kzn/kzndebug/probe.h"
-#include "kzn/kznserver/graph.h"
+#include "kzn/kznplan/graph.h"
+#include "kzn/kznplan/probe.h"
 #include "kzn/kznserver/graphcontext.h"
 #include "kzn/kznserver/parallelactivities.h"
 #include "kzn/kznserver/placeholders.h"

@@ -2,7 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kzncontext/logger.h"
+#include "kzn/kznplan/logger.h"
 #include "kzn/kznserver/activity.h"
 
 // ---- Statistics --------------------------------------------------------------------------------------------------

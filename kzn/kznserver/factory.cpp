@@ -1,13 +1,11 @@
 #include "kzn/kznserver/factory.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kznquery/queryfactory.h"
-#include "kzn/kznserver/graph.h"
-#include "platform/helper/activitytext.h"
+#include "kzn/kznplan/graph.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "platform/runtime/activitytext.h"
 
 namespace {
-
-constexpr int errorInput = 1447;
 
 void countStart(CRuntimeStatisticCollection &edge)
 {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "kzn/kznquery/activityfactory.h"
-#include "kzn/kznserver/serverfactory.h"
-#include "kzn/kznserver/statistics.h"
+#include "kzn/kznplan/activityfactory.h"
+#include "kzn/kznplan/serverfactory.h"
+#include "kzn/kznplan/statistics.h"
 
 #include <memory>
 #include <vector>

@@ -1,7 +1,7 @@
-#include "kzn/kznserver/graph.h"
+#include "kzn/kznplan/graph.h"
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kznserver/graphvariants.h"
-#include "platform/helper/debugger.h"
+#include "platform/debugger/debugger.h"
 
 IActivityGraph *createActivityGraph(IQuirnAgentContext *ctx, const char *graphName, unsigned id,
                                     ActivityArray &childFactories, IQuirnServerActivity *parentActivity,

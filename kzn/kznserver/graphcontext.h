@@ -1,9 +1,9 @@
 #pragma once
 
 #include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kznserver/graph.h"
+#include "kzn/kznplan/graph.h"
 #include "platform/core/containers.h"
-#include "platform/helper/codecontextex.h"
+#include "platform/formats/codecontextex.h"
 #include "platform/threads/lock.h"
 
 #include <atomic>
@@ -11,56 +11,10 @@
 class CActivityGraph;
 
 /// Passes every operation on to another context.
-class IndirectAgentContext : public CInterfaceOf<IQuirnAgentContext>
+class IndirectAgentContext : public LogsThrough<CInterfaceOf<IQuirnAgentContext>>
 {
 public:
     explicit IndirectAgentContext(IQuirnAgentContext &borrowed) : ctx(borrowed) {}
-
-    void CTXLOGva(const LogMsgCategory &category, LogMsgCode code, const char *format, va_list args) const override
-        LOG_FORMAT(4, 0)
-    {
-        ctx.CTXLOGva(category, code, format, args);
-    }
-    void logOperatorExceptionVA(IException *e, const char *file, unsigned line, const char *format,
-                                va_list args) const override LOG_FORMAT(5, 0)
-    {
-        ctx.logOperatorExceptionVA(e, file, line, format, args);
-    }
-    void noteStatistic(StatisticKind kind, uint64_t value) const override { ctx.noteStatistic(kind, value); }
-    void setStatistic(StatisticKind kind, uint64_t value) const override { ctx.setStatistic(kind, value); }
-    void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override
-    {
-        ctx.mergeStats(activityId, from);
-    }
-    unsigned queryTraceLevel() const override { return ctx.queryTraceLevel(); }
-    const char *queryGlobalId() const override { return ctx.queryGlobalId(); }
-    const char *queryLocalId() const override { return ctx.queryLocalId(); }
-    const char *queryCallerId() const override { return ctx.queryCallerId(); }
-    const CRuntimeStatisticCollection &queryStats() const override { return ctx.queryStats(); }
-    ISpan *queryActiveSpan() const override { return ctx.queryActiveSpan(); }
-    void setActiveSpan(ISpan *span) const override { ctx.setActiveSpan(span); }
-    NameValueSet *getSpanContext() const override { return ctx.getSpanContext(); }
-    NameValueSet *getClientHeaders() const override { return ctx.getClientHeaders(); }
-    void setSpanAttribute(const char *name, const char *value) const override { ctx.setSpanAttribute(name, value); }
-    void setSpanAttribute(const char *name, uint64_t value) const override { ctx.setSpanAttribute(name, value); }
-    void recordStatistics(IStatisticGatherer &gatherer) const override { ctx.recordStatistics(gatherer); }
-    StringBuffer &getLogPrefix(StringBuffer &out) const override { return ctx.getLogPrefix(out); }
-    bool isIntercepted() const override { return ctx.isIntercepted(); }
-    void CTXLOGa(TracingCategory category, const LogMsgCategory &cat, LogMsgCode code, const char *prefix,
-                 const char *text) const override
-    {
-        ctx.CTXLOGa(category, cat, code, prefix, text);
-    }
-    void CTXLOGaeva(IException *e, const char *file, unsigned line, const char *prefix, const char *format,
-                    va_list args) const override LOG_FORMAT(6, 0)
-    {
-        ctx.CTXLOGaeva(e, file, line, prefix, format, args);
-    }
-    void CTXLOGl(LogItem *taken) const override { ctx.CTXLOGl(taken); }
-    bool isBlind() const override { return ctx.isBlind(); }
-    void gatherStats(CRuntimeStatisticCollection &merged) const override { ctx.gatherStats(merged); }
-    StringBuffer &getStats(StringBuffer &out) const override { return ctx.getStats(out); }
-    bool collectingDetailedStatistics() const override { return ctx.collectingDetailedStatistics(); }
 
     ICodeContext *queryCodeContext() override { return ctx.queryCodeContext(); }
     void checkAbort() override { ctx.checkAbort(); }
@@ -122,6 +76,8 @@ public:
     void noteLibrary(IQueryFactory *library) override { ctx.noteLibrary(library); }
 
 protected:
+    const IQuirnContextLogger &target() const override { return ctx; }
+
     IQuirnAgentContext &ctx;
 };
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "kzn/kzn/errors.h"
-#include "kzn/kznquery/activityarray.h"
-#include "kzn/kznserver/graph.h"
+#include "kzn/kznplan/activityarray.h"
+#include "kzn/kznplan/graph.h"
 
 /// Base of what stands for a graph but is none that runs.
 class CRefusingActivityGraph : public CInterface, public IActivityGraph

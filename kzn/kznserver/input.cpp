@@ -1,4 +1,4 @@
-#include "kzn/kznserver/input.h"
+#include "kzn/kznplan/input.h"
 #include "kzn/kzncontext/agentcontext.h"
 
 IEngineRowStream *connectSingleStream(IQuirnAgentContext *ctx, IFinalQuirnInput *input, unsigned idx,

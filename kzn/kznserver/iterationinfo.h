@@ -1,9 +1,9 @@
 #pragma once
 
-#include "kzn/kzndebug/probe.h"
-#include "kzn/kznserver/input.h"
-#include "kzn/kznserver/serveractivity.h"
-#include "kzn/kznserver/serverfactory.h"
+#include "kzn/kznplan/input.h"
+#include "kzn/kznplan/probe.h"
+#include "kzn/kznplan/serveractivity.h"
+#include "kzn/kznplan/serverfactory.h"
 
 /// The result of one iteration of a parallel graph loop, for the later iterations that read it. First all of them are
 /// noted, then a splitter is made if there are several, then each gets its output.

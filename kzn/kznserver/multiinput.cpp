@@ -86,7 +86,6 @@ void CQuirnServerTwoInputActivity::setInput(unsigned idx, unsigned newSourceIdx,
 
 void throwInputOutOfBounds(std::source_location at)
 {
-    constexpr int errorInput = 1447;
     throwErrorf(errorInput, "Internal error: setInput() parameter out of bounds at %s(%u)",
                 sanitizeSourceFile(at.file_name()), unsigned(at.line()));
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kznserver/serveractivity.h"
+#include "kzn/kznplan/serveractivity.h"
 #include "platform/threads/parallel.h"
 
 /// Executes activities at the same time.

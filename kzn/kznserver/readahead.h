@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kzn/kznserver/recordpuller.h"
-#include "platform/helper/timers.h"
+#include "platform/observe/timers.h"
 #include "platform/threads/semaphore.h"
 
 /// Has another thread read an input, at most 1000 items ahead of the consumer. Under the debugger it does nothing but

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kznserver/input.h"
+#include "kzn/kznplan/input.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/thread.h"
 

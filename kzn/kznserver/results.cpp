@@ -1,10 +1,8 @@
-#include "kzn/kznserver/results.h"
+#include "kzn/kznplan/results.h"
 #include "kzn/kzn/errors.h"
 #include "platform/rowmem/row.h"
 
 namespace {
-
-constexpr int errorGraphResult = 1436;
 
 class ResultIterator : public CInterfaceOf<IEngineRowStream>
 {

@@ -24,7 +24,7 @@ class StrandProcessor : public CInterfaceOf<IEngineRowStream>
 public:
     StrandProcessor(CQuirnServerStrandedActivity &parent, IEngineRowStream *inputStream, bool needsAllocator);
 
-    virtual void start() { numProcessedLastGroup = processed; }
+    virtual void start() {}
     virtual void reset()
     {
         stopped = false;
@@ -49,7 +49,6 @@ protected:
     ActivityTimeAccumulator activityStats;
     mutable CRuntimeStatisticCollection stats;
     unsigned processed = 0;
-    unsigned numProcessedLastGroup = 0;
     const bool timeActivities; // by the run's options: strands are made before the activity knows
     bool stopped = false;
     std::atomic<bool> abortRequested{false};

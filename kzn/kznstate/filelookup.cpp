@@ -1,4 +1,4 @@
-#include "kzn/kznstate/filelookup.h"
+#include "kzn/kznfile/filelookup.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznpilk/pilkhelper.h"

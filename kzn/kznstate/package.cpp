@@ -1,19 +1,17 @@
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
+#include "kzn/kznfile/filelookup.h"
 #include "kzn/kznfile/writehandler.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "kzn/kznquery/nodefiles.h"
-#include "kzn/kznstate/filelookup.h"
+#include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznstate/packagenode.h"
 #include "platform/core/error.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/observe/log.h"
 #include "platform/udp/topology.h"
 #include "platform/workunit/workunit.h"
-
-constexpr int errorFile = 1410;
-constexpr int errorFileExists = 99;
 
 // ---- Files to read --------------------------------------------------------------------------------------------------
 

@@ -1,8 +1,9 @@
 #include "kzn/kznstate/packageset.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznquery/querydll.h"
-#include "kzn/kznstate/filelookup.h"
+#include "kzn/kznfile/filelookup.h"
+#include "kzn/kznplan/querydll.h"
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/published.h"
 #include "kzn/kznstate/reloadqueue.h"
@@ -18,9 +19,6 @@
 Owned<IQuirnQueryPackageManagerSet> globalPackageSetManager;
 
 namespace {
-
-constexpr int errorNoTarget = 1465;
-constexpr int errorLibrary = 1456;
 
 /// Of the package sets and the package maps: any change may concern every binding.
 class PackageSubscriber final : public CInterfaceOf<ISafeSDSSubscription>

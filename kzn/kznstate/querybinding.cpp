@@ -1,6 +1,6 @@
 #include "kzn/kznstate/querybinding.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznstate/filelookup.h"
+#include "kzn/kznfile/filelookup.h"
 #include "kzn/kznstate/releaser.h"
 #include "kzn/kznstate/reloadqueue.h"
 

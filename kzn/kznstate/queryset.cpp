@@ -1,15 +1,12 @@
 #include "kzn/kznstate/queryset.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznquery/querydll.h"
+#include "kzn/kznplan/querydll.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/threads/parallel.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
-
-constexpr int errorQuerySet = 1443;
-constexpr int errorUnknownQuery = 1403;
-constexpr int errorChannels = 1401;
 
 namespace {
 
@@ -180,7 +177,7 @@ CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(unsigned numChannel
         REQUIRE(channel >= 1 && channel <= numChannels);
         Owned<CQuirnAgentQuerySetManager> &manager = managers[channel - 1];
         if (manager)
-            throwErrorf(MSGAUD_operator, errorChannels, "Invalid topology file - channel %u repeated for this agent",
+            throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - channel %u repeated for this agent",
                         channel);
         manager.take(new CQuirnAgentQuerySetManager(querySetName, channel));
     }

@@ -2,7 +2,7 @@
 // of the query set makes new managers.
 #pragma once
 
-#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/packagenode.h"
 
 #include <string>

@@ -4,9 +4,6 @@
 
 #include <atomic>
 #include <ctime>
-#if defined(__x86_64__)
-#include <x86intrin.h>
-#endif
 
 class MemoryBuffer;
 class StringBuffer;
@@ -38,7 +35,7 @@ inline uint64_t cycleCount()
     CycleSource source = cycleSource.load(std::memory_order_relaxed);
 #if defined(__x86_64__)
     if (__builtin_expect(source == CycleSource::timeStampCounter, 1))
-        return __rdtsc();
+        return __builtin_ia32_rdtsc();
 #endif
     return source == CycleSource::unknown ? firstCycleCount() : nsTick();
 }

@@ -1,7 +1,7 @@
 #include "platform/core/containers.h"
-#include "platform/helper/activitytext.h"
 #include "platform/io/file.h"
 #include "platform/loader/embed.h"
+#include "platform/runtime/activitytext.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workflow.h"

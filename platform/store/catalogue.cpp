@@ -245,7 +245,7 @@ void PlainFile::publishAs(const char *logicalName, IUserDescriptor *user, bool o
         isWritten = store->write(writes, 2);
         MemoryBuffer super;
         if (!isWritten && (!overwrite || store->read(superEntry.c_str(), super, superVersion)))
-            throwErrorf(4125, "File %s already exists", logical.get());
+            throwErrorf(errorFileInCatalogue, "File %s already exists", logical.get());
     }
     name = logical.get();
     if (replaced)
@@ -267,7 +267,7 @@ public:
     IDistributedSuperFile *queryAsSuperFile() override { return this; }
     void publishAs(const char *logicalName, IUserDescriptor *, bool) override
     {
-        throwErrorf(4125, "File %s already exists", name.c_str());
+        throwErrorf(errorFileInCatalogue, "File %s already exists", name.c_str());
     }
     void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
     {

@@ -8,6 +8,8 @@
 #include "platform/store/store.h"
 #include <string>
 
+constexpr int errorFileInCatalogue = 4125; // another file has that name
+
 class ICodeContext;
 class IDistributedSuperFile;
 

@@ -1,7 +1,7 @@
 #include "platform/workunit/handle.h"
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
-#include "platform/helper/xmlname.h"
+#include "platform/formats/xmlname.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/catalogue.h"

@@ -1,7 +1,7 @@
 #include "platform/workunit/results.h"
 #include "platform/core/buffer.h"
 #include "platform/core/hash.h"
-#include "platform/helper/rawtransform.h"
+#include "platform/formats/rawtransform.h"
 
 namespace {
 /// Results of a query, and the outputs of the libraries that it calls.

@@ -2,7 +2,7 @@
 
 #include "kzn/kznprotocol/queryname.h"
 #include "kzn/kznprotocol/requesttree.h"
-#include "platform/helper/safesocket.h"
+#include "platform/web/safesocket.h"
 #include "tests/fuzz/fuzz.h"
 
 #include <algorithm>

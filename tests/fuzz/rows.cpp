@@ -1,7 +1,7 @@
 #include "tests/fuzz/rows.h"
 
 #include "platform/core/buffer.h"
-#include "platform/helper/rowtext.h"
+#include "platform/formats/rowtext.h"
 #include "platform/runtime/basics.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowbuilder.h"

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "platform/helper/rowallocators.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/meta.h"
+#include "platform/streams/rowallocators.h"
 #include "tests/fuzz/fuzz.h"
 
 /// Row memory as a query has it.

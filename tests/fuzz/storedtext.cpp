@@ -1,9 +1,9 @@
 // Stored rows as XML, JSON or CSV; the first character tells which.
 
 #include "platform/core/buffer.h"
-#include "platform/helper/markupparse.h"
-#include "platform/helper/rawtransform.h"
-#include "platform/helper/rowtext.h"
+#include "platform/formats/markupparse.h"
+#include "platform/formats/rawtransform.h"
+#include "platform/formats/rowtext.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/rawrows.h"
 #include "platform/runtime/rowbuilder.h"

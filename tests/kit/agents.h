@@ -2,10 +2,10 @@
 
 // Agents in the process whose activities are functions of the test.
 
+#include "kzn/kzn/requestids.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznactivities/factory.h"
-#include "kzn/kzncontext/logger.h"
-#include "kzn/kznmain/requestids.h"
+#include "kzn/kznplan/agentfactory.h"
+#include "kzn/kznplan/logger.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"

@@ -1,6 +1,6 @@
 #include "tests/kit/context.h"
-#include "kzn/kznserver/serveractivity.h"
-#include "kzn/kznserver/serverfactory.h"
+#include "kzn/kznplan/serveractivity.h"
+#include "kzn/kznplan/serverfactory.h"
 
 TestContext::TestContext(const QueryOptions &options, bool checkRows)
     : options(options), allocators(createRowAllocatorCache(this)),

@@ -3,12 +3,12 @@
 // The least that activities need around them: the memory and the log of a run, and the query that they belong to.
 
 #include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kznquery/queryfactory.h"
-#include "kzn/kznserver/graph.h"
+#include "kzn/kznplan/graph.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "platform/core/clock.h"
-#include "platform/helper/rowallocators.h"
 #include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
+#include "platform/streams/rowallocators.h"
 #include "platform/threads/lock.h"
 
 #include <string>

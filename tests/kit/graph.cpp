@@ -1,10 +1,10 @@
 #include "tests/kit/graph.h"
 #include "kzn/kzn/errors.h"
-#include "kzn/kznquery/dispatch.h"
+#include "kzn/kznplan/dispatch.h"
 #include "kzn/kznserver/activity.h"
-#include "platform/helper/activitytext.h"
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/result.h"
+#include "platform/runtime/activitytext.h"
 #include "tests/kit/context.h"
 #include "tests/kit/rows.h"
 

@@ -26,7 +26,7 @@
 // Activities with `rows` are sources, those of kind "workunitwrite" without a helper collect what `run` returns.
 // Those with `activity` are the test's own, all others the engine's. Text of rows: see rows.h.
 
-#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznplan/queryoptions.h"
 #include "platform/runtime/helperbase.h"
 
 #include <functional>

@@ -2,12 +2,12 @@
 
 // Runs of a query whose process and graphs are functions of the test.
 
-#include "kzn/kzncontext/logger.h"
 #include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznplan/logger.h"
 #include "kzn/kznprotocol/response.h"
 #include "kzn/kznquery/oncecontext.h"
-#include "platform/helper/termination.h"
 #include "platform/loader/dllserver.h"
+#include "platform/observe/termination.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/runtime/meta.h"

@@ -1,9 +1,9 @@
 // Four nodes on four addresses of this machine, each a process of its own.
 
 #include "platform/core/clock.h"
-#include "platform/helper/safesocket.h"
 #include "platform/io/socket.h"
 #include "platform/tree/xml.h"
+#include "platform/web/safesocket.h"
 #include "tests/kit/port.h"
 
 #include <atomic>

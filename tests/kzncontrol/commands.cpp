@@ -1,8 +1,8 @@
 // What each command says, and what it changes.
-#include "kzn/kzncontext/logger.h"
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/control.h"
 #include "kzn/kznmain/metrics.h"
+#include "kzn/kznplan/logger.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/loader/publish.h"
 #include "platform/observe/monitor.h"

@@ -1,12 +1,12 @@
 // Logical files whose parts lie on the disk, as the channels of a cluster see them.
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/fileioarray.h"
+#include "kzn/kznfile/indexmanager.h"
 #include "kzn/kznfile/translatorset.h"
-#include "kzn/kznkey/indexmanager.h"
-#include "platform/helper/storedlayout.h"
 #include "platform/index/keybuilder.h"
 #include "platform/index/keyindex.h"
 #include "platform/io/stream.h"
+#include "platform/runtime/storedlayout.h"
 #include "platform/store/filedesc.h"
 #include "tests/kznpilk/node.h"
 

@@ -1,7 +1,7 @@
 // Files that queries write, and what is left when they fail.
+#include "kzn/kznfile/filelookup.h"
 #include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/writehandler.h"
-#include "kzn/kznstate/filelookup.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/remotefile/remotefile.h"
 #include "platform/store/catalogue.h"

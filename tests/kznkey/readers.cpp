@@ -1,8 +1,8 @@
 // Rows of flat files, read from their parts, from memory and by in-memory indexes.
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/fileioarray.h"
+#include "kzn/kznfile/indexmanager.h"
 #include "kzn/kznfile/translatorset.h"
-#include "kzn/kznkey/indexmanager.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "platform/core/buffer.h"
 #include "platform/runtime/record.h"

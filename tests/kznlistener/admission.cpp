@@ -1,6 +1,6 @@
 // Who may run what on a listener, and how many at a time.
 
-#include "kzn/kznlistener/listener.h"
+#include "kzn/kznprotocol/listener.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/lock.h"
 

@@ -1,11 +1,11 @@
 // A request's way from its first byte to its last log line: in this process, and through the real program.
 
 #include "kzn/kzn/settings.h"
-#include "kzn/kznlistener/listener.h"
 #include "kzn/kznmain/metrics.h"
+#include "kzn/kznprotocol/listener.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/core/clock.h"
-#include "platform/helper/contextlogger.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/observe/span.h"
 #include "tests/kit/port.h"
 

@@ -1,8 +1,8 @@
 // Workunits on a queue of the cluster store, run by the real listener with a real query library.
 
-#include "kzn/kznlistener/listener.h"
 #include "kzn/kznmain/metrics.h"
-#include "kzn/kznquery/querydll.h"
+#include "kzn/kznplan/querydll.h"
+#include "kzn/kznprotocol/listener.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/loader/publish.h"
 #include "platform/workunit/jobqueue.h"

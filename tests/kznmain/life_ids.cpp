@@ -1,5 +1,5 @@
-#include "kzn/kznmain/requestids.h"
-#include "kzn/kznmain/signals.h"
+#include "kzn/kzn/requestids.h"
+#include "kzn/kzn/signals.h"
 #include "platform/core/text.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/udp/messagecursor.h"

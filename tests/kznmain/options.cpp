@@ -1,12 +1,12 @@
 #include "kzn/kznmain/options.h"
 #include "kzn/kzn/settings.h"
 #include "platform/core/clock.h"
-#include "platform/helper/websettings.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/blocks.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/cpu.h"
 #include "platform/tree/config.h"
+#include "platform/web/websettings.h"
 #include "tests/kznmain/configuration.h"
 #include <cstdlib>
 #include <filesystem>

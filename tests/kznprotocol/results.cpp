@@ -1,9 +1,9 @@
 // Each kind of result in each form of reply.
 
 #include "kzn/kznprotocol/resultswriter.h"
-#include "platform/helper/replybuffer.h"
 #include "platform/runtime/transform.h"
-#include "tests/helper/support.h"
+#include "platform/web/replybuffer.h"
+#include "tests/streams/support.h"
 
 using namespace std::string_literals;
 

@@ -3,15 +3,15 @@
 // A node in miniature: the real listener over a sink that knows one query, "foo". It writes x into its result "Out",
 // and fails for an x below 0.
 
-#include "kzn/kznlistener/listener.h"
+#include "kzn/kznprotocol/listener.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/clock.h"
 #include "platform/observe/span.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/semaphore.h"
-#include "tests/helper/support.h"
 #include "tests/kit/port.h"
+#include "tests/streams/support.h"
 
 #include <atomic>
 #include <map>

@@ -1,6 +1,6 @@
 #include "kzn/kzn/settings.h"
-#include "kzn/kzncontext/logger.h"
 #include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznplan/logger.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kznquery/library.h"
 #include "tests/loader/library.h"

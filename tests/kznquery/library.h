@@ -2,8 +2,8 @@
 
 // Query libraries made in the test itself: a description, and functions for its helpers.
 
-#include "kzn/kznquery/querydll.h"
-#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznplan/querydll.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/package.h"
 #include "platform/loader/dllserver.h"
 

@@ -1,6 +1,6 @@
 // Queries that call the graphs of others, run as a whole.
-#include "kzn/kzncontext/logger.h"
 #include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznplan/logger.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/runtime/activities.h"
 #include "platform/workunit/workunit.h"

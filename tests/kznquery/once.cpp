@@ -1,4 +1,4 @@
-#include "kzn/kzncontext/logger.h"
+#include "kzn/kznplan/logger.h"
 #include "platform/runtime/codecontext.h"
 #include "tests/kznquery/library.h"
 

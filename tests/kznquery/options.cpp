@@ -1,4 +1,4 @@
-#include "kzn/kznquery/queryoptions.h"
+#include "kzn/kznplan/queryoptions.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kznquery/library.h"
 

@@ -1,7 +1,7 @@
 #include "tests/kznquery/standins.h"
 #include "kzn/kznactivities/activities.h"
-#include "kzn/kznactivities/factory.h"
-#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznplan/agentfactory.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/factory.h"
 

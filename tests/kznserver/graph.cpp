@@ -1,4 +1,4 @@
-#include "kzn/kznserver/graph.h"
+#include "kzn/kznplan/graph.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kznserver/iterationinfo.h"

@@ -1,5 +1,5 @@
+#include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznserver/inputadaptors.h"
-#include "kzn/kznserver/serveractivity.h"
 #include "tests/kit/context.h"
 #include "tests/kit/rows.h"
 

@@ -2,9 +2,9 @@
 
 #include "kzn/kzncontext/rowreader.h"
 #include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznplan/activitynode.h"
+#include "kzn/kznplan/dispatch.h"
 #include "kzn/kznprotocol/response.h"
-#include "kzn/kznquery/activitynode.h"
-#include "kzn/kznquery/dispatch.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/graphcontext.h"
 #include "platform/rowmem/row.h"

@@ -1,6 +1,6 @@
 // How queries see logical files through their packages.
 #include "kzn/kznfile/createresolvedfile.h"
-#include "kzn/kznstate/filelookup.h"
+#include "kzn/kznfile/filelookup.h"
 #include "kzn/kznstate/packagenode.h"
 #include "platform/store/catalogue.h"
 #include "tests/kznpilk/node.h"

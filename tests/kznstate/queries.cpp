@@ -1,6 +1,6 @@
 // Queries that are served while what is published changes.
-#include "kzn/kzncontext/logger.h"
-#include "kzn/kznquery/queryfactory.h"
+#include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/package.h"
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/reloadqueue.h"

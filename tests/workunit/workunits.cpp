@@ -1,6 +1,6 @@
 #include "platform/core/buffer.h"
 #include "platform/core/containers.h"
-#include "platform/helper/rawtransform.h"
+#include "platform/formats/rawtransform.h"
 #include "platform/observe/timing.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/meta.h"

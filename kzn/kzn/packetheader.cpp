@@ -1,0 +1,175 @@
+#include "kzn/kzn/packetheader.h"
+
+#include "kzn/kzn/settings.h"
+#include "platform/core/error.h"
+#include "platform/core/hash.h"
+
+#include <algorithm>
+
+QuirnPacketHeader::QuirnPacketHeader(const RemoteActivityId &id, unsigned uid, unsigned channel,
+                                     unsigned overflowSequence)
+{
+    init(id, uid, channel, overflowSequence);
+}
+
+QuirnPacketHeader::QuirnPacketHeader(const QuirnPacketHeader &request, unsigned activityId, unsigned subChannel)
+    : QuirnPacketHeader(request)
+{
+    packetlength = sizeof(QuirnPacketHeader);
+    this->activityId = activityId;
+    if (activityId >= 0x3ffffff0 && activityId <= 0x3fffffff)
+        overflowSequence |= OUTOFBAND_SEQUENCE;
+    retries = uint16_t(getSubChannelMask(subChannel) | (request.retries & (QUIRN_BROADCAST | QUIRN_FASTLANE)));
+    filler = 0;
+}
+
+void QuirnPacketHeader::init(const RemoteActivityId &id, unsigned newUid, unsigned newChannel,
+                             unsigned newOverflowSequence)
+{
+    retries = 0;
+    activityId = id.activityId;
+    queryHash = id.queryHash;
+    storeUid(newUid);
+    serverId = myNode;
+    channel = uint16_t(newChannel);
+    overflowSequence = uint16_t(newOverflowSequence);
+    continueSequence = 0;
+    clearSubChannels();
+    filler = 0;
+}
+
+void QuirnPacketHeader::copy(const QuirnPacketHeader &request)
+{
+    overflowSequence = request.overflowSequence;
+    continueSequence = request.continueSequence;
+    serverId = request.serverId;
+    channel = request.channel;
+    storeUid(request.uid);
+}
+
+bool QuirnPacketHeader::matchPacket(const QuirnPacketHeader &other) const
+{
+    return loadUid() == other.loadUid() &&
+           ((overflowSequence ^ other.overflowSequence) & uint16_t(~OUTOFBAND_SEQUENCE)) == 0 &&
+           continueSequence == other.continueSequence && serverId == other.serverId && channel == other.channel;
+}
+
+size_t QuirnPacketHeader::identityHash() const
+{
+    const uint64_t sequences =
+        uint64_t(overflowSequence & uint16_t(~OUTOFBAND_SEQUENCE)) << 32 | uint64_t(continueSequence) << 16 | channel;
+    const uint64_t request = uint64_t(serverId.netAddress) << 32 | loadUid();
+    return size_t((request ^ sequences * 0x9e3779b97f4a7c15) * 0xff51afd7ed558ccd >> 16);
+}
+
+unsigned QuirnPacketHeader::priorityHash() const
+{
+    auto hash = [](const uint32_t &value, unsigned seed) {
+        return hashc(reinterpret_cast<const uint8_t *>(&value), sizeof(value), seed);
+    };
+    return hash(uid, hash(serverId.netAddress, 0)) + overflowSequence;
+}
+
+void QuirnPacketHeader::clearSubChannels() { std::fill_n(subChannels, maxAgentsPerChannel, ServerIdentifier()); }
+
+bool QuirnPacketHeader::retry()
+{
+    bool worthRetrying = false;
+    for (unsigned agent = 0; agent < getNumAgents(channel); ++agent) {
+        unsigned attempts = thisChannelRetries(agent);
+        if (attempts < 3)
+            retries = uint16_t(retries + (1u << (2 * agent)));
+        worthRetrying |= attempts < 2;
+    }
+    return worthRetrying;
+}
+
+bool QuirnPacketHeader::allChannelsFailed() const
+{
+    const unsigned all = (1u << (2 * getNumAgents(channel))) - 1;
+    return (retries & all) == all;
+}
+
+void QuirnPacketHeader::noteFailures(const QuirnPacketHeader &repeated)
+{
+    for (unsigned agent = 0; agent < maxAgentsPerChannel; ++agent)
+        if (repeated.thisChannelRetries(agent) == 3)
+            setException(agent);
+}
+
+unsigned QuirnPacketHeader::findMySubChannel() const
+{
+    if (localAgent)
+        return 0;
+    for (const ServerIdentifier &agent : subChannels) {
+        if (agent.isNull())
+            break;
+        if (agent.isMe())
+            return unsigned(&agent - subChannels);
+    }
+    throwUnexpected("mySubChannel");
+}
+
+static const char *specialName(unsigned id)
+{
+    switch (id) {
+    case QUIRN_IBYTI:
+        return "IBYTI";
+    case QUIRN_UNLOAD:
+        return "QUIRN_UNLOAD";
+    case QUIRN_DEBUGREQUEST:
+        return "QUIRN_DEBUGREQUEST";
+    case QUIRN_DEBUGCALLBACK:
+        return "QUIRN_DEBUGCALLBACK";
+    case QUIRN_TRACEINFO:
+        return "QUIRN_TRACEINFO";
+    case QUIRN_FILECALLBACK:
+        return "QUIRN_FILECALLBACK";
+    case QUIRN_ALIVE:
+        return "QUIRN_ALIVE";
+    case QUIRN_KEYEDLIMIT_EXCEEDED:
+        return "QUIRN_KEYEDLIMIT_EXCEEDED";
+    case QUIRN_LIMIT_EXCEEDED:
+        return "QUIRN_LIMIT_EXCEEDED";
+    case QUIRN_EXCEPTION:
+        return "QUIRN_EXCEPTION";
+    }
+    return nullptr;
+}
+
+StringBuffer &QuirnPacketHeader::toString(StringBuffer &out) const
+{
+    out.append("activityId=");
+    if (const char *name = specialName(activityId & ~QUIRN_PRIORITY_MASK)) {
+        out.append(name);
+    } else {
+        out.append(activityId & ~(QUIRN_PRIORITY_MASK | RemoteActivityId::fetchHalf));
+        if (activityId & RemoteActivityId::fetchHalf)
+            out.append(" (fetch part)");
+    }
+    static constexpr const char *priorities[] = {"LOW", "SLA", "HIGH", "BG"};
+    out.appendFormat(" uid=0x%.8x pri=%s queryHash=%llx ch=%u seq=%u cont=%u server=", uid,
+                     priorities[activityId >> 30], (unsigned long long)queryHash, channel, overflowSequence,
+                     continueSequence);
+    serverId.getText(out);
+
+    if (retries == QUERY_ABORTED) {
+        out.append(" retries=QUERY_ABORTED");
+    } else {
+        if (retries & ~(QUIRN_BROADCAST | QUIRN_FASTLANE))
+            out.appendFormat(" retries=%04x", retries);
+        if (retries & QUIRN_FASTLANE)
+            out.append(" FASTLANE");
+        if (retries & QUIRN_BROADCAST)
+            out.append(" BROADCAST");
+    }
+    out.append(" subchannels=");
+    for (const ServerIdentifier &agent : subChannels) {
+        if (agent.isNull())
+            break;
+        if (&agent != subChannels)
+            out.append(',');
+        agent.getText(out).append(agent.isMe() ? "(me)" : "");
+    }
+    return out;
+}

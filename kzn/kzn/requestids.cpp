@@ -1,0 +1,47 @@
+#include "kzn/kzn/requestids.h"
+#include "kzn/kzn/errors.h"
+#include "platform/rowmem/row.h"
+#include "platform/tree/xml.h"
+#include "platform/udp/messagecursor.h"
+
+#include <atomic>
+#include <cstring>
+#include <string>
+
+static std::atomic<uint32_t> nextRuid{0}, nextInstanceId{0};
+
+uint32_t getNextRuid()
+{
+    uint32_t id;
+    do
+        id = ++nextRuid;
+    while (id <= 2); // after 2^32 requests they come round again
+    return id;
+}
+
+uint32_t getNextInstanceId() { return ++nextInstanceId; }
+
+void setStartRuid(unsigned restarts)
+{
+    nextRuid = restarts << 16;
+    nextInstanceId = restarts * 10000;
+}
+
+/// "<Exception><Code>1301</Code><Message>...</Message></Exception>", behind its length. A reply that is no such text is
+/// shown whole.
+void throwRemoteException(IMessageUnpackCursor &reply)
+{
+    const RecordLengthType *prefix = reply.getNextLength();
+    if (!prefix)
+        throwInternalError();
+    RecordLengthType length;
+    memcpy(&length, prefix, sizeof(length));
+    quirnmem::OwnedRow block(reply.getNext(int(length)));
+    REQUIRE(block);
+    const char *start = static_cast<const char *>(block.get());
+    std::string text(start, strnlen(start, length));
+
+    Owned<IPropertyTree> failure(tryPTreeFromXMLString(size32_t(text.size()), text.c_str()));
+    const char *message = failure ? failure->queryText("Message") : nullptr;
+    throwError(failure ? failure->readInt("Code") : 0, message ? message : text.c_str());
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "kzn/kzn/remoteid.h"
+#include "kzn/kzn/requestids.h"
+#include "kzn/kznplan/nodefiles.h"
+#include "platform/core/types.h"
+#include "platform/runtime/helperbase.h"
+#include "platform/tree/tree.h"
+
+class IQueryFactory;
+
+/// One activity of a query's graph, as the functions that create activity factories see it. All is borrowed: the query
+/// factory outlives its activity factories, the tree and the node itself last for the call.
+struct ActivityNode
+{
+    unsigned id;
+    unsigned subgraphId;
+    VundActivityKind kind;
+    IQueryFactory &queryFactory;
+    HelperFactory helperFactory; // null for the placeholders of a suspended query
+    const IPropertyTree &tree;
+    RemoteActivityId remoteId = {};
+    IResourceContext *resources = nullptr; // the query's
+
+    // What single kinds read
+    bool isRoot() const { return !tree.readBool("att[@name='_internal']/@value"); }
+    unsigned usageCount() const { return number("att[@name='_globalUsageCount']/@value"); }
+    unsigned graphId() const { return number("att[@name='_graphId']/@value"); }
+    unsigned loopGraphId() const { return number("att[@name='_loopid']/@value"); }
+    bool isGraphInvariant() const { return tree.readBool("att[@name='_graphIndependent']/@value"); }
+    bool isSpill() const { return isSpillNode(tree); }
+    bool isCodeSigned() const { return isCodeSignedNode(tree); }
+    // On agents
+    unsigned remoteSubGraph() const { return number("att[@name='_remoteSubGraph']/@value"); }
+    bool isDiskAccessRequired() const { return tree.readBool("att[@name='_diskAccessRequired']/@value"); }
+
+private:
+    unsigned number(const char *path) const { return unsigned(tree.readInt(path)); }
+};

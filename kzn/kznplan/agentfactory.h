@@ -1,0 +1,16 @@
+#pragma once
+
+#include "kzn/kznplan/agentactivity.h"
+#include "kzn/kznplan/activityarray.h"
+
+class AgentContextLogger;
+class IQuirnQueryPacket;
+
+class IAgentActivityFactory : public IActivityFactory
+{
+public:
+    /// New; it serves this one packet.
+    virtual IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const = 0;
+    virtual StringBuffer &toString(StringBuffer &out) const = 0; // appends
+    virtual const char *queryQueryName() const = 0;
+};

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "platform/core/containers.h"
+#include "platform/runtime/allocator.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/streams/streams.h"
+#include "platform/threads/lock.h"
+
+/// 1436: "Error reading graph result ID before it is calculated"
+[[noreturn]] void throwUncalculatedResult(unsigned id);
+
+/// The rows that an activity left for others, or a placeholder where none have been written. Immutable.
+class IGraphResult : public IInterface
+{
+public:
+    virtual void getLinkedResult(unsigned &countResult, const byte **&result) const = 0; // new reference on the set
+    virtual IEngineRowStream *createIterator() const = 0;                                // new; keeps the rows alive
+    virtual const void *getLinkedRowResult() const = 0;                                  // the only row
+};
+
+/// Results by number.
+class IQuirnGraphResults : public IOxtGraphResults
+{
+public:
+    virtual IEngineRowStream *createIterator(unsigned id) = 0;
+};
+
+class CGraphResult : public CInterfaceOf<IGraphResult>
+{
+public:
+    CGraphResult() = default; // a placeholder
+    CGraphResult(unsigned count, const byte **taken) : rowset(taken), count(count), complete(true) {}
+    ~CGraphResult() override { rtlReleaseRowset(count, rowset); }
+
+    void getLinkedResult(unsigned &countResult, const byte **&result) const override;
+    IEngineRowStream *createIterator() const override;
+    const void *getLinkedRowResult() const override;
+    const void *getRow(unsigned i) const; // new reference; null past the end and for null entries
+
+private:
+    void checkComplete() const; // 1436
+
+    const byte **const rowset = nullptr;
+    const unsigned count = 0;
+    const bool complete = false;
+};
+
+/// Any thread. The lock is held only while an entry is found or stored.
+class CGraphResults : public CInterfaceOf<IQuirnGraphResults>
+{
+public:
+    void getLinkedResult(unsigned &count, const byte **&rows, unsigned id) override;
+    void getDictionaryResult(unsigned &count, const byte **&rows, unsigned id) override;
+    const void *getLinkedRowResult(unsigned id) override;
+    IEngineRowStream *createIterator(unsigned id) override;
+
+    Owned<IGraphResult> select(unsigned id) const;     // 1436 when there is none; the reader may outlive the entry
+    void setResult(unsigned id, IGraphResult *result); // links; gaps become placeholders
+    void appendResult(IGraphResult *result);           // links
+    void clear();
+
+private:
+    mutable CriticalSection cs;
+    IArrayOf<IGraphResult> results; // no null entries
+};

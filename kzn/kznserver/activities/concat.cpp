@@ -1,0 +1,314 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/debugger/debugger.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/framework.h"
+
+// Concatenation, in two forms: one input after the other, or all at the same time in the order in which rows arrive.
+
+namespace {
+
+// ---- In order ----------------------------------------------------------------------------------------------------
+
+class CQuirnServerOrderedConcatActivity : public CQuirnServerMultiInputActivity
+{
+public:
+    CQuirnServerOrderedConcatActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                      IProbeManager *probeManager, unsigned numInputs, bool grouped)
+        : CQuirnServerMultiInputActivity(ctx, factory, probeManager, numInputs), grouped(grouped)
+    {
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (streamIdx < numInputs()) {
+            if (const void *row = inputs[streamIdx].stream->nextRow()) {
+                anyThisGroup = true;
+                eogSeen = false;
+                ++processed;
+                return row;
+            }
+            if (eogSeen) { // two in a row: the input has ended
+                eogSeen = false;
+                ++streamIdx;
+                continue;
+            }
+            eogSeen = true;
+            if (grouped && std::exchange(anyThisGroup, false))
+                return nullptr;
+        }
+        return nullptr;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
+        streamIdx = 0;
+        eogSeen = anyThisGroup = false;
+    }
+
+private:
+    const bool grouped;
+    unsigned streamIdx = 0;    // the input that is being read
+    bool eogSeen = false;      // its last item was a null
+    bool anyThisGroup = false; // rows were returned since the last end of a group
+};
+
+// ---- As rows arrive ----------------------------------------------------------------------------------------------
+
+/// Reads one input on a thread of its own, up to 1000 items ahead. Null items end groups; one that follows another, or
+/// that comes first, ends the input.
+class CQuirnThreadedConcatReader : public CInterface, public IRecordPullerCallback
+{
+public:
+    CQuirnThreadedConcatReader(InterruptableSemaphore &ready, bool grouped) : ready(ready), grouped(grouped) {}
+    ~CQuirnThreadedConcatReader() override
+    {
+        space.interrupt();
+        puller.endThread();
+        releaseQueued();
+    }
+
+    void setInput(unsigned sourceIdx, IFinalQuirnInput *input) { puller.setInput(this, sourceIdx, input); }
+    void connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered)
+    {
+        puller.connectInputStreams(ctx, consumerOrdered);
+    }
+    IFinalQuirnInput *queryInput() const { return puller.queryInput(); }
+    IEngineRowStream *queryStream() const { return puller.queryStream(); }
+
+    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload,
+               const IQuirnAgentContext *ctx)
+    {
+        constexpr unsigned maxItemsAhead = 1000;
+        constexpr bool noThread = false;
+        space.reinitialise(maxItemsAhead);
+        puller.start(parentExtractSize, parentExtract, paused, preload, noThread, ctx);
+    }
+    void interrupt() { space.interrupt(); }
+    void endThread() { puller.endThread(); }
+    void reset()
+    {
+        puller.reset();
+        releaseQueued();
+        atEog = true;
+        eof = false;
+    }
+
+    // On the puller's thread
+    void processRow(const void *takenRow) override
+    {
+        buffer.enqueue(takenRow);
+        ready.signal();
+        space.wait();
+    }
+    void processEOG() override
+    {
+        if (grouped)
+            processRow(nullptr);
+    }
+    void processDone() override { processRow(nullptr); }
+    void processGroup(const ConstPointerArray &) override { throwInternalError(); }
+    bool fireException(IException *e) override
+    {
+        ready.interrupt(linked(e));
+        space.interrupt(linked(e));
+        return true;
+    }
+
+    // On the consumer's thread
+    bool takeItem(const void *&item)
+    {
+        if (!buffer.dequeue(item))
+            return false;
+        space.signal();
+        return true;
+    }
+    bool atEog = true; // the last item taken was a null
+    bool eof = false;
+
+private:
+    void releaseQueued()
+    {
+        for (const void *row; buffer.dequeue(row);)
+            quirnmem::releaseRow(row);
+    }
+
+    RecordPullerThread puller{false};
+    InterruptableSemaphore space;
+    InterruptableSemaphore &ready; // the activity's
+    SafeQueueOf<const void> buffer;
+    const bool grouped;
+};
+
+class CQuirnServerThreadedConcatActivity : public CQuirnServerActivity
+{
+public:
+    CQuirnServerThreadedConcatActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                       IProbeManager *probeManager, unsigned numInputs, bool grouped)
+        : CQuirnServerActivity(ctx, factory, probeManager), grouped(grouped)
+    {
+        for (unsigned i = 0; i < numInputs; ++i)
+            pullers.append(new CQuirnThreadedConcatReader(ready, grouped));
+    }
+
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
+    {
+        if (idx >= pullers.length())
+            throwInputOutOfBounds();
+        pullers.item(idx)->setInput(newSourceIdx, borrowed);
+    }
+    IFinalQuirnInput *queryInput(unsigned idx) const override
+    {
+        return idx < pullers.length() ? pullers.item(idx)->queryInput() : nullptr;
+    }
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *consumerCtx, unsigned idx,
+                                      UnownedArrayOf<IEngineRowStream> &streams, const StrandOptions *consumerOptions,
+                                      bool consumerOrdered, IOrderedCallbackCollection *orderedCallbacks) override
+    {
+        for (CQuirnThreadedConcatReader *reader : pullers)
+            reader->connectInputStreams(ctx, consumerOrdered);
+        return CQuirnServerActivity::getOutputStreams(consumerCtx, idx, streams, consumerOptions, consumerOrdered,
+                                                      orderedCallbacks);
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            ready.wait();
+            if (inGroup) {
+                const void *item;
+                if (takeFrom(*pullers.item(nextPuller), item))
+                    return item;
+                ++readyPending; // another reader's, until this group has ended
+                continue;
+            }
+            const void *item;
+            if (takeFromAny(item))
+                return item;
+        }
+        return nullptr;
+    }
+
+    void stop() override
+    {
+        ready.interrupt();
+        for (CQuirnThreadedConcatReader *reader : pullers)
+            reader->interrupt();
+        for (CQuirnThreadedConcatReader *reader : pullers) {
+            reader->endThread();
+            safeStop(reader->queryStream());
+        }
+        CQuirnServerActivity::stop();
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        for (CQuirnThreadedConcatReader *reader : pullers)
+            reader->reset();
+    }
+    uint64_t queryLocalCycles() const override
+    {
+        uint64_t total = queryTotalCycles(), ofInputs = 0;
+        for (const CQuirnThreadedConcatReader *reader : pullers)
+            ofInputs += reader->queryInput()->queryTotalCycles();
+        return total > ofInputs ? total - ofInputs : 0;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        inGroup = false;
+        nextPuller = readyPending = 0;
+        eof = !pullers.length();
+        ready.reinitialise(0);
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        for (CQuirnThreadedConcatReader *reader : pullers)
+            reader->start(parentExtractSize, parentExtract, paused, unsigned(ctx->queryOptions().concatPreload), ctx);
+    }
+    QuirnSourceCharacteristics getAllInputsCharacteristics() const override
+    {
+        QuirnSourceCharacteristics found = QuirnSourceCharacteristics::none;
+        for (const CQuirnThreadedConcatReader *reader : pullers)
+            found |= reader->queryInput()->getSourceCharacteristics();
+        return found;
+    }
+
+private:
+    /// Looks at each reader once, from the last one that gave something. False when none has anything to return; at the
+    /// end of them all `eof` is set.
+    bool takeFromAny(const void *&item)
+    {
+        bool anyActive = false;
+        for (unsigned looked = 0; looked < pullers.length(); ++looked) {
+            CQuirnThreadedConcatReader &reader = *pullers.item(nextPuller);
+            if (!reader.eof && takeFrom(reader, item))
+                return true;
+            anyActive |= !reader.eof;
+            nextPuller = (nextPuller + 1) % pullers.length();
+        }
+        eof = !anyActive;
+        return false;
+    }
+    /// False when nothing is queued, or the item was the reader's end.
+    bool takeFrom(CQuirnThreadedConcatReader &reader, const void *&item)
+    {
+        if (!reader.takeItem(item))
+            return false;
+        if (!item && reader.atEog) {
+            reader.eof = true;
+            return false;
+        }
+        if (item)
+            ++processed;
+        if (grouped) {
+            reader.atEog = !item;
+            inGroup = item != nullptr;
+            if (!inGroup)
+                ready.signal(std::exchange(readyPending, 0));
+        }
+        return true;
+    }
+
+    InterruptableSemaphore ready; // a permit for each item that a reader has queued, and no item without one
+    IArrayOf<CQuirnThreadedConcatReader> pullers;
+    unsigned nextPuller = 0;   // the reader to look at first
+    unsigned readyPending = 0; // permits of other readers, taken while a group was open
+    bool eof = false;
+    bool inGroup = false; // of reader `nextPuller`
+    const bool grouped;
+};
+
+class CQuirnServerConcatActivityFactory : public CQuirnServerMultiInputFactory
+{
+public:
+    explicit CQuirnServerConcatActivityFactory(const ActivityNode &node) : CQuirnServerMultiInputFactory(node)
+    {
+        Owned<IHVundArg> helper(&getHelper());
+        ordered = helperAs<IHVundFunnelArg>(*helper, id, kind).isOrdered();
+        grouped = meta.isGrouped();
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        // Whoever debugs a query wants to see the same again.
+        bool isDebugged = probeManager && probeManager->queryDebugManager();
+        if (ordered || isDebugged)
+            return new CQuirnServerOrderedConcatActivity(ctx, this, probeManager, numInputs(), grouped);
+        return new CQuirnServerThreadedConcatActivity(ctx, this, probeManager, numInputs(), grouped);
+    }
+
+private:
+    bool ordered;
+    bool grouped;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerConcatActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerConcatActivityFactory(node);
+}

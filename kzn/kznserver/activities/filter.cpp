@@ -1,0 +1,211 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/latestart.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/project.h"
+
+// FILTER and FILTER GROUP: the rows, or whole groups, that pass a test. Both can be sought, like their input.
+
+namespace {
+
+template <class Helper> class FilterBase : public SeeksThrough<CQuirnServerLateStartActivity>
+{
+public:
+    using SeeksThrough<CQuirnServerLateStartActivity>::SeeksThrough;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerLateStartActivity::doStart(parentExtractSize, parentExtract, paused);
+        lateStart(parentExtractSize, parentExtract, helper.canMatchAny());
+        IInputSteppingMeta *stepping = eof ? nullptr : input->querySteppingMeta();
+        stepCompare = stepping ? stepping->queryRangeCompare() : nullptr;
+    }
+
+    Helper &helper = helperOf<Helper>();
+    IRangeCompare *stepCompare = nullptr; // null when the input cannot be sought
+};
+
+// ---- Rows --------------------------------------------------------------------------------------------------------
+
+class CQuirnServerFilterActivity : public FilterBase<IHVundFilterArg>
+{
+public:
+    using FilterBase::FilterBase;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return nextAccepted();
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            quirnmem::OwnedRow row(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+            if (!row) {
+                eof = true;
+                break;
+            }
+            if (!wasCompleteMatch) {
+                anyThisGroup = false;
+                return row.detach();
+            }
+            if (helper.accepts(row.get()))
+                return returned(row);
+            if (!stepExtra.returnMismatches()) {
+                row.clear();
+                return nextAccepted();
+            }
+            if (stepCompare->docompare(row.get(), seek, numFields) != 0) { // lies beyond: the seeker wants to know
+                wasCompleteMatch = false;
+                anyThisGroup = false;
+                return row.detach();
+            }
+        }
+        return nullptr;
+    }
+    void resetEOF() override
+    {
+        anyThisGroup = false;
+        eof = prefiltered;
+        inputStream->resetEOF();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        anyThisGroup = false;
+        FilterBase::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    const void *nextAccepted()
+    {
+        while (!eof) {
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            if (!row) {
+                if (std::exchange(anyThisGroup, false))
+                    return nullptr;
+                row.take(inputStream->nextRow()); // an empty group is not passed on
+                if (!row) {
+                    eof = true;
+                    break;
+                }
+            }
+            if (helper.accepts(row.get()))
+                return returned(row);
+        }
+        return nullptr;
+    }
+    const void *returned(quirnmem::OwnedRow &row)
+    {
+        ++processed;
+        anyThisGroup = true;
+        return row.detach();
+    }
+
+    bool anyThisGroup = false; // rows were returned since the last end of a group
+};
+
+// ---- Groups ------------------------------------------------------------------------------------------------------
+
+class CQuirnServerFilterGroupActivity : public FilterBase<IHVundFilterGroupArg>
+{
+public:
+    using FilterBase::FilterBase;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return nextAccepted();
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (eof)
+            return nullptr;
+        while (gathered.length()) {
+            quirnmem::OwnedRow row(gathered.takeFirst());
+            if (stepCompare->docompare(row.get(), seek, numFields) >= 0) {
+                ++processed;
+                return row.detach();
+            }
+        }
+        inGroup = gather(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+        return nextAccepted();
+    }
+    void resetEOF() override
+    {
+        eof = prefiltered;
+        forgetGroup();
+        inputStream->resetEOF();
+    }
+    void reset() override
+    {
+        forgetGroup();
+        FilterBase::reset();
+    }
+
+private:
+    const void *nextAccepted()
+    {
+        while (!inGroup) {
+            if (eof)
+                return nullptr;
+            inGroup = gather(inputStream->nextRow());
+        }
+        if (!gathered.length()) {
+            inGroup = false;
+            return nullptr;
+        }
+        ++processed;
+        return gathered.takeFirst();
+    }
+    /// Reads the group that begins with this row. False when it is rejected, or there is none: the end.
+    bool gather(const void *takenFirst)
+    {
+        for (const void *row = takenFirst; row; row = inputStream->nextRow())
+            gathered.append(row);
+        if (!gathered.length()) {
+            eof = true;
+            return false;
+        }
+        if (helper.accepts(unsigned(gathered.length()), gathered.begin()))
+            return true;
+        gathered.clear();
+        return false;
+    }
+    void forgetGroup()
+    {
+        gathered.clear();
+        inGroup = false;
+    }
+
+    quirnmem::RowArray gathered; // what is left of the accepted group
+    bool inGroup = false;        // its end has not been returned
+};
+
+/// Filters do not need their input in a stable order.
+class CQuirnServerFilterActivityFactory : public SimpleServerFactory<CQuirnServerFilterActivity>
+{
+public:
+    explicit CQuirnServerFilterActivityFactory(const ActivityNode &node) : SimpleServerFactory(node)
+    {
+        optStableInput = false;
+    }
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerFilterActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerFilterActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerFilterGroupActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerFilterGroupActivity>(node);
+}

@@ -1,0 +1,319 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/loop.h"
+#include "kzn/kznserver/inputadaptors.h"
+#include "kzn/kznserver/iterationinfo.h"
+#include "platform/debugger/debugger.h"
+
+// Runs a graph a given number of times. Each iteration may read the results of all earlier ones, and the loop's input
+// as result 0; the output is the last one's result.
+
+namespace {
+
+class CQuirnServerGraphLoopActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerGraphLoopActivityFactory(const ActivityNode &node)
+        : CQuirnServerActivityFactory(node), loopGraphId(node.loopGraphId()), counterMeta(new CCounterRowMetaData)
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
+
+    const unsigned loopGraphId;
+    const Owned<IOutputMetaData> counterMeta;
+};
+
+class CQuirnServerGraphLoopActivity : public CQuirnServerActivity
+{
+public:
+    CQuirnServerGraphLoopActivity(IQuirnAgentContext *ctx, const CQuirnServerGraphLoopActivityFactory *factory,
+                                  IProbeManager *probeManager)
+        : CQuirnServerActivity(ctx, factory, probeManager), counterMeta(factory->counterMeta.get()),
+          loopGraphId(factory->loopGraphId)
+    {
+    }
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerActivity::onCreate(newColocalParent);
+        bodyQuery.set(ctx->queryChildGraph(loopGraphId));
+    }
+    void stop() override
+    {
+        bodyExtract.clear();
+        CQuirnServerActivity::stop();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        maxIterations = unsigned(std::max(0, helper.getIterationCount()));
+        if (maxIterations > maxGraphLoopIterations)
+            throwErrorf(errorIterations, "Attempt to execute graph %u times", maxIterations);
+        bodyExtract.clear();
+        if (maxIterations)
+            helper.buildParentExtract(bodyExtract);
+    }
+
+    IHVundGraphLoopArg &helper = helperOf<IHVundGraphLoopArg>();
+    const Linked<IOutputMetaData> counterMeta;
+    Linked<IActivityGraph> bodyQuery;
+    rtlRowBuilder bodyExtract; // what the body sees of the graph around it
+    unsigned maxIterations = 0;
+
+private:
+    const unsigned loopGraphId;
+};
+
+// ---- One iteration after the other -------------------------------------------------------------------------------
+
+/// All iterations run when the first row is asked for. Their results are kept in the body until the loop stops.
+class CQuirnServerSequentialGraphLoopActivity : public CQuirnServerGraphLoopActivity
+{
+public:
+    using CQuirnServerGraphLoopActivity::CQuirnServerGraphLoopActivity;
+
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerGraphLoopActivity::onCreate(newColocalParent);
+        if (hasCounter)
+            counterAllocator.take(createRowAllocator(counterMeta.get()));
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (!resultStream)
+            resultStream.take(executeEntireGraph());
+        const void *row = resultStream->nextRow();
+        if (row)
+            ++processed;
+        return row;
+    }
+    void stop() override
+    {
+        resultStream.clear();
+        if (bodyQuery)
+            body().clearGraphLoopResults();
+        CQuirnServerGraphLoopActivity::stop();
+    }
+
+private:
+    IQuirnServerChildGraph &body() const { return *bodyQuery->queryLoopGraph(); }
+
+    IEngineRowStream *executeEntireGraph()
+    {
+        body().clearGraphLoopResults();
+        storeInput();
+        for (unsigned counter = 1; counter <= maxIterations; ++counter) {
+            checkAbort();
+            runLoopBody(body(), *this, "Exception thrown in graph body - cleaning up", [&] {
+                constexpr unsigned counterResult = 0;
+                if (hasCounter)
+                    body().setInputResult(counterResult, createCounterResult(*counterAllocator, counter).get());
+                body().executeGraphLoop(bodyExtract.size(), bodyExtract.bytes());
+            });
+        }
+        return body().getGraphLoopResult(maxIterations);
+    }
+    void storeInput()
+    {
+        RtlLinkedDatasetBuilder rows(rowAllocator.get());
+        inputStream->readAll(rows);
+        Owned<IGraphResult> result(new CGraphResult(rows.count(), rows.linkRows()));
+        body().setGraphLoopResult(0, result.get());
+    }
+
+    const bool hasCounter = helper.getFlags() & GLFcounter;
+    Owned<IEngineRowAllocator> counterAllocator;
+    Owned<IEngineRowStream> resultStream; // null until all iterations have run
+};
+
+// ---- All iterations at once --------------------------------------------------------------------------------------
+
+/// The loop's input as its iterations read it. The loop itself starts, stops and resets it.
+class LoopInput : public CIndirectQuirnInput
+{
+public:
+    void connect(IFinalQuirnInput *loopInput, IEngineRowStream *loopInputStream)
+    {
+        input = loopInput;
+        stream = loopInputStream;
+    }
+    void start(unsigned, const byte *, bool) override {}
+    void reset() override {}
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *, unsigned, UnownedArrayOf<IEngineRowStream> &streams,
+                                      const StrandOptions *, bool, IOrderedCallbackCollection *) override
+    {
+        streams.append(this);
+        return nullptr;
+    }
+};
+
+/// Each start builds a graph for each iteration and connects them to one pipeline. No result is stored.
+class CQuirnServerParallelGraphLoopActivity : public CQuirnServerGraphLoopActivity,
+                                              public IQuirnServerLoopResultProcessor
+{
+public:
+    CQuirnServerParallelGraphLoopActivity(IQuirnAgentContext *ctx, const CQuirnServerGraphLoopActivityFactory *factory,
+                                          IProbeManager *probeManager)
+        : CQuirnServerGraphLoopActivity(ctx, factory, probeManager)
+    {
+        if (ctx->collectingDetailedStatistics())
+            childStats.take(createStatisticsGatherer(SCTquirn, "", {}));
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = resultStream->nextRow();
+        if (row)
+            ++processed;
+        return row;
+    }
+    void stop() override
+    {
+        safeStop(resultStream);
+        CQuirnServerGraphLoopActivity::stop();
+    }
+    void reset() override;
+    void gatherStatistics(IStatisticGatherer *statsBuilder) const override
+    {
+        CQuirnServerGraphLoopActivity::gatherStatistics(statsBuilder);
+        if (statsBuilder && childStats)
+            mergeStatistics(*childStats, *statsBuilder);
+    }
+
+    // Called by the readers in the iterations
+    void noteUseIteration(unsigned whichIteration) override;
+    IFinalQuirnInput *connectIterationOutput(unsigned whichIteration, IProbeManager *iterationProbes,
+                                             IArrayOf<IQuirnProbe> &probesOfReader, IQuirnServerActivity *targetAct,
+                                             unsigned targetIdx) override
+    {
+        if (whichIteration >= outputs.size())
+            return nullptr;
+        return outputs[whichIteration].result->connectOutput(iterationProbes, probesOfReader, targetAct, targetIdx);
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerGraphLoopActivity::doStart(parentExtractSize, parentExtract, paused);
+        createIterations();
+        connectIterations();
+        lastOutput->start(bodyExtract.size(), bodyExtract.bytes(), paused);
+    }
+
+private:
+    struct Output
+    {
+        explicit Output(CGraphIterationInfo *taken) : result(taken) {}
+        Owned<CGraphIterationInfo> result;
+        bool isRead = false;
+    };
+
+    void createIterations();
+    void connectIterations();
+    IEngineRowStream *readOutput(unsigned iteration);
+    static void mergeStatistics(IStatisticGatherer &from, IStatisticGatherer &into)
+    {
+        Owned<IStatisticCollection> gathered(from.getResult());
+        constexpr bool mergeValues = true;
+        gathered->replay(into, mergeValues);
+    }
+
+    Owned<LoopInput> loopInput{new LoopInput};
+    IArrayOf<IQuirnServerChildGraph> iterationGraphs; // of iterations 1, 2, ...
+    std::vector<Output> outputs;                      // the loop's input, then that of each iteration
+    IArrayOf<IQuirnProbe> probes;
+    UnownedArrayOf<IFinalQuirnInput> readHere; // outputs that no iteration reads
+    IFinalQuirnInput *lastOutput = nullptr;
+    IEngineRowStream *resultStream = nullptr;
+    Owned<IStatisticGatherer> childStats; // of the iterations of all runs; null unless somebody wants them
+};
+
+/// Every activity of an iteration tells which results it reads while only the earlier ones exist.
+void CQuirnServerParallelGraphLoopActivity::createIterations()
+{
+    loopInput->connect(input, inputStream);
+    outputs.emplace_back(new CGraphIterationInfo(loopInput->queryActivity(), loopInput.get(), 0, 0));
+    for (unsigned iteration = 1; iteration <= maxIterations; ++iteration) {
+        IQuirnServerChildGraph *graph =
+            bodyQuery->createGraphLoopInstance(ctx, iteration, bodyExtract.size(), bodyExtract.bytes());
+        iterationGraphs.append(graph);
+        graph->beforeExecute();
+        graph->gatherIterationUsage(*this);
+        outputs.emplace_back(graph->selectGraphLoopOutput());
+    }
+}
+
+void CQuirnServerParallelGraphLoopActivity::connectIterations()
+{
+    for (Output &output : outputs)
+        output.result->createSplitter(ctx, probeManager, probes);
+    for (IQuirnServerChildGraph *graph : iterationGraphs)
+        graph->associateIterationOutputs(*this);
+    // What an iteration would read for nobody must not wait for it in a splitter
+    for (unsigned iteration = maxIterations; iteration-- > 1;)
+        if (!outputs[iteration].isRead)
+            readOutput(iteration)->stop();
+    resultStream = readOutput(maxIterations);
+    lastOutput = readHere.item(readHere.length() - 1);
+}
+
+IEngineRowStream *CQuirnServerParallelGraphLoopActivity::readOutput(unsigned iteration)
+{
+    IFinalQuirnInput *output = outputs[iteration].result->connectOutput(probeManager, probes, this, 0);
+    readHere.append(output);
+    return connectSingleStream(ctx, output, 0, true);
+}
+
+void CQuirnServerParallelGraphLoopActivity::noteUseIteration(unsigned whichIteration)
+{
+    bool readsNothing = int(whichIteration) < 0;
+    if (readsNothing)
+        return;
+    if (whichIteration >= outputs.size())
+        throwErrorf(errorGraphResult, "Error reading graph result %u from iteration %u", whichIteration,
+                    iterationGraphs.length());
+    outputs[whichIteration].result->noteUsed();
+    outputs[whichIteration].isRead = true;
+}
+
+void CQuirnServerParallelGraphLoopActivity::reset()
+{
+    for (IFinalQuirnInput *output : readHere)
+        output->reset();
+    readHere.clear();
+    lastOutput = nullptr;
+    resultStream = nullptr;
+    for (const IQuirnServerChildGraph *graph : iterationGraphs) {
+        Owned<IStatisticGatherer> ofGraph(childStats ? createStatisticsGatherer(SCTquirn, "", {}) : nullptr);
+        graph->gatherStatistics(ofGraph.get());
+        if (ofGraph)
+            mergeStatistics(*ofGraph, *childStats);
+    }
+    outputs.clear();
+    iterationGraphs.clear();
+    if (probeManager) {
+        probeManager->deleteGraph(nullptr, &probes);
+        probes.clear();
+    }
+    CQuirnServerGraphLoopActivity::reset();
+}
+
+IQuirnServerActivity *CQuirnServerGraphLoopActivityFactory::createActivity(IQuirnAgentContext *ctx,
+                                                                           IProbeManager *probeManager) const
+{
+    if (kind == VAKparallelgraphloop)
+        return new CQuirnServerParallelGraphLoopActivity(ctx, this, probeManager);
+    return new CQuirnServerSequentialGraphLoopActivity(ctx, this, probeManager);
+}
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerGraphLoopActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerGraphLoopActivityFactory(node);
+}

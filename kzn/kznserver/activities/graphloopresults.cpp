@@ -1,0 +1,299 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznplan/graph.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/storedrows.h"
+#include "kzn/kznserver/internalsink.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/runtime/activities/framework.h"
+
+// How the iterations of a graph loop hand on their results. A sequential loop stores them in its body. In a parallel
+// one, where each iteration has a graph of its own, the readers are connected to the streams that they read, and
+// nothing is stored.
+
+namespace {
+
+// ---- Reading one result ------------------------------------------------------------------------------------------
+
+class StoredResultReader : public StoredRowsReader<IEngineRowStream>
+{
+public:
+    StoredResultReader(IQuirnAgentContext *ctx, const StoredRowsFactory *factory, IProbeManager *probeManager)
+        : StoredRowsReader(ctx, factory, probeManager), graphId(factory->graphId)
+    {
+    }
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        StoredRowsReader::onCreate(newColocalParent);
+        graph = resolveLocalGraph(ctx, graphId);
+    }
+
+protected:
+    void openResult(unsigned sequence)
+    {
+        try {
+            setStream(graph->createGraphLoopResultIterator(sequence));
+        } catch (IException *e) {
+            throw makeWrappedException(e);
+        }
+    }
+
+private:
+    ILocalGraphEx *graph = nullptr;
+    const unsigned graphId;
+};
+
+/// Reads one result: a stored one, or that of an earlier iteration which is connected to it.
+class CQuirnServerGraphLoopResultReadActivity : public StoredResultReader
+{
+public:
+    using StoredResultReader::StoredResultReader;
+
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        Linked<IEngineRowStream> iterStream = getStream();
+        REQUIRE(iterStream);
+        const void *row = iterStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra);
+        if (row)
+            ++processed;
+        return row;
+    }
+    IInputSteppingMeta *querySteppingMeta() override
+    {
+        REQUIRE(iterInput);
+        return iterInput->querySteppingMeta();
+    }
+    void stop() override
+    {
+        safeStop(getStream().get());
+        StoredResultReader::stop();
+    }
+    void reset() override
+    {
+        StoredResultReader::reset();
+        if (IFinalQuirnInput *connected = std::exchange(iterInput, nullptr))
+            connected->reset();
+    }
+
+    void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor, unsigned, const byte *parentExtract) override
+    {
+        ensureCreated();
+        basehelper->onStart(parentExtract, nullptr);
+        processor.noteUseIteration(unsigned(helper.querySequence()));
+    }
+    void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor, unsigned, const byte *,
+                                   IProbeManager *probes, IArrayOf<IQuirnProbe> &graphProbes) override
+    {
+        connectInputStreams(true);
+        iterInput = processor.connectIterationOutput(unsigned(helper.querySequence()), probes, graphProbes, this, 0);
+        setStream(linked(connectSingleStream(ctx, iterInput, 0, true)));
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        StoredResultReader::doStart(parentExtractSize, parentExtract, paused);
+        if (iterInput) {
+            iterInput->start(parentExtractSize, parentExtract, paused);
+            return;
+        }
+        int sequence = helper.querySequence();
+        if (sequence >= 0)
+            openResult(unsigned(sequence));
+    }
+
+private:
+    IHVundGraphLoopResultReadArg &helper = helperOf<IHVundGraphLoopResultReadArg>();
+    IFinalQuirnInput *iterInput = nullptr; // borrowed from the loop, for one run
+};
+
+// ---- Reading several ---------------------------------------------------------------------------------------------
+
+/// One of the results that an n-way reader offers.
+class CQuirnServerInternalGraphLoopResultReadActivity : public StoredResultReader
+{
+public:
+    CQuirnServerInternalGraphLoopResultReadActivity(IQuirnAgentContext *ctx, const StoredRowsFactory *factory,
+                                                    unsigned sequence)
+        : StoredResultReader(ctx, factory, nullptr), sequence(sequence)
+    {
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        StoredResultReader::doStart(parentExtractSize, parentExtract, paused);
+        openResult(sequence);
+    }
+
+private:
+    const unsigned sequence;
+};
+
+/// Offers several results to an activity that reads several inputs.
+class CQuirnServerNWayGraphLoopResultReadActivity : public CQuirnServerNWayInputBaseActivity
+{
+public:
+    CQuirnServerNWayGraphLoopResultReadActivity(IQuirnAgentContext *ctx, const StoredRowsFactory *factory,
+                                                IProbeManager *probeManager)
+        : CQuirnServerNWayInputBaseActivity(ctx, factory, probeManager, 0), readerFactory(factory)
+    {
+    }
+    void reset() override
+    {
+        CQuirnServerNWayInputBaseActivity::reset();
+        resultReaders.clear();
+    }
+
+    void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor, unsigned, const byte *parentExtract) override
+    {
+        ensureCreated();
+        basehelper->onStart(parentExtract, nullptr);
+        selection = getSelection();
+        for (unsigned number : selection)
+            processor.noteUseIteration(number);
+    }
+    void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor, unsigned, const byte *,
+                                   IProbeManager *probes, IArrayOf<IQuirnProbe> &graphProbes) override
+    {
+        for (unsigned i = 0; i < selection.size(); ++i)
+            select(processor.connectIterationOutput(selection[i], probes, graphProbes, this, i));
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerNWayInputBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        if (selected.empty())
+            selectStored();
+        CQuirnServerActivity::stop(); // its own work is done; the readers are the consumer's now
+    }
+
+private:
+    std::vector<unsigned> getSelection()
+    {
+        VundNumberList list;
+        helper.getSelection(list);
+        RtlText numbers(static_cast<char *>(list.numbers));
+        if (list.isAll)
+            throwError(errorSelection, "ALL not yet supported for NWay graph inputs");
+        std::vector<unsigned> found(list.length / sizeof(unsigned));
+        if (!found.empty())
+            memcpy(found.data(), numbers.get(), found.size() * sizeof(unsigned));
+        for (unsigned number : found)
+            if (int(number) < 0)
+                throwUncalculatedResult(number);
+        return found;
+    }
+    void selectStored()
+    {
+        for (unsigned number : getSelection()) {
+            auto *reader = new CQuirnServerInternalGraphLoopResultReadActivity(ctx, readerFactory, number);
+            resultReaders.append(reader);
+            reader->onCreate(colocalParent);
+            select(reader);
+        }
+    }
+    void select(IFinalQuirnInput *result)
+    {
+        selected.push_back({result, connectSingleStream(ctx, result, 0, true), nullptr});
+    }
+
+    IHVundNWayGraphLoopResultReadArg &helper = helperOf<IHVundNWayGraphLoopResultReadArg>();
+    const StoredRowsFactory *const readerFactory;
+    IArrayOf<IQuirnServerActivity> resultReaders; // of stored results
+    std::vector<unsigned> selection;              // in a parallel loop
+};
+
+// ---- Writing -----------------------------------------------------------------------------------------------------
+
+/// Stores the iteration's result, or is the iteration's output, which passes its input on.
+class CQuirnServerGraphLoopResultWriteActivity : public CQuirnServerInternalSinkActivity
+{
+public:
+    CQuirnServerGraphLoopResultWriteActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                             IProbeManager *probeManager, unsigned usageCount, unsigned graphId)
+        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), graphId(graphId)
+    {
+    }
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerInternalSinkActivity::onCreate(newColocalParent);
+        graph = resolveLocalGraph(ctx, graphId);
+    }
+    void onExecute() override
+    {
+        if (!rowAllocator)
+            rowAllocator.take(createRowAllocator(input->queryOutputMeta()));
+        RtlLinkedDatasetBuilder rows(rowAllocator.get());
+        inputStream->readAll(rows);
+        Owned<IGraphResult> result(new CGraphResult(rows.count(), rows.linkRows()));
+        graph->setGraphLoopResult(result.get());
+    }
+
+    bool isPassThrough() const override { return true; }
+    IFinalQuirnInput *queryOutput(unsigned idx) override { return idx == 0 ? this : nullptr; }
+    const void *nextRow() override { return counted(inputStream->nextRow()); }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return counted(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+    }
+    void resetEOF() override { inputStream->resetEOF(); }
+    bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
+    {
+        return input->gatherConjunctions(collector);
+    }
+    IInputSteppingMeta *querySteppingMeta() override { return input->querySteppingMeta(); }
+    IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
+
+private:
+    const void *counted(const void *row)
+    {
+        if (row)
+            ++processed;
+        return row;
+    }
+
+    ILocalGraphEx *graph = nullptr;
+    const unsigned graphId;
+};
+
+// ---- Factories ---------------------------------------------------------------------------------------------------
+
+class CQuirnServerGraphLoopResultWriteActivityFactory : public CQuirnServerInternalSinkFactory
+{
+public:
+    explicit CQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)
+        : CQuirnServerInternalSinkFactory(node, node.usageCount(), true, true), graphId(node.graphId())
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerGraphLoopResultWriteActivity(ctx, this, probeManager, usageCount, graphId);
+    }
+
+private:
+    const unsigned graphId;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerGraphLoopResultReadActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerGraphLoopResultReadActivity, StoredRowsFactory>(node,
+                                                                                               "GraphLoopResultRead");
+}
+
+IQuirnServerActivityFactory *createQuirnServerNWayGraphLoopResultReadActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerNWayGraphLoopResultReadActivity, StoredRowsFactory>(
+        node, "NWay GraphLoopResultRead");
+}
+
+IQuirnServerActivityFactory *createQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerGraphLoopResultWriteActivityFactory(node);
+}

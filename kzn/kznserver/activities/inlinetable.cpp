@@ -1,0 +1,118 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/pieces.h"
+#include "kzn/kznserver/strands.h"
+#include "platform/runtime/activities/result.h"
+#include "platform/runtime/rowbuilder.h"
+
+// The rows of a table that the query builds from their numbers.
+
+namespace {
+
+/// With n strands and sections of s rows, strand k makes the rows from k*s, (k+n)*s, (k+2n)*s, ... When their order
+/// matters a marker ends each section but a strand's last, so that the sections can be put in order again. A single
+/// strand has one section.
+class InlineTableProcessor : public StrandProcessor
+{
+public:
+    InlineTableProcessor(CQuirnServerStrandedActivity &parent, IHVundInlineTableArg &helper, unsigned whichStrand,
+                         uint64_t sectionSize, bool isOrdered)
+        : StrandProcessor(parent, nullptr, true), helper(helper), whichStrand(whichStrand), sectionSize(sectionSize),
+          isOrdered(isOrdered)
+    {
+    }
+
+    void start() override
+    {
+        StrandProcessor::start();
+        maxRows = helper.getRowCount();
+        numStrands = parent.numStrands();
+        if (numStrands == 1) {
+            curRow = 0;
+            sectionMaxRows = maxRows;
+        } else
+            startSection(whichStrand * sectionSize);
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        for (;;) {
+            while (curRow < sectionMaxRows) {
+                RtlDynamicRowBuilder builder(rowAllocator.get());
+                if (size32_t size = helper.buildRow(builder, curRow++)) {
+                    ++processed;
+                    return builder.finish(size);
+                }
+            }
+            if (curRow == maxRows)
+                return nullptr;
+            startSection(curRow + sectionSize * (numStrands - 1));
+            if (isOrdered)
+                return queryEndOfSectionMarker();
+        }
+    }
+
+private:
+    void startSection(uint64_t from)
+    {
+        curRow = std::min(from, maxRows);
+        sectionMaxRows = std::min(curRow + sectionSize, maxRows);
+    }
+
+    IHVundInlineTableArg &helper;
+    const unsigned whichStrand;
+    unsigned numStrands = 1;
+    const uint64_t sectionSize;
+    const bool isOrdered;
+    uint64_t curRow = 0;
+    uint64_t sectionMaxRows = 0;
+    uint64_t maxRows = 0;
+};
+
+class CQuirnServerStrandedInlineTableActivity : public SourceActivity<CQuirnServerStrandedActivity>
+{
+public:
+    using SourceActivity::SourceActivity;
+
+    StrandProcessor *createStrandProcessor(IEngineRowStream *) override { throwInternalError(); }
+    StrandProcessor *createStrandSourceProcessor(bool inputOrdered) override
+    {
+        return new InlineTableProcessor(*this, helperOf<IHVundInlineTableArg>(), strands.ordinality(),
+                                        strandOptions.blockSize, inputOrdered);
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
+        onStartStrands();
+        startJunction(sourceJunction.get());
+    }
+};
+
+class CQuirnServerInlineTableActivityFactory : public SourceFactory<>
+{
+public:
+    explicit CQuirnServerInlineTableActivityFactory(const ActivityNode &node)
+        : SourceFactory(node), strandOptions(node.tree)
+    {
+        optStableInput = false;
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerStrandedInlineTableActivity(ctx, this, probeManager, strandOptions);
+    }
+
+protected:
+    const char *kindName() const override { return "InlineTable"; }
+
+private:
+    const StrandOptions strandOptions;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerInlineTableActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerInlineTableActivityFactory(node);
+}

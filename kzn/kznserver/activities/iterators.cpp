@@ -1,0 +1,75 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/result.h"
+#include "platform/runtime/activitytext.h"
+
+// Rows that the query's own code makes: handed out one by one, or as a stream.
+
+namespace {
+
+class CQuirnServerLinkedRawIteratorActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const byte *row = helper.next();
+        if (row) {
+            quirnmem::linkRow(row);
+            ++processed;
+        }
+        return row;
+    }
+
+private:
+    IHVundLinkedRawIteratorArg &helper = helperOf<IHVundLinkedRawIteratorArg>();
+};
+
+class CQuirnServerStreamedIteratorActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        REQUIRE_AS(rows, "rows != NULL");
+        const void *row = rows->nextRow();
+        if (row)
+            ++processed;
+        return row;
+    }
+    void stop() override
+    {
+        if (Owned<IRowStream> ending = std::move(rows))
+            ending->stop();
+        CQuirnServerActivity::stop();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        rows.take(helper.createRows());
+    }
+
+private:
+    IHVundStreamedIteratorArg &helper = helperOf<IHVundStreamedIteratorArg>();
+    Owned<IRowStream> rows; // from start to stop
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerLinkedRawIteratorActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerLinkedRawIteratorActivity, SourceFactory<>>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerStreamedIteratorActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerStreamedIteratorActivity>(node);
+}

@@ -1,0 +1,373 @@
+#include "kzn/kznplan/librarycall.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/nodefiles.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/inputadaptors.h"
+#include "platform/runtime/activities/framework.h"
+
+// Runs a graph of another query, or another graph of the same one, as an activity with several inputs and outputs. Rows
+// stream through: the readers of the library's graph read the call's inputs, and its writers are the call's outputs.
+// Input i is the library's result i, output k its result (number of inputs + k).
+
+namespace {
+
+class CQuirnServerLibraryCallActivityFactory : public CQuirnServerMultiOutputFactory
+{
+public:
+    explicit CQuirnServerLibraryCallActivityFactory(const ActivityNode &node);
+    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override { inputs.set(idx, source, sourceidx); }
+    unsigned getInput(unsigned idx, unsigned &sourceidx) const override { return inputs.get(idx, sourceidx); }
+    unsigned numInputs() const override { return inputs.ordinality(); }
+    void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const override
+    {
+        addXrefLibraryInfo(reply, extra.libraryName.get());
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
+
+    const LibraryCallFactoryExtra extra;
+
+private:
+    CQuirnServerMultiInputInfo inputs;
+};
+
+class CQuirnServerLibraryCallActivity : public CQuirnServerActivity
+{
+public:
+    CQuirnServerLibraryCallActivity(IQuirnAgentContext *ctx, const CQuirnServerLibraryCallActivityFactory *factory,
+                                    IProbeManager *probeManager);
+
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
+    {
+        REQUIRE(idx < inputAdaptors.size());
+        inputAdaptors[idx]->setInput(newSourceIdx, borrowed);
+    }
+    IFinalQuirnInput *queryInput(unsigned idx) const override
+    {
+        return idx < inputAdaptors.size() ? inputAdaptors[idx]->queryInput() : nullptr;
+    }
+    IFinalQuirnInput *queryOutput(unsigned idx) override
+    {
+        REQUIRE(idx < outputAdaptors.size());
+        REQUIRE_AS(!outputAdaptors[idx]->used, "!outputUsed[idx]");
+        outputAdaptors[idx]->used = true;
+        numActiveOutputs = ++numUsedOutputs;
+        return outputAdaptors[idx].get();
+    }
+    void connectInputStreams(bool consumerOrdered) override
+    {
+        for (const auto &adaptor : inputAdaptors)
+            adaptor->connect(ctx);
+        CQuirnServerActivity::connectInputStreams(consumerOrdered);
+    }
+    void onCreate(IHVundArg *newColocalParent) override;
+    void reset() override;
+    void noteLibrary(IQueryFactory *library) override
+    {
+        if (ctx)
+            ctx->noteLibrary(library);
+        libraryQuery.set(library);
+    }
+    void gatherStatistics(IStatisticGatherer *statsBuilder) const override
+    {
+        if (libraryGraph)
+            libraryGraph->gatherStatistics(statsBuilder);
+        CQuirnServerActivity::gatherStatistics(statsBuilder);
+    }
+    const void *nextRow() override { throwInternalError(); }
+    IOutputMetaData *queryOutputMeta() const override { throwInternalError(); }
+
+private:
+    /// An input as the library's graph reads it. It starts with the extract of the calling query.
+    class InputAdaptor : public CExtractMapperInput
+    {
+    public:
+        void connect(IQuirnAgentContext *ctx)
+        {
+            if (input && !stream)
+                stream = connectSingleStream(ctx, input, sourceIdx, junction, true);
+        }
+        /// An iteration's graph creates its activities before it wires them.
+        IOutputMetaData *queryOutputMeta() const override { return input ? input->queryOutputMeta() : nullptr; }
+        IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned, UnownedArrayOf<IEngineRowStream> &streams,
+                                          const StrandOptions *, bool, IOrderedCallbackCollection *) override
+        {
+            connect(ctx);
+            streams.append(this);
+            return nullptr;
+        }
+    };
+
+    /// What one consumer reads: an output of the library's graph, which starts with the library's extract.
+    class OutputAdaptor : public CExtractMapperInput
+    {
+    public:
+        OutputAdaptor(CQuirnServerLibraryCallActivity &parent, unsigned oid, IOutputMetaData *meta)
+            : parent(parent), meta(meta), oid(oid)
+        {
+        }
+        ~OutputAdaptor() override
+        {
+            if (traceStartStop)
+                DBGLOG("%p ~OutputAdaptor %u", this, oid);
+        }
+        void bind(IQuirnAgentContext *ctx, IFinalQuirnInput *output)
+        {
+            setInput(0, output);
+            stream = connectSingleStream(ctx, output, 0, junction, true);
+        }
+
+        void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+        const void *nextRow() override
+        {
+            const void *row = stream->nextRow();
+            if (row)
+                ++processed;
+            return row;
+        }
+        void stop() override
+        {
+            if (stopped)
+                return;
+            stopped = true;
+            stopLibrary(); // before the call's own end: the library's threads may still read
+            parent.stopOutput();
+        }
+        void reset() override
+        {
+            parent.reset();
+            CExtractMapperInput::reset();
+            processed = 0;
+            stopped = false;
+        }
+        void stopLibrary() { parent.safeStop(stream); }
+        void checkAbort() override { parent.checkAbort(); }
+        IOutputMetaData *queryOutputMeta() const override { return meta; }
+        IQuirnServerActivity *queryActivity() override { return &parent; }
+        unsigned numConcreteOutputs() const override { return 1; }
+        IFinalQuirnInput *queryConcreteInput(unsigned idx) override
+        {
+            return CPseudoQuirnInput::queryConcreteInput(idx);
+        }
+        IEngineRowStream *queryConcreteOutputStream(unsigned idx) override
+        {
+            return CPseudoQuirnInput::queryConcreteOutputStream(idx);
+        }
+        IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override
+        {
+            return CPseudoQuirnInput::queryConcreteOutputJunction(idx);
+        }
+        IStrandJunction *getOutputStreams(IQuirnAgentContext *, unsigned, UnownedArrayOf<IEngineRowStream> &streams,
+                                          const StrandOptions *, bool, IOrderedCallbackCollection *) override
+        {
+            parent.connectInputStreams(true); // the library's side is connected when it is created
+            streams.append(this);
+            return nullptr;
+        }
+
+        unsigned processed = 0;
+        unsigned numStarts = 0;
+        bool used = false; // has a consumer
+
+    private:
+        CQuirnServerLibraryCallActivity &parent;
+        IOutputMetaData *const meta; // the helper's
+        const unsigned oid;
+        bool stopped = false;
+    };
+
+    void startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract, bool paused);
+    void startLibrary(unsigned parentExtractSize, const byte *parentExtract, bool paused);
+    void stopOutput();
+    void stopUnused();
+    void updateEdgeStats(IStatisticGatherer *statsBuilder) const override
+    {
+        for (unsigned i = 0; i < outputAdaptors.size(); ++i)
+            addEdgeStats(statsBuilder, i, outputAdaptors[i]->numStarts, outputAdaptors[i]->processed, 0);
+    }
+
+    IHVundLibraryCallArg &helper = helperOf<IHVundLibraryCallArg>();
+    const LibraryCallFactoryExtra &extra; // the factory's
+    Linked<IQueryFactory> libraryQuery;   // null for an embedded one. Before what comes from its library
+    Owned<IActivityGraph> libraryGraph;
+    std::vector<Owned<InputAdaptor>> inputAdaptors;
+    std::vector<Owned<OutputAdaptor>> outputAdaptors;
+    UnownedArrayOf<InputAdaptor> unusedInputs;      // that the library does not read
+    UnownedArrayOf<IFinalQuirnInput> unusedOutputs; // of the library, that the call does not have
+    rtlRowBuilder libraryExtract;
+
+    CriticalSection crit;          // starts and stops, which may come from different threads
+    unsigned numUsedOutputs = 0;   // that have a consumer
+    unsigned numActiveOutputs = 0; // of those, not stopped in this run
+    bool started = false;
+    Linked<IException> error; // of the first start
+};
+
+// ---- Creating ----------------------------------------------------------------------------------------------------
+
+CQuirnServerLibraryCallActivity::CQuirnServerLibraryCallActivity(IQuirnAgentContext *ctx,
+                                                                 const CQuirnServerLibraryCallActivityFactory *factory,
+                                                                 IProbeManager *probeManager)
+    : CQuirnServerActivity(ctx, factory, probeManager), extra(factory->extra)
+{
+    for (unsigned i = 0; i < factory->numInputs(); ++i)
+        inputAdaptors.emplace_back(new InputAdaptor);
+    for (unsigned i = 0; i < extra.outputs.length(); ++i)
+        outputAdaptors.emplace_back(new OutputAdaptor(*this, i, helper.queryOutputMeta(extra.outputs.item(i))));
+}
+
+void CQuirnServerLibraryCallActivity::onCreate(IHVundArg *newColocalParent)
+{
+    CQuirnServerActivity::onCreate(newColocalParent);
+    libraryGraph.take(ctx->getLibraryGraph(extra, this));
+    libraryGraph->onCreate(newColocalParent);
+
+    IQuirnServerChildGraph &library = *libraryGraph->queryLoopGraph();
+    unsigned numInputs = unsigned(inputAdaptors.size());
+    unusedInputs.clear();
+    for (unsigned i = 0; i < numInputs; ++i)
+        if (!library.querySetInputResult(i, 0, inputAdaptors[i].get()))
+            unusedInputs.append(inputAdaptors[i].get());
+    for (unsigned i = 0; i < outputAdaptors.size(); ++i)
+        outputAdaptors[i]->bind(ctx, library.selectOutput(numInputs + extra.outputs.item(i)));
+    unusedOutputs.clear();
+    for (unsigned number : extra.unusedOutputs)
+        unusedOutputs.append(library.selectOutput(numInputs + number));
+}
+
+// ---- A run -------------------------------------------------------------------------------------------------------
+
+void CQuirnServerLibraryCallActivity::OutputAdaptor::start(unsigned parentExtractSize, const byte *parentExtract,
+                                                           bool paused)
+{
+    parent.startOutput(oid, parentExtractSize, parentExtract, paused);
+    ++numStarts;
+    uint64_t begun = parent.timeActivities ? cycleCount() : 0;
+    CExtractMapperInput::start(parentExtractSize, parentExtract, paused);
+    if (parent.timeActivities)
+        parent.stats.add(StCycleStartCycles, cycleCount() - begun);
+}
+
+/// The first output to start does what all share. A failure is kept for the others.
+void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract,
+                                                  bool paused)
+{
+    LockScope block(crit);
+    if (error)
+        throw error.getLink();
+    if (collectFactoryStatistics)
+        factory->noteStarted(oid);
+    if (started)
+        return;
+    started = true;
+    uint64_t begun = timeActivities ? cycleCount() : 0;
+    try {
+        startLibrary(parentExtractSize, parentExtract, paused);
+    } catch (IException *e) {
+        error.set(e);
+        throw;
+    } catch (...) {
+        error.take(makeError(errorInternal, "Unknown exception caught in CQuirnServerLibraryCallActivity::start"));
+        throw error.getLink();
+    }
+    if (timeActivities)
+        stats.add(StCycleStartCycles, cycleCount() - begun);
+}
+
+void CQuirnServerLibraryCallActivity::startLibrary(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    doStart(parentExtractSize, parentExtract, paused);
+    libraryExtract.clear();
+    helper.buildParentExtract(libraryExtract);
+    for (const auto &adaptor : inputAdaptors)
+        adaptor->setParentExtract(parentExtractSize, parentExtract);
+    for (const auto &adaptor : outputAdaptors)
+        adaptor->setParentExtract(libraryExtract.size(), libraryExtract.bytes());
+    libraryGraph->queryLoopGraph()->beforeExecute();
+    stopUnused();
+}
+
+/// What nobody reads must not keep others waiting, such as the branches of a splitter before or inside the library.
+void CQuirnServerLibraryCallActivity::stopUnused()
+{
+    for (InputAdaptor *unread : unusedInputs)
+        safeStop(unread);
+    for (IFinalQuirnInput *unread : unusedOutputs)
+        safeStop(unread->queryConcreteOutputStream(0));
+    for (const auto &adaptor : outputAdaptors)
+        if (!adaptor->used)
+            adaptor->stopLibrary();
+}
+
+void CQuirnServerLibraryCallActivity::stopOutput()
+{
+    LockScope block(crit);
+    if (--numActiveOutputs)
+        return;
+    stopUnused(); // also when the library never started
+    stop();
+}
+
+/// Each output comes here; the first one does the work.
+void CQuirnServerLibraryCallActivity::reset()
+{
+    started = false;
+    error.clear();
+    numActiveOutputs = numUsedOutputs;
+    if (state == STATEreset)
+        return;
+    CQuirnServerActivity::reset();
+    libraryGraph->reset();
+    for (InputAdaptor *unread : unusedInputs)
+        unread->reset();
+    for (IFinalQuirnInput *unread : unusedOutputs)
+        unread->reset();
+}
+
+// ---- The factory -------------------------------------------------------------------------------------------------
+
+LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
+{
+    auto number = [&](const char *path) { return unsigned(node.readInt(path)); };
+    LibraryCallFactoryExtra extra;
+    for (const IPropertyTree &output : eachMatch(node, "att[@name='_outputUsed']"))
+        extra.outputs.append(unsigned(output.readInt("@value")));
+    extra.maxOutputs = number("att[@name='_maxOutputs']/@value");
+    extra.graphid = number("att[@name='_libraryGraphId']/@value");
+    extra.libraryName.set(node.queryText("att[@name='libname']/@value"));
+    extra.interfaceHash = number("att[@name='_interfaceHash']/@value");
+    extra.embedded = node.readBool("att[@name='embedded']/@value");
+    if (extra.embedded) {
+        const char *graph = node.queryText("att[@name='graph']/@value");
+        extra.embeddedGraphName.set(graph ? graph : extra.libraryName.get());
+    }
+    extra.calcUnused();
+    return extra;
+}
+
+CQuirnServerLibraryCallActivityFactory::CQuirnServerLibraryCallActivityFactory(const ActivityNode &node)
+    : CQuirnServerMultiOutputFactory(node), extra(describeCall(node.tree))
+{
+    setNumOutputs(extra.outputs.length());
+    if (!extra.embedded && node.tree.readBool("hint[@name='required']/@value")) {
+        StringContextLogger logctx;
+        Owned<IQueryFactory> found(
+            node.queryFactory.lookupLibrary(extra.libraryName.get(), extra.interfaceHash, logctx));
+    }
+}
+
+IQuirnServerActivity *CQuirnServerLibraryCallActivityFactory::createActivity(IQuirnAgentContext *ctx,
+                                                                             IProbeManager *probeManager) const
+{
+    return new CQuirnServerLibraryCallActivity(ctx, this, probeManager);
+}
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerLibraryCallActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerLibraryCallActivityFactory(node);
+}

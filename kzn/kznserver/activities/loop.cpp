@@ -1,0 +1,228 @@
+#include "kzn/kznserver/activities/loop.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/inputadaptors.h"
+
+#include <optional>
+
+// LOOP, and its sequential form: one iteration after the other, on the consumer's thread.
+
+// ---- What both forms do ------------------------------------------------------------------------------------------
+
+Owned<IGraphResult> createCounterResult(IEngineRowAllocator &counterAllocator, unsigned counter)
+{
+    RtlDynamicRowBuilder row(&counterAllocator);
+    memcpy(row.row(), &counter, sizeof counter);
+    RtlLinkedDatasetBuilder rows(&counterAllocator);
+    rows.append(row.finish(sizeof counter));
+    return Owned<IGraphResult>(new CGraphResult(rows.count(), rows.linkRows()));
+}
+
+CQuirnServerLoopActivity::CQuirnServerLoopActivity(IQuirnAgentContext *ctx,
+                                                   const CQuirnServerLoopActivityFactory *factory,
+                                                   IProbeManager *probeManager)
+    : CQuirnServerActivity(ctx, factory, probeManager), loopGraphId(factory->loopGraphId),
+      counterMeta(factory->counterMeta.get())
+{
+}
+
+void CQuirnServerLoopActivity::onCreate(IHVundArg *newColocalParent)
+{
+    CQuirnServerActivity::onCreate(newColocalParent);
+    if (flags & LFcounter)
+        counterAllocator.take(createRowAllocator(counterMeta.get()));
+}
+
+void CQuirnServerLoopActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    eof = false;
+    CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    maxIterations = unsigned(std::max(0, helper.getIterationCount()));
+    loopExtract.clear();
+    helper.buildParentExtract(loopExtract);
+}
+
+void CQuirnServerLoopActivity::stop()
+{
+    loopExtract.clear();
+    CQuirnServerActivity::stop();
+}
+
+void CQuirnServerLoopActivity::setCounterResult(IQuirnServerChildGraph &body, unsigned counter) const
+{
+    if (flags & LFcounter)
+        body.setInputResult(counterResult, createCounterResult(*counterAllocator, counter).get());
+}
+
+// ---- One iteration after the other -------------------------------------------------------------------------------
+
+namespace {
+
+/// The rows of an iteration, for bodies that read them as a stream.
+class CollectedRows : public CPointerArrayQuirnInput
+{
+public:
+    explicit CollectedRows(IOutputMetaData *meta) : meta(meta) {}
+    IOutputMetaData *queryOutputMeta() const override { return meta; }
+
+private:
+    IOutputMetaData *const meta;
+};
+
+class CQuirnServerSequentialLoopActivity : public CQuirnServerLoopActivity
+{
+public:
+    using CQuirnServerLoopActivity::CQuirnServerLoopActivity;
+
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerLoopActivity::onCreate(newColocalParent);
+        loopQuery.set(ctx->queryChildGraph(loopGraphId));
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        unsigned emptyIterations = 0;
+        while (!eof) {
+            quirnmem::OwnedRow row(nextUngrouped(*curStream));
+            if (!row)
+                continueAtEndOfStream(emptyIterations);
+            else if (finishedLooping || !entersIteration(row.get())) {
+                ++processed;
+                return row.detach();
+            } else
+                collected->append(row.detach());
+        }
+        return nullptr;
+    }
+    void stop() override
+    {
+        collected.reset();
+        curStream = nullptr;
+        resultStream.clear();
+        CQuirnServerLoopActivity::stop();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerLoopActivity::doStart(parentExtractSize, parentExtract, paused);
+        finishedLooping =
+            (getKind() == VAKloopcount && !maxIterations) || ((flags & LFnewloopagain) && !helper.runsFirstIteration());
+        loopCounter = 1;
+        curStream = inputStream;
+        collected.emplace(rowAllocator.get());
+    }
+
+private:
+    bool entersIteration(const void *row) { return !(flags & LFfiltered) || helper.entersLoop(loopCounter, row); }
+
+    void continueAtEndOfStream(unsigned &emptyIterations)
+    {
+        if (finishedLooping || (getKind() == VAKlooprow && !collected->count())) {
+            eof = true;
+            return;
+        }
+        bool asksHelper = getKind() == VAKloopdataset && !(flags & LFnewloopagain);
+        if (asksHelper && !helper.continueLoop(loopCounter, collected->count(),
+                                               reinterpret_cast<const void **>(collected->queryRows()))) {
+            finishedLooping = true;
+            replaceStream(takeCollected()->createIterator());
+            return;
+        }
+        checkProgress(emptyIterations);
+        checkAbort();
+        try {
+            executeIteration();
+        } catch (IException *e) {
+            throw makeWrappedException(e);
+        }
+        ++loopCounter;
+        if (getKind() == VAKloopcount && loopCounter > maxIterations)
+            finishedLooping = true;
+    }
+
+    /// A loop that goes on without rows would never end.
+    void checkProgress(unsigned &emptyIterations) const
+    {
+        if (collected->count()) {
+            emptyIterations = 0;
+            return;
+        }
+        if (++emptyIterations > maxEmptyLoopIterations)
+            throwErrorf(errorEmptyLoop, "Executed LOOP with empty input and output %u times", emptyIterations);
+        if (emptyIterations % 32 == 0)
+            CTXLOG("Executing LOOP with empty input and output %u times", emptyIterations);
+    }
+
+    void executeIteration()
+    {
+        IQuirnServerChildGraph &body = *loopQuery->queryLoopGraph();
+        Owned<IQuirnGraphResults> results;
+        runLoopBody(body, *this, "Exception thrown in loop body - cleaning up", [&] {
+            if (flags & LFparallel) {
+                rowsAsStream.init(collected->count(), reinterpret_cast<const void **>(collected->queryRows()));
+                body.querySetInputResult(inputResult, 0, &rowsAsStream);
+            }
+            body.setInputResult(inputResult, takeCollected().get()); // keeps the rows until the next iteration
+            setCounterResult(body, loopCounter);
+            results.take(body.execute(loopExtract.size(), loopExtract.bytes()));
+        });
+        replaceStream(results->createIterator(outputResult));
+        if (flags & LFnewloopagain)
+            finishedLooping = !getContinueFlag(*results);
+    }
+    bool getContinueFlag(IQuirnGraphResults &results) const
+    {
+        Owned<IEngineRowStream> flagRows(results.createIterator(helper.getContinueSequence()));
+        quirnmem::OwnedRow row(flagRows->nextRow());
+        REQUIRE_AS(row, "row");
+        return *static_cast<const byte *>(row.get());
+    }
+
+    Owned<IGraphResult> takeCollected()
+    {
+        Owned<IGraphResult> result(new CGraphResult(collected->count(), collected->linkRows()));
+        collected->clear();
+        return result;
+    }
+    void replaceStream(IEngineRowStream *taken)
+    {
+        resultStream.take(taken);
+        curStream = taken;
+    }
+
+    Linked<IActivityGraph> loopQuery;
+    IEngineRowStream *curStream = nullptr; // the input's, then resultStream
+    Owned<IEngineRowStream> resultStream;
+    std::optional<RtlLinkedDatasetBuilder> collected; // for the next iteration
+    CollectedRows rowsAsStream{meta};
+    unsigned loopCounter = 0;     // of the next iteration
+    bool finishedLooping = false; // what comes now is the output
+};
+
+} // namespace
+
+// ---- The factory -------------------------------------------------------------------------------------------------
+
+CQuirnServerLoopActivityFactory::CQuirnServerLoopActivityFactory(const ActivityNode &node)
+    : CQuirnServerActivityFactory(node), loopGraphId(node.loopGraphId()), counterMeta(new CCounterRowMetaData)
+{
+    Owned<IHVundArg> helper(&getHelper());
+    unsigned flags = helperAs<IHVundLoopArg>(*helper, id, kind).getFlags();
+    // To chain iterations, their number has to be known
+    isParallel = (flags & LFparallel) && kind == VAKloopcount && !(flags & LFnewloopagain);
+}
+
+IQuirnServerActivity *CQuirnServerLoopActivityFactory::createActivity(IQuirnAgentContext *ctx,
+                                                                      IProbeManager *probeManager) const
+{
+    return isParallel ? createQuirnServerParallelLoopActivity(ctx, this, probeManager)
+                      : new CQuirnServerSequentialLoopActivity(ctx, this, probeManager);
+}
+
+IQuirnServerActivityFactory *createQuirnServerLoopActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerLoopActivityFactory(node);
+}

@@ -1,0 +1,29 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/indexreadinfo.h"
+#include "kzn/kznserver/pieces.h"
+#include "kzn/kznserver/simpleactivities.h"
+
+namespace {
+
+class CQuirnServerNullActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override { return nullptr; }
+    IIndexReadActivityInfo *queryIndexReadActivity() override { return &queryDummyIndexReadInfo(); }
+};
+
+} // namespace
+
+IQuirnServerActivity *createQuirnServerNullActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                                    IProbeManager *probeManager)
+{
+    return new CQuirnServerNullActivity(ctx, factory, probeManager);
+}
+
+IQuirnServerActivityFactory *createQuirnServerNullActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerNullActivity, SourceFactory<>>(node);
+}

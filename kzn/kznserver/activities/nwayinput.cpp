@@ -1,0 +1,70 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/runtime/activities/framework.h"
+
+// RANGE: offers some of its inputs, as the query chooses them at each start, to an activity that reads several.
+
+namespace {
+
+/// Numbers of inputs, from 1.
+std::vector<unsigned> getSelection(IHVundNWayInputArg &helper, unsigned numInputs)
+{
+    VundNumberList list;
+    helper.getSelection(list);
+    RtlText numbers(static_cast<char *>(list.numbers));
+    std::vector<unsigned> selection;
+    if (list.isAll) {
+        for (unsigned i = 1; i <= numInputs; ++i)
+            selection.push_back(i);
+        return selection;
+    }
+    selection.resize(list.length / sizeof(unsigned));
+    if (!selection.empty())
+        memcpy(selection.data(), numbers.get(), selection.size() * sizeof(unsigned));
+    for (auto each = selection.begin(); each != selection.end(); ++each) {
+        if (std::find(each + 1, selection.end(), *each) != selection.end())
+            throwError(errorSelection, "Selection list for nway input can not contain duplicates");
+        if (*each == 0 || *each > numInputs)
+            throwErrorf(errorSelection, "Index %u in RANGE selection list is out of range", *each);
+    }
+    return selection;
+}
+
+class CQuirnServerNWayInputActivity : public CQuirnServerNWayInputBaseActivity
+{
+public:
+    using CQuirnServerNWayInputBaseActivity::CQuirnServerNWayInputBaseActivity;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerNWayInputBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        selected.clear();
+        for (unsigned number : getSelection(helper, numInputs())) {
+            const Input &each = inputs[number - 1];
+            selected.push_back({each.input, each.stream, each.junction.get()});
+        }
+        CQuirnServerActivity::stop(); // its own work is done; the inputs are the consumer's now
+    }
+
+private:
+    IHVundNWayInputArg &helper = helperOf<IHVundNWayInputArg>();
+};
+
+class CQuirnServerNWayInputActivityFactory : public CQuirnServerMultiInputFactory
+{
+public:
+    using CQuirnServerMultiInputFactory::CQuirnServerMultiInputFactory;
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerNWayInputActivity(ctx, this, probeManager, numInputs());
+    }
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerNWayInputActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerNWayInputActivityFactory(node);
+}

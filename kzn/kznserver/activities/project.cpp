@@ -1,0 +1,186 @@
+#include "platform/runtime/activities/project.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/groups.h"
+#include "kzn/kznserver/latestart.h"
+#include "kzn/kznserver/strands.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/rowbuilder.h"
+
+// Activities that make at most one row of each input row.
+
+namespace {
+
+/// The next row that `transform(builder, row)` keeps, which answers the new row's size or 0.
+template <class Transform, class NoteNewGroup>
+const void *nextTransformed(KeptGroups &groups, IEngineRowStream &input, IEngineRowAllocator *allocator,
+                            unsigned &processed, Transform transform, NoteNewGroup noteNewGroup)
+{
+    while (quirnmem::OwnedRow row = groups.next(input, noteNewGroup)) {
+        RtlDynamicRowBuilder builder(allocator);
+        if (size32_t size = transform(builder, row.get())) {
+            groups.keep();
+            ++processed;
+            return builder.finish(size);
+        }
+    }
+    return nullptr;
+}
+
+// ---- PROJECT -----------------------------------------------------------------------------------------------------
+
+class ProjectProcessor : public StrandProcessor
+{
+public:
+    ProjectProcessor(CQuirnServerStrandedActivity &parent, IEngineRowStream *inputStream, IHVundProjectArg &helper)
+        : StrandProcessor(parent, inputStream, true), helper(helper)
+    {
+    }
+    void start() override
+    {
+        StrandProcessor::start();
+        groups.start();
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        auto transform = [this](ARowBuilder &out, const void *row) {
+            try {
+                return helper.transform(out, row);
+            } catch (IException *e) {
+                throwWrapped(e);
+            }
+        };
+        return nextTransformed(groups, *inputStream, rowAllocator.get(), processed, transform, [] {});
+    }
+
+private:
+    IHVundProjectArg &helper;
+    KeptGroups groups;
+};
+
+class CQuirnServerStrandedProjectActivity : public CQuirnServerStrandedActivity
+{
+public:
+    using CQuirnServerStrandedActivity::CQuirnServerStrandedActivity;
+
+    StrandProcessor *createStrandProcessor(IEngineRowStream *instream) override
+    {
+        return new ProjectProcessor(*this, instream, helperOf<IHVundProjectArg>());
+    }
+    StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
+        onStartStrands();
+    }
+};
+
+// ---- With a counter ----------------------------------------------------------------------------------------------
+
+/// What COUNT PROJECT and FILTER PROJECT share: the transform is told the number of the input row in its group, from 1.
+template <class Helper, class Base> class CountingProject : public Base
+{
+public:
+    using Base::Base;
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void startCounting()
+    {
+        groups.start();
+        recordCount = 0;
+    }
+    const void *nextTransformed()
+    {
+        auto transform = [this](ARowBuilder &out, const void *row) {
+            try {
+                return helper.transform(out, row, ++recordCount);
+            } catch (IException *e) {
+                throw this->makeWrappedException(e);
+            }
+        };
+        return ::nextTransformed(groups, *this->inputStream, this->rowAllocator.get(), this->processed, transform,
+                                 [this] { recordCount = 0; });
+    }
+
+    Helper &helper = this->template helperOf<Helper>();
+
+private:
+    KeptGroups groups;
+    uint64_t recordCount = 0; // input rows of the group so far
+};
+
+class CQuirnServerProjectActivity : public CountingProject<IHVundCountProjectArg, CQuirnServerActivity>
+{
+public:
+    using CountingProject::CountingProject;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return nextTransformed();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        startCounting();
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+};
+
+class CQuirnServerFilterProjectActivity : public CountingProject<IHVundFilterProjectArg, CQuirnServerLateStartActivity>
+{
+public:
+    using CountingProject::CountingProject;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return eof ? nullptr : nextTransformed();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        startCounting();
+        CQuirnServerLateStartActivity::doStart(parentExtractSize, parentExtract, paused);
+        lateStart(parentExtractSize, parentExtract, helper.canMatchAny());
+    }
+};
+
+// ---- Factories ---------------------------------------------------------------------------------------------------
+
+class CQuirnServerProjectActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerProjectActivityFactory(const ActivityNode &node)
+        : CQuirnServerActivityFactory(node), strandOptions(node.tree)
+    {
+        optStableInput = kind == VAKcountproject; // the counter depends on the order
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        if (kind == VAKproject)
+            return new CQuirnServerStrandedProjectActivity(ctx, this, probeManager, strandOptions);
+        return new CQuirnServerProjectActivity(ctx, this, probeManager);
+    }
+
+private:
+    const StrandOptions strandOptions;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerProjectActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerProjectActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerFilterProjectActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerFilterProjectActivity>(node);
+}

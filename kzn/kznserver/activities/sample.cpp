@@ -1,0 +1,107 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/groups.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/project.h"
+
+// SAMPLE and ENTH: a share of the rows, evenly spread.
+
+namespace {
+
+/// One row in every N of each group.
+class CQuirnServerSampleActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (quirnmem::OwnedRow row = groups.next(*inputStream, [this] { numToSkip = skippedFirst; })) {
+            if (numToSkip) {
+                --numToSkip;
+                continue;
+            }
+            numToSkip = numSamples - 1;
+            groups.keep();
+            ++processed;
+            return row.detach();
+        }
+        return nullptr;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        groups.start();
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        numSamples = helper.getProportion();
+        unsigned whichSample = helper.getSampleNumber();
+        numToSkip = skippedFirst = whichSample ? whichSample - 1 : 0;
+    }
+
+private:
+    IHVundSampleArg &helper = helperOf<IHVundSampleArg>();
+    unsigned numSamples = 1;   // N
+    unsigned skippedFirst = 0; // rows of each group before its first one that is kept
+    unsigned numToSkip = 0;
+    KeptGroups groups;
+};
+
+/// A fraction of all rows, without regard to groups.
+class CQuirnServerEnthActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            if (!row)
+                row.take(inputStream->nextRow());
+            if (!row) {
+                eof = true;
+                break;
+            }
+            counter += numerator;
+            if (counter >= denominator) {
+                counter -= denominator;
+                return row.detach();
+            }
+        }
+        return nullptr;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        eof = false;
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        numerator = helper.getNumerator();
+        denominator = std::max<uint64_t>(helper.getDenominator(), 1);
+        // Each sample begins one step of the fraction later.
+        unsigned steps = helper.getSampleNumber() - 1;
+        counter = greatestCommonDivisor(numerator, denominator) * steps % denominator;
+    }
+
+private:
+    IHVundEnthArg &helper = helperOf<IHVundEnthArg>();
+    uint64_t numerator = 0;
+    uint64_t denominator = 1;
+    uint64_t counter = 0; // numerators since the last row that was kept
+    bool eof = false;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerSampleActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerSampleActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerEnthActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerEnthActivity>(node);
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznserver/pieces.h"
+
+// What the readers of stored rows share: results of graphs, of runs and of workunits.
+
+/// They have no input. `name` is their kind's in the message that says so.
+class StoredRowsFactory : public SourceFactory<>
+{
+public:
+    StoredRowsFactory(const ActivityNode &node, const char *name)
+        : SourceFactory(node), graphId(node.graphId()), name(name)
+    {
+    }
+
+    const unsigned graphId; // whose results are read, if a graph's
+
+protected:
+    const char *kindName() const override { return name; }
+
+private:
+    const char *const name;
+};
+
+/// The graph that holds the results, borrowed.
+inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphId)
+{
+    return &dynamic_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
+}
+
+/// Returns the rows of a stream that the kind sets at each start. Without one there are none.
+template <class Stream> class StoredRowsReader : public SourceActivity<>
+{
+public:
+    using SourceActivity<>::SourceActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        Linked<Stream> reading = getStream();
+        const void *row = reading ? reading->nextRow() : nullptr;
+        if (row)
+            ++processed;
+        return row;
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        setStream(nullptr);
+    }
+
+protected:
+    void setStream(Stream *taken)
+    {
+        Owned<Stream> other(taken);
+        LockScope block(streamCrit);
+        std::swap(stream, other);
+    }
+    Linked<Stream> getStream()
+    {
+        LockScope block(streamCrit);
+        return Linked<Stream>(stream.get());
+    }
+
+private:
+    CriticalSection streamCrit; // `stream`: a reset may come while another thread reads
+    Owned<Stream> stream;
+};

@@ -1,0 +1,42 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/rowreader.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/storedrows.h"
+#include "platform/runtime/activities/result.h"
+
+// The rows of a stored value, of a result that the run has written before, or of another workunit's result.
+
+namespace {
+
+class CQuirnServerWorkUnitReadActivity : public StoredRowsReader<IWorkUnitRowReader>
+{
+public:
+    using StoredRowsReader::StoredRowsReader;
+
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        StoredRowsReader::onCreate(newColocalParent);
+        if (!ctx->queryServerContext())
+            throwError(errorInternal, "Workunit read activity cannot be executed in agent context");
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        StoredRowsReader::doStart(parentExtractSize, parentExtract, paused);
+        RtlText wuid(helper.getWUID());
+        setStream(ctx->getWorkunitRowReader(wuid.get(), helper.queryName(), unsigned(helper.querySequence()),
+                                            helper.queryXmlTransformer(), rowAllocator.get(), meta.isGrouped()));
+    }
+
+private:
+    IHVundWorkunitReadArg &helper = helperOf<IHVundWorkunitReadArg>();
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerWorkUnitReadActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerWorkUnitReadActivity, StoredRowsFactory>(node, "WorkUnitRead");
+}

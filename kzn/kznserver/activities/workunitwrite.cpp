@@ -1,0 +1,359 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzncontext/servercontext.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznprotocol/response.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/internalsink.h"
+#include "kzn/kznserver/simpleactivities.h"
+#include "platform/core/buffer.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/result.h"
+#include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/serialize.h"
+
+#include <climits>
+
+// The results of a query: rows go to the client and to the workunit, and stay in the run when it reads them again.
+// Dictionaries only stay in the run.
+
+namespace {
+
+constexpr int firstLibrarySequence = 1000000000; // outputs of a library, which stand for results of its caller
+
+// ---- Where the rows go -------------------------------------------------------------------------------------------
+
+/// The result in the reply. Does nothing without a client.
+class ClientResult
+{
+public:
+    ClientResult(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence)
+        : helper(helper), sequence(unsigned(sequence))
+    {
+        IZorvProtocolResponse *response = sequence >= 0 ? server.queryProtocol() : nullptr;
+        results = response ? response->queryZorvResultsSection() : nullptr;
+        if (!results)
+            return;
+        native = dynamic_cast<IZorvNativeProtocolResultsWriter *>(results);
+        isCsv = response->getFlags() & ProtocolFlag_NativeCsv;
+        rawGroupEnds = native && (response->getFlags() & ProtocolFlag_NativeRaw);
+        bool asBytes = false;
+        rowWriter.take(results->addDataset(helper.queryName(), this->sequence, "Dataset", asBytes, server.getXmlFlags(),
+                                           helper.getFlags() & POFextend, server.queryXmlns(this->sequence)));
+        rawRows = asBytes && native;
+    }
+
+    bool wantsBytes() const { return rawRows; }
+    void addBytes(size32_t length, const byte *bytes)
+    {
+        native->appendRawRow(sequence, length, length ? bytes : nullptr);
+    }
+    void addRow(const byte *row)
+    {
+        if (rowWriter) {
+            rowWriter->outputBeginNested("Row", false);
+            helper.serializeXml(row, *rowWriter);
+            rowWriter->outputEndNested("Row");
+            results->finalizeXmlRow(sequence);
+        } else if (native) {
+            SimpleOutputWriter text(isCsv);
+            helper.serializeXml(row, text);
+            text.newline();
+            native->appendSimpleRow(sequence, text.str());
+        }
+    }
+    /// Between rows of a grouped result, and behind the last one.
+    void addBoundary(bool isGroupEnd)
+    {
+        if (rawGroupEnds) {
+            native->appendRaw(sequence, sizeof(isGroupEnd), &isGroupEnd);
+        } else if (isGroupEnd && rowWriter) {
+            rowWriter->outputBeginNested("Row", false);
+            rowWriter->outputString(1, "1", "@__GroupBreak__");
+            rowWriter->outputEndNested("Row");
+        }
+    }
+    void end()
+    {
+        if (rowWriter)
+            rowWriter->outputEndArray("Row");
+    }
+
+private:
+    IHVundWorkUnitWriteArg &helper;
+    const unsigned sequence;
+    IZorvProtocolResultsWriter *results = nullptr;      // the reply's, as the next
+    IZorvNativeProtocolResultsWriter *native = nullptr; // null when it is another kind
+    Owned<IXmlWriter> rowWriter;
+    bool isCsv = false;
+    bool rawRows = false;
+    bool rawGroupEnds = false;
+};
+
+/// The largest result that the workunit takes.
+class OutputLimit
+{
+public:
+    OutputLimit() = default;
+    OutputLimit(IConstWorkUnit &wu, IHVundWorkUnitWriteArg &helper)
+    {
+        int megabytes = helper.getFlags() & POFmaxsize
+                            ? helper.getMaxSize()
+                            : wu.getOptionInt("outputLimitMb", wu.getOptionInt("outputLimit", defaultMegabytes));
+        if (unsigned(megabytes) > maxMegabytes)
+            throwErrorf(0,
+                        "Pilk result outputs are restricted to a maximum of %d MB, the current limit is %d MB. A huge "
+                        "pilk result usually indicates the OXT needs altering.",
+                        int(maxMegabytes), megabytes);
+        if (megabytes)
+            maxLength = size32_t(megabytes) << 20;
+    }
+    void check(size32_t length, IHVundWorkUnitWriteArg &helper) const
+    {
+        if (length <= maxLength)
+            return;
+        StringBuffer text("Dataset too large to output to workunit (limit ");
+        text.append(maxLength >> 20).append(" megabytes), in result (");
+        if (const char *name = helper.queryName())
+            text.append("name=").append(name);
+        else
+            text.append("sequence=").append(helper.getSequence());
+        throwError(0, text.append(')').text());
+    }
+
+private:
+    static constexpr int defaultMegabytes = 10;
+    static constexpr unsigned maxMegabytes = 2000;
+
+    size32_t maxLength = INT_MAX; // also where there is no limit: lengths of results are given as int
+};
+
+/// One result on its way to all of its places.
+class ResultOutput
+{
+public:
+    ResultOutput(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, bool isKept,
+                 IEngineRowAllocator &allocator, ICodeContext *codeContext)
+        : server(server), helper(helper), sequence(sequence), isKept(isKept), client(server, helper, sequence),
+          wu(sequence == ResultSequenceInternal ? nullptr : server.queryWorkUnit()), kept(&allocator)
+    {
+        if (wu)
+            limit = OutputLimit(*wu, helper);
+        if (wu || client.wantsBytes())
+            serializer.take(allocator.createDiskSerializer(codeContext));
+    }
+
+    void addRow(const quirnmem::OwnedRow &row)
+    {
+        if (isKept)
+            kept.append(row.getLink());
+        const byte *content = static_cast<const byte *>(row.get());
+        if (!wu)
+            bytes.setLength(0);
+        size32_t begun = bytes.length();
+        if (serializer)
+            serializer->serialize(target, content);
+        if (client.wantsBytes())
+            client.addBytes(bytes.length() - begun, bytes.toByteArray() + begun);
+        else
+            client.addRow(content);
+        limit.check(bytes.length(), helper);
+    }
+    /// Behind each row of a grouped result.
+    void addBoundary(bool isGroupEnd)
+    {
+        if (isKept && isGroupEnd)
+            kept.append(nullptr);
+        if (wu)
+            bytes.append(byte(isGroupEnd));
+        client.addBoundary(isGroupEnd);
+    }
+    void finish(unsigned numRows, IOutputMetaData *meta)
+    {
+        client.end();
+        const bool extend = helper.getFlags() & POFextend;
+        const char *name = helper.queryName() ? helper.queryName() : "Dataset";
+        if (isKept)
+            server.appendResultDeserialized(name, unsigned(sequence), kept.count(), kept.linkRows(), extend, meta);
+        if (wu)
+            server.appendResultRawContext(name, unsigned(sequence), int(bytes.length()),
+                                          bytes.length() ? bytes.toByteArray() : nullptr, int(numRows), extend, false);
+    }
+
+private:
+    IQuirnServerContext &server;
+    IHVundWorkUnitWriteArg &helper;
+    const int sequence;
+    const bool isKept; // in the run
+    ClientResult client;
+    IConstWorkUnit *const wu; // null: none, or the result does not go there
+    OutputLimit limit;
+    Owned<IOutputRowSerializer> serializer; // null when nobody wants bytes
+    RtlLinkedDatasetBuilder kept;
+    MemoryBuffer bytes; // the workunit's result; without a workunit, the row at hand
+    CVundDemoRowSerializer target{bytes};
+};
+
+// ---- Datasets ----------------------------------------------------------------------------------------------------
+
+class CQuirnServerWorkUnitWriteActivity : public CQuirnServerInternalSinkActivity
+{
+public:
+    CQuirnServerWorkUnitWriteActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                      IProbeManager *probeManager, unsigned usageCount)
+        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), isReread(usageCount != 0),
+          serverContext(ctx->queryServerContext()), sequence(helper.getSequence())
+    {
+        if (!serverContext)
+            throwError(errorPipeProgram, "Workunit output activity cannot be executed in agent context");
+        if (sequence >= firstLibrarySequence)
+            sequence = findCallersSequence();
+    }
+
+    void onExecute() override
+    {
+        if (!meta.queryMeta())
+            meta.set(input->queryOutputMeta());
+        ensureRowAllocator();
+
+        ResultOutput output(*serverContext, helper, sequence, sequence < 0 || isReread, *rowAllocator,
+                            queryCodeContext());
+        const bool grouped = helper.getFlags() & POFgrouped;
+        const unsigned initialProcessed = processed;
+        for (;;) {
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            if (grouped && processed != initialProcessed)
+                output.addBoundary(!row);
+            if (!row) {
+                row.take(inputStream->nextRow());
+                if (!row)
+                    break;
+            }
+            ++processed;
+            output.addRow(row);
+        }
+        output.finish(processed - initialProcessed, meta);
+    }
+
+private:
+    /// Of the result that stands for this output in the query that calls the library.
+    int findCallersSequence()
+    {
+        const char *name = helper.queryName();
+        IConstWorkUnit *caller = serverContext->queryQueryFactory()->queryWorkUnit();
+        REQUIRE(caller);
+        REQUIRE(name);
+        Owned<IWorkUnitResult> callers(caller->findResult(name));
+        if (!callers)
+            throwErrorf(0, "Library cannot write to result %s that does not exist in calling query", name);
+
+        IConstWorkUnit *library = factory->queryQueryFactory().queryWorkUnit();
+        Owned<IWorkUnitResult> own(library ? library->getResult(name, sequence) : nullptr);
+        if (own && strcmp(own->queryTypeText(), callers->queryTypeText()) != 0) {
+            CTXLOG("Query format: %s", callers->queryTypeText());
+            CTXLOG("Library format: %s", own->queryTypeText());
+            throwErrorf(0, "Library cannot write to result %s: result type in query does not match", name);
+        }
+        return callers->getSequence();
+    }
+
+    IHVundWorkUnitWriteArg &helper = helperOf<IHVundWorkUnitWriteArg>();
+    const bool isReread;
+    IQuirnServerContext *const serverContext; // the request's
+    int sequence;
+};
+
+class CQuirnServerWorkUnitWriteActivityFactory : public CQuirnServerInternalSinkFactory
+{
+public:
+    CQuirnServerWorkUnitWriteActivityFactory(const ActivityNode &node, bool isInternal)
+        : CQuirnServerInternalSinkFactory(node, node.usageCount(), isInternal, node.isRoot()),
+          isUnused(isInternal && !usageCount)
+    {
+    }
+    bool isSink() const override { return isUnused || CQuirnServerInternalSinkFactory::isSink(); }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        if (isUnused && !CQuirnServerInternalSinkFactory::isSink())
+            return createQuirnServerNullSinkActivity(ctx, this, probeManager);
+        return new CQuirnServerWorkUnitWriteActivity(ctx, this, probeManager, usageCount);
+    }
+
+private:
+    const bool isUnused; // nothing reads it: its input need not run
+};
+
+// ---- Dictionaries ------------------------------------------------------------------------------------------------
+
+class CQuirnServerWorkUnitWriteDictActivity : public CQuirnServerInternalSinkActivity
+{
+public:
+    using CQuirnServerInternalSinkActivity::CQuirnServerInternalSinkActivity;
+
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerInternalSinkActivity::onCreate(newColocalParent);
+        serverContext = ctx->queryServerContext();
+        if (!serverContext)
+            throwError(errorPipeProgram, "Write Dictionary activity cannot be executed in agent context");
+    }
+    void onExecute() override
+    {
+        const int sequence = helper.getSequence();
+        const char *name = helper.queryName();
+        REQUIRE(name && *name);
+        REQUIRE(sequence < 0);
+        if (!meta.queryMeta())
+            meta.set(input->queryOutputMeta());
+        ensureRowAllocator();
+
+        RtlLinkedDictionaryBuilder builder(rowAllocator.get(), helper.queryHashLookupInfo());
+        for (bool atEnd = false;;) {
+            if (const void *row = inputStream->nextRow()) {
+                builder.appendOwn(row);
+                ++processed;
+                atEnd = false;
+            } else if (atEnd)
+                break;
+            else
+                atEnd = true;
+        }
+        serverContext->appendResultDeserialized(name, unsigned(sequence), builder.count(), builder.linkRows(),
+                                                helper.getFlags() & POFextend, meta);
+    }
+
+private:
+    IHVundDictionaryWorkUnitWriteArg &helper = helperOf<IHVundDictionaryWorkUnitWriteArg>();
+    IQuirnServerContext *serverContext = nullptr;
+};
+
+class CQuirnServerWorkUnitWriteDictActivityFactory : public CQuirnServerInternalSinkFactory
+{
+public:
+    CQuirnServerWorkUnitWriteDictActivityFactory(const ActivityNode &node, bool isInternal)
+        : CQuirnServerInternalSinkFactory(node, node.usageCount(), isInternal, node.isRoot())
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerWorkUnitWriteDictActivity(ctx, this, probeManager, usageCount);
+    }
+};
+
+template <class Helper> bool isInternalResult(const ActivityNode &node)
+{
+    Owned<IHVundArg> helper(node.helperFactory());
+    return helperAs<Helper>(*helper, node.id, node.kind).getSequence() == ResultSequenceInternal;
+}
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerWorkUnitWriteActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerWorkUnitWriteActivityFactory(node, isInternalResult<IHVundWorkUnitWriteArg>(node));
+}
+
+IQuirnServerActivityFactory *createQuirnServerWorkUnitWriteDictActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerWorkUnitWriteDictActivityFactory(node,
+                                                            isInternalResult<IHVundDictionaryWorkUnitWriteArg>(node));
+}

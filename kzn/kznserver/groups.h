@@ -1,0 +1,41 @@
+#pragma once
+
+#include "platform/rowmem/row.h"
+#include "platform/streams/streams.h"
+
+/// Reads rows whose groups end with a null, and the stream with a second one. A group of which nothing is kept has to
+/// leave no end behind either: that would look like the end of the stream.
+class KeptGroups
+{
+public:
+    /// anyRows false: the stream is not read at all.
+    void start(bool anyRows = true)
+    {
+        kept = false;
+        ended = !anyRows;
+    }
+    /// The next row. None: the activity returns null now, which ends a group or the stream. `atGroupEnd` is called at
+    /// each end of a group of the input.
+    template <class F> quirnmem::OwnedRow next(IEngineRowStream &input, F atGroupEnd)
+    {
+        quirnmem::OwnedRow row(ended ? nullptr : input.nextRow());
+        if (row || ended)
+            return row;
+        atGroupEnd();
+        if (std::exchange(kept, false))
+            return row;
+        row.take(input.nextRow());
+        ended = !row;
+        return row;
+    }
+    quirnmem::OwnedRow next(IEngineRowStream &input)
+    {
+        return next(input, [] {});
+    }
+    /// The row is returned, or one that was made from it.
+    void keep() { kept = true; }
+
+private:
+    bool kept = false; // a row of the present group
+    bool ended = false;
+};

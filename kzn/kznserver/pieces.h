@@ -1,0 +1,45 @@
+#pragma once
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/runtime/activitytext.h"
+
+// What many activities have in common, each to be put over the base that a kind has anyway. groups.h has the ends of
+// groups, latestart.h the kinds that may find that no row can pass.
+
+/// An activity without inputs.
+template <class Base = CQuirnServerActivity> class SourceActivity : public Base
+{
+public:
+    using Base::Base;
+    void setInput(unsigned, unsigned, IFinalQuirnInput *) override
+    {
+        throwError(errorInput, "Internal error: setInput() called for source activity");
+    }
+};
+
+/// The factory of an activity without inputs.
+template <class Base = CQuirnServerActivityFactory> class SourceFactory : public Base
+{
+public:
+    using Base::Base;
+    void setInput(unsigned, unsigned, unsigned) override
+    {
+        throwErrorf(errorInput, "Internal error: setInput() should not be called for %s activity", kindName());
+    }
+
+protected:
+    virtual const char *kindName() const { return getActivityText(this->getKind()); }
+};
+
+/// An activity that can be sought when its input can, by the same fields.
+template <class Base = CQuirnServerActivity> class SeeksThrough : public Base
+{
+public:
+    using Base::Base;
+    bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
+    {
+        return this->input->gatherConjunctions(collector);
+    }
+    IInputSteppingMeta *querySteppingMeta() override { return this->input->querySteppingMeta(); }
+};

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "platform/core/text.h"
+#include "platform/debugger/rowmatcher.h"
+
+class IActivityDebugContext;
+
+enum BreakpointActionMode
+{
+    BreakpointActionContinue = 0,
+    BreakpointActionBreak = 1,
+    BreakpointActionSkip = 2, // the row is dropped
+    BreakpointActionLimit = 3 // the edge ends here
+};
+
+class IBreakpointInfo : public IInterface
+{
+public:
+    virtual bool isForEdge(const char *edgeId) const = 0;
+    virtual bool canApply(IOutputMetaData *meta) const = 0;
+    /// A null row is the end of a group or, with forcedEnd, of the edge.
+    virtual bool matches(const void *row, bool forcedEnd, unsigned rowCount, IOutputMetaData *meta) = 0;
+    virtual void noteSet(IActivityDebugContext *edge) = 0;
+    virtual void noteRemoved(IActivityDebugContext *edge) = 0;
+    virtual BreakpointActionMode queryAction() const = 0;
+    virtual bool equals(const IBreakpointInfo &other) const = 0;
+    virtual void serialize(MemoryBuffer &out) const = 0;
+};
+
+/// "break", "skip" or "limit"; an error for anything else.
+BreakpointActionMode parseBreakpointAction(const char *text);
+const char *getBreakpointActionText(BreakpointActionMode action);
+
+class CBreakpointInfo : public CInterfaceOf<IBreakpointInfo>
+{
+public:
+    /// Edge null: every edge. The matcher is linked and may be null. fromRow 0: any row.
+    CBreakpointInfo(const char *edgeId, BreakpointActionMode action, IRowMatcher *matcher, unsigned fromRow,
+                    bool atEnd);
+    explicit CBreakpointInfo(MemoryBuffer &in);
+
+    /// "12_0" stands for that edge in all iterations and on all channels.
+    bool isForEdge(const char *id) const override;
+    bool canApply(IOutputMetaData *meta) const override;
+    bool matches(const void *row, bool forcedEnd, unsigned rowCount, IOutputMetaData *meta) override;
+    void noteSet(IActivityDebugContext *) override {}
+    void noteRemoved(IActivityDebugContext *) override {}
+    BreakpointActionMode queryAction() const override { return action; }
+    bool equals(const IBreakpointInfo &other) const override;
+    void serialize(MemoryBuffer &out) const override;
+
+private:
+    StringAttr edgeId;
+    BreakpointActionMode action;
+    Linked<IRowMatcher> matcher;
+    unsigned fromRow;
+    bool atEnd;
+};

@@ -1,0 +1,199 @@
+// The state of a debugging session: when a run stops, and what travels to other nodes.
+
+#include "platform/core/buffer.h"
+#include "platform/core/error.h"
+#include "platform/debugger/debuggerbases.h"
+#include "platform/observe/log.h"
+
+/// The block travels with a 16-bit length and has a 64-bit handle behind it.
+static constexpr unsigned maxSerializedState = 65535 - 8;
+
+CBaseDebugContext::CBaseDebugContext(const IContextLogger &logger) : logger(logger) {}
+
+BreakpointActionMode CBaseDebugContext::checkBreakpoint(DebugState state, IActivityDebugContext *probe,
+                                                        const void *extra)
+{
+    LockScope block(stateCrit);
+    BreakpointActionMode action = BreakpointActionContinue;
+    if (state == DebugStateEdge && probe)
+        if (IBreakpointInfo *hit = probe->debuggerCallback(sequence, extra))
+            action = hit->queryAction();
+    bool wasRequested = debugStateValue & stopRequested;
+    sequence = std::max<unsigned>(sequence, debugStateValue & ~stopRequested) + 1;
+    debugStateValue = sequence.load();
+    if (currentState == DebugStateUnloaded)
+        return action;
+    currentState = state;
+    bool isStop = action == BreakpointActionBreak || wasRequested || isStopDue(state, probe);
+    if (isStop || isReportDue(state)) {
+        debugStateValue = sequence | (isStop ? stopRequested : 0);
+        waitForDebugger(state, probe);
+        debugStateValue = debugStateValue & ~stopRequested;
+    }
+    // What only reports the end of something goes through.
+    bool canStop = state == DebugStateEdge || state == DebugStateGraphCreate || state == DebugStateGraphStart;
+    if (runMode == runAborted && canStop)
+        throwError(MSGAUD_user, errorDebugger, "Query was ended by its debugger");
+    return action;
+}
+
+/// The server has to know the graphs of other nodes, and their counts at the end. It may stop then by itself.
+bool CBaseDebugContext::isReportDue(DebugState state)
+{
+    if (!queryChannel())
+        return false;
+    return state == DebugStateGraphFinished || (state == DebugStateEdge && graphChanged.exchange(false));
+}
+
+bool CBaseDebugContext::isStopDue(DebugState state, IActivityDebugContext *probe)
+{
+    switch (runMode) {
+    case runToAny:
+        return true;
+    case runToEdge: {
+        if (state != DebugStateEdge)
+            break;
+        LockScope block(tableCrit);
+        if (runToEdgeId.isEmpty() || (probe && !strcmp(runToEdgeId.get(), probe->queryEdgeId())))
+            return true;
+        break;
+    }
+    case runToGraph:
+        if (state >= DebugStateGraphCreate && state <= DebugStateGraphAbort)
+            return true;
+        break;
+    default:
+        break;
+    }
+    return stopAtExceptions && (state == DebugStateException || state == DebugStateFailed);
+}
+
+// ---- Edges -----------------------------------------------------------------------------------------------------
+
+IGlobalEdgeRecord *CBaseDebugContext::getEdgeRecord(const char *edgeId)
+{
+    LockScope block(tableCrit);
+    if (IGlobalEdgeRecord *known = edges.getValue(edgeId))
+        return linked(known);
+    Owned<IGlobalEdgeRecord> made(new DebugEdgeRecord);
+    edges.setValue(edgeId, made.get());
+    return made.detach();
+}
+
+void CBaseDebugContext::debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset)
+{
+    LockScope block(tableCrit);
+    edges.forEach([&](const char *edgeId, IGlobalEdgeRecord *edge) {
+        unsigned last = edge->queryLastSequence();
+        if (last && (!sinceSequence || last > sinceSequence)) {
+            out->outputBeginNested("edge", true);
+            out->outputString(unsigned(strlen(edgeId)), edgeId, "@edgeId");
+            out->outputUInt(edge->queryCount(), 4, "@count");
+            out->outputEndNested("edge");
+        }
+        if (reset)
+            edge->reset();
+    });
+}
+
+void CBaseDebugContext::noteManager(IDebugGraphManager *manager)
+{
+    LockScope block(tableCrit);
+    currentGraph = manager;
+}
+
+void CBaseDebugContext::releaseManager(IDebugGraphManager *manager)
+{
+    LockScope block(tableCrit);
+    if (currentGraph == manager)
+        currentGraph = nullptr;
+}
+
+// ---- Breakpoints -----------------------------------------------------------------------------------------------
+
+void CBaseDebugContext::checkDelayedBreakpoints(IActivityDebugContext *edge)
+{
+    LockScope block(tableCrit);
+    for (IBreakpointInfo *breakpoint : breakpoints)
+        if (breakpoint->isForEdge(edge->queryEdgeId()))
+            edge->setBreakpoint(*breakpoint);
+}
+
+void CBaseDebugContext::addBreakpoint(IBreakpointInfo *taken)
+{
+    Owned<IBreakpointInfo> breakpoint(taken);
+    LockScope block(tableCrit);
+    MemoryBuffer size;
+    serialize(size);
+    breakpoint->serialize(size);
+    if (size.length() > maxSerializedState)
+        throwError(errorDebugger, "Too many breakpoints");
+    breakpoints.append(breakpoint.getLink());
+    if (currentGraph)
+        currentGraph->setBreakpoint(*breakpoint);
+}
+
+void CBaseDebugContext::removeBreakpoint(IBreakpointInfo &breakpoint)
+{
+    LockScope block(tableCrit);
+    for (unsigned i = 0; i < breakpoints.length(); ++i) {
+        if (!breakpoints.item(i)->equals(breakpoint))
+            continue;
+        Owned<IBreakpointInfo> removed(breakpoints.detachItem(i));
+        if (currentGraph)
+            currentGraph->removeBreakpoint(*removed);
+        return;
+    }
+}
+
+void CBaseDebugContext::serialize(MemoryBuffer &out) const
+{
+    LockScope block(tableCrit);
+    out.append(sequence.load()).append(debugStateValue & ~stopRequested).append(byte(runMode.load()));
+    out.append(stopAtExceptions.load()).append(historyCapacity.load()).append(runToEdgeId.get());
+    out.append(breakpoints.length());
+    for (IBreakpointInfo *breakpoint : breakpoints)
+        breakpoint->serialize(out);
+}
+
+void CBaseDebugContext::deserialize(MemoryBuffer &in)
+{
+    unsigned newSequence, stateValue, capacity, count;
+    byte mode;
+    bool atExceptions;
+    const char *edgeId;
+    in.read(newSequence).read(stateValue).read(mode).read(atExceptions).read(capacity).read(edgeId).read(count);
+    if (mode > runAborted)
+        throwErrorf(errorDebugger, "Unknown run mode %u", mode);
+    IArrayOf<IBreakpointInfo> wanted;
+    while (count--)
+        wanted.append(new CBreakpointInfo(in));
+
+    LockScope block(tableCrit);
+    sequence = newSequence;
+    debugStateValue = stateValue & ~stopRequested;
+    runMode = RunMode(mode);
+    stopAtExceptions = atExceptions;
+    historyCapacity = capacity;
+    runToEdgeId.set(edgeId);
+    setBreakpoints(wanted);
+}
+
+/// Those that stay are left where they are set.
+void CBaseDebugContext::setBreakpoints(IArrayOf<IBreakpointInfo> &wanted)
+{
+    auto holds = [](const IArrayOf<IBreakpointInfo> &list, const IBreakpointInfo &searched) {
+        for (IBreakpointInfo *entry : list)
+            if (entry->equals(searched))
+                return true;
+        return false;
+    };
+    for (unsigned i = breakpoints.length(); i--;) {
+        Linked<IBreakpointInfo> old(breakpoints.item(i));
+        if (!holds(wanted, *old))
+            removeBreakpoint(*old);
+    }
+    for (IBreakpointInfo *breakpoint : wanted)
+        if (!holds(breakpoints, *breakpoint))
+            addBreakpoint(linked(breakpoint));
+}

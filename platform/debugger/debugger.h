@@ -1,0 +1,186 @@
+#pragma once
+
+// What activities and graphs show to a debugger, and what it may ask of them.
+
+#include "platform/core/containers.h"
+#include "platform/debugger/breakpoint.h"
+#include "platform/streams/streams.h"
+
+class IDebugGraphManager;
+class IPropertyTree;
+/// Raised by everything that a debugger asks for in vain.
+constexpr int errorDebugger = 1458;
+
+class IQuirnProbe;       // the engine's
+class IQuirnQueryPacket; // the engine's
+class QuirnPacketHeader; // the engine's
+struct IDebuggableContext;
+
+/// Sent to other nodes.
+enum DebugState : uint8_t
+{
+    DebugStateReady = 0,
+    DebugStateGraphCreate = 1,
+    DebugStateGraphStart = 2,
+    DebugStateGraphEnd = 3,
+    DebugStateGraphAbort = 4,
+    DebugStateEdge = 5,
+    DebugStateLimit = 6,
+    DebugStateException = 7,
+    DebugStateFailed = 8,
+    DebugStateFinished = 9,
+    DebugStateRunning = 10,
+    DebugStateUnloaded = 13,
+    DebugStateGraphFinished = 17
+};
+
+/// A row that has passed an edge. Not counted.
+class IHistoryRow
+{
+public:
+    virtual const void *queryRow() const = 0;
+    virtual unsigned querySequence() const = 0;
+    virtual unsigned queryRowCount() const = 0;
+    virtual bool wasSkipped() const = 0;
+    virtual bool wasLimited() const = 0;
+    virtual bool wasEof() const = 0;
+    virtual bool wasEog() const = 0;
+    virtual void setSkipped() = 0;
+    virtual void setLimited() = 0;
+    virtual void setEof() = 0;
+    virtual void setEog() = 0;
+
+protected:
+    ~IHistoryRow() = default;
+};
+
+class HistoryRow : public IHistoryRow
+{
+public:
+    const void *row = nullptr; // the probe holds the reference
+    unsigned sequence = 0;
+    unsigned rowCount = 0;
+    bool skipped = false, limited = false, rowEof = false, rowEog = false;
+
+    const void *queryRow() const override { return row; }
+    unsigned querySequence() const override { return sequence; }
+    unsigned queryRowCount() const override { return rowCount; }
+    bool wasSkipped() const override { return skipped; }
+    bool wasLimited() const override { return limited; }
+    bool wasEof() const override { return rowEof; }
+    bool wasEog() const override { return rowEog; }
+    void setSkipped() override { skipped = true; }
+    void setLimited() override { limited = true; }
+    void setEof() override { rowEof = true; }
+    void setEog() override { rowEog = true; }
+};
+
+/// Rows of one edge over all its instances. Any thread.
+class IGlobalEdgeRecord : public IInterface
+{
+public:
+    virtual void incrementCount(int delta, unsigned sequence) = 0;
+    virtual unsigned queryCount() const = 0;
+    virtual unsigned queryLastSequence() const = 0;
+    virtual void reset() = 0;
+};
+
+/// One edge. An operation that a class does not give raises an internal error.
+class IActivityDebugContext : public IInterface
+{
+public:
+    virtual unsigned queryLastSequence();
+    virtual IActivityDebugContext *queryInputActivity() const;
+    virtual void getXGMML(IXmlWriter *out);
+    virtual void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows);
+    virtual unsigned queryHistorySize() const;
+    virtual IHistoryRow *queryHistoryRow(unsigned idx) const;
+    virtual unsigned queryHistoryCapacity() const;
+    virtual IBreakpointInfo *debuggerCallback(unsigned sequence, const void *row); // borrowed: the first that matches
+    virtual void setHistoryCapacity(unsigned capacity);
+    virtual void clearHistory();
+    virtual void printEdge(IXmlWriter *out, unsigned startRow, unsigned numRows);
+    virtual void setBreakpoint(IBreakpointInfo &breakpoint);
+    virtual void removeBreakpoint(IBreakpointInfo &breakpoint);
+    virtual const char *queryEdgeId() const = 0;
+    virtual const char *querySourceId() const;
+    virtual unsigned queryChildGraphId() const;
+    virtual uint64_t queryProxyId();
+};
+
+class IProbeManager : public IInterface
+{
+public:
+    virtual IQuirnProbe *createProbe(IInputBase *in, IActivityBase *source, IActivityBase *target, unsigned sourceIdx,
+                                     unsigned targetIdx, unsigned iteration) = 0; // borrowed
+    virtual void getProbeResponse(IPropertyTree *query) = 0;
+    virtual void noteSink(IActivityBase *sink) = 0;
+    virtual void noteDependency(IActivityBase *source, unsigned sourceIdx, int controlId, const char *edgeId,
+                                IActivityBase *target) = 0;
+    virtual IProbeManager *startChildGraph(unsigned childGraphId, IActivityBase *parent) = 0; // new reference
+    virtual void endChildGraph(IProbeManager *child, IActivityBase *parent) = 0;
+    virtual void deleteGraph(const UnownedArrayOf<IActivityBase> *activities,
+                             const IArrayOf<IQuirnProbe> *probes) = 0; // either may be null
+    virtual IDebugGraphManager *queryDebugManager() = 0;
+    virtual void setNodeProperty(IActivityBase *node, const char *name, const char *value) = 0;
+    virtual void setNodePropertyInt(IActivityBase *node, const char *name, uint64_t value) = 0;
+};
+
+class DebugActivityRecord;
+class IDebugGraphManager : public IInterface
+{
+public:
+    virtual IActivityDebugContext *lookupActivityByEdgeId(const char *edgeId) = 0; // borrowed or null
+    virtual const char *queryGraphName() const = 0;
+    virtual void getXGMML(IXmlWriter *out, unsigned sequence) = 0;
+    virtual void setBreakpoint(IBreakpointInfo &breakpoint) = 0;
+    virtual void removeBreakpoint(IBreakpointInfo &breakpoint) = 0;
+    virtual void setHistoryCapacity(unsigned capacity) = 0;
+    virtual void clearHistories() = 0;
+    virtual void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows) = 0;
+    virtual void setNodeProperty(IActivityBase *node, const char *name, const char *value) = 0;
+    virtual DebugActivityRecord *getNodeByActivityBase(IActivityBase *activity) const = 0; // borrowed or null
+    virtual void noteAgentGraph(IDebugGraphManager *graph) = 0;
+    virtual uint64_t queryProxyId() = 0;
+    virtual const char *queryIdString() const = 0;
+    virtual unsigned queryId() const = 0;
+    virtual void outputChildGraph(IXmlWriter *out, unsigned sequence) = 0;
+    virtual void outputLinksForChildGraph(IXmlWriter *out, const char *parentId) = 0;
+    virtual void serializeProxyGraphs(MemoryBuffer &out) = 0;
+    virtual void deserializeProxyGraphs(DebugState state, MemoryBuffer &in, IActivityBase *parent,
+                                        unsigned channel) = 0;
+    virtual IDebuggableContext *queryContext() const = 0;
+    virtual void mergeRemoteCounts(IDebuggableContext *into) const = 0;
+};
+
+/// A run under the debugger. Any of its threads may stop in checkBreakpoint.
+struct IDebuggableContext : IInterface
+{
+    virtual unsigned queryChannel() const = 0; // 0 on the server
+    /// `extra` is a row at an edge, a graph's name in the graph states, an IException * (converted from exactly that
+    /// type) at an exception; in other states nobody looks at it.
+    virtual BreakpointActionMode checkBreakpoint(DebugState state, IActivityDebugContext *probe, const void *extra) = 0;
+    virtual IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length,
+                                               char *data) = 0; // new reference or null
+    virtual void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) = 0;
+    virtual unsigned querySequence() = 0;
+    virtual unsigned getDefaultHistoryCapacity() const = 0;
+    virtual IGlobalEdgeRecord *getEdgeRecord(const char *edgeId) = 0; // new reference
+    virtual void checkDelayedBreakpoints(IActivityDebugContext *edge) = 0;
+    virtual void noteGraphChanged() = 0;
+    virtual void noteManager(IDebugGraphManager *manager) = 0;
+    virtual void releaseManager(IDebugGraphManager *manager) = 0;
+    virtual void addBreakpoint(IBreakpointInfo *taken) = 0;
+    virtual void removeBreakpoint(IBreakpointInfo &breakpoint) = 0; // the equal one
+    virtual bool getExecuteSequentially() const = 0;
+    virtual void serialize(MemoryBuffer &out) const = 0;
+};
+
+/// The face that a debugger's commands see.
+class IDebuggerContext : public IInterface
+{
+public:
+    virtual const char *queryQueryName() const = 0;
+    virtual const char *queryDebugId() const = 0;
+    virtual void doCommand(const char *name, const IPropertyTree &attributes, IXmlWriter &out) = 0;
+};

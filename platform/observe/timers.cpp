@@ -1,0 +1,30 @@
+#include "platform/observe/timers.h"
+#include "platform/observe/statistics.h"
+
+void ActivityTimeAccumulator::addStatistics(CRuntimeStatisticCollection &to) const
+{
+    if (!firstRow)
+        return;
+    to.mergeValue(StWhenFirstRow, firstRow);
+    to.mergeValue(StTimeElapsed, cyclesToNs(endCycles - startCycles));
+    to.mergeValue(StTimeTotalExecute, cyclesToNs(totalCycles));
+    to.mergeValue(StTimeFirstExecute, cyclesToNs(firstExitCycles - startCycles));
+}
+
+void ActivityTimeAccumulator::reset()
+{
+    for (OwnThreadCounter *counter :
+         {&startCycles, &totalCycles, &endCycles, &firstRow, &firstExitCycles, &blockedCycles, &lookAheadCycles})
+        *counter = 0;
+}
+
+VundSectionTimer *VundSectionTimer::createTimer(CRuntimeStatisticCollection &stats, const char *name, unsigned)
+{
+    return new VundSectionTimer(stats.queryNested(name));
+}
+
+void VundSectionTimer::endSection(uint64_t begun)
+{
+    section.add(StTimeElapsed, nsTick() - begun);
+    section.add(StNumSectionRuns, 1);
+}

@@ -1,0 +1,390 @@
+// Junctions that bring strands together again.
+
+#include "platform/core/clock.h"
+#include "platform/core/error.h"
+#include "platform/core/keptfailure.h"
+#include "platform/observe/log.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/streams/junctions.h"
+#include "platform/threads/thread.h"
+
+#include <condition_variable>
+#include <vector>
+
+using quirnmem::RowArray;
+
+namespace {
+
+/// One thread for each input fills chunks of rows; the reader takes them in the order that is wanted.
+///
+/// At most `maxWaiting` full chunks of an input wait. Threads start at the first read and end before stop returns.
+class Collector : public CInterfaceOf<IStrandJunction>
+{
+public:
+    Collector(const JunctionOptions &options, unsigned numInputs, CollectOrder collectOrder, StrandOrder *order);
+    ~Collector() override { endThreads(); }
+
+    void setInputStream(unsigned i, IEngineRowStream *stream) override
+    {
+        REQUIRE(i < feeds.size());
+        feeds[i]->input = stream;
+    }
+    IEngineRowStream *queryOutputStream(unsigned i) override
+    {
+        REQUIRE(i == 0);
+        return &output;
+    }
+    void start() override { reset(); }
+    void reset() override;
+
+private:
+    static constexpr unsigned maxWaiting = 2;
+    /// How long, in ms, a stop waits for inputs that are busy before it stops them under way.
+    static constexpr unsigned patience = 100;
+
+    /// Rows of one input. A section ends behind them, or several: those after the first are empty.
+    struct Chunk
+    {
+        explicit Chunk(quirnmem::IRowManager *manager) : rows(manager) {}
+        RowArray rows;
+        unsigned sectionEnds = 0;
+    };
+    using ChunkPtr = std::unique_ptr<Chunk>;
+
+    class Feed final : public IThreaded
+    {
+    public:
+        Feed(Collector &owner, unsigned index) : owner(owner), index(index), thread("Strand", this) {}
+        void threadmain() override;
+        bool isEmpty() const { return !front && waiting.empty(); }
+
+        Collector &owner;
+        const unsigned index;
+        CThreadedPersistent thread;
+        IEngineRowStream *input = nullptr;
+
+        ChunkPtr front; // the reader's
+        // Under the owner's lock
+        std::deque<ChunkPtr> waiting;
+        ChunkPtr spare;
+        bool ended = false;
+
+    private:
+        void readAll();
+        unsigned countSectionEnds(const void *row);
+        void deliver(ChunkPtr &chunk);
+
+        unsigned seenSections = 0;
+    };
+
+    class Output : public CInterfaceOf<IEngineRowStream> // a part of the junction
+    {
+    public:
+        explicit Output(Collector &owner) : owner(owner) {}
+        const void *nextRow() override { return owner.nextRow(); }
+        void stop() override { owner.stop(); }
+        void resetEOF() override { throwUnexpectedCall("resetEOF"); }
+
+    private:
+        Collector &owner;
+    };
+
+    const void *nextRow();
+    bool findRow();
+    Feed *chooseFeed(bool &ended);
+    bool allEnded() const;
+    void startThreads();
+    void stop();
+    void endThreads();
+
+    const JunctionOptions options;
+    const CollectOrder collectOrder;
+    Linked<StrandOrder> order;
+    std::vector<std::unique_ptr<Feed>> feeds;
+    Output output{*this};
+
+    std::atomic<bool> stopping{false};
+    std::mutex lock; // failure, and what the feeds say
+    std::condition_variable rowsCame, roomCame;
+    KeptFailure failure;
+
+    std::mutex threadLock; // starts and joins
+    bool stopped = false;
+
+    // The reader's
+    bool reading = false;    // the threads were started
+    bool afterGroup = true;  // a null now would be the end
+    Feed *current = nullptr; // whose section or chunk is being read
+    unsigned lastChosen = 0; // feed, + 1
+};
+
+Collector::Collector(const JunctionOptions &options, unsigned numInputs, CollectOrder collectOrder, StrandOrder *order)
+    : options(options), collectOrder(collectOrder), order(order)
+{
+    for (unsigned i = 0; i < numInputs; ++i)
+        feeds.emplace_back(new Feed(*this, i));
+}
+
+// ---- The threads -----------------------------------------------------------------------------------------------
+
+void Collector::Feed::threadmain()
+{
+    KeptFailure failed;
+    try {
+        readAll();
+    } catch (...) {
+        failed.keepCurrent();
+    }
+    std::lock_guard<std::mutex> block(owner.lock);
+    if (failed) {
+        if (!owner.failure)
+            owner.failure = std::move(failed);
+        owner.stopping = true;
+        owner.roomCame.notify_all();
+    }
+    ended = true;
+    owner.rowsCame.notify_all();
+}
+
+void Collector::Feed::readAll()
+{
+    ChunkPtr chunk(new Chunk(&owner.options.rowManager));
+    bool inGroup = false;
+    seenSections = 0;
+    while (!owner.stopping.load(std::memory_order_relaxed)) {
+        const void *row = input->nextRow();
+        if (unsigned ends = countSectionEnds(row)) {
+            chunk->sectionEnds = ends;
+            deliver(chunk);
+        }
+        if (row == queryEndOfSectionMarker())
+            continue;
+        if (row) {
+            quirnmem::OwnedRow owned(row);
+            chunk->rows.append(row);
+            (void)owned.detach();
+            inGroup = true;
+        } else if (inGroup) {
+            inGroup = false;
+            if (owner.options.isGrouped)
+                chunk->rows.append(nullptr);
+        } else {
+            break;
+        }
+        if (chunk->rows.length() >= owner.options.blockSize)
+            deliver(chunk);
+    }
+    if (chunk->rows.length())
+        deliver(chunk);
+}
+
+/// How many sections ended before this row.
+unsigned Collector::Feed::countSectionEnds(const void *row)
+{
+    switch (owner.collectOrder) {
+    case CollectOrder::byMarkers:
+        return row == queryEndOfSectionMarker();
+    case CollectOrder::byOrder: {
+        unsigned ended = owner.order->sectionsEnded(index);
+        return ended - std::exchange(seenSections, ended);
+    }
+    default:
+        return 0;
+    }
+}
+
+/// Waits for room, and leaves an empty chunk.
+void Collector::Feed::deliver(ChunkPtr &chunk)
+{
+    std::unique_lock<std::mutex> block(owner.lock);
+    owner.roomCame.wait(block, [&] { return waiting.size() < maxWaiting || owner.stopping; });
+    if (!owner.stopping) {
+        waiting.push_back(std::move(chunk));
+        owner.rowsCame.notify_one();
+        chunk = std::move(spare);
+    }
+    block.unlock();
+    if (!chunk)
+        chunk.reset(new Chunk(&owner.options.rowManager));
+    chunk->rows.clear();
+    chunk->sectionEnds = 0;
+}
+
+void Collector::startThreads()
+{
+    std::lock_guard<std::mutex> block(threadLock);
+    if (stopped)
+        return;
+    for (auto &feed : feeds)
+        feed->thread.start(true);
+    reading = true;
+}
+
+void Collector::endThreads()
+{
+    {
+        std::lock_guard<std::mutex> block(lock);
+        stopping = true;
+        roomCame.notify_all();
+        rowsCame.notify_all();
+    }
+    for (auto &feed : feeds)
+        feed->thread.join(WAIT_FOREVER, false);
+}
+
+void Collector::stop()
+{
+    std::lock_guard<std::mutex> threadBlock(threadLock);
+    if (std::exchange(stopped, true))
+        return;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        stopping = true;
+        roomCame.notify_all();
+        rowsCame.notify_all();
+    }
+    // Most threads end by themselves within a row. An input that waits for something is stopped under way, as an abort
+    // would.
+    unsigned begun = msTick();
+    for (auto &feed : feeds) {
+        unsigned waited = std::min(msTick() - begun, patience);
+        feed->thread.join(patience - waited, false);
+    }
+    KeptFailure failed;
+    for (auto &feed : feeds) {
+        try {
+            if (feed->input)
+                feed->input->stop();
+        } catch (...) {
+            failed.keepCurrent();
+        }
+    }
+    endThreads();
+    std::vector<std::deque<ChunkPtr>> queued;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        for (auto &feed : feeds)
+            queued.push_back(std::move(feed->waiting));
+    }
+    queued.clear();
+    failed.throwIfAny();
+}
+
+void Collector::reset()
+{
+    std::lock_guard<std::mutex> threadBlock(threadLock);
+    endThreads();
+    for (auto &feed : feeds) {
+        feed->front.reset();
+        feed->waiting.clear();
+        feed->spare.reset();
+        feed->ended = false;
+    }
+    failure.clear();
+    stopping = stopped = reading = false;
+    afterGroup = true;
+    current = nullptr;
+    lastChosen = 0;
+}
+
+// ---- The reader ------------------------------------------------------------------------------------------------
+
+const void *Collector::nextRow()
+{
+    for (;;) {
+        if (!current || !current->front || !current->front->rows.length() || stopping.load(std::memory_order_relaxed)) {
+            if (!findRow())
+                return nullptr;
+        }
+        const void *row = current->front->rows.takeFirst();
+        if (row || !afterGroup) {
+            afterGroup = !row;
+            return row;
+        }
+    }
+}
+
+/// Brings the next row of the wanted order to the front of the current feed. False at the end.
+bool Collector::findRow()
+{
+    if (!reading)
+        startThreads();
+    std::unique_lock<std::mutex> block(lock);
+    for (;;) {
+        failure.throwIfAny();
+        if (stopping)
+            return false;
+        if (!current) {
+            bool ended;
+            current = chooseFeed(ended);
+            if (ended)
+                return false;
+            if (!current) {
+                rowsCame.wait(block);
+                continue;
+            }
+        }
+        ChunkPtr &front = current->front;
+        if (!front) {
+            if (!current->waiting.empty()) {
+                front = std::move(current->waiting.front());
+                current->waiting.pop_front();
+                roomCame.notify_all();
+            } else if (current->ended) {
+                current = nullptr;
+            } else {
+                rowsCame.wait(block);
+            }
+            continue;
+        }
+        if (front->rows.length())
+            return true;
+        bool sectionEnds = front->sectionEnds != 0;
+        if (!sectionEnds || --front->sectionEnds == 0)
+            current->spare = std::move(front);
+        if (sectionEnds || collectOrder == CollectOrder::asTheyCome)
+            current = nullptr;
+    }
+}
+
+/// Null and not ended: nobody can tell yet.
+Collector::Feed *Collector::chooseFeed(bool &ended)
+{
+    ended = false;
+    bool wholeInputEnded = allEnded();
+    unsigned taker;
+    if (collectOrder == CollectOrder::byOrder && !order->isInTurn()) {
+        if (order->nextTaker(taker))
+            return feeds[taker].get();
+        if (!wholeInputEnded)
+            return nullptr;
+    }
+    // In turn: the next one that has not ended. As they come, and for rows behind the last section: the next one that
+    // has rows.
+    bool needRows = collectOrder == CollectOrder::asTheyCome;
+    for (size_t i = 0; i < feeds.size(); ++i) {
+        Feed &feed = *feeds[(lastChosen + i) % feeds.size()];
+        if (!feed.isEmpty() || !(needRows || feed.ended)) {
+            lastChosen = feed.index + 1;
+            return &feed;
+        }
+    }
+    ended = wholeInputEnded;
+    return nullptr;
+}
+
+bool Collector::allEnded() const
+{
+    for (auto &feed : feeds)
+        if (!feed->ended)
+            return false;
+    return true;
+}
+
+} // namespace
+
+IStrandJunction *createCollector(const JunctionOptions &options, unsigned numInputs, CollectOrder collectOrder,
+                                 StrandOrder *order)
+{
+    return new Collector(options, numInputs, collectOrder, order);
+}

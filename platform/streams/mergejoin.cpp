@@ -1,0 +1,334 @@
+#include "platform/streams/mergejoin.h"
+#include "platform/core/error.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/activities/relational.h"
+
+using quirnmem::OwnedRow;
+
+static constexpr int errorNotSorted = 3221;
+
+// ---- One input -------------------------------------------------------------------------------------------------
+
+/// Its next row, and the group of the current match as far as that was read.
+class CMergeJoinProcessor::Input
+{
+public:
+    Input(ISteppedInput *stream, unsigned index, IHVundNWayMergeJoinArg &helper)
+        : stream(stream), index(index), helper(helper), compare(*helper.queryStepping()->queryRangeCompare()),
+          numFields(helper.queryStepping()->countFields()), assertsOrder(helper.getJoinFlags() & MJFassertsorted)
+    {
+    }
+
+    /// Borrowed; null at the end.
+    const void *peek()
+    {
+        if (!next && !ended)
+            take(stream->nextInputRow());
+        return next.get();
+    }
+    /// Moves to the first row whose first fields are not before those of `key`.
+    void seek(const void *key, unsigned keyFields)
+    {
+        while (peek() && compare.docompare(next.get(), key, keyFields) < 0) {
+            if (IInputSteppingMeta *meta = stream->queryInputSteppingMeta(); meta && meta->countFields() >= keyFields) {
+                bool wasCompleteMatch = true;
+                take(stream->nextInputRowGE(key, keyFields, wasCompleteMatch, SmartStepExtra()));
+            } else {
+                take(stream->nextInputRow());
+            }
+        }
+    }
+    bool matches(const void *key) { return peek() && compare.docompare(next.get(), key, numFields) == 0; }
+
+    /// The rows of the match, all at once...
+    void readGroup(const void *key)
+    {
+        while (matches(key)) {
+            group.append(next.get());
+            (void)next.detach();
+        }
+    }
+    /// ...or one by one: the group then holds one row.
+    bool readOne(const void *key)
+    {
+        group.clear();
+        if (!matches(key))
+            return false;
+        group.append(next.get());
+        (void)next.detach();
+        return true;
+    }
+    /// What is left of the match goes, too.
+    void skipGroup(const void *key)
+    {
+        group.clear();
+        while (matches(key))
+            next.clear();
+    }
+    void resetEOF()
+    {
+        ended = false;
+        last.clear();
+        stream->resetEOF();
+    }
+
+    const Owned<ISteppedInput> stream;
+    quirnmem::RowArray group;
+    size_t at = 0; // the chosen row
+
+private:
+    void take(const void *row)
+    {
+        next.take(row);
+        ended = !row;
+        if (!assertsOrder || !row)
+            return;
+        if (last && helper.queryRowCompare()->docompare(last.get(), row) > 0)
+            throwErrorf(errorNotSorted, "Input %u of merge join is not sorted", index);
+        last.link(row);
+    }
+
+    const unsigned index;
+    IHVundNWayMergeJoinArg &helper;
+    IRangeCompare &compare;
+    const unsigned numFields;
+    const bool assertsOrder;
+    OwnedRow next, last; // last: only when the order is checked
+    bool ended = false;
+};
+
+// ---- What all joins share --------------------------------------------------------------------------------------
+
+CMergeJoinProcessor::CMergeJoinProcessor(IHVundNWayMergeJoinArg &helper) : helper(helper), flags(helper.getJoinFlags())
+{
+}
+
+CMergeJoinProcessor::~CMergeJoinProcessor() = default;
+
+void CMergeJoinProcessor::addInput(ISteppedInput *input)
+{
+    inputs.emplace_back(new Input(linked(input), unsigned(inputs.size()), helper));
+    steppingKnown = false;
+}
+
+void CMergeJoinProcessor::beforeProcessing(IEngineRowAllocator *, IEngineRowAllocator *allocator)
+{
+    outputAllocator = allocator;
+    numFields = helper.queryStepping()->countFields();
+}
+
+void CMergeJoinProcessor::afterProcessing()
+{
+    members.clear();
+    key.clear();
+    inputs.clear();
+    steppingKnown = false;
+}
+
+void CMergeJoinProcessor::queryResetEOF()
+{
+    leaveMatch();
+    for (auto &input : inputs)
+        input->resetEOF();
+}
+
+IInputSteppingMeta *CMergeJoinProcessor::queryInputSteppingMeta()
+{
+    if (!std::exchange(steppingKnown, true)) {
+        stepping.init(helper.queryStepping(), false);
+        offerStepping(stepping);
+    }
+    return stepping.countFields() ? &stepping : nullptr;
+}
+
+bool CMergeJoinProcessor::moveTo(Input &input, const void *wanted)
+{
+    input.seek(wanted, numFields);
+    return input.matches(wanted);
+}
+
+bool CMergeJoinProcessor::alignAll()
+{
+    IRangeCompare &compare = *helper.queryStepping()->queryRangeCompare();
+    size_t agreeing = 0; // inputs in a row that stand at the key of the last one that moved beyond it
+    OwnedRow highest;
+    for (size_t i = 0; agreeing < inputs.size(); i = (i + 1) % inputs.size()) {
+        Input &input = *inputs[i];
+        if (highest)
+            input.seek(highest.get(), numFields);
+        const void *row = input.peek();
+        if (!row)
+            return false;
+        if (highest && compare.docompare(row, highest.get(), numFields) == 0) {
+            ++agreeing;
+        } else {
+            highest.link(row);
+            agreeing = 1;
+        }
+    }
+    return !inputs.empty();
+}
+
+/// Rows of the first member come one by one, those of the others are read whole.
+bool CMergeJoinProcessor::nextMatch()
+{
+    members.clear();
+    if (!findMatch(members))
+        return false;
+    key.link(members.front()->peek());
+    for (size_t i = 1; i < members.size(); ++i)
+        members[i]->readGroup(key.get());
+    members.front()->readOne(key.get());
+    for (Input *member : members)
+        member->at = 0;
+    return true;
+}
+
+void CMergeJoinProcessor::leaveMatch()
+{
+    if (key)
+        for (Input *member : members)
+            member->skipGroup(key.get());
+    members.clear();
+    key.clear();
+}
+
+/// False when all choices of this match have been made.
+bool CMergeJoinProcessor::nextChoice()
+{
+    for (size_t i = members.size(); --i;) {
+        if (++members[i]->at < members[i]->group.length())
+            return true;
+        members[i]->at = 0;
+    }
+    return members.front()->readOne(key.get());
+}
+
+/// Null: the transform dropped it.
+const void *CMergeJoinProcessor::makeRow()
+{
+    chosen.clear();
+    for (Input *member : members)
+        chosen.push_back(member->group.item(member->at));
+    if (!accepts(unsigned(chosen.size()), chosen.data()))
+        return nullptr;
+    if (!(flags & MJFtransform)) {
+        quirnmem::linkRow(chosen.front());
+        return chosen.front();
+    }
+    RtlDynamicRowBuilder builder(outputAllocator);
+    size32_t size = helper.transform(builder, unsigned(chosen.size()), chosen.data());
+    return size ? builder.finish(size) : nullptr;
+}
+
+const void *CMergeJoinProcessor::nextRow()
+{
+    for (;;) {
+        if (!key && !nextMatch())
+            return nullptr;
+        OwnedRow row(makeRow());
+        bool isDone = (row && (flags & MJFdedup)) || !nextChoice();
+        if (isDone)
+            leaveMatch();
+        if (row)
+            return row.detach();
+    }
+}
+
+const void *CMergeJoinProcessor::nextGE(const void *seek, unsigned seekFields, bool &, const SmartStepExtra &)
+{
+    if (seek && seekFields) {
+        if (key && helper.queryStepping()->queryRangeCompare()->docompare(key.get(), seek, seekFields) < 0)
+            leaveMatch();
+        if (!key)
+            for (auto &input : inputs)
+                input->seek(seek, seekFields);
+    }
+    return nextRow();
+}
+
+// ---- The kinds -------------------------------------------------------------------------------------------------
+
+bool CAndMergeJoinProcessor::findMatch(std::vector<Input *> &members)
+{
+    if (!alignAll())
+        return false;
+    for (auto &input : inputs)
+        members.push_back(input.get());
+    return true;
+}
+
+void CAndMergeJoinProcessor::offerStepping(CSteppingMeta &offered)
+{
+    for (auto &input : inputs)
+        offered.intersect(input->stream->queryInputSteppingMeta());
+}
+
+bool CAndLeftMergeJoinProcessor::findMatch(std::vector<Input *> &members)
+{
+    bool leftOnly = (helper.getJoinFlags() & MJFkindmask) == MJFleftonly;
+    while (!inputs.empty()) {
+        Input &left = *inputs.front();
+        const void *row = left.peek();
+        if (!row)
+            return false;
+        members.assign(1, &left);
+        for (size_t i = 1; i < inputs.size(); ++i)
+            if (moveTo(*inputs[i], row))
+                members.push_back(inputs[i].get());
+        if (!leftOnly || members.size() == 1)
+            return true;
+        OwnedRow matched;
+        matched.link(row);
+        left.skipGroup(matched.get());
+    }
+    return false;
+}
+
+void CAndLeftMergeJoinProcessor::offerStepping(CSteppingMeta &offered)
+{
+    offered.intersect(inputs.empty() ? nullptr : inputs.front()->stream->queryInputSteppingMeta());
+}
+
+bool CMofNMergeJoinProcessor::findMatch(std::vector<Input *> &members)
+{
+    IRangeCompare &compare = *helper.queryStepping()->queryRangeCompare();
+    unsigned numFields = helper.queryStepping()->countFields();
+    unsigned least = std::max(helper.getMinMatches(), 1u), most = helper.getMaxMatches();
+    for (;;) {
+        const void *lowest = nullptr;
+        members.clear();
+        for (auto &input : inputs) {
+            const void *row = input->peek();
+            int order = !row ? 1 : lowest ? compare.docompare(row, lowest, numFields) : -1;
+            if (order < 0) {
+                lowest = row;
+                members.clear();
+            }
+            if (order <= 0)
+                members.push_back(input.get());
+        }
+        if (!lowest)
+            return false;
+        if (members.size() >= least && (!most || members.size() <= most))
+            return true;
+        OwnedRow skipped;
+        skipped.link(lowest);
+        for (Input *member : members)
+            member->skipGroup(skipped.get());
+    }
+}
+
+void CMofNMergeJoinProcessor::offerStepping(CSteppingMeta &offered) { offered.intersect(nullptr); }
+
+bool CProximityJoinProcessor::accepts(unsigned count, const void *const *rows)
+{
+    for (unsigned i = 1; i < count; ++i) {
+        int64_t low, high;
+        helper.getRange(i, low, high);
+        __int128 distance = __int128(helper.getPosition(rows[i])) - helper.getPosition(rows[i - 1]);
+        if (distance < low || distance > high)
+            return false;
+    }
+    return true;
+}

@@ -1,0 +1,293 @@
+#include "platform/streams/rowallocators.h"
+#include "platform/core/hash.h"
+#include "platform/observe/log.h"
+#include "platform/observe/statistics.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/meta.h"
+#include "platform/runtime/rowbuilder.h"
+
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <tuple>
+#include <vector>
+
+using namespace quirnmem;
+
+// ---- Allocators ------------------------------------------------------------------------------------------------
+
+namespace {
+
+class AllocatorBase : public CInterfaceOf<IEngineRowAllocator>, protected IRowEnd
+{
+public:
+    AllocatorBase(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager, IOutputMetaData *meta,
+                  unsigned activityId, unsigned heapFlags)
+        : meta(meta), rowManager(rowManager), activityId(activityId), heapFlags(heapFlags), cache(cache)
+    {
+    }
+    ~AllocatorBase() override
+    {
+        for (Child *child = children.load(); child;)
+            delete std::exchange(child, child->next);
+    }
+
+    void discardRow(void *row) override { releaseRow(row); }
+    const byte **allocateRowset(size32_t count) override
+    {
+        size_t size = count * sizeof(const byte *);
+        return static_cast<const byte **>(memset(rowManager.allocate(size, activityId), 0, size));
+    }
+    IOutputMetaData *queryOutputMeta() override { return meta.get(); }
+    unsigned queryActivityId() const override { return activityId; }
+    IOutputRowSerializer *createDiskSerializer(ICodeContext *context) override
+    {
+        return meta->createDiskSerializer(context, activityId);
+    }
+    IOutputRowDeserializer *createDiskDeserializer(ICodeContext *context) override
+    {
+        return meta->createDiskDeserializer(context, activityId);
+    }
+    IEngineRowAllocator *getChildAllocator(IOutputMetaData *childMeta) override;
+
+protected:
+    const Linked<IOutputMetaData> meta;
+    IRowManager &rowManager;
+    const unsigned activityId, heapFlags;
+
+private:
+    /// Asked for with each row that has children, so found without a lock. Entries are only added.
+    struct Child
+    {
+        IOutputMetaData *meta; // kept by the allocator
+        Owned<IEngineRowAllocator> allocator;
+        Child *next;
+    };
+    IRowAllocatorMetaActIdCache *const cache;
+    std::atomic<Child *> children{nullptr};
+    std::mutex childLock; // while one is added
+};
+
+IEngineRowAllocator *AllocatorBase::getChildAllocator(IOutputMetaData *childMeta)
+{
+    auto find = [&]() -> IEngineRowAllocator * {
+        for (Child *child = children.load(std::memory_order_acquire); child; child = child->next)
+            if (child->meta == childMeta)
+                return child->allocator.getLink();
+        return nullptr;
+    };
+    if (IEngineRowAllocator *known = find())
+        return known;
+    std::lock_guard<std::mutex> block(childLock);
+    if (IEngineRowAllocator *known = find())
+        return known;
+    Owned<IEngineRowAllocator> made(cache->getAllocator(childMeta, activityId, heapFlags));
+    children.store(new Child{childMeta, Owned<IEngineRowAllocator>(made.getLink()), children.load()},
+                   std::memory_order_release);
+    return made.detach();
+}
+
+class FixedAllocator : public AllocatorBase
+{
+public:
+    FixedAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager, IOutputMetaData *meta,
+                   unsigned activityId, unsigned heapFlags)
+        : AllocatorBase(cache, rowManager, meta, activityId, heapFlags), size(meta->getFixedSize()),
+          needsEnd(meta->getMetaFlags() & MDFneeddestruct),
+          pool(rowManager.createPool(size, activityId, heapFlags, needsEnd ? this : nullptr))
+    {
+    }
+    void *createRow(size32_t &capacity) override
+    {
+        capacity = size;
+        return pool->allocate();
+    }
+    void *growRow(void *, size32_t, size32_t needed, size32_t &) override
+    {
+        rtlThrowFieldOverflow(needed, size, "row");
+    }
+    const void *finalizeRow(void *row, size32_t, size32_t) override
+    {
+        if (needsEnd)
+            HeapletBase::armEnd(row);
+        return row;
+    }
+    void gatherStats(CRuntimeStatisticCollection &into) override { pool->gatherStats(into); }
+    void releaseAllRows() override { pool->freeAll(); }
+    void trim() override { pool->trim(); }
+
+private:
+    void endRow(void *row) override { meta->destruct(static_cast<byte *>(row)); }
+
+    const size32_t size;
+    const bool needsEnd;
+    const Owned<IRowPool> pool;
+};
+
+class VariableAllocator : public AllocatorBase
+{
+public:
+    VariableAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager, IOutputMetaData *meta,
+                      unsigned activityId, unsigned heapFlags, bool alwaysEnds = false)
+        : AllocatorBase(cache, rowManager, meta, activityId, heapFlags), initialSize(meta->getRecordSize(nullptr)),
+          needsEnd(alwaysEnds || (meta->getMetaFlags() & MDFneeddestruct)),
+          pool(rowManager.createVariablePool(initialSize, activityId, heapFlags, needsEnd ? this : nullptr))
+    {
+    }
+    void *createRow(size32_t &capacity) override { return pool->allocate(initialSize, capacity); }
+    void *growRow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
+    {
+        return pool->grow(row, used, needed, capacity);
+    }
+    const void *finalizeRow(void *row, size32_t size, size32_t) override
+    {
+        row = pool->finish(row, size);
+        if (needsEnd)
+            HeapletBase::armEnd(row);
+        return row;
+    }
+    void gatherStats(CRuntimeStatisticCollection &into) override { pool->gatherStats(into); }
+    void releaseAllRows() override { pool->freeAll(); }
+    void trim() override { pool->trim(); }
+
+protected:
+    void endRow(void *row) override { meta->destruct(static_cast<byte *>(row)); }
+
+    const size32_t initialSize;
+    const bool needsEnd;
+    const Owned<IVariableRowPool> pool;
+};
+
+/// The last bytes of each row's place hold its size and checksum.
+class CheckedAllocator : public VariableAllocator
+{
+public:
+    CheckedAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager, IOutputMetaData *meta,
+                     unsigned activityId, unsigned heapFlags)
+        : VariableAllocator(cache, rowManager, meta, activityId, heapFlags, true)
+    {
+    }
+    void *createRow(size32_t &capacity) override
+    {
+        void *row = pool->allocate(initialSize + sizeof(Seal), capacity);
+        capacity -= sizeof(Seal);
+        return row;
+    }
+    void *growRow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
+    {
+        if (needed > UINT32_MAX - sizeof(Seal))
+            throwOutOfMemory(needed);
+        void *grown = pool->grow(row, used, needed + sizeof(Seal), capacity);
+        capacity -= sizeof(Seal);
+        return grown;
+    }
+    const void *finalizeRow(void *row, size32_t size, size32_t) override
+    {
+        row = pool->finish(row, size + sizeof(Seal));
+        Seal seal{size, checksum(row, size)};
+        memcpy(sealOf(row), &seal, sizeof(seal));
+        HeapletBase::armEnd(row);
+        return row;
+    }
+
+private:
+    struct Seal
+    {
+        uint32_t size, checksum;
+    };
+    static uint32_t checksum(const void *row, size32_t size)
+    {
+        Crc32 crc;
+        crc.add(size, row);
+        return crc.value();
+    }
+    static byte *sealOf(void *row) { return static_cast<byte *>(row) + HeapletBase::capacity(row) - sizeof(Seal); }
+
+    void endRow(void *row) override
+    {
+        Seal seal;
+        memcpy(&seal, sealOf(row), sizeof(seal));
+        if (seal.size > HeapletBase::capacity(row) - sizeof(Seal) || seal.checksum != checksum(row, seal.size))
+            logInternalError("Assertion failed: a row of activity %u was changed after it was finished", activityId);
+        VariableAllocator::endRow(row);
+    }
+};
+
+} // namespace
+
+IEngineRowAllocator *createQuirnRowAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager,
+                                             IOutputMetaData *meta, unsigned activityId, unsigned, unsigned heapFlags)
+{
+    if (meta->getFixedSize())
+        return new FixedAllocator(cache, rowManager, meta, activityId, heapFlags);
+    return new VariableAllocator(cache, rowManager, meta, activityId, heapFlags);
+}
+
+IEngineRowAllocator *createCrcQuirnRowAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager,
+                                                IOutputMetaData *meta, unsigned activityId, unsigned,
+                                                unsigned heapFlags)
+{
+    return new CheckedAllocator(cache, rowManager, meta, activityId, heapFlags);
+}
+
+// ---- The cache -------------------------------------------------------------------------------------------------
+
+namespace {
+
+/// Holds every allocator to its end: rows need their end hooks.
+class AllocatorCache : public CInterfaceOf<IRowAllocatorMetaActIdCache>
+{
+public:
+    explicit AllocatorCache(IRowAllocatorMetaActIdCacheCallback *callback) : callback(callback) {}
+
+    IEngineRowAllocator *getAllocator(IOutputMetaData *meta, unsigned activityId, unsigned heapFlags) override
+    {
+        // Whoever asks for a heap of its own must not share it.
+        Entry &entry = heapFlags & QHFunique ? addOwn() : findShared(meta, activityId, heapFlags);
+        std::lock_guard<std::mutex> block(entry.making);
+        if (!entry.allocator)
+            entry.allocator.take(callback->createAllocator(this, meta, activityId, entry.id, heapFlags));
+        return entry.allocator.getLink();
+    }
+
+private:
+    struct Entry
+    {
+        explicit Entry(unsigned id) : id(id) {}
+        const unsigned id;
+        std::mutex making;
+        Owned<IEngineRowAllocator> allocator;
+    };
+    using Key = std::tuple<IOutputMetaData *, unsigned, unsigned>;
+
+    Entry &addOwn()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        return addLocked();
+    }
+    Entry &findShared(IOutputMetaData *meta, unsigned activityId, unsigned heapFlags)
+    {
+        std::lock_guard<std::mutex> block(lock);
+        Entry *&entry = shared[Key(meta, activityId, heapFlags)];
+        if (!entry)
+            entry = &addLocked();
+        return *entry;
+    }
+    Entry &addLocked()
+    {
+        entries.push_back(std::make_unique<Entry>(unsigned(entries.size())));
+        return *entries.back();
+    }
+
+    IRowAllocatorMetaActIdCacheCallback *const callback;
+    std::mutex lock;
+    std::vector<std::unique_ptr<Entry>> entries;
+    std::map<Key, Entry *> shared;
+};
+
+} // namespace
+
+IRowAllocatorMetaActIdCache *createRowAllocatorCache(IRowAllocatorMetaActIdCacheCallback *callback)
+{
+    return new AllocatorCache(callback);
+}

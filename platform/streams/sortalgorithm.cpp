@@ -1,0 +1,415 @@
+#include "platform/streams/sortalgorithm.h"
+#include "platform/core/buffer.h"
+#include "platform/core/clock.h"
+#include "platform/core/error.h"
+#include "platform/core/keptfailure.h"
+#include "platform/io/file.h"
+#include "platform/io/stream.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/allocator.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/runtime/meta.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/serialize.h"
+#include "platform/threads/cpu.h"
+
+#include <algorithm>
+#include <memory>
+#include <thread>
+#include <vector>
+
+using quirnmem::OwnedRow;
+using quirnmem::RowArray;
+
+namespace {
+
+constexpr size_t fewRows = 10000; // not worth further threads
+
+enum class Method
+{
+    unstable,
+    stable,
+    parallelUnstable,
+    parallelStable
+};
+
+void sortRows(RowArray &rows, const ICompare &compare, Method method)
+{
+    auto first = const_cast<void **>(rows.begin());
+    size_t n = rows.length();
+    bool isStable = method == Method::stable || method == Method::parallelStable;
+    if (method >= Method::parallelUnstable && n >= fewRows) {
+        sortInParallel(first, n, compare, isStable, getAffinityCpus());
+    } else if (isStable) {
+        std::unique_ptr<void *[]> scratch(new void *[n]);
+        msortvecstableinplace(first, n, compare, scratch.get());
+    } else {
+        qsortvec(first, n, compare);
+    }
+}
+
+/// Gathers the rows, then sorts all of them.
+class MemorySort : public CInterfaceOf<ISortAlgorithm>
+{
+public:
+    MemorySort(ICompare *compare, quirnmem::IRowManager *manager, unsigned activityId, Method method)
+        : compare(*compare), rows(manager, activityId), method(method)
+    {
+    }
+
+    void takeGroup(IEngineRowStream *input) override
+    {
+        reset();
+        while (const void *row = input->nextRow()) {
+            OwnedRow owned(row);
+            add(row);
+            (void)owned.detach();
+        }
+        uint64_t begun = cycleCount();
+        finishGroup();
+        sortCycles += cycleCount() - begun;
+    }
+    const void *nextSorted() override { return rows.length() ? rows.takeFirst() : nullptr; }
+    void reset() override { rows.clear(); }
+    void handOver(RowArray &out) override
+    {
+        if (!out.length()) {
+            out.swap(rows);
+            rows.clear();
+            return;
+        }
+        out.ensure(out.length() + rows.length());
+        while (rows.length())
+            out.append(rows.takeFirst());
+    }
+    uint64_t elapsedCycles(bool resetToZero) override
+    {
+        return resetToZero ? std::exchange(sortCycles, 0) : sortCycles;
+    }
+
+protected:
+    virtual void add(const void *row) { rows.append(row); }
+    virtual void finishGroup() { sortRows(rows, compare, method); }
+
+    const ICompare &compare;
+    RowArray rows;
+    const Method method;
+
+private:
+    uint64_t sortCycles = 0;
+};
+
+/// Puts each row in its place as it comes.
+class InsertionSort : public MemorySort
+{
+public:
+    using MemorySort::MemorySort;
+
+private:
+    void add(const void *row) override
+    {
+        rows.append(row);
+        const void **first = rows.begin();
+        size_t before = rows.length() - 1;
+        const void *last = first[before];
+        try {
+            binary_vec_insert_stable(last, first, before, compare);
+        } catch (...) {
+            first[before] = nullptr; // the caller still has it
+            throw;
+        }
+    }
+    void finishGroup() override {}
+};
+
+/// A heap whose entries carry their place of arrival. Whoever reads only the first rows pays for those alone.
+class HeapSort : public MemorySort
+{
+public:
+    using MemorySort::MemorySort;
+
+    const void *nextSorted() override
+    {
+        if (heap.empty())
+            return nullptr;
+        size_t first = heap.front();
+        std::pop_heap(heap.begin(), heap.end(), After{*this});
+        heap.pop_back();
+        return rows.detachItem(first);
+    }
+    void reset() override
+    {
+        heap.clear();
+        MemorySort::reset();
+    }
+    void handOver(RowArray &out) override
+    {
+        out.ensure(out.length() + heap.size());
+        while (const void *row = nextSorted())
+            out.append(row);
+        reset();
+    }
+
+private:
+    struct After
+    {
+        bool operator()(size_t left, size_t right) const
+        {
+            int order = sort.compare.docompare(sort.rows.item(left), sort.rows.item(right));
+            return order > 0 || (order == 0 && left > right);
+        }
+        HeapSort &sort;
+    };
+
+    void finishGroup() override
+    {
+        heap.resize(rows.length());
+        for (size_t i = 0; i < heap.size(); ++i)
+            heap[i] = i;
+        std::make_heap(heap.begin(), heap.end(), After{*this});
+    }
+
+    std::vector<size_t> heap; // places in `rows`
+};
+
+/// Writes what it holds to disk, as a sorted run, when the query's memory runs short. Reading merges the runs and what
+/// is left in memory.
+///
+/// The request for memory can come on any thread, also from inside an allocation of this object itself. `busy` is taken
+/// by whoever works on the rows; a request that finds it taken gives nothing.
+class SpillingSort : public MemorySort, private quirnmem::IMemoryReliever
+{
+public:
+    SpillingSort(ICompare *compare, quirnmem::IRowManager &manager, IOutputMetaData *format, ICodeContext *context,
+                 const char *directory, unsigned activityId, Method method)
+        : MemorySort(compare, &manager, activityId, method), manager(manager), directory(directory),
+          allocator(context->getRowAllocator(format, activityId)), serializer(allocator->createDiskSerializer(context)),
+          deserializer(allocator->createDiskDeserializer(context))
+    {
+        manager.addReliever(this);
+    }
+    ~SpillingSort() override { manager.removeReliever(this); }
+
+    const void *nextSorted() override
+    {
+        if (heads.empty())
+            return MemorySort::nextSorted();
+        std::pop_heap(heads.begin(), heads.end(), After{*this});
+        const void *row = heads.back().row.detach();
+        if (readHead(heads.back()))
+            std::push_heap(heads.begin(), heads.end(), After{*this});
+        else
+            heads.pop_back();
+        return row;
+    }
+    void reset() override
+    {
+        Work work(*this);
+        heads.clear();
+        runs.clear();
+        file.clear();
+        fileSize = 0;
+        isGathering = true;
+        failure.clear();
+        rows.clear();
+    }
+    void handOver(RowArray &out) override
+    {
+        if (heads.empty()) {
+            MemorySort::handOver(out);
+            return;
+        }
+        while (const void *row = nextSorted())
+            out.append(row);
+    }
+
+private:
+    struct Work
+    {
+        explicit Work(SpillingSort &sort) : sort(sort)
+        {
+            while (sort.busy.exchange(true, std::memory_order_acquire))
+                std::this_thread::yield();
+        }
+        ~Work() { sort.busy.store(false, std::memory_order_release); }
+        SpillingSort &sort;
+    };
+    struct Run
+    {
+        offset_t start, length;
+    };
+    struct RunReader
+    {
+        explicit RunReader(ISerialInputStream *taken) : stream(taken), source(taken) {}
+        Owned<ISerialInputStream> stream;
+        CStreamRowSource source;
+    };
+    /// The next row of a run. The run in memory is the last: its rows arrived after all others.
+    struct Head
+    {
+        OwnedRow row;
+        unsigned run;
+        std::unique_ptr<RunReader> reader; // null: in memory
+    };
+    struct After
+    {
+        bool operator()(const Head &left, const Head &right) const
+        {
+            int order = sort.compare.docompare(left.row.get(), right.row.get());
+            return order > 0 || (order == 0 && left.run > right.run);
+        }
+        SpillingSort &sort;
+    };
+
+    void add(const void *row) override
+    {
+        Work work(*this);
+        failure.throwIfAny();
+        try {
+            rows.append(row);
+        } catch (IException *e) { // no memory, and nobody could ask this object for some meanwhile
+            Owned<IException> caught(e);
+            if (!rows.length())
+                throw caught.detach();
+            spill();
+            rows.append(row);
+        }
+    }
+    void finishGroup() override
+    {
+        Work work(*this);
+        failure.throwIfAny();
+        isGathering = false;
+        sortRows(rows, compare, method);
+        if (runs.empty())
+            return;
+        for (unsigned i = 0; i <= runs.size(); ++i) {
+            Head head;
+            head.run = i;
+            if (i < runs.size())
+                head.reader.reset(new RunReader(createFileSerialStream(file.get(), runs[i].start, runs[i].length)));
+            if (readHead(head))
+                heads.push_back(std::move(head));
+        }
+        std::make_heap(heads.begin(), heads.end(), After{*this});
+    }
+    bool readHead(Head &head)
+    {
+        if (!head.reader) {
+            head.row.take(MemorySort::nextSorted());
+        } else if (head.reader->source.eos()) {
+            head.row.clear();
+        } else {
+            RtlDynamicRowBuilder builder(allocator.get());
+            head.row.take(builder.finish(deserializer->deserialize(builder, head.reader->source)));
+        }
+        return bool(head.row);
+    }
+
+    unsigned reliefCost() const override { return 10; }
+    bool relieve() override
+    {
+        static constexpr size_t leastRows = 64; // fewer free next to nothing
+        if (busy.exchange(true, std::memory_order_acquire))
+            return false;
+        bool released = false;
+        try {
+            if (isGathering && !failure && rows.length() >= leastRows) {
+                spill();
+                released = true;
+            }
+        } catch (...) {
+            failure.keepCurrent(); // for the thread that gathers
+        }
+        busy.store(false, std::memory_order_release);
+        return released;
+    }
+    /// Rows go once all of them are written.
+    void spill()
+    {
+        sortRows(rows, compare, method);
+        if (!file)
+            file.take(createUnlinkedFile(directory.get()));
+        offset_t start = fileSize;
+        MemoryBuffer block;
+        CVundDemoRowSerializer target(block);
+        auto writeBlock = [&] {
+            file->write(fileSize, block.length(), block.toByteArray());
+            fileSize += block.length();
+            block.clear();
+        };
+        for (const void *row : rows) {
+            serializer->serialize(target, static_cast<const byte *>(row));
+            if (block.length() >= 0x100000)
+                writeBlock();
+        }
+        writeBlock();
+        runs.push_back({start, fileSize - start});
+        rows.clear();
+    }
+
+    quirnmem::IRowManager &manager;
+    const StringAttr directory;
+    const Owned<IEngineRowAllocator> allocator;
+    const Owned<IOutputRowSerializer> serializer;
+    const Owned<IOutputRowDeserializer> deserializer;
+
+    std::atomic<bool> busy{false};
+    bool isGathering = true;
+    KeptFailure failure; // of a spill
+    Owned<IFileIO> file; // all runs
+    offset_t fileSize = 0;
+    std::vector<Run> runs;
+    std::vector<Head> heads; // a heap; empty when nothing was spilled
+};
+
+} // namespace
+
+ISortAlgorithm *createQuickSortAlgorithm(ICompare *compare)
+{
+    return new MemorySort(compare, nullptr, 0, Method::unstable);
+}
+
+ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare)
+{
+    return new MemorySort(compare, nullptr, 0, Method::stable);
+}
+
+ISortAlgorithm *createSortAlgorithm(QuirnSortAlgorithm algorithm, ICompare *compare, quirnmem::IRowManager &manager,
+                                    IOutputMetaData *rowFormat, ICodeContext *context, const char *spillDirectory,
+                                    unsigned activityId)
+{
+    auto inMemory = [&](Method method) { return new MemorySort(compare, &manager, activityId, method); };
+    auto spilling = [&](Method method) {
+        return new SpillingSort(compare, manager, rowFormat, context, spillDirectory, activityId, method);
+    };
+    switch (algorithm) {
+    case heapSortAlgorithm:
+        return new HeapSort(compare, &manager, activityId, Method::stable);
+    case insertionSortAlgorithm:
+        return new InsertionSort(compare, &manager, activityId, Method::stable);
+    case quickSortAlgorithm:
+    case unusedSortAlgorithm10:
+        return inMemory(Method::unstable);
+    case stableQuickSortAlgorithm:
+    case unusedSortAlgorithm11:
+    case mergeSortAlgorithm:
+        return inMemory(Method::stable);
+    case parallelQuickSortAlgorithm:
+    case parallelTaskQuickSortAlgorithm:
+        return inMemory(Method::parallelUnstable);
+    case parallelStableQuickSortAlgorithm:
+    case parallelTaskStableQuickSortAlgorithm:
+    case parallelMergeSortAlgorithm:
+        return inMemory(Method::parallelStable);
+    case spillingQuickSortAlgorithm:
+        return spilling(Method::unstable);
+    case stableSpillingQuickSortAlgorithm:
+    case spillingMergeSortAlgorithm:
+        return spilling(Method::stable);
+    case spillingParallelMergeSortAlgorithm:
+        return spilling(Method::parallelStable);
+    default:
+        throwUnexpected("sort algorithm", __func__);
+    }
+}

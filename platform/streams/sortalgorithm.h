@@ -1,0 +1,56 @@
+#pragma once
+
+#include "platform/core/sort.h"
+#include "platform/streams/streams.h"
+
+namespace quirnmem {
+class IRowManager;
+class RowArray;
+} // namespace quirnmem
+struct ICodeContext;
+
+/// Stable kinds keep equal rows as they arrived. They are those named stable, insertion, all merge sorts, and heap
+/// sort. Spilling kinds write rows to disk when the query's memory runs short.
+enum QuirnSortAlgorithm
+{
+    heapSortAlgorithm = 0,
+    insertionSortAlgorithm = 1,
+    quickSortAlgorithm = 2,
+    stableQuickSortAlgorithm = 3,
+    spillingQuickSortAlgorithm = 4,
+    stableSpillingQuickSortAlgorithm = 5,
+    mergeSortAlgorithm = 6,
+    spillingMergeSortAlgorithm = 7,
+    parallelMergeSortAlgorithm = 8,
+    spillingParallelMergeSortAlgorithm = 9,
+    unusedSortAlgorithm10 = 10, // never chosen; as 2
+    unusedSortAlgorithm11 = 11, // never chosen; as 3
+    parallelQuickSortAlgorithm = 12,
+    parallelStableQuickSortAlgorithm = 13,
+    parallelTaskQuickSortAlgorithm = 14,
+    parallelTaskStableQuickSortAlgorithm = 15,
+    unknownSortAlgorithm = 16 // for a create function: an assertion
+};
+
+class ISortAlgorithm : public IInterface
+{
+public:
+    virtual void takeGroup(IEngineRowStream *input) = 0;  // reads up to its next null and sorts
+    virtual const void *nextSorted() = 0;                 // null at the end
+    virtual void reset() = 0;                             // releases what is held; ready for the next group
+    virtual void handOver(quirnmem::RowArray &out) = 0;   // appends all rows in order; empty afterwards
+    virtual uint64_t elapsedCycles(bool resetToZero) = 0; // spent sorting
+};
+
+/// The compare is borrowed. `context` gives the allocator for rows that come back from disk.
+ISortAlgorithm *createSortAlgorithm(QuirnSortAlgorithm algorithm, ICompare *compare, quirnmem::IRowManager &rowManager,
+                                    IOutputMetaData *rowFormat, ICodeContext *context, const char *spillDirectory,
+                                    unsigned activityId);
+ISortAlgorithm *createQuickSortAlgorithm(ICompare *compare); // in memory, unstable
+ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare); // in memory, stable
+
+/// Stable. `scratch` has room for n pointers. Whatever the compare answers or throws, every row is in the array exactly
+/// once afterwards.
+void msortvecstableinplace(void **rows, size_t n, const ICompare &compare, void **scratch);
+/// The same on several threads.
+void sortInParallel(void **rows, size_t n, const ICompare &compare, bool isStable, unsigned maxThreads);

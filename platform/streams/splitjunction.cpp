@@ -1,0 +1,339 @@
+// Junctions that feed strands.
+
+#include "platform/core/error.h"
+#include "platform/core/keptfailure.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/streams/junctions.h"
+
+#include <memory>
+#include <thread>
+#include <vector>
+
+using quirnmem::RowArray;
+
+namespace {
+
+/// The callback of one strand. The strand may be made after its junction, so it is asked for with the first row.
+class StrandCallback
+{
+public:
+    StrandCallback(IOrderedCallbackCollection *callbacks, unsigned strand) : callbacks(callbacks), strand(strand) {}
+    bool noteEndOfChunk() { return !query() || callback->noteEndOfInputChunk(); }
+    void noteEnd()
+    {
+        if (query())
+            callback->noteEndOfInput();
+    }
+
+private:
+    IOrderedOutputCallback *query()
+    {
+        if (!callback && callbacks)
+            callback = callbacks->queryCallback(strand);
+        return callback;
+    }
+
+    IOrderedCallbackCollection *const callbacks; // may be null
+    const unsigned strand;
+    IOrderedOutputCallback *callback = nullptr;
+};
+
+/// Gives its input's rows out in blocks, on the threads that ask for them: an output without rows locks the input and
+/// takes the next block.
+class Splitter : public CInterfaceOf<IStrandJunction>
+{
+public:
+    Splitter(const JunctionOptions &options, unsigned numOutputs, StrandOrder *order,
+             IOrderedCallbackCollection *callbacks);
+
+    void setInputStream(unsigned i, IEngineRowStream *stream) override
+    {
+        REQUIRE(i == 0);
+        input = stream;
+    }
+    IEngineRowStream *queryOutputStream(unsigned i) override
+    {
+        REQUIRE(i < outputs.size());
+        return outputs[i].get();
+    }
+    void start() override { reset(); }
+    void reset() override;
+
+private:
+    /// Read by one thread. A stop may come from another one while that reads.
+    class Output : public CInterfaceOf<IEngineRowStream>
+    {
+    public:
+        Output(Splitter &owner, unsigned index, IOrderedCallbackCollection *callbacks)
+            : owner(owner), index(index), callback(callbacks, index), rows(&owner.options.rowManager)
+        {
+        }
+
+        const void *nextRow() override
+        {
+            while (inUse.exchange(true, std::memory_order_acquire)) // only a stop holds it, and not for long
+                std::this_thread::yield();
+            struct Leave
+            {
+                ~Leave() { inUse.store(false, std::memory_order_release); }
+                std::atomic<bool> &inUse;
+            } leave{inUse};
+            if (__builtin_expect(stopped.load(std::memory_order_relaxed), 0)) {
+                owner.giveBack(rows);
+                return nullptr;
+            }
+            if (!rows.length() && !refill())
+                return nullptr;
+            return rows.takeFirst();
+        }
+        void stop() override
+        {
+            if (stopped.exchange(true))
+                return;
+            if (!inUse.exchange(true, std::memory_order_acquire)) {
+                owner.giveBack(rows);
+                inUse.store(false, std::memory_order_release);
+            }
+            owner.noteStopped();
+        }
+        void resetEOF() override { throwUnexpectedCall("resetEOF"); }
+
+        void reset()
+        {
+            RowArray none(&owner.options.rowManager);
+            rows.swap(none); // its storage goes, too: the junction outlives the run
+            hasBlock = ended = false;
+            stopped = false;
+        }
+
+    private:
+        bool refill()
+        {
+            if (ended)
+                return false;
+            rows.clear();
+            bool wanted = !hasBlock || callback.noteEndOfChunk();
+            if (wanted && owner.takeBlock(index, hasBlock, rows)) {
+                hasBlock = true;
+                return true;
+            }
+            ended = true;
+            callback.noteEnd();
+            return false;
+        }
+
+        Splitter &owner;
+        const unsigned index;
+        StrandCallback callback;
+        std::atomic<bool> inUse{false}, stopped{false};
+        RowArray rows; // what is left of the block
+        bool hasBlock = false, ended = false;
+    };
+
+    bool takeBlock(unsigned output, bool hadBlock, RowArray &rows);
+    void readBlock(RowArray &rows);
+    void giveBack(RowArray &rows);
+    bool takeReturned(RowArray &rows);
+    void noteStopped()
+    {
+        if (open.fetch_sub(1) != 1)
+            return;
+        {
+            std::lock_guard<std::mutex> block(returnedLock);
+            returned.clear();
+        }
+        if (input)
+            input->stop();
+    }
+
+    const JunctionOptions options;
+    Linked<StrandOrder> order;
+    IEngineRowStream *input = nullptr;
+    std::vector<Owned<Output>> outputs;
+    std::atomic<unsigned> open; // outputs that are not stopped
+
+    std::mutex returnedLock;                         // never held while the input is read
+    std::vector<std::unique_ptr<RowArray>> returned; // by outputs that were stopped
+
+    std::mutex lock; // held while the input is read; all below
+    KeptFailure failure;
+    bool inGroup = false; // a row came after the last null
+    bool inputEnded = false;
+};
+
+Splitter::Splitter(const JunctionOptions &options, unsigned numOutputs, StrandOrder *order,
+                   IOrderedCallbackCollection *callbacks)
+    : options(options), order(order), open(numOutputs)
+{
+    for (unsigned i = 0; i < numOutputs; ++i)
+        outputs.emplace_back(new Output(*this, i, callbacks));
+}
+
+void Splitter::reset()
+{
+    for (auto &output : outputs)
+        output->reset();
+    open = unsigned(outputs.size());
+    if (order)
+        order->reset();
+    returned.clear();
+    failure.clear();
+    inGroup = inputEnded = false;
+}
+
+bool Splitter::takeBlock(unsigned output, bool hadBlock, RowArray &rows)
+{
+    std::lock_guard<std::mutex> block(lock);
+    failure.throwIfAny();
+    if (!takeReturned(rows) && !inputEnded) {
+        try {
+            readBlock(rows);
+        } catch (...) {
+            failure.keepCurrent();
+            rows.clear();
+            failure.throwAgain();
+        }
+    }
+    if (!rows.length())
+        return false;
+    if (order) {
+        if (hadBlock)
+            order->noteSectionsEnded(output);
+        order->noteTaken(output);
+    }
+    return true;
+}
+
+/// Whole groups when there are any. Of an ungrouped input the nulls are left out.
+void Splitter::readBlock(RowArray &rows)
+{
+    while (rows.length() < options.blockSize || (options.isGrouped && inGroup)) {
+        quirnmem::OwnedRow row(input->nextRow());
+        if (row) {
+            rows.append(row.get());
+            (void)row.detach();
+            inGroup = true;
+        } else if (inGroup) {
+            inGroup = false;
+            if (options.isGrouped)
+                rows.append(nullptr);
+        } else {
+            inputEnded = true;
+            return;
+        }
+    }
+}
+
+void Splitter::giveBack(RowArray &rows)
+{
+    if (!rows.length())
+        return;
+    std::unique_ptr<RowArray> given(new RowArray(&options.rowManager));
+    given->swap(rows);
+    std::lock_guard<std::mutex> block(returnedLock);
+    returned.push_back(std::move(given));
+}
+
+bool Splitter::takeReturned(RowArray &rows)
+{
+    std::lock_guard<std::mutex> block(returnedLock);
+    if (returned.empty())
+        return false;
+    rows.swap(*returned.back());
+    returned.pop_back();
+    return true;
+}
+
+/// Sources mark their sections in their rows; what reads them must not see that.
+class SectionReader : public CInterfaceOf<IStrandJunction>
+{
+public:
+    SectionReader(unsigned numStreams, bool isGrouped, StrandOrder *order, IOrderedCallbackCollection *callbacks)
+        : isGrouped(isGrouped), order(order)
+    {
+        for (unsigned i = 0; i < numStreams; ++i)
+            outputs.emplace_back(new Output(*this, i, callbacks));
+    }
+
+    void setInputStream(unsigned i, IEngineRowStream *stream) override { output(i).input = stream; }
+    IEngineRowStream *queryOutputStream(unsigned i) override { return &output(i); }
+    void start() override { reset(); }
+    void reset() override
+    {
+        for (auto &output : outputs) {
+            output->endedSections = 0;
+            output->inGroup = output->ended = false;
+        }
+        if (order)
+            order->reset();
+    }
+
+private:
+    class Output : public CInterfaceOf<IEngineRowStream>
+    {
+    public:
+        Output(SectionReader &owner, unsigned index, IOrderedCallbackCollection *callbacks)
+            : owner(owner), index(index), callback(callbacks, index)
+        {
+        }
+
+        const void *nextRow() override
+        {
+            if (ended)
+                return nullptr;
+            const void *row;
+            while ((row = input->nextRow()) == queryEndOfSectionMarker()) {
+                ++endedSections;
+                if (!callback.noteEndOfChunk()) {
+                    ended = true;
+                    callback.noteEnd();
+                    return nullptr;
+                }
+            }
+            if (row)
+                inGroup = true;
+            else if (!std::exchange(inGroup, false) || !owner.isGrouped) {
+                ended = true;
+                callback.noteEnd();
+                return nullptr;
+            }
+            // Rows that come after the last section's end belong to it, so an end counts once a row has followed.
+            if (row && endedSections && owner.order)
+                owner.order->noteSectionsEnded(index, std::exchange(endedSections, 0));
+            return row;
+        }
+        void stop() override { input->stop(); }
+        void resetEOF() override { throwUnexpectedCall("resetEOF"); }
+
+        SectionReader &owner;
+        const unsigned index;
+        StrandCallback callback;
+        IEngineRowStream *input = nullptr;
+        unsigned endedSections = 0;
+        bool inGroup = false, ended = false;
+    };
+
+    Output &output(unsigned i)
+    {
+        REQUIRE(i < outputs.size());
+        return *outputs[i];
+    }
+
+    const bool isGrouped;
+    Linked<StrandOrder> order;
+    std::vector<Owned<Output>> outputs;
+};
+
+} // namespace
+
+IStrandJunction *createSplitter(const JunctionOptions &options, unsigned numOutputs, StrandOrder *order,
+                                IOrderedCallbackCollection *callbacks)
+{
+    return new Splitter(options, numOutputs, order, callbacks);
+}
+
+IStrandJunction *createSectionReader(unsigned numStreams, bool isGrouped, StrandOrder *order,
+                                     IOrderedCallbackCollection *callbacks)
+{
+    return new SectionReader(numStreams, isGrouped, order, callbacks);
+}

@@ -1,0 +1,151 @@
+#include "platform/streams/strands.h"
+#include "platform/core/error.h"
+#include "platform/core/keptfailure.h"
+#include "platform/streams/junctions.h"
+#include "platform/threads/thread.h"
+
+#include <vector>
+
+IStrandJunction *createStrandJunction(quirnmem::IRowManager &rowManager, unsigned numInputs, unsigned numOutputs,
+                                      unsigned blockSize, bool isOrdered)
+{
+    REQUIRE(numInputs && numOutputs && blockSize);
+    JunctionOptions options{rowManager, blockSize};
+    if (numOutputs == 1)
+        return createCollector(options, numInputs, isOrdered ? CollectOrder::byMarkers : CollectOrder::asTheyCome,
+                               nullptr);
+    REQUIRE(numInputs == 1 && !isOrdered);
+    return createSplitter(options, numOutputs, nullptr, nullptr);
+}
+
+namespace {
+class StrandBranch : public CInterfaceOf<IStrandBranch>
+{
+public:
+    StrandBranch(const JunctionOptions &options, unsigned numStrands, bool isSource,
+                 IOrderedCallbackCollection *callbacks)
+    {
+        Owned<StrandOrder> order(callbacks ? nullptr : new StrandOrder(numStrands, isSource));
+        input.take(isSource ? createSectionReader(numStrands, options.isGrouped, order.get(), callbacks)
+                            : createSplitter(options, numStrands, order.get(), callbacks));
+        if (order)
+            output.take(createCollector(options, numStrands, CollectOrder::byOrder, order.get()));
+    }
+    IStrandJunction *getInputJunction() override { return input.getLink(); }
+    IStrandJunction *getOutputJunction() override { return output.getLink(); }
+
+private:
+    Owned<IStrandJunction> input, output;
+};
+} // namespace
+
+IStrandBranch *createStrandBranch(quirnmem::IRowManager &rowManager, unsigned numStrands, unsigned blockSize,
+                                  bool isOrdered, bool isGrouped, bool isSource, IOrderedCallbackCollection *callbacks)
+{
+    REQUIRE(numStrands && blockSize && isOrdered);
+    return new StrandBranch({rowManager, blockSize, isGrouped}, numStrands, isSource, callbacks);
+}
+
+void startJunction(IStrandJunction *junction)
+{
+    if (junction)
+        junction->start();
+}
+
+void resetJunction(IStrandJunction *junction)
+{
+    if (junction)
+        junction->reset();
+}
+
+namespace {
+class StrandBarrier : public CInterfaceOf<IStrandBarrier>
+{
+public:
+    ~StrandBarrier() override { joinAll(); }
+
+    void startStrand(IStrandThreaded &strand) override
+    {
+        Owned<StrandThread> thread(new StrandThread(*this, strand));
+        {
+            std::lock_guard<std::mutex> block(lock);
+            threads.emplace_back(thread.getLink());
+        }
+        thread->start(true);
+    }
+    void noteStrandEnded(IRowStream *input) override
+    {
+        if (input)
+            input->stop();
+    }
+    void waitForStrands() override
+    {
+        joinAll();
+        std::lock_guard<std::mutex> block(lock);
+        failure.throwIfAny();
+    }
+
+private:
+    class StrandThread : public Thread
+    {
+    public:
+        StrandThread(StrandBarrier &barrier, IStrandThreaded &strand)
+            : Thread("Strand"), barrier(barrier), strand(strand)
+        {
+        }
+        int run() override
+        {
+            try {
+                strand.threadmain();
+            } catch (...) {
+                barrier.noteFailure(*this);
+            }
+            return 0;
+        }
+        StrandBarrier &barrier;
+        IStrandThreaded &strand;
+    };
+
+    /// While the exception is handled. Only the first one stops the others.
+    void noteFailure(const StrandThread &failed)
+    {
+        std::vector<Linked<StrandThread>> others;
+        {
+            std::lock_guard<std::mutex> block(lock);
+            bool isFirst = !failure;
+            failure.keepCurrent();
+            if (isFirst)
+                for (auto &thread : threads)
+                    if (thread.get() != &failed)
+                        others.emplace_back(thread.get());
+        }
+        for (auto &thread : others) {
+            try {
+                thread->strand.stopStream();
+            } catch (...) {
+                std::lock_guard<std::mutex> block(lock);
+                failure.keepCurrent();
+            }
+        }
+    }
+    void joinAll()
+    {
+        for (size_t i = 0;; ++i) {
+            Linked<StrandThread> thread;
+            {
+                std::lock_guard<std::mutex> block(lock);
+                if (i == threads.size())
+                    return;
+                thread.set(threads[i].get());
+            }
+            thread->join();
+        }
+    }
+
+    std::mutex lock;
+    std::vector<Owned<StrandThread>> threads;
+    KeptFailure failure;
+};
+} // namespace
+
+IStrandBarrier *createStrandBarrier() { return new StrandBarrier; }

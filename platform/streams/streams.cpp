@@ -1,0 +1,51 @@
+#include "platform/streams/streams.h"
+#include "platform/core/error.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/datasetbuilder.h"
+
+bool IEngineRowStream::nextGroup(ConstPointerArray &group)
+{
+    unsigned before = group.length();
+    try {
+        while (const void *row = nextRow()) {
+            quirnmem::OwnedRow owned(row);
+            group.append(row);
+            (void)owned.detach();
+        }
+    } catch (...) {
+        quirnmem::releaseRows(group.length() - before, group.begin() + before);
+        group.remove(before, group.length() - before);
+        throw;
+    }
+    return group.length() != before;
+}
+
+void IEngineRowStream::readAll(RtlLinkedDatasetBuilder &to)
+{
+    bool groupEnded = false;
+    for (;;) {
+        const void *row = nextRow();
+        if (!row) {
+            if (groupEnded)
+                return;
+            groupEnded = true;
+            continue;
+        }
+        quirnmem::OwnedRow owned(row);
+        if (groupEnded && to.count())
+            to.append(nullptr);
+        groupEnded = false;
+        to.append(owned.detach());
+    }
+}
+
+const void *IEngineRowStream::nextRowGE(const void *, unsigned, bool &, const SmartStepExtra &)
+{
+    throwUnexpectedCall("nextRowGE");
+}
+
+const void *queryEndOfSectionMarker()
+{
+    static const uint64_t marker = 0;
+    return &marker;
+}

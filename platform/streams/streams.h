@@ -1,0 +1,45 @@
+#pragma once
+
+#include "platform/core/containers.h"
+#include "platform/runtime/kinds.h"
+#include "platform/streams/stepping.h"
+#include "platform/threads/rowstream.h"
+
+class RtlLinkedDatasetBuilder;
+struct IOutputMetaData;
+
+/// Rows as activities pass them on. Null ends a group, a second null the stream, and after that null comes for ever; an
+/// ungrouped stream is rows, then nulls. An empty group would look like the end, so no producer passes one on.
+class IEngineRowStream : public IRowStream
+{
+public:
+    /// Appends the rows up to the next null. False when there was none: the end. Rows appended by a call that throws
+    /// are released by it.
+    virtual bool nextGroup(ConstPointerArray &group);
+    /// Appends every row. A group's end becomes a null entry only when a row follows it.
+    virtual void readAll(RtlLinkedDatasetBuilder &to);
+    /// The first row at or after `seek` in its first fields. The caller sets wasCompleteMatch; it is cleared when the
+    /// row is only a position, which the extra has to allow. A null seek or no fields: the next row.
+    virtual const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                                  const SmartStepExtra &extra);
+    /// A stream that has ended may be read on after its source was moved.
+    virtual void resetEOF() = 0;
+};
+
+/// Stands in a strand's rows between two sections of ordered rows. Compared by address, never linked or released.
+const void *queryEndOfSectionMarker();
+
+class IInputBase : public IInterface
+{
+public:
+    virtual IOutputMetaData *queryOutputMeta() const = 0;
+    virtual IInputSteppingMeta *querySteppingMeta() { return nullptr; }
+};
+
+class IActivityBase : public IInterface
+{
+public:
+    virtual unsigned queryId() const = 0;
+    virtual bool isSink() const = 0;
+    virtual VundActivityKind getKind() const = 0;
+};

@@ -1,0 +1,31 @@
+#include "platform/web/hostblacklist.h"
+#include "platform/core/clock.h"
+
+bool HostBlacklist::isOut(const std::string &host)
+{
+    std::lock_guard<std::mutex> block(lock);
+    auto found = hosts.find(host);
+    return found != hosts.end() && nsTick() < found->second.until;
+}
+
+void HostBlacklist::noteFailure(const std::string &host, unsigned delayMs, unsigned maxTimes)
+{
+    std::lock_guard<std::mutex> block(lock);
+    Entry &entry = hosts[host];
+    if (entry.times < maxTimes) {
+        ++entry.times;
+        entry.until = nsTick() + delayMs * 1000000ull;
+    }
+}
+
+void HostBlacklist::noteSuccess(const std::string &host)
+{
+    std::lock_guard<std::mutex> block(lock);
+    hosts.erase(host);
+}
+
+HostBlacklist &hostBlacklist()
+{
+    static HostBlacklist blacklist;
+    return blacklist;
+}

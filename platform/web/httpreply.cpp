@@ -1,0 +1,231 @@
+#include "platform/web/httpreply.h"
+#include "platform/core/error.h"
+#include "platform/formats/xmlname.h"
+
+static constexpr char errorSource[] = "Quirn";
+
+StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int code, const char *message)
+{
+    encodeXML(source, out.append("<Exception><Source>"));
+    out.append("</Source><Code>").append(code).append("</Code><Message>");
+    return encodeXML(message, out).append("</Message></Exception>");
+}
+
+int queryClientErrorCode(const IException *e)
+{
+    if (dynamic_cast<const IFatalSignalException *>(e))
+        return errorInternal;
+    return dynamic_cast<const IOutOfMemoryException *>(e) ? int(errorOutOfMemory) : e->errorCode();
+}
+
+static const char *statusOf(int code)
+{
+    switch (code) {
+    case -1:
+    case 1409:
+    case 1442:
+    case 1449:
+    case 5302:
+    case 5310:
+    case 5311:
+    case 5312:
+    case 5313:
+        return "400 Bad Request";
+    case 1418:
+        return "403 Forbidden";
+    case 1403:
+    case 1450:
+    case 1465:
+        return "404 Not Found";
+    case 1402:
+    case 1419:
+        return "503 Service Unavailable";
+    default:
+        return "500 Internal Server Error";
+    }
+}
+
+// ---- Gathering -------------------------------------------------------------------------------------------------
+
+void HttpReply::begin(const HttpHelper &http)
+{
+    reset();
+    active = http.isHttp();
+}
+
+void HttpReply::setMode(const char *queryName, bool isRequestArray, const HttpHelper &http)
+{
+    modeSet = true;
+    isArray = isRequestArray;
+    name = isXmlName(queryName) ? queryName : "";
+    markup = http.responseMarkup();
+    envelope = http.usesEnvelope();
+    isSoap12 = envelope && beginsWithNoCase(http.queryContentType(), "application/soap+xml");
+}
+
+void HttpReply::startMember(TextMarkupFormat memberMarkup)
+{
+    members.emplace_back();
+    members.back().markup = memberMarkup;
+    memberOpen = true;
+}
+
+void HttpReply::endMember(bool keep)
+{
+    if (std::exchange(memberOpen, false) && !keep)
+        members.pop_back();
+}
+
+void HttpReply::append(unsigned length, const void *data, bool takeOver)
+{
+    static constexpr unsigned maxCopied = 0x10000; // larger pieces start a part of their own
+    if (!memberOpen)
+        startMember(MarkupFmt_Unknown);
+    Member &member = members.back();
+    if (!takeOver && member.isOwn && member.parts.back().length() < maxCopied) {
+        member.parts.back().append(length, data);
+        return;
+    }
+    member.parts.emplace_back();
+    member.isOwn = !takeOver;
+    if (takeOver)
+        member.parts.back().takeOver(length, const_cast<void *>(data));
+    else
+        member.parts.back().append(length, data);
+}
+
+void HttpReply::fail(IException *e)
+{
+    StringBuffer text;
+    if (isArray) {
+        endMember(true);
+    } else {
+        members.clear();
+        memberOpen = false;
+        status = isSoap() ? "500 Internal Server Error" : statusOf(queryClientErrorCode(e));
+    }
+    if (markup == MarkupFmt_JSON)
+        writeJsonError(e, text);
+    else if (isSoap() && !isArray)
+        writeFault(e, text);
+    else
+        writeXmlError(e, text);
+    startMember(MarkupFmt_Unknown);
+    members.back().isError = true;
+    append(text.length(), text.text(), false);
+    endMember(true);
+}
+
+static StringBuffer &appendException(StringBuffer &out, IException *e)
+{
+    StringBuffer message;
+    e->errorMessage(message);
+    return appendExceptionElement(out, errorSource, queryClientErrorCode(e), message.text());
+}
+
+void HttpReply::writeXmlError(IException *e, StringBuffer &out) const
+{
+    StringBuffer lowerName(name.c_str());
+    lowerName.toLowerCase();
+    out.append('<').append(name.c_str()).append("Response xmlns=\"urn:zorvsystems:oxt:");
+    out.append(lowerName).append("\"><Results><Result>");
+    appendException(out, e).append("</Result></Results></").append(name.c_str()).append("Response>");
+}
+
+void HttpReply::writeFault(IException *e, StringBuffer &out) const
+{
+    StringBuffer message;
+    e->errorMessage(message);
+    if (isSoap12) {
+        out.append("<soap:Fault><soap:Code><soap:Value>soap:Receiver</soap:Value></soap:Code>"
+                   "<soap:Reason><soap:Text xml:lang=\"en\">");
+        encodeXML(message.text(), out).append("</soap:Text></soap:Reason><soap:Detail>");
+        appendException(out, e).append("</soap:Detail></soap:Fault>");
+    } else {
+        out.append("<soap:Fault><faultcode>soap:Server</faultcode><faultstring>");
+        encodeXML(message.text(), out).append("</faultstring><detail>");
+        appendException(out, e).append("</detail></soap:Fault>");
+    }
+}
+
+void HttpReply::writeJsonError(IException *e, StringBuffer &out) const
+{
+    StringBuffer message;
+    e->errorMessage(message);
+    out.append('"').append(name.c_str()).append("Response\": {\"Results\": {\"Exception\": {\"Source\": \"");
+    out.append(errorSource).append("\", \"Code\": ").append(queryClientErrorCode(e)).append(", \"Message\": \"");
+    encodeJSON(message.length(), message.text(), out).append("\"}}}");
+}
+
+// ---- Sending ---------------------------------------------------------------------------------------------------
+
+void HttpReply::addParts(const Member &member, std::vector<std::string_view> &out)
+{
+    for (const MemoryBuffer &part : member.parts)
+        out.emplace_back(reinterpret_cast<const char *>(part.toByteArray()), part.length());
+}
+
+void HttpReply::composeJson(std::vector<std::string_view> &out)
+{
+    if (isArray) {
+        before = adaptiveRoot ? "[" : "{\"" + name + "ResponseArray\": [";
+        after = adaptiveRoot ? "]" : "]}";
+    }
+    out.emplace_back(before);
+    const char *delimiter = "";
+    for (const Member &member : members) {
+        bool isWrapped = !adaptiveRoot || member.isError || member.isEmpty();
+        out.emplace_back(isArray ? delimiter : "");
+        out.emplace_back(isWrapped ? "{" : "");
+        addParts(member, out);
+        out.emplace_back(isWrapped ? "}" : "");
+        delimiter = ",";
+    }
+    if (members.empty() && !isArray)
+        out.emplace_back("{}");
+    out.emplace_back(after);
+}
+
+std::vector<std::string_view> HttpReply::compose()
+{
+    endMember(true);
+    active = false;
+    TextMarkupFormat sent = markup;
+    if (!isArray)
+        for (const Member &member : members)
+            if (member.markup != MarkupFmt_Unknown)
+                sent = member.markup;
+
+    std::vector<std::string_view> out{""}; // a place for the head
+    const char *contentType = "text/plain; charset=utf-8";
+    if (modeSet && sent == MarkupFmt_JSON) {
+        contentType = "application/json";
+        composeJson(out);
+    } else {
+        if (modeSet)
+            contentType = isSoap12 ? "application/soap+xml; charset=utf-8" : "text/xml; charset=utf-8";
+        if (isSoap()) {
+            before =
+                std::string("<soap:Envelope xmlns:soap=\"") +
+                (isSoap12 ? "http://www.w3.org/2003/05/soap-envelope" : "http://schemas.xmlsoap.org/soap/envelope/") +
+                "\"><soap:Body>";
+            after = "</soap:Body></soap:Envelope>";
+        }
+        if (isArray) {
+            before += "<" + name + "ResponseArray>";
+            after.insert(0, "</" + name + "ResponseArray>");
+        }
+        out.emplace_back(before);
+        for (const Member &member : members)
+            addParts(member, out);
+        out.emplace_back(after);
+    }
+    uint64_t length = 0;
+    for (std::string_view piece : out)
+        length += piece.size();
+    head = std::string("HTTP/1.1 ") + status + "\r\nContent-Type: " + contentType +
+           "\r\nContent-Length: " + std::to_string(length) + "\r\nConnection: " + (keepAlive ? "keep-alive" : "close") +
+           "\r\n\r\n";
+    out.front() = head;
+    return out;
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "platform/core/buffer.h"
+#include "platform/web/httphelper.h"
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// An HTTP reply until it is sent: nothing leaves before its end, so a failure can still replace it and its length is
+/// known. Not locked.
+class HttpReply
+{
+public:
+    void begin(const HttpHelper &http); // of a new request; not HTTP: inactive
+    void reset() { *this = HttpReply(); }
+    /// False: what is written goes out as it is.
+    bool isActive() const { return active; }
+    void passThrough() { active = false; }
+
+    void setMode(const char *queryName, bool isArray, const HttpHelper &http);
+    bool hasMode() const { return modeSet; }
+    void setKeepAlive(bool on) { keepAlive = on; }
+    void setAdaptiveRoot(bool on) { adaptiveRoot = on; }
+
+    void startMember(TextMarkupFormat markup);
+    void endMember(bool keep);
+    void append(unsigned length, const void *data, bool takeOver);
+    void fail(IException *e);
+
+    /// The whole reply in pieces that live until reset. Inactive afterwards.
+    std::vector<std::string_view> compose();
+
+private:
+    struct Member
+    {
+        TextMarkupFormat markup = MarkupFmt_Unknown;
+        bool isError = false;
+        bool isOwn = false; // the last part grows
+        std::vector<MemoryBuffer> parts;
+        bool isEmpty() const { return parts.empty(); }
+    };
+    bool isSoap() const { return envelope; }
+    void composeJson(std::vector<std::string_view> &out);
+    static void addParts(const Member &member, std::vector<std::string_view> &out);
+    void writeXmlError(IException *e, StringBuffer &out) const;
+    void writeFault(IException *e, StringBuffer &out) const;
+    void writeJsonError(IException *e, StringBuffer &out) const;
+
+    bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
+    bool envelope = false, isSoap12 = false, memberOpen = false;
+    TextMarkupFormat markup = MarkupFmt_Unknown;
+    std::string name; // of the query, as far as it is an XML name
+    const char *status = "200 OK";
+    std::vector<Member> members;
+    std::string head, before, after; // of the reply that is sent
+};
+
+/// <Exception><Source>..</Source><Code>..</Code><Message>..</Message></Exception>
+StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int code, const char *message);
+/// The code that clients see.
+int queryClientErrorCode(const IException *e);

@@ -1,0 +1,454 @@
+#include "platform/web/safesocket.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include "platform/observe/statistics.h"
+#include "platform/tree/xml.h"
+#include "platform/web/httpreply.h"
+#include "platform/web/httprequest.h"
+#include "platform/web/socketinput.h"
+
+#include <exception>
+#include <poll.h>
+
+static constexpr unsigned maxTextBlock = 65536;
+static constexpr unsigned largestBlock = 0x3FFFFFFF; // so that no length looks like the first letters of HTTP
+static constexpr uint32_t specialBlock = 0x80000000;
+static constexpr unsigned restOfRequestMs = 30000;
+static constexpr unsigned idleWriteMs = 300000;
+
+namespace {
+class BadRequestException : public CInterfaceOf<ISocketException>
+{
+public:
+    explicit BadRequestException(const char *reason) : text("Bad request: ") { text.append(reason); }
+    int errorCode() const override { return errorBadRequest; }
+    StringBuffer &errorMessage(StringBuffer &out) const override { return out.append(text); }
+    MessageAudience errorAudience() const override { return MSGAUD_user; }
+
+private:
+    StringBuffer text;
+};
+} // namespace
+
+CSafeSocket::CSafeSocket(ISocket *taken) : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply) {}
+
+CSafeSocket::~CSafeSocket() = default;
+
+uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
+{
+    switch (kind) {
+    case StTimeSocketReadIO:
+        return input->readNs();
+    case StSizeSocketRead:
+        return input->bytesRead();
+    case StNumSocketReads:
+        return input->numReads();
+    case StTimeSocketWriteIO:
+        return writeNs;
+    case StSizeSocketWrite:
+        return sentBytes;
+    case StNumSocketWrites:
+        return writes;
+    default:
+        return 0;
+    }
+}
+
+// ---- Requests --------------------------------------------------------------------------------------------------
+
+bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
+                               bool &isStatus, unsigned maxBlockSize)
+{
+    {
+        LockScope block(crit);
+        flush();
+        sendKeptText();
+        reply->reset();
+        textSource = nullptr;
+        sentBytes = writes = writeNs = 0;
+    }
+    text.clear();
+    continuationNeeded = isStatus = false;
+    input->resetStatistics();
+    if (!input->waitForMessage(waitMs, restOfRequestMs))
+        return false;
+
+    char first[4];
+    input->read(4, first);
+    uint32_t head;
+    memcpy(&head, first, 4);
+    head = __builtin_bswap32(head);
+    maxBlockSize = std::min(maxBlockSize, largestBlock);
+    auto isLetter = [](char c) { return c >= 'A' && c <= 'Z'; };
+    if (isLetter(first[0]) && isLetter(first[1]) && isLetter(first[2]) && (isLetter(first[3]) || first[3] == ' '))
+        readHttp(first, text, http, isStatus, maxBlockSize);
+    else if (!head)
+        isStatus = true;
+    else
+        readNative(head, text, continuationNeeded, maxBlockSize);
+    return true;
+}
+
+void CSafeSocket::readHttp(const char *firstBytes, StringBuffer &text, HttpHelper *http, bool &isStatus,
+                           unsigned maxBlockSize)
+{
+    HttpRefusal refusal{"400 Bad Request"};
+    try {
+        if (http) {
+            HttpRequestReader reader(*input, *http, maxBlockSize);
+            reader.readHead(firstBytes);
+            if (reader.expectsContinue())
+                send(25, "HTTP/1.1 100 Continue\r\n\r\n");
+            reader.readBody(text);
+            isStatus = http->queryMethod() == HttpMethod::GET && !http->queryPathNodes().length();
+            LockScope block(crit);
+            reply->begin(*http);
+            return;
+        }
+    } catch (const HttpRefusal &refused) {
+        refusal = refused;
+    }
+    StringBuffer answer;
+    answer.appendFormat("HTTP/1.1 %s\r\nContent-Length: 0\r\nConnection: close\r\n\r\n", refusal.status);
+    sendLast(answer.length(), answer.text());
+    throw new BadRequestException(refusal.status);
+}
+
+void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize)
+{
+    uint32_t length = head & ~specialBlock;
+    if (length > maxBlockSize)
+        refuse("block is too long");
+    if (head & specialBlock) {
+        if (!length || input->readByte() != 'C')
+            refuse("unknown kind of block");
+        continuationNeeded = true;
+        --length;
+    }
+    input->readPieces(
+        length, [&](size_t piece, const byte *bytes) { text.append(piece, reinterpret_cast<const char *>(bytes)); });
+}
+
+void CSafeSocket::refuse(const char *reason)
+{
+    Owned<ISocketException> refusal(new BadRequestException(reason));
+    StringBuffer message, element;
+    refusal->errorMessage(message);
+    appendExceptionElement(element, "Quirn", errorBadRequest, message.text());
+    MemoryBuffer answer;
+    answer.appendBigEndian(specialBlock | (element.length() + 1)).append('E');
+    answer.append(element.length(), static_cast<const void *>(element.text())).appendBigEndian(0);
+    sendLast(answer.length(), answer.toByteArray());
+    throw refusal.detach();
+}
+
+/// Before the connection ends for another reason: whether this arrives does not matter any more.
+void CSafeSocket::sendLast(size_t length, const void *data)
+{
+    try {
+        send(length, data);
+    } catch (ISocketException *e) {
+        e->Release();
+    }
+}
+
+bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block)
+{
+    length = 0;
+    block = nullptr;
+    LockScope question(askCrit);
+    {
+        LockScope sending(crit);
+        if (reply->isActive())
+            throwError(errorClientData, "Client cannot be asked for data");
+        MemoryBuffer asked;
+        unsigned idLength = unsigned(strlen(id)) + 1;
+        asked.appendBigEndian(specialBlock | (9 + idLength)).append('D');
+        asked.appendBigEndian(uint32_t(offset >> 32)).appendBigEndian(uint32_t(offset));
+        asked.append(idLength, static_cast<const void *>(id));
+        send(asked.length(), asked.toByteArray());
+    }
+    if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
+        throw makeSocketError(SocketClosedByPeer, "Client closed instead of sending data");
+    byte head[4];
+    input->read(4, head);
+    uint32_t announced = (uint32_t(head[0] & 0x7F) << 24) | uint32_t(head[1]) << 16 | uint32_t(head[2]) << 8 | head[3];
+    if (!announced && !(head[0] & 0x80))
+        return false;
+    MemoryBuffer answer;
+    input->readPieces(announced, [&](size_t piece, const byte *bytes) { answer.append(piece, bytes); });
+    if (answer.length() < 10 || answer.toByteArray()[0] != 'D' ||
+        !memchr(answer.toByteArray() + 9, 0, answer.length() - 9))
+        throwError(errorClientData, "Malformed data block from client");
+    block = answer.detach(&length);
+    return true;
+}
+
+// ---- Sending ---------------------------------------------------------------------------------------------------
+
+void CSafeSocket::send(size_t length, const void *data)
+{
+    LockScope block(crit);
+    if (broken)
+        throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
+    uint64_t begun = nsTick();
+    try {
+        // The limit is for each piece, so that a slow client has time as long as it reads.
+        for (size_t done = 0; done < length; done += maxTextBlock)
+            socket->write(size32_t(std::min<size_t>(length - done, maxTextBlock)),
+                          static_cast<const byte *>(data) + done, idleWriteMs);
+    } catch (...) {
+        broken = true;
+        throw;
+    }
+    writeNs += nsTick() - begun;
+    sentBytes += length;
+    ++writes;
+}
+
+/// The head and the first data leave together.
+void CSafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const void *data)
+{
+    LockScope block(crit);
+    MemoryBuffer first;
+    unsigned together = std::min(length, maxTextBlock);
+    first.ensureCapacity(head.length() + together);
+    first.append(head.length(), head.toByteArray()).append(together, data);
+    send(first.length(), first.toByteArray());
+    if (length > together)
+        send(length - together, static_cast<const byte *>(data) + together);
+}
+
+void CSafeSocket::sendTextBlocks(unsigned length, const void *text)
+{
+    while (length) {
+        unsigned piece = std::min(length, maxTextBlock);
+        MemoryBuffer head;
+        head.appendBigEndian(piece);
+        sendBlock(head, piece, text);
+        text = static_cast<const byte *>(text) + piece;
+        length -= piece;
+    }
+}
+
+void CSafeSocket::sendKeptText()
+{
+    MemoryBuffer kept;
+    kept.swap(keptText);
+    sendTextBlocks(kept.length(), kept.toByteArray());
+}
+
+void CSafeSocket::write(const void *data, unsigned length, bool takeOver)
+{
+    std::unique_ptr<void, void (*)(void *)> taken(takeOver ? const_cast<void *>(data) : nullptr, free);
+    LockScope block(crit);
+    if (reply->isActive()) {
+        (void)taken.release();
+        reply->append(length, data, takeOver);
+        return;
+    }
+    sendKeptText();
+    send(length, data);
+}
+
+bool CSafeSocket::sendText(const void *source, unsigned length, const void *text, bool last)
+{
+    LockScope block(crit);
+    if (textSource && textSource != source) {
+        if (last)
+            keptText.append(length, text);
+        return last;
+    }
+    textSource = last ? nullptr : source;
+    sendTextBlocks(length, text);
+    if (last)
+        sendKeptText();
+    return true;
+}
+
+void CSafeSocket::sendResult(unsigned sequence, const char *name, unsigned length, const void *data)
+{
+    unsigned nameLength = name ? unsigned(strlen(name)) : 0;
+    uint64_t total = 6ull + nameLength + length;
+    if (total >= specialBlock)
+        throwErrorf(errorBadRequest, "A piece of %llu bytes is too long for a result", (unsigned long long)length);
+    MemoryBuffer head;
+    head.appendBigEndian(specialBlock | uint32_t(total)).append('R').appendBigEndian(sequence).append(name);
+    sendBlock(head, length, data);
+}
+
+void CSafeSocket::sendException(const char *source, int code, const char *message, bool, const IContextLogger &logger)
+{
+    StringBuffer element;
+    appendExceptionElement(element, source, code, message);
+    MemoryBuffer head;
+    head.appendBigEndian(specialBlock | (element.length() + 1)).append('E');
+    LockScope block(crit);
+    try {
+        sendKeptText();
+        textSource = nullptr;
+        sendBlock(head, element.length(), element.text());
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        StringBuffer text;
+        logger.CTXLOG("Could not send an error to the client: %s", describeError(e, text).text());
+    }
+}
+
+void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
+{
+    if (!crit.tryEnter())
+        return; // somebody is sending
+    struct Leave
+    {
+        ~Leave() { crit.leave(); }
+        CriticalSection &crit;
+    } leave{crit};
+    if (reply->isActive() || broken)
+        return;
+    pollfd entry{socket->queryHandle(), POLLOUT, 0};
+    if (poll(&entry, 1, 0) != 1 || !(entry.revents & POLLOUT))
+        return;
+    try {
+        send(5, "\x80\0\0\1H");
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        StringBuffer text;
+        logger.CTXLOG("Could not send a heartbeat: %s", describeError(e, text).text());
+    }
+}
+
+// ---- HTTP replies ----------------------------------------------------------------------------------------------
+
+void CSafeSocket::setHttpMode(const char *queryName, bool isArray, const HttpHelper &http)
+{
+    LockScope block(crit);
+    reply->setMode(queryName, isArray, http);
+}
+
+void CSafeSocket::setHttpMode(bool on)
+{
+    LockScope block(crit);
+    if (!on)
+        reply->passThrough();
+}
+
+void CSafeSocket::setHttpKeepAlive(bool on)
+{
+    LockScope block(crit);
+    reply->setKeepAlive(on);
+}
+
+void CSafeSocket::setAdaptiveRoot(bool on)
+{
+    LockScope block(crit);
+    reply->setAdaptiveRoot(on);
+}
+
+void CSafeSocket::startMember(TextMarkupFormat markup)
+{
+    LockScope block(crit);
+    if (reply->isActive())
+        reply->startMember(markup);
+}
+
+void CSafeSocket::endMember(bool keep)
+{
+    LockScope block(crit);
+    if (reply->isActive())
+        reply->endMember(keep);
+}
+
+void CSafeSocket::flush()
+{
+    LockScope block(crit);
+    if (!reply->isActive())
+        return;
+    std::string together;
+    for (std::string_view piece : reply->compose()) {
+        if (together.size() + piece.size() > maxTextBlock) {
+            send(together.size(), together.data());
+            together.clear();
+        }
+        if (piece.size() > maxTextBlock)
+            send(piece.size(), piece.data());
+        else
+            together += piece;
+    }
+    send(together.size(), together.data());
+}
+
+void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName)
+{
+    LockScope block(crit);
+    if (!reply->isActive())
+        return; // the reply has left, or has a form of its own
+    if (!reply->hasMode())
+        reply->setMode(queryName, false, http);
+    reply->fail(e);
+}
+
+ReplyMemberScope::ReplyMemberScope(SafeSocket &socket, TextMarkupFormat markup)
+    : socket(socket), block(socket.queryCrit()), exceptions(std::uncaught_exceptions())
+{
+    socket.startMember(markup);
+}
+
+ReplyMemberScope::~ReplyMemberScope() { socket.endMember(std::uncaught_exceptions() == exceptions); }
+
+// ---- The client's side -----------------------------------------------------------------------------------------
+
+bool CSafeSocket::readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize)
+{
+    input->setReadsAhead(false);
+    for (;;) {
+        if (!input->waitForMessage(waitMs, waitMs))
+            throw makeSocketError(SocketClosedByPeer, "Connection was closed inside a reply");
+        byte bytes[4];
+        input->read(4, bytes);
+        uint32_t head = uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
+        if (!head)
+            return false;
+        uint32_t length = head & ~specialBlock;
+        if (length > maxBlockSize)
+            throw new BadRequestException("reply block is too long");
+        block.kind = 'T';
+        block.sequence = 0;
+        block.name.clear();
+        block.data.clear();
+        if (head & specialBlock) {
+            if (!length--)
+                throw new BadRequestException("reply block without a kind");
+            block.kind = char(input->readByte());
+        }
+        input->readPieces(length, [&](size_t piece, const byte *data) { block.data.append(piece, data); });
+        if (block.kind == 'H')
+            continue;
+        if (block.kind == 'R') {
+            const char *name;
+            block.sequence = block.data.readBigEndian();
+            block.data.read(name);
+            block.name.set(name);
+            MemoryBuffer rest(block.data.remaining(), block.data.current());
+            block.data.swap(rest);
+        }
+        return true;
+    }
+}
+
+bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize)
+{
+    NativeReplyBlock block;
+    if (!readReplyBlock(block, waitMs, maxBlockSize))
+        return false;
+    auto data = reinterpret_cast<const char *>(block.data.toByteArray());
+    if (block.kind == 'T') {
+        text.append(block.data.length(), data);
+        return true;
+    }
+    if (block.kind != 'E')
+        throw new BadRequestException("unexpected kind of reply block");
+    Owned<IPropertyTree> error(createPTreeFromXMLString(block.data.length(), data, ipt_none, ptr_none));
+    const char *message = error->queryText("Message");
+    throw makeError(MSGAUD_user, error->readInt("Code"), message ? message : "");
+}

@@ -1,0 +1,162 @@
+#pragma once
+
+// The connection to a client: native blocks or HTTP, told by the first bytes of each request.
+//
+// Native blocks begin with 4 bytes, the highest first. 0 ends a reply; from a client it is a status probe, or as an
+// answer "no more data". With the top bit clear that many bytes of text follow. With the top bit set the other bits
+// count the bytes that follow, and the first of these is the kind:
+//
+//   'C' client  a request after which another one follows on this connection; one reply answers both
+//   'D' server  u64 offset, id, zero byte: asks for the bytes of a stored value from there on
+//   'D' client  u64 offset, id, zero byte, data: the answer
+//   'E' server  <Exception> element: the request, or what is left of it, failed
+//   'H' server  heartbeat
+//   'R' server  u32 sequence, name, zero byte, data: a piece of one result
+
+#include "platform/core/buffer.h"
+#include "platform/io/socket.h"
+#include "platform/threads/lock.h"
+#include "platform/web/httphelper.h"
+
+#include <atomic>
+#include <memory>
+
+class IContextLogger;
+enum StatisticKind : uint16_t;
+
+enum SafeSocketError : int
+{
+    errorBadRequest = 3210, // raised as an ISocketException
+    errorClientData = 3211  // the client refused or broke a request for data
+};
+
+struct NativeReplyBlock
+{
+    char kind = 0; // 'T' = text, else as above
+    unsigned sequence = 0;
+    StringAttr name;
+    MemoryBuffer data;
+};
+
+class SafeSocket : public IInterface
+{
+public:
+    virtual ISocket *querySocket() = 0;
+    virtual CriticalSection &queryCrit() = 0; // orders everything that is sent
+
+    // ---- Requests
+
+    /// Reads the next request: `text` gets its body, of a GET the target as sent. False: the client closed before its
+    /// first byte. A reply that was not flushed goes out first. Null `http` refuses HTTP. waitMs is for the first
+    /// byte; the rest has a time of its own.
+    virtual bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
+                              bool &isStatus, unsigned maxBlockSize) = 0;
+    /// Asks a native client for the bytes of a stored value. False: there are no more. Else `block` is malloc memory of
+    /// the caller: 'D', the offset, the id with its zero byte, the data.
+    virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) = 0;
+
+    // ---- Replies
+
+    virtual void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) = 0;
+    virtual void setHttpMode(bool on) = 0; // false: what follows goes out as it is, and flush adds nothing
+    virtual void setHttpKeepAlive(bool on) = 0;
+    virtual void setAdaptiveRoot(bool on) = 0;
+    /// A member is what one response contributes to an HTTP reply; see ReplyMemberScope.
+    virtual void startMember(TextMarkupFormat markup = MarkupFmt_Unknown) = 0;
+    virtual void endMember(bool keep) = 0;
+    virtual void write(const void *data, unsigned length, bool takeOver = false) = 0; // takeOver: malloc memory
+    /// Text results of native replies. The first source that sends keeps the stream of text until it sends with `last`.
+    /// False: another one has it, go on gathering; with `last` the text is kept here and follows.
+    virtual bool sendText(const void *source, unsigned length, const void *text, bool last) = 0;
+    virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
+    virtual void flush() = 0; // sends the HTTP reply, once
+    // Neither throws for a broken connection.
+    virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName) = 0;
+    virtual void sendException(const char *source, int code, const char *message, bool isBlocked,
+                               const IContextLogger &logger) = 0;
+    virtual void sendHeartBeat(const IContextLogger &logger) = 0;
+    virtual bool checkConnection() = 0; // false when the client has gone
+    virtual uint64_t bytesOut() const = 0;
+    virtual uint64_t getStatistic(StatisticKind kind) const = 0;
+
+    // ---- The client's side of a native connection
+
+    /// Appends the next text block; false at the end of the reply. An error reply is thrown. Reads no byte more than
+    /// the block.
+    virtual bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize) = 0;
+    virtual bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) = 0;
+};
+
+class HttpReply;
+class SocketInput;
+
+class CSafeSocket : public CInterfaceOf<SafeSocket>
+{
+public:
+    explicit CSafeSocket(ISocket *taken); // the last release closes it
+    ~CSafeSocket() override;
+
+    ISocket *querySocket() override { return socket.get(); }
+    CriticalSection &queryCrit() override { return crit; }
+
+    bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded, bool &isStatus,
+                      unsigned maxBlockSize) override;
+    bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) override;
+
+    void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) override;
+    void setHttpMode(bool on) override;
+    void setHttpKeepAlive(bool on) override;
+    void setAdaptiveRoot(bool on) override;
+    void startMember(TextMarkupFormat markup) override;
+    void endMember(bool keep) override;
+    void write(const void *data, unsigned length, bool takeOver) override;
+    bool sendText(const void *source, unsigned length, const void *text, bool last) override;
+    void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
+    void flush() override;
+    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName) override;
+    void sendException(const char *source, int code, const char *message, bool isBlocked,
+                       const IContextLogger &logger) override;
+    void sendHeartBeat(const IContextLogger &logger) override;
+    bool checkConnection() override { return !broken && socket->isConnected(); }
+    uint64_t bytesOut() const override { return sentBytes.load(std::memory_order_relaxed); }
+    uint64_t getStatistic(StatisticKind kind) const override;
+
+    bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize) override;
+    bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) override;
+
+private:
+    void readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize);
+    void readHttp(const char *firstBytes, StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
+    [[noreturn]] void refuse(const char *reason);
+    void send(size_t length, const void *data);
+    void sendLast(size_t length, const void *data);
+    void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
+    void sendTextBlocks(unsigned length, const void *text);
+    void sendKeptText();
+
+    const Owned<ISocket> socket;
+    const std::unique_ptr<SocketInput> input; // the reader's: the worker, or whoever asks the client
+    CriticalSection askCrit;                  // one question at a time; taken before `crit`
+
+    CriticalSection crit; // all below
+    const std::unique_ptr<HttpReply> reply;
+    const void *textSource = nullptr; // who has the stream of text
+    MemoryBuffer keptText;            // of sources that ended while another had it
+    std::atomic<bool> broken{false};
+    std::atomic<uint64_t> sentBytes{0}, writes{0}, writeNs{0};
+};
+
+/// Holds the socket for one member of a reply. Left by an exception, the member is dropped.
+class ReplyMemberScope
+{
+public:
+    explicit ReplyMemberScope(SafeSocket &socket, TextMarkupFormat markup = MarkupFmt_Unknown);
+    ~ReplyMemberScope();
+    ReplyMemberScope(const ReplyMemberScope &) = delete;
+    ReplyMemberScope &operator=(const ReplyMemberScope &) = delete;
+
+private:
+    SafeSocket &socket;
+    LockScope block;
+    const int exceptions; // in flight at the start
+};

@@ -1,0 +1,55 @@
+#include "platform/web/socketinput.h"
+#include "platform/core/clock.h"
+#include "platform/core/error.h"
+#include "platform/io/socket.h"
+
+#include <cstring>
+
+SocketInput::SocketInput(ISocket &socket, bool readsAhead)
+    : socket(socket), buffer(new byte[room]), readsAhead(readsAhead)
+{
+}
+
+bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
+{
+    if (used == filled) {
+        used = filled = 0;
+        try {
+            filled = socket.read(1, readsAhead ? room : headSize, buffer.get(), waitMs);
+        } catch (ISocketException *e) {
+            Owned<ISocketException> caught(e);
+            if (e->errorCode() == SocketClosedByPeer)
+                return false;
+            throw caught.detach();
+        }
+        bytes += filled;
+        ++reads;
+    }
+    restNs = restMs * 1000000ull;
+    deadline = nsTick() + restNs;
+    return true;
+}
+
+void SocketInput::fill(uint64_t wanted)
+{
+    used = filled = 0;
+    uint64_t begun = nsTick();
+    unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
+    filled = socket.read(1, readsAhead ? room : size32_t(std::min<uint64_t>(wanted, room)), buffer.get(), ms);
+    uint64_t ended = nsTick();
+    deadline = std::min(deadline + filled * nsPerByte, ended + restNs);
+    ns += ended - begun;
+    bytes += filled;
+    ++reads;
+}
+
+void SocketInput::read(size_t length, void *to)
+{
+    auto at = static_cast<byte *>(to);
+    readPieces(length, [&](size_t piece, const byte *from) {
+        memcpy(at, from, piece);
+        at += piece;
+    });
+}
+
+void SocketInput::resetStatistics() { ns = bytes = reads = 0; }

@@ -1,0 +1,547 @@
+#include "platform/web/webcalls.h"
+#include "platform/core/clock.h"
+#include "platform/core/containers.h"
+#include "platform/core/keptfailure.h"
+#include "platform/formats/markupparse.h"
+#include "platform/observe/contextlogger.h"
+#include "platform/observe/statistics.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/activities/call.h"
+#include "platform/runtime/diskcallback.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/threads/thread.h"
+#include "platform/tree/config.h"
+#include "platform/tree/reader.h"
+#include "platform/web/hostblacklist.h"
+#include "platform/web/httpclient.h"
+
+#include <condition_variable>
+#include <deque>
+
+static constexpr int errorWebCall = 3220;
+static constexpr unsigned checkEveryMs = 500;
+static constexpr char envelopeNamespace[] = "http://schemas.xmlsoap.org/soap/envelope/";
+
+using quirnmem::OwnedRow;
+
+namespace {
+
+/// A response in the query's row memory, so that the query's limit holds for it.
+class ResponseBody
+{
+public:
+    explicit ResponseBody(IEngineRowAllocator *allocator) : allocator(allocator) {}
+
+    void append(size_t length, const char *bytes)
+    {
+        if (!allocator) { // an action: only the beginning is looked at
+            length = std::min(length, maxKept - std::min(maxKept, start.size()));
+            start.append(bytes, length);
+            return;
+        }
+        if (length > room - used)
+            grow(length);
+        memcpy(text() + used, bytes, length);
+        used += length;
+    }
+    void clear()
+    {
+        used = 0;
+        start.clear();
+    }
+    std::string_view view() const { return allocator ? std::string_view(text(), used) : std::string_view(start); }
+
+private:
+    static constexpr size_t maxKept = 0x10000;
+
+    char *text() const { return const_cast<char *>(static_cast<const char *>(block.get())); }
+    void grow(size_t more)
+    {
+        size_t wanted = std::max({used + more, room * 2, size_t(0x4000)});
+        if (wanted > UINT32_MAX)
+            throwOutOfMemory(wanted);
+        OwnedRow larger(allocator->allocateRowset(size32_t((wanted + 7) / 8)));
+        if (used)
+            memcpy(const_cast<void *>(larger.get()), block.get(), used);
+        block = std::move(larger);
+        room = wanted;
+    }
+
+    IEngineRowAllocator *const allocator;
+    OwnedRow block;
+    size_t used = 0, room = 0;
+    std::string start;
+};
+
+/// Where calls go, tried in turn from a start that moves on with each call.
+struct Host
+{
+    std::string url, name; // name: host and port
+    bool getsToken;
+};
+
+class WebCalls : public CInterfaceOf<IWSCHelper>
+{
+public:
+    WebCalls(bool isSoap, IWSCRowProvider *provider, IEngineRowAllocator *allocator, const char *authToken,
+             WSCMode mode, ClientCertificate *certificate, const IContextLogger &logger, IQuirnAbortMonitor *monitor);
+    ~WebCalls() override { abort(); }
+
+    void start() override;
+    void abort() override;
+    void waitUntilDone() override;
+    IException *getError() override
+    {
+        std::lock_guard<std::mutex> block(lock);
+        return error.getLink();
+    }
+    const void *nextRow() override;
+
+private:
+    class CallThread : public Thread
+    {
+    public:
+        explicit CallThread(WebCalls &owner) : Thread("WebCall"), owner(owner) {}
+        int run() override
+        {
+            owner.makeCalls(client);
+            return 0;
+        }
+        HttpClient client;
+
+    private:
+        WebCalls &owner;
+    };
+
+    // ---- On the calls' threads
+    void makeCalls(HttpClient &client);
+    void callForRow(HttpClient &client, const void *row);
+    /// Throws when no host gave an answer.
+    void callHosts(HttpClient &client, const void *row);
+    bool tryHost(HttpClient &client, const Host &host, WebRequest &request, uint64_t deadline, std::string &failure);
+    void writeRequest(const void *row, WebRequest &request);
+    void addHeaders(const Host &host, WebRequest &request);
+    void readRows(std::string_view body, bool isJson);
+    std::string findFault(std::string_view body);
+    void addRow(const void *taken);
+    void check();
+
+    void fail(IException *taken);
+    void log(const char *what, const std::string &url, std::string_view text);
+    bool isBlind() const
+    {
+        auto *request = dynamic_cast<const IQuirnContextLogger *>(&logger);
+        return request && request->isBlind();
+    }
+    template <class F> void waitFor(std::unique_lock<std::mutex> &block, F isReady);
+
+    const bool isSoap;
+    IWSCRowProvider &provider;
+    IHVundSoapActionArg &helper;
+    IHVundSoapCallArg *const callHelper;
+    IEngineRowAllocator *const allocator;
+    const StringAttr token;
+    const WSCMode mode;
+    ClientCertificate *const certificate;
+    const IContextLogger &logger;
+    IQuirnAbortMonitor *const monitor;
+
+    std::vector<Host> hosts;
+    std::vector<Owned<CallThread>> threads;
+    std::atomic<unsigned> nextHost{0};
+    std::atomic<bool> stopping{false};
+
+    std::mutex lock; // all below
+    std::condition_variable changed;
+    std::deque<OwnedRow> rows;
+    Owned<IException> error; // the first one
+    unsigned running = 0;    // threads
+};
+
+WebCalls::WebCalls(bool isSoap, IWSCRowProvider *provider, IEngineRowAllocator *allocator, const char *authToken,
+                   WSCMode mode, ClientCertificate *certificate, const IContextLogger &logger,
+                   IQuirnAbortMonitor *monitor)
+    : isSoap(isSoap), provider(*provider), helper(*provider->queryActionHelper()),
+      callHelper(provider->queryCallHelper()), allocator(allocator), token(authToken), mode(mode),
+      certificate(certificate), logger(logger), monitor(monitor)
+{
+}
+
+// ---- The caller's side -----------------------------------------------------------------------------------------
+
+void WebCalls::start()
+{
+    REQUIRE(threads.empty());
+    Owned<IPropertyTree> config(getComponentConfig());
+    const char *tokenHosts = config->queryText("@tokenHosts");
+    StringArray patterns, urls;
+    splitList(tokenHosts ? tokenHosts : "*", ',', patterns);
+    RtlText given(helper.getHosts());
+    splitList(given.get(), '|', urls);
+    for (unsigned i = 0; i < urls.length(); ++i) {
+        Host host{urls.item(i), "", false};
+        bool isSecure;
+        host.name = hostOfUrl(host.url, isSecure);
+        if (host.name.empty())
+            throwErrorf(errorWebCall, "Call to %s failed: only http and https are served", shownUrl(host.url).c_str());
+        std::string bareName = host.name.substr(0, host.name.rfind(':'));
+        for (unsigned p = 0; p < patterns.length() && isSecure; ++p)
+            host.getsToken |= WildMatch(bareName.c_str(), patterns.item(p), true);
+        hosts.push_back(std::move(host));
+    }
+    if (hosts.empty())
+        throwError(errorWebCall, "Call failed: no URL was given");
+
+    unsigned count = mode == SCrow ? 1 : std::max(1u, helper.getParallelCalls());
+    for (unsigned i = 0; i < count; ++i)
+        threads.emplace_back(new CallThread(*this));
+    running = count;
+    for (unsigned i = 0; i < count; ++i) {
+        try {
+            threads[i]->start(true);
+        } catch (IException *e) {
+            fail(e);
+            std::lock_guard<std::mutex> block(lock);
+            running -= count - i;
+            return;
+        }
+    }
+}
+
+void WebCalls::abort()
+{
+    stopping = true;
+    for (auto &thread : threads)
+        thread->client.wakeUp();
+    for (auto &thread : threads)
+        thread->join();
+    std::deque<OwnedRow> dropped;
+    std::lock_guard<std::mutex> block(lock);
+    dropped.swap(rows);
+}
+
+template <class F> void WebCalls::waitFor(std::unique_lock<std::mutex> &block, F isReady)
+{
+    while (!changed.wait_for(block, std::chrono::milliseconds(checkEveryMs), isReady)) {
+        block.unlock();
+        if (monitor)
+            monitor->checkForAbort();
+        block.lock();
+    }
+}
+
+void WebCalls::waitUntilDone()
+{
+    std::unique_lock<std::mutex> block(lock);
+    waitFor(block, [&] { return !running; });
+}
+
+const void *WebCalls::nextRow()
+{
+    std::unique_lock<std::mutex> block(lock);
+    waitFor(block, [&] { return !rows.empty() || error || !running; });
+    if (error)
+        throw error.getLink();
+    if (rows.empty())
+        return nullptr;
+    const void *row = rows.front().detach();
+    rows.pop_front();
+    return row;
+}
+
+void WebCalls::fail(IException *taken)
+{
+    Owned<IException> failure(taken);
+    stopping = true;
+    std::lock_guard<std::mutex> block(lock);
+    if (!error)
+        error = std::move(failure);
+    changed.notify_all();
+}
+
+// ---- Calls -----------------------------------------------------------------------------------------------------
+
+void WebCalls::check()
+{
+    if (stopping)
+        throwError(errorWebCall, "Call was aborted");
+    if (monitor)
+        monitor->checkForAbort();
+}
+
+void WebCalls::makeCalls(HttpClient &client)
+{
+    try {
+        if (mode == SCrow) {
+            callForRow(client, nullptr);
+        } else {
+            while (const void *row = stopping ? nullptr : provider.getNextRow()) {
+                struct Release
+                {
+                    ~Release() { provider.releaseRow(row); }
+                    IWSCRowProvider &provider;
+                    const void *row;
+                } release{provider, row};
+                callForRow(client, row);
+            }
+        }
+    } catch (IException *e) {
+        fail(e);
+    } catch (const std::exception &e) {
+        fail(makeErrorf(errorInternal, "Web call: %s", e.what()));
+    }
+    std::lock_guard<std::mutex> block(lock);
+    --running;
+    changed.notify_all();
+}
+
+void WebCalls::callForRow(HttpClient &client, const void *row)
+{
+    try {
+        callHosts(client, row);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (stopping || !callHelper || !allocator || !(helper.getCallFlags() & SCFonfail))
+            throw failure.detach();
+        RtlDynamicRowBuilder builder(allocator);
+        if (size32_t size = callHelper->transformOnFail(builder, row, e))
+            addRow(builder.finish(size));
+    }
+}
+
+void WebCalls::callHosts(HttpClient &client, const void *row)
+{
+    uint64_t begun = nsTick();
+    struct Timer
+    {
+        ~Timer() { logger.noteStatistic(StTimeSoapcall, nsTick() - begun); }
+        const IContextLogger &logger;
+        uint64_t begun;
+    } timer{logger, begun};
+    WebRequest request;
+    writeRequest(row, request);
+    unsigned limit = helper.getTimeLimit(); // s
+    uint64_t deadline = limit ? begun + limit * 1000000000ull : UINT64_MAX;
+
+    unsigned rounds = std::max(1u, helper.getRetries()), first = nextHost++;
+    std::string failure, lastUrl;
+    bool wasTried = false;
+    for (unsigned round = 0; round < rounds; ++round) {
+        for (size_t i = 0; i < hosts.size(); ++i) {
+            const Host &host = hosts[(first + i) % hosts.size()];
+            if (provider.useBlacklister() && hostBlacklist().isOut(host.name))
+                continue;
+            if (nsTick() >= deadline) {
+                failure = "the time limit was reached";
+                round = rounds;
+                break;
+            }
+            wasTried = true;
+            lastUrl = shownUrl(host.url);
+            if (tryHost(client, host, request, deadline, failure))
+                return;
+        }
+    }
+    if (!wasTried && failure.empty())
+        failure = provider.getBLerror();
+    throwErrorf(errorWebCall, "Call to %s failed: %s",
+                lastUrl.empty() ? shownUrl(hosts[0].url).c_str() : lastUrl.c_str(), failure.c_str());
+}
+
+/// False: another try may do better. An answer that is an error is thrown.
+bool WebCalls::tryHost(HttpClient &client, const Host &host, WebRequest &request, uint64_t deadline,
+                       std::string &failure)
+{
+    std::vector<std::string> ownHeaders = request.headers;
+    addHeaders(host, request);
+    request.url = host.url;
+    request.connectMs = provider.getBLConnectTimeout();
+    uint64_t leftMs = deadline == UINT64_MAX ? UINT32_MAX : (deadline - std::min(deadline, nsTick())) / 1000000 + 1;
+    uint64_t tryMs = helper.getTimeout() ? helper.getTimeout() * 1000ull : UINT32_MAX;
+    request.totalMs = unsigned(std::min<uint64_t>({leftMs, tryMs, INT32_MAX}));
+
+    log("request", host.url, request.body);
+    ResponseBody body(allocator);
+    WebResponse response = client.call(
+        request, [&](size_t length, const char *bytes) { body.append(length, bytes); }, [this] { check(); });
+    request.headers = std::move(ownHeaders);
+    logger.noteStatistic(StTimeSoapcallDNS, response.lookupNs);
+    logger.noteStatistic(StTimeSoapcallConnect, response.connectNs);
+    if (!response.couldConnect) {
+        logger.noteStatistic(StNumSoapcallConnectFailures, 1);
+        if (provider.useBlacklister())
+            hostBlacklist().noteFailure(host.name, provider.getBLDelay(), provider.getBLRetries());
+    } else {
+        hostBlacklist().noteSuccess(host.name);
+    }
+    std::string fault = response.status && isSoap ? findFault(body.view()) : "";
+    if (fault.empty() && (response.status < 200 || response.status >= 300))
+        failure = response.status ? "status " + std::to_string(response.status) : response.failure;
+    else if (!fault.empty())
+        failure = fault;
+    else
+        failure.clear();
+    log("response", host.url, body.view());
+    if (failure.empty()) {
+        readRows(body.view(), response.contentType.find("json") != std::string::npos);
+        return true;
+    }
+    if (soapTraceLevel >= 1)
+        logger.CTXLOG("Call to %s failed: %s", shownUrl(host.url).c_str(), isBlind() ? "(blind)" : failure.c_str());
+    if (!fault.empty() || (response.status && response.status < 500)) // the same everywhere
+        throwErrorf(errorWebCall, "Call to %s failed: %s", shownUrl(host.url).c_str(), failure.c_str());
+    return false;
+}
+
+// ---- Requests --------------------------------------------------------------------------------------------------
+
+void WebCalls::writeRequest(const void *row, WebRequest &request)
+{
+    auto fields = static_cast<const byte *>(row);
+    const char *accept = helper.queryAcceptType(), *service = helper.queryService();
+    request.isGet = !isSoap && (helper.getCallFlags() & SCFget);
+    request.certificate = certificate;
+    if (accept)
+        request.headers.push_back(std::string("Accept: ") + accept);
+    for (unsigned i = 0;; ++i) {
+        char *name = nullptr, *value = nullptr;
+        bool more = helper.getHeader(i, name, value);
+        RtlText ownName(name), ownValue(value);
+        if (!more)
+            break;
+        request.headers.push_back(std::string(name ? name : "") + ": " + (value ? value : ""));
+    }
+    if (request.isGet)
+        return;
+    if (!isSoap && accept && strstr(accept, "json")) {
+        CommonJsonWriter writer(XWFnoindent);
+        helper.writeRequest(fields, writer);
+        request.body = "{" + std::string(writer.str(), writer.length()) + "}";
+        request.headers.push_back("Content-Type: application/json");
+        return;
+    }
+    CommonXmlWriter writer(XWFnoindent);
+    if (service)
+        writer.outputBeginNested(service, true);
+    if (service && helper.queryNamespace())
+        writer.outputString(unsigned(strlen(helper.queryNamespace())), helper.queryNamespace(), "@xmlns");
+    helper.writeRequest(fields, writer);
+    if (service)
+        writer.outputEndNested(service);
+    request.body.assign(writer.str(), writer.length());
+    request.headers.push_back("Content-Type: text/xml; charset=utf-8");
+    if (isSoap) {
+        request.body = std::string("<soap:Envelope xmlns:soap=\"") + envelopeNamespace + "\"><soap:Body>" +
+                       request.body + "</soap:Body></soap:Envelope>";
+        const char *action = helper.querySoapAction();
+        request.headers.push_back(std::string("SOAPAction: \"") + (action ? action : "") + "\"");
+    }
+}
+
+void WebCalls::addHeaders(const Host &host, WebRequest &request)
+{
+    for (NameValueSet *given : {logger.getClientHeaders(), logger.getSpanContext()}) {
+        Owned<NameValueSet> context(given);
+        if (context)
+            context->forEach([&](const char *name, const char *value) {
+                request.headers.push_back(std::string(name) + ": " + value);
+            });
+    }
+    if (host.getsToken && !token.isEmpty())
+        request.headers.push_back(std::string("Authorization: Bearer ") + token.get());
+    // A line end in a value would begin another header.
+    std::erase_if(request.headers, [](const std::string &header) {
+        return header.find_first_of(std::string_view("\r\n\0", 3)) != std::string::npos;
+    });
+}
+
+// ---- Responses -------------------------------------------------------------------------------------------------
+
+/// "" when the response is none.
+std::string WebCalls::findFault(std::string_view body)
+{
+    if (body.find("Fault") == std::string_view::npos)
+        return "";
+    struct Fault : IXMLSelect
+    {
+        void match(IColumnProvider &entry, offset_t, offset_t) override
+        {
+            std::string_view found;
+            if (entry.queryText("faultstring", found) || entry.queryText("Reason/Text", found))
+                text = found;
+            if (text.empty())
+                text = "SOAP fault";
+        }
+        std::string text;
+    } fault;
+    Owned<IXMLParse> parse(createXMLParse(body.data(), unsigned(body.size()), "/Envelope/Body/Fault", fault,
+                                          ptr_ignoreNameSpaces | ptr_ignoreWhiteSpace, false));
+    try {
+        parse->next();
+    } catch (IPTreeReadException *e) { // a page of some server in between
+        e->Release();
+    }
+    return fault.text;
+}
+
+void WebCalls::readRows(std::string_view body, bool isJson)
+{
+    if (!callHelper || !allocator)
+        return;
+    struct Rows : IXMLSelect
+    {
+        explicit Rows(WebCalls &calls) : calls(calls), transformer(*calls.callHelper->queryResponseTransformer()) {}
+        void match(IColumnProvider &entry, offset_t, offset_t) override
+        {
+            NullDiskCallback callback;
+            RtlDynamicRowBuilder builder(calls.allocator);
+            if (size32_t size = transformer.transform(builder, &entry, &callback))
+                calls.addRow(builder.finish(size));
+        }
+        WebCalls &calls;
+        IXmlToRowTransformer &transformer;
+    } selected(*this);
+    RtlText given(callHelper->getResponsePath());
+    std::string path = (isSoap ? "/Envelope/Body/" : "") + std::string(given ? given.get() : "");
+    auto length = unsigned(body.size());
+    Owned<IXMLParse> parse(
+        isJson ? createJSONParse(body.data(), length, path.c_str(), selected, ptr_none, true)
+               : createXMLParse(body.data(), length, path.c_str(), selected, ptr_ignoreNameSpaces, true));
+    while (parse->next())
+        check();
+}
+
+void WebCalls::addRow(const void *taken)
+{
+    OwnedRow row(taken);
+    std::lock_guard<std::mutex> block(lock);
+    rows.push_back(std::move(row));
+    changed.notify_all();
+}
+
+void WebCalls::log(const char *what, const std::string &url, std::string_view text)
+{
+    if ((soapTraceLevel < 5 && !(helper.getCallFlags() & SCFlogrequests)) || isBlind())
+        return;
+    std::string line(text);
+    const std::string separator = querySoapSepString();
+    for (size_t at = 0; separator != "\n" && (at = line.find('\n', at)) != std::string::npos; at += separator.size())
+        line.replace(at, 1, separator);
+    logger.CTXLOG("Web call %s, %s: %s", what, shownUrl(url).c_str(), line.c_str());
+}
+
+} // namespace
+
+IWSCHelper *createSoapCallHelper(IWSCRowProvider *provider, IEngineRowAllocator *allocator, const char *authToken,
+                                 WSCMode mode, ClientCertificate *certificate, const IContextLogger &logger,
+                                 IQuirnAbortMonitor *monitor)
+{
+    return new WebCalls(true, provider, allocator, authToken, mode, certificate, logger, monitor);
+}
+
+IWSCHelper *createHttpCallHelper(IWSCRowProvider *provider, IEngineRowAllocator *allocator, const char *authToken,
+                                 WSCMode mode, ClientCertificate *certificate, const IContextLogger &logger,
+                                 IQuirnAbortMonitor *monitor)
+{
+    return new WebCalls(false, provider, allocator, authToken, mode, certificate, logger, monitor);
+}

@@ -1,0 +1,292 @@
+// Allocators, and rows as text and bytes.
+
+#include "platform/formats/codecontextex.h"
+#include "platform/formats/csv.h"
+#include "platform/formats/rawtransform.h"
+#include "platform/formats/rowtext.h"
+#include "platform/io/stream.h"
+#include "platform/observe/termination.h"
+#include "platform/observe/timers.h"
+#include "platform/runtime/activitytext.h"
+#include "platform/runtime/conversions.h"
+#include "platform/runtime/rowtargets.h"
+#include "platform/runtime/storedlayout.h"
+#include "platform/streams/prefixedrows.h"
+#include "platform/streams/rowwriter.h"
+#include "platform/tree/tree.h"
+#include "tests/streams/support.h"
+
+using quirnmem::OwnedRow;
+
+namespace {
+
+class RowsTest : public HelperTest
+{
+protected:
+    OwnedRow family()
+    {
+        IOutputMetaData *child = families->queryChildMeta(0);
+        RtlLinkedDatasetBuilder children(&allocatorOf(child));
+        for (int age : {3, 5})
+            children.append(make(child, [&](RtlRowWriter &out) { return out.put(age).finish(); }).detach());
+        return make(families.get(), [&](RtlRowWriter &out) {
+            return out.put(std::string_view("A & B")).putRows(children.count(), children.linkRows()).finish();
+        });
+    }
+    Owned<IOutputMetaData> families{createRecordMeta("string name; dataset{int4 age} children")};
+};
+
+TEST_F(RowsTest, AllocatorsAreSharedByFormatActivityAndFlags)
+{
+    auto get = [&](IOutputMetaData *meta, unsigned activityId, unsigned flags) {
+        Owned<IEngineRowAllocator> allocator(cache->getAllocator(meta, activityId, flags));
+        return allocator.get();
+    };
+    EXPECT_EQ(get(numbers.get(), 1, 0), get(numbers.get(), 1, 0));
+    EXPECT_NE(get(numbers.get(), 1, 0), get(numbers.get(), 2, 0));
+    EXPECT_NE(get(numbers.get(), 1, 0), get(families.get(), 1, 0));
+    // A heap of one's own is never shared: its rows go all at once.
+    IEngineRowAllocator *own = get(families.get(), 1, quirnmem::QHFunique), *other = get(families.get(), 1, 4);
+    EXPECT_NE(own, other);
+    RtlDynamicRowBuilder builder(own);
+    size32_t size = rtlConvertRow(builder, families.get(), families.get(), family().get());
+    (void)builder.finish(size);
+    own->releaseAllRows(); // the row, and with it its children
+}
+
+TEST_F(RowsTest, ChangedRowsAreFoundByTheirChecksum)
+{
+    Owned<IEngineRowAllocator> checked(createCrcQuirnRowAllocator(cache.get(), *manager, families.get(), 7, 0, 0));
+    for (bool changes : {false, true}) {
+        RtlDynamicRowBuilder builder(checked.get());
+        OwnedRow row(builder.finish(rtlConvertRow(builder, families.get(), families.get(), family().get())));
+        LogContextScope scope(&logger);
+        if (changes)
+            const_cast<byte *>(static_cast<const byte *>(row.get()))[5]++;
+        row.clear();
+        EXPECT_EQ(logger.takeLines().find("row of activity 7 was changed") != std::string::npos, changes);
+    }
+}
+
+TEST_F(RowsTest, RowsComeBackFromXmlAndJson)
+{
+    OwnedRow row = family();
+    unsigned length;
+    char *given;
+    IndirectCodeContextEx context;
+    context.getRowXML(length, given, *families, row.get(), 0);
+    RtlText xml(given);
+    EXPECT_EQ(std::string(given, length),
+              "<Row><name>A &amp; B</name><children><Row><age>3</age></Row><Row><age>5</age>"
+              "</Row></children></Row>");
+    OwnedRow back(
+        createRowFromXml(&allocatorOf(families.get()), length, given, queryXmlTransformer(families.get()), false));
+    context.getRowJSON(length, given, *families, back.get(), 0);
+    RtlText json(given);
+    EXPECT_EQ(std::string(given, length), "{\"name\": \"A & B\",\"children\": {\"Row\": [{\"age\": 3},{\"age\": 5}]}}");
+    back.take(
+        createRowFromJson(&allocatorOf(families.get()), length, given, queryXmlTransformer(families.get()), true));
+    convertRowToXML(length, given, *families, back.get(), 0);
+    RtlText again(given);
+    EXPECT_STREQ(again.get(), xml.get());
+}
+
+TEST_F(RowsTest, StoredTextsBecomeRawRows)
+{
+    unsigned length;
+    void *data;
+    auto check = [&](const std::string &expected) {
+        EXPECT_EQ(std::string(static_cast<char *>(data), length), expected);
+        free(data);
+    };
+    CXmlToRawTransformer xml(*queryXmlTransformer(numbers.get()), ptr_ignoreWhiteSpace);
+    std::string rows = "<in><Row><value>1</value></Row><Row/></in>", items = "<in><Item>7</Item><Item>8</Item></in>";
+    {
+        Variable2IDataVal out(&length, &data);
+        xml.transform(out, unsigned(rows.size()), rows.data(), true);
+        check(std::string("\1\0\0\0\0\0\0\0", 8));
+    }
+    {
+        Variable2IDataVal out(&length, &data);
+        xml.transform(out, unsigned(items.size()), items.data(), false);
+        check(std::string("\7\0\0\0\10\0\0\0", 8));
+    }
+    CCsvToRawTransformer csv(*queryCsvTransformer(numbers.get()));
+    Variable2IDataVal out(&length, &data);
+    csv.transform(out, 6, "5\n\"6\"\n", true);
+    check(std::string("\5\0\0\0\6\0\0\0", 8));
+}
+
+TEST_F(RowsTest, CsvLines)
+{
+    struct
+    {
+        const char *line;
+        std::vector<std::string> columns; // of 3
+        unsigned used;
+    } cases[] = {
+        {"a,b,c,d\nx", {"a", "b", "c"}, 8},
+        {"a\r\n", {"a", "", ""}, 3},
+        {"\"a,\n\"\"b\"\"\",\"\",x\"y", {"a,\n\"b\"", "", "x\"y"}, 17},
+        {"\"a\"b,\"open, to the end\n", {"ab", "open, to the end\n", ""}, 23},
+        {"", {"", "", ""}, 0},
+    };
+    CSVSplitter splitter;
+    splitter.init(3, &defaultCsvParameters, nullptr, nullptr, nullptr, nullptr);
+    for (auto &c : cases) {
+        EXPECT_EQ(splitter.splitLine(unsigned(strlen(c.line)), reinterpret_cast<const byte *>(c.line)), c.used);
+        for (unsigned i = 0; i < 3; ++i)
+            EXPECT_EQ(std::string(splitter.queryData()[i], splitter.queryLengths()[i]), c.columns[i]) << c.line;
+    }
+    splitter.init(3, &defaultCsvParameters, "'", "\\,,\\t,<>", "|", "\\\\");
+    std::string line = "'a,'\tb\\|<>c|";
+    EXPECT_EQ(splitter.splitLine(unsigned(line.size()), reinterpret_cast<const byte *>(line.data())), line.size());
+    EXPECT_EQ(std::string(splitter.queryData()[0], splitter.queryLengths()[0]), "a,");
+    EXPECT_EQ(std::string(splitter.queryData()[1], splitter.queryLengths()[1]), "b|");
+    line = "'a'\\bc|";
+    splitter.splitLine(unsigned(line.size()), reinterpret_cast<const byte *>(line.data()));
+    EXPECT_EQ(std::string(splitter.queryData()[0], splitter.queryLengths()[0]), "abc");
+
+    std::string longLine(10000, 'x');
+    MemoryBuffer file(longLine.size(), longLine.data());
+    file.append('\n').append(3, static_cast<const void *>("end"));
+    Owned<ISerialInputStream> in(createBufferSerialStream(file));
+    splitter.init(1, &defaultCsvParameters, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(errorOf([&] { splitter.splitLine(in.get(), 10000); }),
+              "0 File contained a line of length greater than 10000 bytes.");
+    EXPECT_EQ(splitter.splitLine(in.get(), 10001), 10001u);
+    in->skip(10001);
+    EXPECT_EQ(splitter.splitLine(in.get(), 3), 3u);
+    in->skip(3);
+    EXPECT_EQ(splitter.splitLine(in.get(), 3), 0u);
+
+    CSVOutputStream out;
+    out.init(&defaultCsvParameters, false);
+    out.beginLine();
+    out.writeText(5, "a\"b,c");
+    out.writeText(2, " x");
+    out.writeInt(-5);
+    out.endLine();
+    EXPECT_STREQ(out.text(), "\"a\"\"b,c\",\" x\",-5\n");
+}
+
+TEST_F(RowsTest, PrefixedRowsTravelWithTheirPrefix)
+{
+    Owned<CPrefixedOutputMeta> prefixed(new CPrefixedOutputMeta(8, families.get()));
+    CPrefixedOutputMeta &meta = *prefixed;
+    IEngineRowAllocator &allocator = allocatorOf(&meta);
+    OwnedRow inner = family();
+    RtlDynamicRowBuilder builder(&allocator);
+    memcpy(builder.ensureCapacity(8, ""), "12345678", 8);
+    CPrefixedRowBuilder rest(8, builder);
+    OwnedRow row(builder.finish(8 + rtlConvertRow(rest, families.get(), families.get(), inner.get())));
+
+    Owned<IOutputRowSerializer> serializer(meta.createDiskSerializer(nullptr, 1));
+    CSizingSerializer size;
+    serializer->serialize(size, static_cast<const byte *>(row.get()));
+    MemoryBuffer bytes;
+    CRawSerializer target(size.size(), bytes.reserve(size.size()));
+    serializer->serialize(target, static_cast<const byte *>(row.get()));
+    EXPECT_EQ(target.size(), size.size());
+    CRawSerializer tooSmall(size.size() - 1, bytes.reserve(size.size()));
+    EXPECT_NE(errorOf([&] { serializer->serialize(tooSmall, static_cast<const byte *>(row.get())); }), "");
+
+    bytes.setLength(size.size());
+    Owned<ISerialInputStream> stream(createBufferSerialStream(bytes));
+    CStreamRowSource source(stream.get());
+    Owned<IOutputRowDeserializer> deserializer(meta.createDiskDeserializer(nullptr, 1));
+    RtlDynamicRowBuilder copy(&allocator);
+    OwnedRow back(copy.finish(deserializer->deserialize(copy, source)));
+    EXPECT_EQ(memcmp(back.get(), "12345678", 8), 0);
+    unsigned length;
+    char *text;
+    convertRowToJSON(length, text, meta, back.get(), 0);
+    RtlText json(text);
+    EXPECT_STREQ(text, "{\"name\": \"A & B\",\"children\": {\"Row\": [{\"age\": 3},{\"age\": 5}]}}");
+}
+
+TEST_F(RowsTest, GroupedFilesMarkTheLastRowOfEachGroup)
+{
+    struct Rows : CInterfaceOf<IRowInterfaces>
+    {
+        IEngineRowAllocator *queryAllocator() override { return nullptr; }
+        IOutputRowSerializer *querySerializer() override { return serializer.get(); }
+        IOutputMetaData *queryMeta() override { return nullptr; }
+        Owned<IOutputRowSerializer> serializer;
+    } rows;
+    rows.serializer.take(numbers->createDiskSerializer(nullptr, 1));
+    Owned<IFileIO> file(createUnlinkedFile("/tmp"));
+    Owned<IFileIOStream> out(createBufferedIOStream(file.get()));
+    Owned<IExtRowWriter> writer(createRowWriter(out.get(), &rows, rwGrouped | rwKeepCrc | rwBuffered));
+    writer->putRow(numberRow(1));
+    writer->putRow(numberRow(2));
+    writer->putRow(nullptr);
+    writer->putRow(numberRow(3));
+    Crc32 sum, expected;
+    writer->flush(&sum);
+    std::string bytes(15, 0), wanted("\1\0\0\0\0\2\0\0\0\1\3\0\0\0\1", 15);
+    EXPECT_EQ(writer->position(), 15u);
+    EXPECT_EQ(file->read(0, 15, bytes.data()), 15u);
+    EXPECT_EQ(bytes, wanted);
+    expected.add(15, wanted.data());
+    EXPECT_EQ(sum.value(), expected.value());
+}
+
+TEST_F(RowsTest, LayoutsAreKeptWithFiles)
+{
+    Owned<IPropertyTree> properties(createPTree("File"));
+    Owned<IOutputMetaData> none(readRtlFormat(*properties, false));
+    EXPECT_FALSE(none);
+    setRtlFormat(*properties, families.get());
+    Owned<IOutputMetaData> back(readRtlFormat(*properties, true));
+    EXPECT_STREQ(rtlLayoutText(back.get()), rtlLayoutText(families.get()));
+    EXPECT_TRUE(back->isGrouped());
+    properties->writeText("_rowLayout", "nonsense");
+    EXPECT_EQ(errorOf([&] { readRtlFormat(*properties, false); }).substr(0, 4), "3103");
+}
+
+TEST(ActivityText, NamesAndNumbers)
+{
+    EXPECT_STREQ(getActivityText(VAKsort), "sort");
+    EXPECT_STREQ(getActivityText(VAKnone), "none");
+    EXPECT_STREQ(getActivityText(VAKnewdiskread), "newdiskread");
+    EXPECT_STREQ(getActivityText(VundActivityKind(5000)), "unknown");
+    EXPECT_EQ(findActivityKind("LastJoin"), VAKlastjoin);
+    EXPECT_EQ(findActivityKind("last"), VAKlast);
+}
+
+TEST(Timers, RowCallsAndSectionsAreCounted)
+{
+    CRuntimeStatisticCollection stats(allStatistics);
+    ActivityTimeAccumulator times;
+    {
+        ActivityTimer off(times, false);
+    }
+    times.addStatistics(stats);
+    EXPECT_TRUE(stats.isEmpty());
+    for (int i = 0; i < 2; ++i) {
+        ActivityTimer timer(times, true);
+        sleepMs(2);
+    }
+    times.addStatistics(stats);
+    EXPECT_NE(stats.get(StWhenFirstRow), 0u);
+    EXPECT_GE(stats.get(StTimeTotalExecute), 4000000u);
+    EXPECT_GE(stats.get(StTimeElapsed), stats.get(StTimeTotalExecute));
+    EXPECT_LT(stats.get(StTimeFirstExecute), stats.get(StTimeTotalExecute));
+    Owned<VundSectionTimer> timer(VundSectionTimer::createTimer(stats, "part", 0));
+    timer->endSection(timer->beginSection());
+    EXPECT_EQ(stats.queryNested("part").get(StNumSectionRuns), 1u);
+}
+
+TEST(Termination, TheLastReleaseCallsOnce)
+{
+    static std::string told;
+    Owned<TerminationCallbackInfo> info(new TerminationCallbackInfo([](const char *id) { told += id; }, "x1"));
+    Linked<TerminationCallbackInfo> other(info.get());
+    info.clear();
+    EXPECT_EQ(told, "");
+    other.clear();
+    EXPECT_EQ(told, "x1");
+}
+
+} // namespace

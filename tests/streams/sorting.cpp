@@ -1,0 +1,463 @@
+// Sorts, readers, merges, joins, aggregates.
+
+#include "platform/runtime/activities/relational.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/streams/aggregator.h"
+#include "platform/streams/inputreaders.h"
+#include "platform/streams/limitedjoin.h"
+#include "platform/streams/mergejoin.h"
+#include "platform/streams/sortalgorithm.h"
+#include "platform/streams/streammerger.h"
+#include "tests/streams/support.h"
+
+#include <algorithm>
+
+using quirnmem::OwnedRow;
+using quirnmem::RowArray;
+
+namespace {
+
+using Numbers = std::vector<int>;
+constexpr int groupEnd = -1;
+
+/// Rows of a key and the place where they arrived, written as key * 1000 + place.
+class SortingTest : public HelperTest
+{
+public:
+    using HelperTest::make;
+
+protected:
+    class Source : public CInterfaceOf<IEngineRowStream>, public ISteppedInput
+    {
+    public:
+        COUNT_THROUGH(CInterfaceOf<IEngineRowStream>)
+        Source(SortingTest &test, Numbers values) : test(test), values(std::move(values)) {}
+        const void *nextRow() override
+        {
+            if (at == values.size())
+                return nullptr;
+            int value = values[at++];
+            return value == groupEnd ? nullptr : test.numberRow(value);
+        }
+        void stop() override {}
+        void resetEOF() override {}
+        const void *nextInputRow() override { return nextRow(); }
+        const void *nextInputRowGE(const void *seek, unsigned numFields, bool &, const SmartStepExtra &) override
+        {
+            ++seeks;
+            while (at < values.size() && test.keys.docompare(&values[at], seek, numFields) < 0)
+                ++at;
+            return nextRow();
+        }
+        bool gatherConjunctions(ISteppedConjunctionCollector &) override { return false; }
+        IInputSteppingMeta *queryInputSteppingMeta() override { return meta; }
+
+        SortingTest &test;
+        const Numbers values;
+        size_t at = 0;
+        unsigned seeks = 0;
+        IInputSteppingMeta *meta = nullptr;
+    };
+    /// By the thousands alone, or by the whole number.
+    struct KeyCompare : ICompare, IRangeCompare, IHash
+    {
+        int docompare(const void *left, const void *right) const override
+        {
+            if (throwsAt && !--throwsAt)
+                throwError(79, "compare failed");
+            return numberOf(left) / 1000 - numberOf(right) / 1000;
+        }
+        int docompare(const void *left, const void *right, unsigned) const override { return docompare(left, right); }
+        unsigned hash(const void *row) const override { return unsigned(numberOf(row) / 1000) * 0x9E3779B1u; }
+        mutable int throwsAt = 0;
+    } keys;
+    struct FullCompare : ICompare
+    {
+        int docompare(const void *left, const void *right) const override { return numberOf(left) - numberOf(right); }
+    } full;
+
+    struct Context : CRefusingCodeContext
+    {
+        IEngineRowAllocator *getRowAllocator(IOutputMetaData *meta, unsigned activityId) const override
+        {
+            return cache->getAllocator(meta, activityId, 0);
+        }
+        IRowAllocatorMetaActIdCache *cache;
+    } context;
+
+    SortingTest() { context.cache = cache.get(); }
+    Numbers randomRows(unsigned count, unsigned numKeys)
+    {
+        Numbers out;
+        for (unsigned i = 0; i < count; ++i)
+            out.push_back(int(unsigned(i * 7919u + 13u) % numKeys * 1000 + (i * numKeys / count) % 1000));
+        return out;
+    }
+    template <class F> static Numbers collect(F next)
+    {
+        Numbers out;
+        for (;;) {
+            OwnedRow row(next());
+            if (row)
+                out.push_back(numberOf(row.get()));
+            else if (out.empty() || out.back() == groupEnd)
+                return out;
+            else
+                out.push_back(groupEnd);
+        }
+    }
+    static Numbers rows(Numbers values) // as collect gives them
+    {
+        if (!values.empty())
+            values.push_back(groupEnd);
+        return values;
+    }
+};
+
+TEST_F(SortingTest, EveryAlgorithmSortsAndTheStableOnesKeepTheOrder)
+{
+    for (unsigned count : {0u, 1u, 9u, 300u, 20000u}) {
+        Numbers values;
+        for (unsigned i = 0; i < count; ++i) // the place of arrival is the low part, as far as it fits
+            values.push_back(int(i * 7919u % 23 * 1000 + i * 999 / (count + 1)));
+        Numbers expected = values;
+        std::stable_sort(expected.begin(), expected.end(), [](int a, int b) { return a / 1000 < b / 1000; });
+        for (unsigned kind = heapSortAlgorithm; kind < unknownSortAlgorithm; ++kind) {
+            if (kind == insertionSortAlgorithm && count > 1000)
+                continue;
+            Owned<Source> source(new Source(*this, values));
+            Owned<ISortAlgorithm> sorter(
+                createSortAlgorithm(QuirnSortAlgorithm(kind), &keys, *manager, numbers.get(), &context, "/tmp", 1));
+            sorter->takeGroup(source.get());
+            Numbers sorted = collect([&] { return sorter->nextSorted(); });
+            bool isUnstable = kind == 2 || kind == 4 || kind == 10 || kind == 12 || kind == 14;
+            if (isUnstable) {
+                std::sort(sorted.begin(), sorted.end() - (count ? 1 : 0));
+                Numbers all = expected;
+                std::sort(all.begin(), all.end());
+                EXPECT_EQ(sorted, rows(all)) << kind;
+            } else {
+                EXPECT_EQ(sorted, rows(expected)) << kind;
+            }
+        }
+    }
+    EXPECT_NE(errorOf([&] {
+                  createSortAlgorithm(unknownSortAlgorithm, &keys, *manager, numbers.get(), &context, "/tmp", 1);
+              }),
+              "");
+}
+
+TEST_F(SortingTest, AFailingCompareLosesNoRow)
+{
+    Numbers values = randomRows(20000, 50);
+    for (unsigned kind : {0u, 1u, 2u, 6u, 7u})
+        for (int throwsAt : {1, 100, 3000}) {
+            Owned<Source> source(
+                new Source(*this, Numbers(values.begin(), values.begin() + (kind == 1 ? 200 : 20000))));
+            Owned<ISortAlgorithm> sorter(
+                createSortAlgorithm(QuirnSortAlgorithm(kind), &keys, *manager, numbers.get(), &context, "/tmp", 1));
+            if (kind == 1 && throwsAt == 3000)
+                continue; // done by then
+            keys.throwsAt = throwsAt;
+            EXPECT_EQ(errorOf([&] { sorter->takeGroup(source.get()); }), "79 compare failed") << kind;
+            keys.throwsAt = 0;
+        }
+}
+
+TEST_F(SortingTest, RowsThatDoNotFitGoToDisk)
+{
+    Owned<IOutputMetaData> wide(createRecordMeta("int4 value; string1000 text"));
+    struct WideSource : Source
+    {
+        using Source::Source;
+        const void *nextRow() override
+        {
+            if (at == values.size())
+                return nullptr;
+            int value = values[at++];
+            return test.make(wide, [=](RtlRowWriter &out) { return out.put(value).finish(); }).detach();
+        }
+        IOutputMetaData *wide;
+    };
+    manager->setMemoryLimit(8 << 20);
+    Numbers values;
+    for (int i = 0; i < 30000; ++i)
+        values.push_back(i * 7919 % 40 * 1000 + i / 40);
+    Numbers expected = values;
+    std::stable_sort(expected.begin(), expected.end(), [](int a, int b) { return a / 1000 < b / 1000; });
+    Owned<WideSource> source(new WideSource(*this, values));
+    source->wide = wide.get();
+    Owned<ISortAlgorithm> sorter(
+        createSortAlgorithm(spillingMergeSortAlgorithm, &keys, *manager, wide.get(), &context, "/tmp", 1));
+    for (int run = 0; run < 2; ++run) {
+        source->at = 0;
+        sorter->takeGroup(source.get());
+        EXPECT_EQ(collect([&] { return sorter->nextSorted(); }), rows(expected));
+        sorter->reset();
+    }
+    source->at = 0;
+    Owned<ISortAlgorithm> inMemory(
+        createSortAlgorithm(mergeSortAlgorithm, &keys, *manager, wide.get(), &context, "/tmp", 1));
+    EXPECT_EQ(errorOf([&] { inMemory->takeGroup(source.get()); }).substr(0, 4), "3030");
+}
+
+TEST_F(SortingTest, ReadersRegroup)
+{
+    Numbers values{3001, groupEnd, 1002, 3003, groupEnd, 1004, 2005, groupEnd};
+    Numbers sorted{1002, 1004, 2005, 3001, 3003, groupEnd};
+    Numbers grouped{1002, 1004, groupEnd, 2005, groupEnd, 3001, 3003, groupEnd};
+    Owned<Source> source(new Source(*this, values)),
+        inOrder(new Source(*this, {1002, groupEnd, 1004, 2005, 3001, 3003}));
+    auto read = [&](IRowStream *taken) {
+        Owned<IRowStream> stream(taken);
+        source->at = 0;
+        return collect([&] { return stream->nextRow(); });
+    };
+    EXPECT_EQ(read(createDegroupedInputReader(source.get())), rows({3001, 1002, 3003, 1004, 2005}));
+    EXPECT_EQ(read(createSortedInputReader(source.get(), createMergeSortAlgorithm(&keys))), sorted);
+    EXPECT_EQ(read(createSortedGroupedInputReader(source.get(), &keys, createMergeSortAlgorithm(&keys))), grouped);
+    EXPECT_EQ(read(createGroupedInputReader(inOrder.get(), &keys)), grouped);
+}
+
+class Merger : public CStreamMerger
+{
+public:
+    explicit Merger(std::vector<IEngineRowStream *> inputs) : CStreamMerger(true), inputs(std::move(inputs)) {}
+    ~Merger() override { cleanup(); }
+
+private:
+    bool pullInput(unsigned i, const void *seek, unsigned numFields, const SmartStepExtra *extra) override
+    {
+        bool match = true;
+        pending[i] = seek ? dynamic_cast<ISteppedInput *>(inputs[i])->nextInputRowGE(seek, numFields, match, *extra)
+                          : inputs[i]->nextRow();
+        matches[i] = match;
+        return pending[i] != nullptr;
+    }
+    void releaseRow(const void *row) override { quirnmem::releaseRow(row); }
+    std::vector<IEngineRowStream *> inputs;
+};
+
+TEST_F(SortingTest, MergedStreams)
+{
+    std::vector<Owned<Source>> sources;
+    std::vector<IEngineRowStream *> streams;
+    for (Numbers values : {Numbers{1000, 1001, 3000, 5000}, Numbers{}, Numbers{1002, 2000, 3001, 4000}}) {
+        sources.emplace_back(new Source(*this, values));
+        streams.push_back(sources.back().get());
+    }
+    auto restart = [&](Merger &merger, bool dedup) {
+        for (auto &source : sources)
+            source->at = 0;
+        merger.init(&keys, dedup, &keys);
+        merger.initInputs(3);
+    };
+    Merger merger(streams);
+    restart(merger, false);
+    EXPECT_EQ(collect([&] { return merger.nextRow(); }), rows({1000, 1001, 1002, 2000, 3000, 3001, 4000, 5000}));
+    restart(merger, true);
+    EXPECT_EQ(collect([&] { return merger.nextRow(); }), rows({1000, 2000, 3000, 4000, 5000}));
+    restart(merger, false);
+    OwnedRow first(merger.nextRow()), seek(numberRow(3000));
+    bool match = true;
+    OwnedRow found(merger.nextRowGE(seek.get(), 1, match, SmartStepExtra()));
+    EXPECT_EQ(numberOf(found.get()), 3000);
+    EXPECT_TRUE(match);
+    EXPECT_EQ(collect([&] { return merger.nextRow(); }), rows({3001, 4000, 5000}));
+}
+
+// ---- Merge joins -----------------------------------------------------------------------------------------------
+
+struct JoinHelper : CVundArgOf<IHVundNWayMergeJoinArg>, ISteppingMeta
+{
+    unsigned getJoinFlags() override { return flags; }
+    ICompare *queryRowCompare() override { return compare; }
+    ISteppingMeta *queryStepping() override { return this; }
+    unsigned getMinMatches() override { return least; }
+    unsigned getMaxMatches() override { return most; }
+    int64_t getPosition(const void *row) override
+    {
+        int value;
+        memcpy(&value, row, 4);
+        return value % 1000;
+    }
+    void getRange(unsigned, int64_t &low, int64_t &high) override
+    {
+        low = 1;
+        high = 2;
+    }
+    size32_t transform(ARowBuilder &out, unsigned count, const void **rows) override
+    {
+        // The key, then the low digit of each row
+        int made = 0, value = 0;
+        for (unsigned i = 0; i < count; ++i) {
+            memcpy(&value, rows[i], 4);
+            made = made * 10 + value % 10;
+        }
+        made += value / 1000 * 1000;
+        memcpy(out.ensureCapacity(4, ""), &made, 4);
+        return made % 1000 == 999 ? 0 : 4;
+    }
+    unsigned countFields() override { return 1; }
+    const SteppedField *queryFields() override
+    {
+        static const SteppedField field{0, 4};
+        return &field;
+    }
+    IRangeCompare *queryRangeCompare() override { return range; }
+
+    unsigned flags = 0, least = 1, most = 0;
+    ICompare *compare = nullptr;
+    IRangeCompare *range = nullptr;
+};
+
+TEST_F(SortingTest, MergeJoinsOfEachKind)
+{
+    // Key 1 is in all inputs, 2 in the first two, 3 in the first alone, 4 in the last two, 5 in all.
+    std::vector<Numbers> inputs{
+        {1001, 1002, 2001, 3001, 3002, 5001}, {1003, 1004, 2002, 4001, 5001}, {1005, 4002, 5009}};
+    auto join = [&](CMergeJoinProcessor &processor, bool canSeek, const void *seek = nullptr) {
+        JoinHelper stepping;
+        stepping.range = &keys;
+        CSteppingMeta meta;
+        meta.init(&stepping, false);
+        for (auto &values : inputs) {
+            Owned<Source> source(new Source(*this, values));
+            source->meta = canSeek ? &meta : nullptr;
+            processor.addInput(source.get());
+        }
+        processor.beforeProcessing(nullptr, &allocatorOf(numbers.get()));
+        bool match = true;
+        Numbers out;
+        if (seek) {
+            OwnedRow row(processor.nextGE(seek, 1, match, SmartStepExtra()));
+            if (row)
+                out.push_back(numberOf(row.get()));
+        }
+        while (const void *row = processor.nextRow()) {
+            OwnedRow owned(row);
+            out.push_back(numberOf(row));
+        }
+        processor.afterProcessing();
+        return out;
+    };
+    JoinHelper helper;
+    helper.compare = &full;
+    helper.range = &keys;
+    helper.flags = MJFtransform;
+    OwnedRow from2(numberRow(2000));
+    for (bool canSeek : {false, true}) {
+        CAndMergeJoinProcessor all(helper);
+        EXPECT_EQ(join(all, canSeek), (Numbers{1135, 1145, 1235, 1245, 5119}));
+        EXPECT_EQ(join(all, canSeek, from2.get()), (Numbers{5119}));
+        helper.flags = MJFtransform | MJFhasrange;
+        CProximityJoinProcessor near(helper);
+        EXPECT_EQ(join(near, canSeek), (Numbers{1135, 1235, 1245}));
+        helper.flags = MJFtransform | MJFdedup;
+        CAndMergeJoinProcessor one(helper);
+        EXPECT_EQ(join(one, canSeek), (Numbers{1135, 5119}));
+        helper.flags = MJFleftonly;
+        CAndLeftMergeJoinProcessor leftOnly(helper);
+        EXPECT_EQ(join(leftOnly, canSeek), (Numbers{3001, 3002}));
+        helper.flags = MJFleftouter | MJFtransform;
+        CAndLeftMergeJoinProcessor leftOuter(helper);
+        EXPECT_EQ(join(leftOuter, canSeek), (Numbers{1135, 1145, 1235, 1245, 2012, 3001, 3002, 5119}));
+        helper.flags = MJFmofn | MJFtransform;
+        helper.least = helper.most = 2;
+        CMofNMergeJoinProcessor two(helper);
+        EXPECT_EQ(join(two, canSeek), (Numbers{2012, 4012}));
+        helper.flags = MJFtransform;
+    }
+    inputs[1] = {2002, 1003};
+    helper.flags = MJFassertsorted;
+    CAndMergeJoinProcessor strict(helper);
+    EXPECT_EQ(errorOf([&] { join(strict, false); }), "3221 Input 1 of merge join is not sorted");
+    strict.afterProcessing();
+}
+
+TEST_F(SortingTest, LimitedJoinsNarrowByPrefixAndReadOneStreamTwice)
+{
+    Numbers right{1001, 1002, groupEnd, 2001, 2002, 2003, groupEnd, 3001, 3002, 3003, 3004, groupEnd};
+    Owned<Source> source(new Source(*this, right));
+    Owned<CRHDualCache> cache(new CRHDualCache);
+    cache->init(source.get());
+    struct ParityCompare : ICompare
+    {
+        int docompare(const void *left, const void *right) const override
+        {
+            return numberOf(left) % 2 - numberOf(right) % 2;
+        }
+    } parity;
+    Owned<IRHLimitedCompareHelper> helper(createRHLimitedCompareHelper());
+    helper->init(2, cache->queryOut2(), &keys, &parity);
+    std::vector<std::pair<int, Numbers>> cases{{0, {}},        {1000, {1001, 1002}}, {1001, {1001, 1002}},
+                                               {2000, {2002}}, {2001, {2001, 2003}}, {3001, {3001, 3003}},
+                                               {4000, {}}};
+    for (auto &[left, expected] : cases) {
+        OwnedRow row(numberRow(left));
+        RowArray found;
+        helper->readCandidates(found, row.get());
+        Numbers out;
+        for (const void *candidate : found)
+            out.push_back(numberOf(candidate));
+        EXPECT_EQ(out, expected) << left;
+    }
+    EXPECT_EQ(collect([&] { return cache->queryOut1()->nextRow(); }), right);
+}
+
+TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
+{
+    Owned<IOutputMetaData> sums(createRecordMeta("int4 key; int4 total"));
+    struct Helper : IHVundHashAggregateExtra, IHVundRowAggregator
+    {
+        IHash *queryHash() override { return keys; }
+        IHash *queryGroupHash() override { return keys; }
+        ICompare *queryRowGroupCompare() override { return keys; }
+        ICompare *queryGroupCompare() override { return keys; }
+        size32_t processFirst(ARowBuilder &out, const void *row) override
+        {
+            int values[2] = {numberOf(row) / 1000 * 1000, numberOf(row) % 1000};
+            if (values[1] == 666)
+                throwError(80, "bad row");
+            memcpy(out.ensureCapacity(8, ""), values, 8);
+            return 8;
+        }
+        size32_t processNext(ARowBuilder &out, const void *row) override { return add(out, numberOf(row) % 1000); }
+        size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
+        {
+            return add(out, numberOf(static_cast<const byte *>(partial) + 4));
+        }
+        size32_t add(ARowBuilder &out, int more)
+        {
+            int total = numberOf(out.row() + 4) + more;
+            memcpy(out.row() + 4, &total, 4);
+            return 8;
+        }
+        KeyCompare *keys;
+    } helper;
+    helper.keys = &keys;
+    RowAggregator aggregator(helper, helper), merged(helper, helper);
+    aggregator.start(&allocatorOf(sums.get()), nullptr, 1);
+    merged.start(&allocatorOf(sums.get()), nullptr, 1);
+    for (int i = 0; i < 5000; ++i) {
+        OwnedRow row(numberRow((i * 7 % 500) * 1000 + 2));
+        aggregator.addRow(row.get());
+    }
+    OwnedRow bad(numberRow(600666));
+    EXPECT_EQ(errorOf([&] { aggregator.addRow(bad.get()); }), "80 bad row");
+    unsigned count = 0;
+    while (AggregateRowBuilder *next = aggregator.nextResult()) {
+        Owned<AggregateRowBuilder> group(next);
+        OwnedRow row(group->finishRow());
+        EXPECT_EQ(numberOf(row.get()), int(count++ * 7 % 500 * 1000));
+        EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 20);
+        merged.mergeElement(row.get());
+        merged.mergeElement(row.get());
+    }
+    EXPECT_EQ(count, 500u);
+    Owned<AggregateRowBuilder> first(merged.nextResult());
+    OwnedRow row(first->finishRow());
+    EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 40);
+}
+
+} // namespace

@@ -1,0 +1,494 @@
+#include "platform/web/safesocket.h"
+#include "platform/web/replybuffer.h"
+#include "tests/streams/support.h"
+
+#include <atomic>
+#include <sys/socket.h>
+#include <thread>
+
+using namespace std::string_literals;
+
+namespace {
+
+/// Both ends of a connection: the server's as a safe socket, the client's as it is.
+class ConversationTest : public testing::Test
+{
+protected:
+    ConversationTest() { connect(); }
+    void connect()
+    {
+        IpAddress loopback("127.0.0.1");
+        Owned<IListenSocket> listener(createListenSocket(0, 5, &loopback));
+        client.take(connectSocket(SocketEndpoint(loopback, listener->queryPort()), 5000));
+        server.take(new CSafeSocket(listener->accept(5000)));
+    }
+    void say(const std::string &bytes) { client->write(size32_t(bytes.size()), bytes.data()); }
+    std::string hear(size_t length)
+    {
+        std::string bytes(length, 0);
+        if (length)
+            client->read(size32_t(length), size32_t(length), bytes.data(), 5000);
+        return bytes;
+    }
+    /// What the client has got until the server closes.
+    std::string hearAll()
+    {
+        server.clear();
+        std::string all;
+        char bytes[1000];
+        try {
+            for (;;)
+                all.append(bytes, client->read(1, sizeof(bytes), bytes, 5000));
+        } catch (ISocketException *e) {
+            Owned<ISocketException> caught(e);
+        }
+        return all;
+    }
+    bool read(HttpHelper *http = nullptr, unsigned maxBlock = 100000)
+    {
+        return server->readBlocktms(text, 5000, http, continuationNeeded, isStatus, maxBlock);
+    }
+
+    /// The result "Out" with one row x = value, as a query writes it.
+    void writeResult(FlushingStringBuffer &out, int value)
+    {
+        out.startDataset("Dataset", "Out", 0);
+        if (out.queryIsRaw()) {
+            out.append(4, &value);
+        } else if (out.queryMarkup() == MarkupFmt_JSON) {
+            CommonJsonWriter writer(XWFnoindent, 1, &out);
+            writer.outputBeginNested(nullptr, false);
+            writer.outputInt(value, 4, "x");
+            writer.outputEndNested(nullptr);
+        } else if (out.queryMarkup() == MarkupFmt_XML) {
+            CommonXmlWriter writer(0, 1, &out);
+            writer.outputBeginNested("Row", false);
+            writer.outputInt(value, 4, "x");
+            writer.outputEndNested("Row");
+        } else {
+            out.appendFormat("%d\n", value);
+        }
+        out.incrementRowCount();
+        out.flush(false);
+    }
+    Owned<FlushingStringBuffer> nativeBuffer(bool isBlocked, TextMarkupFormat markup, bool isRaw)
+    {
+        return Owned<FlushingStringBuffer>(
+            new FlushingStringBuffer(server.get(), isBlocked, markup, isRaw, false, logger));
+    }
+    void answerNative(bool isBlocked = false, TextMarkupFormat markup = MarkupFmt_XML, bool isRaw = false)
+    {
+        writeResult(*nativeBuffer(isBlocked, markup, isRaw), 1);
+    }
+    void endNative() { server->write("\0\0\0", 4); }
+
+    /// One member of an HTTP reply, as a response composes it.
+    void answerHttp(const HttpHelper &http, const char *query, unsigned sequence, int value, bool resultOnly = false)
+    {
+        bool isJson = http.responseMarkup() == MarkupFmt_JSON;
+        Owned<FlushingStringBuffer> out(
+            isJson ? new FlushingJsonBuffer(server.get(), false, true, false, logger)
+                   : new FlushingStringBuffer(server.get(), false, MarkupFmt_XML, false, true, logger));
+        out->isSoap = true;
+        if (resultOnly) {
+            server->setAdaptiveRoot(true);
+            out->startDataset(nullptr, "Out", 0, false, nullptr, true);
+            out->appendFormat("[{\"x\": %d}]", value);
+        } else {
+            writeResult(*out, value);
+        }
+        out->flush(true);
+
+        ReplyMemberScope member(*server);
+        StringBuffer head, tail;
+        if (isJson) {
+            head.appendFormat("\"%sResponse\":  {\"sequence\": %u,\"Results\":  {", query, sequence);
+            tail.append("}}");
+        } else {
+            head.appendFormat("<%sResponse xmlns=\"urn:zorvsystems:oxt:%s\" sequence=\"%u\"><Results><Result>", query,
+                              query, sequence);
+            tail.appendFormat("</Result></Results></%sResponse>", query);
+        }
+        if (!resultOnly)
+            server->write(head.text(), head.length());
+        unsigned length;
+        while (void *piece = out->takePayload(length))
+            server->write(piece, length, true);
+        if (!resultOnly)
+            server->write(tail.text(), tail.length());
+    }
+
+    QuietLogger logger;
+    Owned<ISocket> client;
+    Owned<SafeSocket> server;
+    StringBuffer text;
+    bool continuationNeeded = false, isStatus = false;
+};
+
+const std::string nativeRow = "\0\0\0\x35<Dataset name=\"Out\">\n <Row><x>1</x></Row>\n</Dataset>\n"s;
+const std::string replyEnd = "\0\0\0\0"s;
+
+TEST_F(ConversationTest, NativeRepliesByFormat)
+{
+    say("\0\0\0\x13<foo><x>1</x></foo>"s);
+    ASSERT_TRUE(read());
+    EXPECT_STREQ(text.text(), "<foo><x>1</x></foo>");
+    struct
+    {
+        bool isBlocked;
+        TextMarkupFormat markup;
+        bool isRaw;
+        std::string reply;
+    } cases[] = {{false, MarkupFmt_XML, false, nativeRow},
+                 {false, MarkupFmt_Unknown, false, "\0\0\0\x08[Out]\n1\n"s},
+                 {true, MarkupFmt_XML, false,
+                  "\x80\0\0\x3eR\0\0\0\0Out\0<Dataset name=\"Out\">\n <Row><x>1</x></Row>\n</Dataset>\n"s},
+                 {true, MarkupFmt_Unknown, true, "\x80\0\0\x0dR\0\0\0\0Out\0\x01\0\0\0"s}};
+    for (auto &c : cases) {
+        answerNative(c.isBlocked, c.markup, c.isRaw);
+        EXPECT_EQ(hear(c.reply.size()), c.reply);
+    }
+    // A raw result without rows is still a result, and a scalar has its bytes alone.
+    nativeBuffer(true, MarkupFmt_Unknown, true)->startDataset("Dataset", "None", 2);
+    EXPECT_EQ(hear(14), "\x80\0\0\x0aR\0\0\0\2None\0"s);
+    {
+        auto total = nativeBuffer(true, MarkupFmt_Unknown, true);
+        total->startScalar("Total", 1);
+        int64_t two = 2;
+        total->append(8, &two);
+    }
+    EXPECT_EQ(hear(23), "\x80\0\0\x13R\0\0\0\1Total\0\2\0\0\0\0\0\0\0"s);
+    server->sendHeartBeat(logger);
+    EXPECT_EQ(hear(5), "\x80\0\0\1H"s);
+}
+
+TEST_F(ConversationTest, ErrorsAndSeveralRequestsOnOneConnection)
+{
+    say("\x80\0\0\x14"
+        "C<foo><x>1</x></foo>"
+        "\0\0\0\x13<foo><x>1</x></foo>\0\0\0\0"s);
+    ASSERT_TRUE(read());
+    EXPECT_TRUE(continuationNeeded);
+    answerNative();
+    ASSERT_TRUE(read());
+    EXPECT_FALSE(continuationNeeded);
+    answerNative();
+    endNative();
+    EXPECT_EQ(hear(2 * nativeRow.size() + 4), nativeRow + nativeRow + replyEnd);
+    ASSERT_TRUE(read());
+    EXPECT_TRUE(isStatus);
+    server->write("OK", 2);
+    EXPECT_EQ(server->bytesOut(), 2u);
+    EXPECT_EQ(hear(2), "OK");
+    server->sendException("Quirn", 1403, "Unknown query bar", false, logger);
+    endNative();
+    std::string error = "\x80\0\0\x63"
+                        "E<Exception><Source>Quirn</Source><Code>1403</Code><Message>Unknown query "
+                        "bar</Message></Exception>\0\0\0\0"s;
+    EXPECT_EQ(hear(error.size()), error);
+    client->close();
+    EXPECT_FALSE(read());
+    EXPECT_FALSE(server->checkConnection());
+}
+
+TEST_F(ConversationTest, BadNativeBlocksAreAnsweredAndEndTheConnection)
+{
+    for (const std::string &bytes : {"\x80\0\0\2Xx"s, "\x80\0\0\0"s, "\0\2\0\0"s, "\x7f\xff\xff\xff"s}) {
+        connect();
+        say(bytes);
+        std::string error = errorOf([&] { read(); });
+        EXPECT_EQ(error.substr(0, 17), "3210 Bad request:") << error;
+        std::string head = hear(4);
+        EXPECT_EQ(hear(byte(head[3]))[0], 'E');
+        EXPECT_EQ(hear(4), replyEnd);
+    }
+}
+
+TEST_F(ConversationTest, StoredValuesStreamOnDemand)
+{
+    say("\0\0\0\x01x"s);
+    ASSERT_TRUE(read());
+    unsigned length;
+    void *block;
+    say("\x80\0\0\x10"
+        "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
+    ASSERT_TRUE(server->askClient("d1", 0, 5000, length, block));
+    EXPECT_EQ(std::string(static_cast<char *>(block), length), "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
+    free(block);
+    say("\0\0\0\0"s);
+    EXPECT_FALSE(server->askClient("d1", 4, 5000, length, block));
+    EXPECT_EQ(hear(32), "\x80\0\0\x0c"
+                        "D\0\0\0\0\0\0\0\0d1\0"
+                        "\x80\0\0\x0c"
+                        "D\0\0\0\0\0\0\0\4d1\0"s);
+    say("\0\0\0\4Dabc"s);
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, length, block); }),
+              "3211 Malformed data block from client");
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
+    say("\x7f\0\0\0D"s); // who announces much and falls silent gets no more time for it
+    EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
+}
+
+TEST_F(ConversationTest, TextResultsNeverMix)
+{
+    std::string row(1000, 'a');
+    auto first = nativeBuffer(false, MarkupFmt_Unknown, false), second = nativeBuffer(false, MarkupFmt_Unknown, false);
+    first->startDataset("Dataset", "A", 0);
+    second->startDataset("Dataset", "B", 1);
+    for (unsigned i = 0; i < 100; ++i)
+        for (auto *buffer : {first.get(), second.get()}) {
+            buffer->append(1000, row.data());
+            buffer->incrementRowCount();
+            buffer->flush(false);
+        }
+    second.clear();
+    first.clear();
+    endNative();
+    std::string all;
+    StringBuffer text;
+    Owned<SafeSocket> reader(new CSafeSocket(client.getLink()));
+    while (reader->readBlocktms(text, 5000, 100000))
+        ;
+    std::string rows;
+    for (unsigned i = 0; i < 100; ++i)
+        rows += row;
+    EXPECT_EQ(text.text(), "[A]\n" + rows + "[B]\n" + rows);
+}
+
+TEST_F(ConversationTest, AClientReadsRepliesBlockByBlock)
+{
+    answerNative();
+    server->sendHeartBeat(logger);
+    answerNative(true, MarkupFmt_Unknown, true);
+    server->sendException("Quirn", 1407, "too <late>", false, logger);
+    endNative();
+    server->write("next", 4);
+    Owned<SafeSocket> reader(new CSafeSocket(client.getLink()));
+    StringBuffer reply;
+    EXPECT_TRUE(reader->readBlocktms(reply, 5000, 100000));
+    EXPECT_EQ(reply.text(), nativeRow.substr(4));
+    NativeReplyBlock block;
+    EXPECT_TRUE(reader->readReplyBlock(block, 5000, 100000));
+    EXPECT_EQ(block.kind, 'R');
+    EXPECT_STREQ(block.name.get(), "Out");
+    EXPECT_EQ(block.data.length(), 4u);
+    EXPECT_EQ(errorOf([&] { reader->readBlocktms(reply, 5000, 100000); }), "1407 too <late>");
+    EXPECT_FALSE(reader->readBlocktms(reply, 5000, 100000));
+    reader.clear();
+    EXPECT_EQ(hear(4), "next"); // nothing was read ahead
+}
+
+class HttpTest : public ConversationTest
+{
+protected:
+    StringArray targets;
+    NameValueSet aliases;
+    HttpHelper http{targets, aliases};
+
+    std::string post(const char *target, const char *type, const std::string &body)
+    {
+        return "POST "s + target + " HTTP/1.1\r\nHost: h\r\nContent-Type: " + type +
+               "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+    }
+    void mode(const char *query, bool isArray = false)
+    {
+        http.setUseEnvelope(strstr(text.text(), "Envelope") != nullptr);
+        server->setHttpMode(query, isArray, http);
+    }
+    std::string reply()
+    {
+        server->flush();
+        server->flush();
+        return hearAll();
+    }
+};
+
+std::string ok(const char *type, const std::string &body, const char *status = "200 OK")
+{
+    return "HTTP/1.1 "s + status + "\r\nContent-Type: " + type + "\r\nContent-Length: " + std::to_string(body.size()) +
+           "\r\nConnection: close\r\n\r\n" + body;
+}
+
+const char xmlType[] = "text/xml; charset=utf-8";
+const std::string xmlMember = "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\" sequence=\"0\"><Results><Result><Dataset "
+                              "name=\"Out\">\n <Row><x>1</x></Row>\n</Dataset>\n</Result></Results></fooResponse>";
+const std::string jsonMember = "\"fooResponse\":  {\"sequence\": 0,\"Results\":  {\"Out\": {\"Row\": [{\"x\": 1}]}}}";
+const std::string soapStart = "<soap:Envelope xmlns:soap=\"http://schemas.xmlsoap.org/soap/envelope/\"><soap:Body>";
+const std::string soapEnd = "</soap:Body></soap:Envelope>";
+
+TEST_F(HttpTest, Xml)
+{
+    say(post("/any", "text/xml", "<foo><x>1</x></foo>"));
+    ASSERT_TRUE(read(&http));
+    EXPECT_STREQ(text.text(), "<foo><x>1</x></foo>");
+    mode("foo");
+    answerHttp(http, "foo", 0, 1);
+    std::string expected = ok(xmlType, xmlMember);
+    EXPECT_NE(expected.find("Content-Length: 161\r\n"), std::string::npos);
+    EXPECT_EQ(reply(), expected);
+}
+
+TEST_F(HttpTest, SoapAndItsFault)
+{
+    say(post("/", "text/xml", soapStart + "<fooRequest><x>1</x></fooRequest>" + soapEnd));
+    ASSERT_TRUE(read(&http));
+    EXPECT_FALSE(isStatus);
+    mode("foo");
+    answerHttp(http, "foo", 0, 1);
+    EXPECT_EQ(reply(), ok(xmlType, soapStart + xmlMember + soapEnd));
+}
+
+TEST_F(HttpTest, SoapFaultReplacesWhatWasGathered)
+{
+    say(post("/", "text/xml", soapStart + "<barRequest/>" + soapEnd));
+    ASSERT_TRUE(read(&http));
+    mode("bar");
+    answerHttp(http, "bar", 0, 1);
+    Owned<IException> error(makeError(1403, "Unknown query bar"));
+    server->sendHttpException(http, error.get(), "bar");
+    EXPECT_EQ(
+        reply(),
+        ok(xmlType,
+           soapStart +
+               "<soap:Fault><faultcode>soap:Server</faultcode><faultstring>Unknown query "
+               "bar</faultstring><detail><Exception><Source>Quirn</Source><Code>1403</Code><Message>Unknown query "
+               "bar</Message></Exception></detail></soap:Fault>" +
+               soapEnd,
+           "500 Internal Server Error"));
+}
+
+TEST_F(HttpTest, JsonOverPostAndKeepAlive)
+{
+    say(post("/any", "application/json", "{\"foo\": {\"x\": 1}}"));
+    ASSERT_TRUE(read(&http));
+    server->setHttpKeepAlive(true);
+    mode("foo");
+    answerHttp(http, "foo", 0, 1);
+    std::string expected = ok("application/json", "{" + jsonMember + "}");
+    EXPECT_NE(expected.find("Content-Length: 74\r\n"), std::string::npos);
+    expected.replace(expected.find("close"), 5, "keep-alive");
+    EXPECT_EQ(reply(), expected);
+}
+
+TEST_F(HttpTest, GetForOneResult)
+{
+    say("GET http://h/any/f%6fo/json/result(Out)/?x=1+2&x=%26&.trim=0 HTTP/1.0\nA: 1\na: 2\n\n");
+    ASSERT_TRUE(read(&http));
+    EXPECT_EQ(http.queryMethod(), HttpMethod::GET);
+    EXPECT_STREQ(http.queryTarget(), "");
+    EXPECT_STREQ(http.queryQueryName(), "foo");
+    EXPECT_EQ(http.queryPathNodes().length(), 4u);
+    EXPECT_STREQ(http.queryParameters().get("x"), "1 2");
+    EXPECT_EQ(http.queryParameters().count(), 3u);
+    EXPECT_FALSE(http.readParameter(".trim", true));
+    EXPECT_STREQ(http.queryHeaders().get("A"), "1, 2");
+    EXPECT_EQ(http.requestMarkup(), MarkupFmt_URL);
+    mode("foo");
+    answerHttp(http, "foo", 0, 1, true);
+    EXPECT_EQ(reply(), ok("application/json", "[{\"x\": 1}]"));
+}
+
+TEST_F(HttpTest, RequestArrays)
+{
+    Owned<IException> error(makeError(1999, "x too small"));
+    say(post("/any", "text/xml", "<fooRequestArray/>"));
+    ASSERT_TRUE(read(&http));
+    mode("foo", true);
+    answerHttp(http, "foo", 0, 1);
+    server->sendHttpException(http, error.get(), "foo");
+    std::string xmlReply =
+        ok(xmlType, "<fooResponseArray>" + xmlMember +
+                        "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result><Exception><Source>Quirn</"
+                        "Source><Code>1999</Code><Message>x too "
+                        "small</Message></Exception></Result></Results></fooResponse></fooResponseArray>");
+    EXPECT_NE(xmlReply.find("Content-Length: 385\r\n"), std::string::npos);
+    server->flush();
+    EXPECT_EQ(hear(xmlReply.size()), xmlReply);
+
+    HttpHelper json(targets, aliases);
+    say(post("/any", "application/json", "{}"));
+    ASSERT_TRUE(read(&json));
+    server->setHttpMode("foo", true, json);
+    answerHttp(json, "foo", 0, 1);
+    try { // a member that fails half way leaves nothing
+        ReplyMemberScope member(*server);
+        server->write("half", 4);
+        throw 1;
+    } catch (int) {
+    }
+    server->sendHttpException(json, error.get(), "foo");
+    EXPECT_EQ(reply(),
+              ok("application/json",
+                 "{\"fooResponseArray\": [{" + jsonMember +
+                     "},{\"fooResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1999, "
+                     "\"Message\": \"x too small\"}}}}]}"));
+}
+
+TEST_F(HttpTest, JsonErrorStatusProbeAndPassThrough)
+{
+    say("GET /any/bar/json HTTP/1.1\r\nHost: h\r\n\r\nGET / HTTP/1.1\r\nHost: h\r\n\r\nGET /any/x HTTP/1.1\r\n\r\n");
+    ASSERT_TRUE(read(&http));
+    Owned<IException> error(makeError(1403, "Unknown query bar"));
+    server->sendHttpException(http, error.get(), "bar");
+    HttpHelper probe(targets, aliases), busy(targets, aliases);
+    ASSERT_TRUE(read(&probe)); // sends the reply before
+    EXPECT_TRUE(isStatus);
+    server->write("OK", 2);
+    ASSERT_TRUE(read(&busy));
+    server->setHttpMode("x", false, busy);
+    server->setHttpMode(false);
+    server->write("busy", 4);
+    EXPECT_EQ(reply(), ok("application/json",
+                          "{\"barResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1403, "
+                          "\"Message\": \"Unknown query bar\"}}}}",
+                          "404 Not Found") +
+                           ok("text/plain; charset=utf-8", "OK") + "busy");
+}
+
+TEST_F(HttpTest, ChunkedBodiesAndForms)
+{
+    say("POST /any/foo HTTP/1.1\r\nTransfer-Encoding: chunked\r\nExpect: 100-continue\r\n"
+        "Content-Type: application/x-www-form-urlencoded; charset=utf-8\r\n\r\n"
+        "4;note=1\r\na=b&\r\n5\r\nc=%20\r\n0\r\nTrailer: x\r\n\r\n\0\0\0\0"s);
+    ASSERT_TRUE(read(&http));
+    EXPECT_STREQ(text.text(), "a=b&c=%20");
+    EXPECT_STREQ(http.queryFormFields().get("c"), " ");
+    EXPECT_EQ(hear(25), "HTTP/1.1 100 Continue\r\n\r\n");
+    ASSERT_TRUE(read());
+    EXPECT_TRUE(isStatus);
+}
+
+TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
+{
+    std::string manyFields;
+    for (int i = 0; i < 201; ++i)
+        manyFields += "A" + std::to_string(i) + ": 1\r\n";
+    struct
+    {
+        std::string head;
+        const char *status;
+    } cases[] = {{"POST / HTTP/1.1\r\nContent-Length: 3\r\nTransfer-Encoding: chunked", "400 Bad Request"},
+                 {"POST / HTTP/1.1\r\nContent-Length: 3\r\nContent-Length: 4", "400 Bad Request"},
+                 {"POST / HTTP/1.1\r\nContent-Length: +3", "400 Bad Request"},
+                 {"POST / HTTP/1.1\r\nContent-Length : 3", "400 Bad Request"},
+                 {"POST / HTTP/1.1\r\nA: 1\r\n b", "400 Bad Request"},
+                 {"POST / HTTP/1.0\r\nTransfer-Encoding: chunked", "400 Bad Request"},
+                 {"POST / HTTP/1.1\r\nTransfer-Encoding: gzip, chunked", "501 Not Implemented"},
+                 {"POST / HTTP/1.1\r\nContent-Encoding: gzip", "415 Unsupported Media Type"},
+                 {"POST / HTTP/1.1\r\nExpect: tea", "417 Expectation Failed"},
+                 {"POST / HTTP/1.1\r\nContent-Length: 99999999999999999999999", "413 Content Too Large"},
+                 {"POST / HTTP/2.0", "505 HTTP Version Not Supported"},
+                 {"PUT / HTTP/1.1", "405 Method Not Allowed"},
+                 {"GET / HTTP/1.1\r\n" + manyFields, "431 Request Header Fields Too Large"},
+                 {"GET /" + std::string(70000, 'a') + " HTTP/1.1", "431 Request Header Fields Too Large"}};
+    for (auto &c : cases) {
+        connect();
+        HttpHelper request(targets, aliases);
+        say(c.head + "\r\n\r\n");
+        EXPECT_EQ(errorOf([&] { read(&request); }), "3210 Bad request: "s + c.status) << c.head.substr(0, 80);
+        std::string expected = "HTTP/1.1 "s + c.status + "\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
+        EXPECT_EQ(hear(expected.size()), expected);
+    }
+}
+
+} // namespace

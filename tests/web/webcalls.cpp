@@ -1,0 +1,229 @@
+#include "platform/web/webcalls.h"
+#include "platform/core/clock.h"
+#include "platform/runtime/activities/call.h"
+#include "platform/web/safesocket.h"
+#include "tests/streams/support.h"
+
+#include <atomic>
+#include <thread>
+
+using quirnmem::OwnedRow;
+
+namespace {
+
+/// Answers each request with what `answer` makes of it.
+class WebServer
+{
+public:
+    WebServer()
+        : listener(createListenSocket(0, 10, &loopback)), port(listener->queryPort()), thread([this] { serve(); })
+    {
+    }
+    ~WebServer()
+    {
+        listener->close();
+        thread.join();
+    }
+    std::string url(const char *path) const { return "http://user:secret@127.0.0.1:" + std::to_string(port) + path; }
+
+    std::function<std::string(const std::string &body, const HttpHelper &http)> answer;
+    std::atomic<unsigned> requests{0};
+
+private:
+    void serve()
+    {
+        while (ISocket *accepted = listener->accept()) {
+            Owned<SafeSocket> socket(new CSafeSocket(accepted));
+            StringBuffer body;
+            StringArray targets;
+            NameValueSet aliases;
+            bool more, isStatus;
+            try {
+                for (;;) {
+                    HttpHelper http(targets, aliases);
+                    if (!socket->readBlocktms(body, 5000, &http, more, isStatus, 100000))
+                        break;
+                    ++requests;
+                    std::string reply = answer(body.text(), http);
+                    socket->setHttpMode(false);
+                    socket->write(reply.data(), unsigned(reply.size()));
+                    break;
+                }
+            } catch (IException *e) {
+                e->Release();
+            }
+        }
+    }
+    IpAddress loopback{"127.0.0.1"};
+    Owned<IListenSocket> listener;
+    const uint16_t port;
+    std::thread thread;
+};
+
+std::string http(const char *status, const char *type, const std::string &body)
+{
+    return std::string("HTTP/1.1 ") + status + "\r\nContent-Type: " + type +
+           "\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+class WebCallTest : public HelperTest
+{
+protected:
+    struct Helper : CVundArgOf<IHVundSoapCallArg>
+    {
+        using CVundArgOf::CVundArgOf;
+        char *getHosts() override { return rtlCopyText(hosts.c_str()); }
+        const char *queryService() override { return "double"; }
+        const char *queryNamespace() override { return "urn:d"; }
+        unsigned getCallFlags() override { return flags; }
+        unsigned getParallelCalls() override { return 3; }
+        unsigned getRetries() override { return 2; }
+        char *getResponsePath() override { return rtlCopyText(path.c_str()); }
+        void writeRequest(const byte *row, IXmlWriter &out) override
+        {
+            if (row)
+                out.outputInt(numberOf(row), 4, "value");
+        }
+        size32_t transformOnFail(ARowBuilder &out, const void *, IException *) override
+        {
+            int none = -1;
+            memcpy(out.ensureCapacity(4, ""), &none, 4);
+            return 4;
+        }
+        std::string hosts, path = "doubled/Row";
+        unsigned flags = 0;
+    };
+    struct Provider : CInterfaceOf<IWSCRowProvider>
+    {
+        IHVundSoapActionArg *queryActionHelper() override { return helper; }
+        IHVundSoapCallArg *queryCallHelper() override { return helper; }
+        const void *getNextRow() override
+        {
+            std::lock_guard<std::mutex> block(lock);
+            return left ? test->numberRow(left--) : nullptr;
+        }
+        void releaseRow(const void *row) override { quirnmem::releaseRow(row); }
+        bool useBlacklister() override { return blacklists; }
+        unsigned getBLConnectTimeout() override { return 1000; }
+        unsigned getBLRetries() override { return 10; }
+        unsigned getBLDelay() override { return 60000; }
+        const char *getBLerror() override { return "connection failed"; }
+        unsigned queryActivityId() const override { return 1; }
+        Helper *helper;
+        WebCallTest *test;
+        int left = 0;
+        bool blacklists = true;
+        std::mutex lock;
+    };
+    WebCallTest()
+    {
+        provider.helper = &helper;
+        provider.test = this;
+    }
+    Owned<IWSCHelper> start(bool isSoap, WSCMode mode)
+    {
+        IEngineRowAllocator *allocator = &allocatorOf(numbers.get());
+        auto create = isSoap ? createSoapCallHelper : createHttpCallHelper;
+        Owned<IWSCHelper> calls(create(&provider, allocator, "token", mode, nullptr, logger, nullptr));
+        calls->start();
+        return calls;
+    }
+    static long sum(IWSCHelper &calls)
+    {
+        long total = 0;
+        while (const void *row = calls.nextRow())
+            total += numberOf(OwnedRow(row).get());
+        return total;
+    }
+    Helper helper{numbers.get()};
+    Provider provider;
+    WebServer server;
+};
+
+TEST_F(WebCallTest, OneSoapCallForEachRow)
+{
+    server.answer = [](const std::string &body, const HttpHelper &request) {
+        EXPECT_EQ(request.queryHeaders().get("Authorization") ? std::string(request.queryHeaders().get("Authorization"))
+                                                              : "",
+                  "Basic dXNlcjpzZWNyZXQ="); // the URL's own; a token goes over TLS alone
+        int value = 0;
+        EXPECT_EQ(sscanf(body.c_str(),
+                         "<soap:Envelope xmlns:soap=\"http://schemas.xmlsoap.org/soap/envelope/\"><soap:Body><double "
+                         "xmlns=\"urn:d\"><value>%d</value></double></soap:Body></soap:Envelope>",
+                         &value),
+                  1)
+            << body;
+        return http("200 OK", "text/xml",
+                    "<s:Envelope xmlns:s='x'><s:Body><doubled><Row><value>" + std::to_string(2 * value) +
+                        "</value></Row><Row/></doubled></s:Body></s:Envelope>");
+    };
+    helper.hosts = server.url("/x?p=1");
+    provider.left = 20;
+    Owned<IWSCHelper> calls = start(true, SCdataset);
+    EXPECT_EQ(sum(*calls), 420);
+    EXPECT_EQ(server.requests, 20u);
+    EXPECT_EQ(logger.queryStats().get(StNumSoapcallConnectFailures), 0u);
+    EXPECT_NE(logger.queryStats().get(StTimeSoapcall), 0u);
+}
+
+TEST_F(WebCallTest, JsonOverGetWithABadHostInFront)
+{
+    server.answer = [](const std::string &target, const HttpHelper &request) {
+        EXPECT_EQ(request.queryMethod(), HttpMethod::GET);
+        EXPECT_EQ(target, "/y?q=1");
+        return http("200 OK", "application/json", "{\"r\": [{\"value\": 5}, {\"value\": 6}]}");
+    };
+    helper.hosts = "http://127.0.0.1:1/|" + server.url("/y?q=1");
+    helper.path = "/r";
+    helper.flags = SCFget;
+    EXPECT_EQ(sum(*start(false, SCrow)), 11);
+    EXPECT_EQ(logger.queryStats().get(StNumSoapcallConnectFailures), 1u);
+    EXPECT_EQ(sum(*start(false, SCrow)), 11); // the bad one is left out now
+    EXPECT_EQ(logger.queryStats().get(StNumSoapcallConnectFailures), 1u);
+    helper.hosts = "http://127.0.0.1:1/a?secret=2";
+    EXPECT_EQ(errorOf([&] { sum(*start(false, SCrow)); }),
+              "3220 Call to http://127.0.0.1:1/a failed: connection failed");
+}
+
+TEST_F(WebCallTest, FaultsAndStatus)
+{
+    std::string reply;
+    server.answer = [&](const std::string &, const HttpHelper &) { return reply; };
+    helper.hosts = server.url("/z");
+    std::string shown = server.url("/z");
+    shown.erase(7, 12);
+    reply = http("500 Internal Server Error", "text/xml",
+                 "<s:Envelope xmlns:s='x'><s:Body><s:Fault><faultstring>no such "
+                 "thing</faultstring></s:Fault></s:Body></s:Envelope>");
+    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: no such thing");
+    EXPECT_EQ(server.requests, 1u);
+    reply = http("503 Busy", "text/plain", "later");
+    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: status 503");
+    EXPECT_EQ(server.requests, 3u);
+    EXPECT_NE(logger.takeLines().find("status 503"), std::string::npos);
+    reply = http("502 Bad Gateway", "text/html", "<html>Fault<br>");
+    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: status 502");
+    helper.flags = SCFonfail;
+    EXPECT_EQ(sum(*start(true, SCrow)), -1);
+}
+
+TEST_F(WebCallTest, AbortDoesNotWaitForTheServer)
+{
+    static std::atomic<bool> ended{false}; // the server lives longer than this test
+    server.answer = [&](const std::string &, const HttpHelper &) {
+        while (!ended)
+            sleepMs(5);
+        return std::string("x");
+    };
+    helper.hosts = server.url("/");
+    provider.left = 10;
+    Owned<IWSCHelper> calls = start(true, SCdataset);
+    while (!server.requests)
+        sleepMs(1);
+    ElapsedTimer timer;
+    calls->abort();
+    EXPECT_LT(timer.elapsedMs(), 3000u);
+    ended = true;
+}
+
+} // namespace
