@@ -128,6 +128,17 @@ private:
     CQuirnServerMultiInputInfo inputs;
 };
 
+/// The whole factory of a kind whose activity also needs to know how many inputs it has.
+template <class Activity> class SimpleMultiInputFactory : public CQuirnServerMultiInputFactory
+{
+public:
+    using CQuirnServerMultiInputFactory::CQuirnServerMultiInputFactory;
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new Activity(ctx, this, probeManager, numInputs());
+    }
+};
+
 /// One input, several outputs, each with statistics of its own.
 class CQuirnServerMultiOutputFactory : public CQuirnServerActivityFactory
 {

@@ -73,11 +73,6 @@ public:
         }
         thread->start(true);
     }
-    void noteStrandEnded(IRowStream *input) override
-    {
-        if (input)
-            input->stop();
-    }
     void waitForStrands() override
     {
         joinAll();

@@ -64,8 +64,8 @@ void resetJunction(IStrandJunction *junction);
 class IStrandThreaded
 {
 public:
-    virtual void threadmain() = 0;
-    virtual void stopStream() = 0; // another strand failed
+    virtual void threadmain() = 0; // ends with its own input stopped
+    virtual void stopStream() = 0; // another strand failed; on its thread
 
 protected:
     ~IStrandThreaded() = default;
@@ -76,7 +76,6 @@ class IStrandBarrier : public IInterface
 {
 public:
     virtual void startStrand(IStrandThreaded &strand) = 0;
-    virtual void noteStrandEnded(IRowStream *input) = 0; // from the strand itself; stops its input
     /// Throws the first strand's exception when all have ended.
     virtual void waitForStrands() = 0;
 };

@@ -60,10 +60,10 @@ void CStreamMerger::pull(unsigned i, const void *seek, unsigned numFields, const
 const void *CStreamMerger::takeFirst(const void *seek, unsigned numFields, const SmartStepExtra *extra, bool &wasMatch)
 {
     auto after = [this](unsigned a, unsigned b) { return isAfter(a, b); };
-    auto pullEmpty = [&] {
+    auto pullEmpty = [&](const void *to) {
         while (!empty.empty()) {
             unsigned i = empty.back();
-            pull(i, seek, numFields, extra);
+            pull(i, to, numFields, to ? extra : nullptr);
             empty.pop_back();
         }
     };
@@ -74,18 +74,19 @@ const void *CStreamMerger::takeFirst(const void *seek, unsigned numFields, const
         empty.push_back(first);
         return first;
     };
-    pullEmpty();
+    pullEmpty(seek);
     if (heap.empty())
         return nullptr;
     unsigned first = popFirst();
     wasMatch = matches[first];
     const void *row = std::exchange(pending[first], nullptr);
     if (dedup && wasMatch) {
-        // The caller may release the row, so equal ones are dropped while it is still here.
+        // The caller may release the row, so equal ones are dropped while it is still here. By plain reads: a seek may
+        // answer with a position, behind which equal rows follow.
         try {
             for (;;) {
-                pullEmpty();
-                if (heap.empty() || !matches[heap.front()] || compare->docompare(row, pending[heap.front()]) != 0)
+                pullEmpty(nullptr);
+                if (heap.empty() || compare->docompare(row, pending[heap.front()]) != 0)
                     break;
                 drop(popFirst());
             }

@@ -4,7 +4,7 @@
 
 TestContext::TestContext(const QueryOptions &options, bool checkRows)
     : options(options), allocators(createRowAllocatorCache(this)),
-      rowManager(quirnmem::createRowManager(0, nullptr, *this, allocators.get(), checkRows))
+      rowManager(quirnmem::createRowManager(options.memoryLimit, nullptr, *this, allocators.get(), checkRows))
 {
 }
 

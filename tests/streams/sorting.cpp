@@ -34,6 +34,8 @@ protected:
         Source(SortingTest &test, Numbers values) : test(test), values(std::move(values)) {}
         const void *nextRow() override
         {
+            while (at < values.size() && values[at] == rejected)
+                ++at;
             if (at == values.size())
                 return nullptr;
             int value = values[at++];
@@ -42,12 +44,16 @@ protected:
         void stop() override {}
         void resetEOF() override {}
         const void *nextInputRow() override { return nextRow(); }
-        const void *nextInputRowGE(const void *seek, unsigned numFields, bool &, const SmartStepExtra &) override
+        const void *nextInputRowGE(const void *seek, unsigned numFields, bool &match,
+                                   const SmartStepExtra &extra) override
         {
             ++seeks;
             while (at < values.size() && test.keys.docompare(&values[at], seek, numFields) < 0)
                 ++at;
-            return nextRow();
+            if (!extra.returnMismatches() || at == values.size() || values[at] != rejected)
+                return nextRow();
+            match = false;
+            return test.numberRow(values[at++]);
         }
         bool gatherConjunctions(ISteppedConjunctionCollector &) override { return false; }
         IInputSteppingMeta *queryInputSteppingMeta() override { return meta; }
@@ -56,6 +62,7 @@ protected:
         const Numbers values;
         size_t at = 0;
         unsigned seeks = 0;
+        int rejected = -2; // no row, but a position
         IInputSteppingMeta *meta = nullptr;
     };
     /// By the thousands alone, or by the whole number.
@@ -264,6 +271,21 @@ TEST_F(SortingTest, MergedStreams)
     EXPECT_EQ(numberOf(found.get()), 3000);
     EXPECT_TRUE(match);
     EXPECT_EQ(collect([&] { return merger.nextRow(); }), rows({3001, 4000, 5000}));
+}
+
+TEST_F(SortingTest, MergedStreamsDropEqualRowsBehindAPosition)
+{
+    Owned<Source> first(new Source(*this, {3000, 5000})), second(new Source(*this, {3001, 3002, 4000}));
+    second->rejected = 3001;
+    Merger merger({first.get(), second.get()});
+    merger.init(&keys, true, &keys);
+    merger.initInputs(2);
+    OwnedRow seek(numberRow(2000));
+    bool match = true;
+    OwnedRow found(merger.nextRowGE(seek.get(), 1, match, SmartStepExtra(SSEFreturnMismatches)));
+    EXPECT_EQ(numberOf(found.get()), 3000);
+    EXPECT_TRUE(match);
+    EXPECT_EQ(collect([&] { return merger.nextRow(); }), rows({4000, 5000}));
 }
 
 // ---- Merge joins -----------------------------------------------------------------------------------------------

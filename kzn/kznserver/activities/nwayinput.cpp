@@ -52,19 +52,9 @@ private:
     IHVundNWayInputArg &helper = helperOf<IHVundNWayInputArg>();
 };
 
-class CQuirnServerNWayInputActivityFactory : public CQuirnServerMultiInputFactory
-{
-public:
-    using CQuirnServerMultiInputFactory::CQuirnServerMultiInputFactory;
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new CQuirnServerNWayInputActivity(ctx, this, probeManager, numInputs());
-    }
-};
-
 } // namespace
 
 IQuirnServerActivityFactory *createQuirnServerNWayInputActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerNWayInputActivityFactory(node);
+    return new SimpleMultiInputFactory<CQuirnServerNWayInputActivity>(node);
 }

@@ -1,0 +1,232 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/strands.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/relational.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/streams/aggregator.h"
+
+// AGGREGATE, COUNT and EXISTS: one row of the whole input, or of each of its groups.
+//
+// An ungrouped input whose order does not matter may be read in several strands. Each then makes an aggregate of its
+// own part on a thread of its own, and the consumer's thread waits for all of them and merges what they made.
+
+namespace {
+
+class AggregateProcessor : public StrandProcessor, public IStrandThreaded
+{
+public:
+    AggregateProcessor(CQuirnServerStrandedActivity &parent, IEngineRowStream *inputStream, IHVundAggregateArg &helper,
+                       bool isInputGrouped, bool abortEarly)
+        : StrandProcessor(parent, inputStream, true), helper(helper), isInputGrouped(isInputGrouped),
+          abortEarly(abortEarly)
+    {
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return eof || isAborting() ? nullptr : aggregateGroup(!isInputGrouped);
+    }
+    void reset() override
+    {
+        StrandProcessor::reset();
+        result.clear();
+        eof = false;
+    }
+
+    // On a thread of its own
+    void threadmain() override
+    {
+        struct StopsInput
+        {
+            ~StopsInput() { strand.parent.safeStop(strand.inputStream); }
+            AggregateProcessor &strand;
+        } whateverHappens{*this};
+        ActivityTimer timer(activityStats, timeActivities);
+        constexpr bool evenWithoutRows = false;
+        result.take(aggregateGroup(evenWithoutRows));
+    }
+    void stopStream() override { requestAbort(); } // the strand is reading its input and stops it itself
+
+    const void *queryResult() const { return result.get(); }
+
+private:
+    const void *aggregateGroup(bool evenWithoutRows)
+    {
+        quirnmem::OwnedRow row(inputStream->nextRow());
+        eof = evenWithoutRows || !row;
+        if (!row && !evenWithoutRows)
+            return nullptr;
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        size32_t size = helper.clearAggregate(builder);
+        if (row)
+            size = helper.processFirst(builder, row.get());
+        while (row && !abortEarly && !isAborting()) {
+            row.take(inputStream->nextRow());
+            if (row)
+                size = helper.processNext(builder, row.get());
+        }
+        ++processed;
+        return builder.finish(size);
+    }
+
+    IHVundAggregateArg &helper;
+    const bool isInputGrouped;
+    const bool abortEarly; // one row tells everything
+    bool eof = false;
+    quirnmem::OwnedRow result; // of threadmain; null when the strand had no rows
+};
+
+class CQuirnServerStrandedAggregateActivity : public CQuirnServerStrandedActivity, public IOrderedCallbackCollection
+{
+public:
+    using CQuirnServerStrandedActivity::CQuirnServerStrandedActivity;
+
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
+    {
+        CQuirnServerStrandedActivity::setInput(idx, newSourceIdx, borrowed);
+        isInputGrouped = borrowed->queryOutputMeta()->isGrouped();
+        if (isInputGrouped)
+            return;
+        constexpr bool consumerOrdered = false;
+        abortEarly = getKind() == VAKexistsaggregate;
+        combineStreams = !abortEarly && !isInputOrdered(consumerOrdered, 0);
+        if (!combineStreams)
+            strandOptions.numStrands = 1;
+    }
+    IStrandJunction *getOutputStreams(IQuirnAgentContext *consumerCtx, unsigned idx,
+                                      UnownedArrayOf<IEngineRowStream> &streams, const StrandOptions *consumerOptions,
+                                      bool consumerOrdered, IOrderedCallbackCollection *orderedCallbacks) override
+    {
+        UnownedArrayOf<IEngineRowStream> ofStrands;
+        Owned<IStrandJunction> outJunction(CQuirnServerStrandedActivity::getOutputStreams(
+            consumerCtx, idx, ofStrands, consumerOptions, consumerOrdered, combineStreams ? this : orderedCallbacks));
+        combineStreams &= ofStrands.length() != 1;
+        if (combineStreams) {
+            REQUIRE(!outJunction);
+            streams.append(combiner.get());
+            return nullptr;
+        }
+        for (IEngineRowStream *stream : ofStrands)
+            streams.append(stream);
+        return outJunction.detach();
+    }
+    StrandProcessor *createStrandProcessor(IEngineRowStream *instream) override
+    {
+        if (traceStrands)
+            CTXLOG("Create aggregate strand processor %u", strandOptions.numStrands);
+        return new AggregateProcessor(*this, instream, helper, isInputGrouped, abortEarly);
+    }
+    StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
+    void reset() override
+    {
+        CQuirnServerStrandedActivity::reset();
+        barrier.clear();
+        calculated = false;
+    }
+
+    /// The order of the strands' input does not matter, so that nothing has to bring them together again.
+    IOrderedOutputCallback *queryCallback(unsigned) override { return &nullCallback; }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
+        onStartStrands();
+        if (!combineStreams)
+            return;
+        active = 1; // the combiner, which is all that the consumer can stop
+        barrier.take(createStrandBarrier());
+        for (StrandProcessor *strand : strands)
+            barrier->startStrand(*static_cast<AggregateProcessor *>(strand));
+    }
+
+private:
+    class NullCallback : public IOrderedOutputCallback
+    {
+    public:
+        bool noteEndOfInputChunk() override { return true; }
+        void noteEndOfInput() override {}
+    };
+    class AggregateCombiner : public CInterfaceOf<IEngineRowStream>
+    {
+    public:
+        explicit AggregateCombiner(CQuirnServerStrandedAggregateActivity &parent) : parent(parent) {}
+        const void *nextRow() override { return parent.combine(); }
+        void stop() override { parent.stopCombining(); }
+        void resetEOF() override { throwInternalError(); }
+
+    private:
+        CQuirnServerStrandedAggregateActivity &parent;
+    };
+
+    const void *combine()
+    {
+        if (std::exchange(calculated, true))
+            return nullptr;
+        barrier->waitForStrands();
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        size32_t size = helper.clearAggregate(builder);
+        bool isFirst = true;
+        for (StrandProcessor *strand : strands) {
+            const void *partial = static_cast<AggregateProcessor *>(strand)->queryResult();
+            if (!partial)
+                continue;
+            size = std::exchange(isFirst, false) ? cloneRow(builder, partial, helper.queryOutputMeta())
+                                                 : helper.mergeAggregate(builder, partial);
+        }
+        return builder.finish(size);
+    }
+    void stopCombining()
+    {
+        if (barrier) {
+            requestAbort();
+            try {
+                barrier->waitForStrands();
+            } catch (IException *e) { // the consumer had it from combine, or does not want the result
+                e->Release();
+            }
+        } else {
+            for (StrandProcessor *strand : strands)
+                strand->stop();
+        }
+        stop();
+    }
+
+    IHVundAggregateArg &helper = helperOf<IHVundAggregateArg>();
+    const Owned<AggregateCombiner> combiner{new AggregateCombiner(*this)};
+    NullCallback nullCallback;
+    Owned<IStrandBarrier> barrier; // of this run, when combining
+    bool isInputGrouped = false;
+    bool abortEarly = false;
+    bool combineStreams = false;
+    bool calculated = false; // the combiner has given its row
+};
+
+class CQuirnServerAggregateActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerAggregateActivityFactory(const ActivityNode &node)
+        : CQuirnServerActivityFactory(node), strandOptions(node.tree)
+    {
+        Owned<IHVundArg> helper(&getHelper());
+        optStableInput = helperAs<IHVundAggregateArg>(*helper, id, kind).getAggregateFlags() & TAForderedmerge;
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerStrandedAggregateActivity(ctx, this, probeManager, strandOptions);
+    }
+
+private:
+    const StrandOptions strandOptions;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerAggregateActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerAggregateActivityFactory(node);
+}

@@ -1,0 +1,227 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/relational.h"
+
+// COMBINE, COMBINE GROUP and REGROUP: several inputs, read in step group by group.
+
+namespace {
+
+/// A null of the inputs ends a group only when rows were returned since the last one.
+class ReturnedGroups
+{
+public:
+    void start() { anyThisGroup = false; }
+    void noteRow() { anyThisGroup = true; }
+    bool endsGroup() { return std::exchange(anyThisGroup, false); }
+
+private:
+    bool anyThisGroup = false;
+};
+
+// ---- Row by row --------------------------------------------------------------------------------------------------
+
+/// One row of each input makes one of the output.
+class CQuirnServerCombineActivity : public CQuirnServerMultiInputActivity
+{
+public:
+    using CQuirnServerMultiInputActivity::CQuirnServerMultiInputActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        for (;;) {
+            quirnmem::RowArray group;
+            readRows(group);
+            if (!group.length()) {
+                if (groups.endsGroup())
+                    return nullptr;
+                readRows(group);
+                if (!group.length())
+                    return nullptr;
+            }
+            if (group.length() != numInputs())
+                throwErrorf(errorMismatchedGroups, "Mismatched group input for Combine Activity(%u)", activityId);
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            size32_t size = wrapped([&] { return helper.transform(builder, numInputs(), group.begin()); });
+            if (size) {
+                groups.noteRow();
+                ++processed;
+                return builder.finish(size);
+            }
+        }
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        groups.start();
+        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    void readRows(quirnmem::RowArray &group)
+    {
+        for (const Input &each : inputs)
+            if (const void *row = each.stream->nextRow())
+                group.append(row);
+    }
+
+    IHVundCombineArg &helper = helperOf<IHVundCombineArg>();
+    ReturnedGroups groups;
+};
+
+// ---- A row and a group -------------------------------------------------------------------------------------------
+
+/// One row of the left input and one group of the right one make a row of the output.
+class CQuirnServerCombineGroupActivity : public CQuirnServerTwoInputActivity
+{
+public:
+    using CQuirnServerTwoInputActivity::CQuirnServerTwoInputActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        for (;;) {
+            quirnmem::OwnedRow left(inputStream->nextRow());
+            if (!left) {
+                if (groups.endsGroup())
+                    return nullptr;
+                left.take(inputStream->nextRow());
+                if (!left) {
+                    checkRightHasEnded();
+                    return nullptr;
+                }
+            }
+            quirnmem::RowArray group;
+            while (const void *row = inputStream1->nextRow())
+                group.append(row);
+            if (!group.length())
+                throwErrorf(errorMissingGroup, "Missing RIGHT group for Combine Group (%u)", activityId);
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            size32_t size =
+                wrapped([&] { return helper.transform(builder, left.get(), unsigned(group.length()), group.begin()); });
+            if (size) {
+                groups.noteRow();
+                ++processed;
+                return builder.finish(size);
+            }
+        }
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        groups.start();
+        CQuirnServerTwoInputActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    void checkRightHasEnded()
+    {
+        if (quirnmem::OwnedRow(inputStream1->nextRow()))
+            throwErrorf(errorMissingGroup, "Missing LEFT record for Combine Group (%u)", activityId);
+    }
+
+    IHVundCombineGroupArg &helper = helperOf<IHVundCombineGroupArg>();
+    ReturnedGroups groups;
+};
+
+// ---- Group by group ----------------------------------------------------------------------------------------------
+
+/// The first groups of all inputs are one group of the output, then the second ones, ...
+class CQuirnServerRegroupActivity : public CQuirnServerMultiInputActivity
+{
+public:
+    using CQuirnServerMultiInputActivity::CQuirnServerMultiInputActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (eof)
+            return nullptr;
+        const unsigned before = streamIndex;
+        for (; streamIndex < numInputs(); ++streamIndex) {
+            quirnmem::OwnedRow row(inputs[streamIndex].stream->nextRow());
+            if (!row)
+                continue;
+            if (streamIndex > before + 1)
+                throwMismatch();
+            groups.noteRow();
+            ++processed;
+            return row.detach();
+        }
+        if (before != 0 && before + 1 != numInputs())
+            throwMismatch();
+        streamIndex = 0;
+        eof = !groups.endsGroup();
+        return nullptr;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        groups.start();
+        streamIndex = 0;
+        eof = false;
+        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    [[noreturn]] void throwMismatch() const
+    {
+        throwErrorf(errorMismatchedGroups, "Mismatched groups supplied to Regroup (%u)", activityId);
+    }
+
+    ReturnedGroups groups;
+    unsigned streamIndex = 0; // the input that is being read
+    bool eof = false;
+};
+
+// ---- Factories ---------------------------------------------------------------------------------------------------
+
+class CQuirnServerCombineGroupActivityFactory : public SimpleServerFactory<CQuirnServerCombineGroupActivity>
+{
+public:
+    using SimpleServerFactory::SimpleServerFactory;
+    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override
+    {
+        if (idx == 1) {
+            input2 = source;
+            input2idx = sourceidx;
+        } else
+            CQuirnServerActivityFactory::setInput(idx, source, sourceidx);
+    }
+    unsigned getInput(unsigned idx, unsigned &sourceidx) const override
+    {
+        if (idx != 1)
+            return CQuirnServerActivityFactory::getInput(idx, sourceidx);
+        sourceidx = input2idx;
+        return input2;
+    }
+    unsigned numInputs() const override { return 2; }
+
+private:
+    unsigned input2 = NotFound;
+    unsigned input2idx = 0;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerCombineActivityFactory(const ActivityNode &node)
+{
+    return new SimpleMultiInputFactory<CQuirnServerCombineActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerCombineGroupActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerCombineGroupActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerRegroupActivityFactory(const ActivityNode &node)
+{
+    return new SimpleMultiInputFactory<CQuirnServerRegroupActivity>(node);
+}

@@ -1,0 +1,257 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/activities/relational.h"
+#include "platform/streams/sortalgorithm.h"
+
+// DEDUP: drops rows that match another one of their group: a neighbour, or with ALL any row.
+
+namespace {
+
+// ---- Neighbours --------------------------------------------------------------------------------------------------
+
+/// Keeps the first rows of each run. Rows are matched with the last one that was kept.
+class CQuirnServerDedupKeepLeftActivity : public SeeksThrough<>
+{
+public:
+    using SeeksThrough::SeeksThrough;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        for (;;) {
+            quirnmem::OwnedRow next(inputStream->nextRow());
+            if (isKept(next))
+                return returned(next);
+        }
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        for (;;) {
+            quirnmem::OwnedRow next(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+            if (!wasCompleteMatch) {
+                REQUIRE(stepExtra.returnMismatches());
+                return next.detach();
+            }
+            if (isKept(next))
+                return returned(next);
+            bool liesBeyond = stepCompare && stepCompare->docompare(next.get(), seek, numFields) != 0;
+            if (stepExtra.returnMismatches() && liesBeyond) { // the seeker wants to know
+                wasCompleteMatch = false;
+                return returned(next);
+            }
+        }
+    }
+    void resetEOF() override { inputStream->resetEOF(); }
+    void reset() override
+    {
+        prev.clear();
+        SeeksThrough::reset();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        prev.clear();
+        numKept = 0;
+        SeeksThrough::doStart(parentExtractSize, parentExtract, paused);
+        numToKeep = helper.numToKeep();
+        IInputSteppingMeta *stepping = input->querySteppingMeta();
+        stepCompare = stepping ? stepping->queryRangeCompare() : nullptr;
+    }
+
+private:
+    bool isKept(const quirnmem::OwnedRow &next)
+    {
+        if (!prev || !next || !helper.matches(prev.get(), next.get())) {
+            numKept = 0;
+            return true;
+        }
+        if (numKept >= numToKeep - 1)
+            return false;
+        ++numKept;
+        return true;
+    }
+    const void *returned(quirnmem::OwnedRow &row)
+    {
+        processed += bool(row);
+        prev.link(row.get());
+        return row.detach();
+    }
+
+    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
+    IRangeCompare *stepCompare = nullptr; // null when the input cannot be sought
+    quirnmem::OwnedRow prev;              // returned last, in this group
+    unsigned numKept = 0;                 // of the run, without its first row
+    unsigned numToKeep = 1;
+};
+
+/// Keeps the last row of each run, or the best one.
+class CQuirnServerDedupKeepRightActivity : public CQuirnServerActivity
+{
+public:
+    CQuirnServerDedupKeepRightActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                       IProbeManager *probeManager)
+        : CQuirnServerActivity(ctx, factory, probeManager),
+          compareBest(helper.keepBest() ? helper.queryBestCompare() : nullptr)
+    {
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (std::exchange(first, false))
+            kept.take(inputStream->nextRow());
+        for (;;) {
+            quirnmem::OwnedRow next(inputStream->nextRow());
+            if (!kept || !next || !helper.matches(kept.get(), next.get())) {
+                quirnmem::OwnedRow row(std::exchange(kept, std::move(next)));
+                processed += bool(row);
+                return row.detach();
+            }
+            if (!compareBest || compareBest->docompare(kept.get(), next.get()) > 0)
+                kept = std::move(next);
+        }
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        kept.clear();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        first = true;
+        kept.clear();
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        if (helper.numToKeep() > 1)
+            throwError(errorKeepRight, "DEDUP with RIGHT and NumToKeep>1 not supported");
+    }
+
+private:
+    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
+    ICompare *const compareBest; // null: the last one
+    quirnmem::OwnedRow kept;     // of the present run
+    bool first = true;
+};
+
+// ---- Whole groups ------------------------------------------------------------------------------------------------
+
+/// Matches every pair of rows of a group. When the helper has a primary compare only rows that are equal by it can
+/// match, and the group is sorted by it first.
+class CQuirnServerDedupAllActivity : public CQuirnServerActivity
+{
+public:
+    CQuirnServerDedupAllActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                 IProbeManager *probeManager, bool keepLeft)
+        : CQuirnServerActivity(ctx, factory, probeManager), keepLeft(keepLeft)
+    {
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (const void *row = nextSurvivor())
+            return row;
+        if (eof || std::exchange(anyThisGroup, false))
+            return nullptr;
+        while (const void *row = inputStream->nextRow())
+            group.append(row);
+        eof = !group.length();
+        dedupGroup();
+        return nextSurvivor();
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        group.clear();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        eof = anyThisGroup = false;
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    const void *nextSurvivor()
+    {
+        while (group.length()) {
+            if (const void *row = group.takeFirst()) {
+                anyThisGroup = true;
+                ++processed;
+                return row;
+            }
+        }
+        return nullptr;
+    }
+    void dedupGroup()
+    {
+        if (!primaryCompare) {
+            dedupRange(group.begin(), group.end());
+            return;
+        }
+        std::unique_ptr<void *[]> scratch(new void *[group.length()]);
+        msortvecstableinplace(const_cast<void **>(group.begin()), group.length(), *primaryCompare, scratch.get());
+        for (const void **first = group.begin(), **last; first != group.end(); first = last) {
+            last = std::find_if(first + 1, group.end(),
+                                [&](const void *row) { return primaryCompare->docompare(*first, row) != 0; });
+            dedupRange(first, last);
+        }
+    }
+    /// Leaves null in the places of dropped rows.
+    void dedupRange(const void **first, const void **last)
+    {
+        for (const void **left = first; left != last; ++left) {
+            checkAbort();
+            for (const void **right = first; *left && right != last; ++right)
+                if (right != left && *right && helper.matches(*left, *right))
+                    quirnmem::releaseRow(std::exchange(*(keepLeft ? right : left), nullptr));
+        }
+    }
+
+    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
+    const ICompare *const primaryCompare = helper.queryPrimaryCompare(); // may be null
+    const bool keepLeft;
+    quirnmem::RowArray group{&ctx->queryRowManager(), activityId};
+    bool eof = false;
+    bool anyThisGroup = false;
+};
+
+class CQuirnServerDedupActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerDedupActivityFactory(const ActivityNode &node) : CQuirnServerActivityFactory(node)
+    {
+        Owned<IHVundArg> basehelper(&getHelper());
+        auto &helper = helperAs<IHVundDedupArg>(*basehelper, id, kind);
+        compareAll = helper.compareAll();
+        keepLeft = helper.keepLeft();
+        keepBest = helper.keepBest();
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        if (compareAll)
+            return new CQuirnServerDedupAllActivity(ctx, this, probeManager, keepLeft);
+        if (!keepLeft || keepBest)
+            return new CQuirnServerDedupKeepRightActivity(ctx, this, probeManager);
+        return new CQuirnServerDedupKeepLeftActivity(ctx, this, probeManager);
+    }
+
+private:
+    bool compareAll;
+    bool keepLeft;
+    bool keepBest;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerDedupActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerDedupActivityFactory(node);
+}

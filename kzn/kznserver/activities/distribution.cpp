@@ -1,0 +1,73 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/internalsink.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/relational.h"
+
+// DISTRIBUTION: a text about the values of all rows, which the helper gathers, writes and stores.
+
+namespace {
+
+/// The helper's own structure, in memory of the format's size.
+class Accumulator
+{
+public:
+    explicit Accumulator(IHVundDistributionArg &helper)
+        : helper(helper), memory(new uint64_t[helper.queryAccumulatorMeta()->getMinRecordSize() / sizeof(uint64_t) + 1])
+    {
+        helper.clear(get());
+    }
+    ~Accumulator() { helper.destruct(get()); }
+    void *get() const { return memory.get(); }
+
+private:
+    IHVundDistributionArg &helper;
+    const std::unique_ptr<uint64_t[]> memory;
+};
+
+class CQuirnServerDistributionActivity : public CQuirnServerInternalSinkActivity
+{
+public:
+    CQuirnServerDistributionActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                     IProbeManager *probeManager)
+        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, 0)
+    {
+    }
+
+    void onExecute() override
+    {
+        auto &helper = helperOf<IHVundDistributionArg>();
+        Accumulator accumulator(helper);
+        for (;;) {
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            if (!row)
+                row.take(inputStream->nextRow());
+            if (!row)
+                break;
+            helper.process(accumulator.get(), row.get());
+        }
+        StringBuffer text("<XML>");
+        helper.gather(accumulator.get(), text);
+        text.append("</XML>");
+        helper.send(text.length(), text.text());
+    }
+};
+
+class CQuirnServerDistributionActivityFactory : public SimpleServerFactory<CQuirnServerDistributionActivity>
+{
+public:
+    explicit CQuirnServerDistributionActivityFactory(const ActivityNode &node)
+        : SimpleServerFactory(node), isRoot(node.isRoot())
+    {
+    }
+    bool isSink() const override { return isRoot; }
+
+private:
+    const bool isRoot;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerDistributionActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerDistributionActivityFactory(node);
+}

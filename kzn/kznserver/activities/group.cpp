@@ -1,0 +1,134 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/relational.h"
+
+// GROUP and DEGROUP: change where groups end, never the rows.
+
+namespace {
+
+/// Ends a group wherever the helper tells two neighbours apart; the groups of the input do not count.
+class CQuirnServerGroupActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (std::exchange(first, false))
+            next.take(inputStream->nextRow());
+        if (eof || std::exchange(endPending, false))
+            return nullptr;
+        quirnmem::OwnedRow prev(std::move(next));
+        next.take(inputStream->nextRow());
+        if (!next)
+            next.take(inputStream->nextRow());
+        if (!next) {
+            noteEndOfGroup();
+            eof = true;
+        } else {
+            REQUIRE(prev);
+            if (!helper.sameGroup(prev.get(), next.get())) {
+                noteEndOfGroup();
+                endPending = true;
+            }
+        }
+        processed += bool(prev);
+        return prev.detach();
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        stats.add(StNumGroups, numGroups);
+        stats.add(StNumGroupMax, numGroupMax);
+        numGroups = numGroupMax = 0;
+        next.clear();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        first = true;
+        endPending = eof = false;
+        numGroups = numGroupMax = 0;
+        numProcessedLastGroup = processed;
+        REQUIRE_AS(!next, "next == NULL");
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    /// Comes before the last row is counted: a run's first group measures one row less.
+    void noteEndOfGroup()
+    {
+        if (processed == numProcessedLastGroup)
+            return;
+        numGroupMax = std::max(numGroupMax, processed - numProcessedLastGroup);
+        numProcessedLastGroup = processed;
+        ++numGroups;
+    }
+
+    IHVundGroupArg &helper = helperOf<IHVundGroupArg>();
+    quirnmem::OwnedRow next; // read ahead
+    bool first = true;
+    bool endPending = false; // the next call ends a group
+    bool eof = false;
+    unsigned numGroups = 0; // of this run, as the next
+    unsigned numGroupMax = 0;
+    unsigned numProcessedLastGroup = 0;
+};
+
+class CQuirnServerDegroupActivity : public SeeksThrough<>
+{
+public:
+    using SeeksThrough::SeeksThrough;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (eof)
+            return nullptr;
+        const void *row = inputStream->nextRow();
+        return returned(row ? row : inputStream->nextRow());
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return eof ? nullptr : returned(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+    }
+    void resetEOF() override
+    {
+        eof = false;
+        inputStream->resetEOF();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        eof = false;
+        SeeksThrough::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    const void *returned(const void *row)
+    {
+        eof = !row;
+        processed += row != nullptr;
+        return row;
+    }
+
+    bool eof = false;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerGroupActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerGroupActivity>(node, groupStatistics);
+}
+
+IQuirnServerActivityFactory *createQuirnServerDegroupActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerDegroupActivity>(node);
+}

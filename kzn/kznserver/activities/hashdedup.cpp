@@ -1,0 +1,229 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/activities/relational.h"
+
+// HASH DEDUP: one row of each key in every group, without an order of the input.
+
+namespace {
+
+/// One row for each key. Open addressing, at most half full; the storage is a row, which counts against the query's
+/// memory.
+class HashDedupTable
+{
+public:
+    struct Element
+    {
+        const void *row; // null: a free place
+        unsigned hash;
+    };
+
+    HashDedupTable(quirnmem::IRowManager &manager, unsigned activityId, const ICompare &compare)
+        : manager(manager), activityId(activityId), compare(compare)
+    {
+    }
+    ~HashDedupTable() { clear(); }
+
+    /// The element with that key, or the free place where it belongs.
+    Element &find(unsigned hash, const void *key)
+    {
+        if (count * 2 >= capacity)
+            widen();
+        for (size_t at = placeOf(hash);; at = next(at)) {
+            Element &element = elements()[at];
+            if (!element.row || (element.hash == hash && compare.docompare(element.row, key) == 0))
+                return element;
+        }
+    }
+    void add(Element &place, unsigned hash, const void *takenRow)
+    {
+        place = {takenRow, hash};
+        ++count;
+    }
+    bool isEmpty() const { return !count; }
+    /// In no particular order; null at the end. Nothing can be found any more.
+    const void *takeNext()
+    {
+        while (taken < capacity)
+            if (const void *row = std::exchange(elements()[taken++].row, nullptr))
+                return row;
+        return nullptr;
+    }
+    void clear()
+    {
+        while (const void *row = takeNext())
+            quirnmem::releaseRow(row);
+        storage.clear();
+        capacity = count = taken = 0;
+    }
+
+private:
+    Element *elements() const { return static_cast<Element *>(const_cast<void *>(storage.get())); }
+    size_t next(size_t at) const { return (at + 1) & (capacity - 1); }
+    /// By the high bits of a product, so that poor hashes spread, too.
+    size_t placeOf(unsigned hash) const { return (hash * 0x9E3779B97F4A7C15u) >> shift; }
+    void widen()
+    {
+        constexpr size_t least = 64;
+        const size_t before = capacity, wider = std::max(capacity * 2, least), bytes = wider * sizeof(Element);
+        quirnmem::OwnedRow old(memset(manager.allocate(bytes, activityId), 0, bytes));
+        std::swap(storage, old);
+        capacity = wider;
+        shift = 64 - unsigned(__builtin_ctzll(wider));
+        for (const Element *each = static_cast<const Element *>(old.get()), *end = each + before; each != end; ++each) {
+            if (!each->row)
+                continue;
+            size_t at = placeOf(each->hash);
+            while (elements()[at].row)
+                at = next(at);
+            elements()[at] = *each;
+        }
+    }
+
+    quirnmem::IRowManager &manager;
+    const unsigned activityId;
+    const ICompare &compare;
+    quirnmem::OwnedRow storage;
+    size_t capacity = 0; // a power of two
+    unsigned shift = 0;
+    size_t count = 0;
+    size_t taken = 0; // places that takeNext has passed
+};
+
+class HashDedupBase : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        table.clear();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        eof = false;
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+    IHVundHashDedupArg &helper = helperOf<IHVundHashDedupArg>();
+    const IHash &hasher = *helper.queryHash();
+    HashDedupTable table{ctx->queryRowManager(), activityId, *helper.queryKeyCompare()};
+    bool eof = false;
+};
+
+/// Passes the first row of each key on at once. The table holds the keys alone.
+class CQuirnServerHashDedupActivity : public HashDedupBase
+{
+public:
+    using HashDedupBase::HashDedupBase;
+
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        HashDedupBase::onCreate(newColocalParent);
+        keyRowAllocator.take(createRowAllocator(helper.queryKeyMeta()));
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            quirnmem::OwnedRow row(inputStream->nextRow());
+            if (!row) {
+                eof = table.isEmpty();
+                table.clear();
+                break;
+            }
+            if (isNew(row.get()))
+                return row.detach();
+        }
+        return nullptr;
+    }
+
+private:
+    bool isNew(const void *row)
+    {
+        unsigned hash = hasher.hash(row);
+        RtlDynamicRowBuilder builder(keyRowAllocator.get());
+        quirnmem::OwnedRow key(builder.finish(helper.createKey(builder, row)));
+        HashDedupTable::Element &element = table.find(hash, key.get());
+        if (element.row)
+            return false;
+        table.add(element, hash, key.detach());
+        return true;
+    }
+
+    Owned<IEngineRowAllocator> keyRowAllocator;
+};
+
+/// Reads the whole group and keeps the best row of each key.
+class CQuirnServerHashDedupBestActivity : public HashDedupBase
+{
+public:
+    using HashDedupBase::HashDedupBase;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (eof)
+            return nullptr;
+        if (!std::exchange(hashTableFilled, true)) {
+            while (const void *row = inputStream->nextRow())
+                offer(quirnmem::OwnedRow(row));
+            eof = table.isEmpty();
+        }
+        if (const void *row = table.takeNext())
+            return row;
+        table.clear();
+        hashTableFilled = false;
+        return nullptr;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        hashTableFilled = false;
+        HashDedupBase::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    void offer(quirnmem::OwnedRow row)
+    {
+        unsigned hash = hasher.hash(row.get());
+        HashDedupTable::Element &element = table.find(hash, row.get());
+        if (!element.row)
+            table.add(element, hash, row.detach());
+        else if (bestCompare.docompare(element.row, row.get()) > 0)
+            quirnmem::releaseRow(std::exchange(element.row, row.detach()));
+    }
+
+    const ICompare &bestCompare = *helper.queryBestCompare();
+    bool hashTableFilled = false; // with the present group
+};
+
+class CQuirnServerHashDedupActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerHashDedupActivityFactory(const ActivityNode &node) : CQuirnServerActivityFactory(node)
+    {
+        Owned<IHVundArg> helper(&getHelper());
+        keepBest = helperAs<IHVundHashDedupArg>(*helper, id, kind).keepBest();
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        if (keepBest)
+            return new CQuirnServerHashDedupBestActivity(ctx, this, probeManager);
+        return new CQuirnServerHashDedupActivity(ctx, this, probeManager);
+    }
+
+private:
+    bool keepBest;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerHashDedupActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerHashDedupActivityFactory(node);
+}

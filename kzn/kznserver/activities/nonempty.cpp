@@ -1,0 +1,69 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/rowmem/row.h"
+
+// NONEMPTY: the rows of the first input that has any. Inputs behind it never run.
+
+namespace {
+
+class CQuirnServerNonEmptyActivity : public CQuirnServerMultiInputBaseActivity
+{
+public:
+    using CQuirnServerMultiInputBaseActivity::CQuirnServerMultiInputBaseActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row =
+            std::exchange(foundInput, true) ? (selectedStream ? selectedStream->nextRow() : nullptr) : findInput();
+        processed += row != nullptr;
+        return row;
+    }
+    uint64_t queryLocalCycles() const override { return 0; } // all of it is spent in the inputs
+    void reset() override
+    {
+        CQuirnServerMultiInputBaseActivity::reset();
+        selectedStream = nullptr;
+        foundInput = false;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerMultiInputBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        savedParentExtractSize = parentExtractSize;
+        savedParentExtract = parentExtract;
+    }
+
+private:
+    /// Answers its first row.
+    const void *findInput()
+    {
+        for (unsigned i = 0; i < numInputs(); ++i) {
+            inputs[i].input->start(savedParentExtractSize, savedParentExtract, false);
+            startJunction(inputs[i].junction.get());
+            quirnmem::OwnedRow row(inputs[i].stream->nextRow());
+            if (!row) {
+                inputs[i].stream->stop();
+                continue;
+            }
+            selectedStream = inputs[i].stream;
+            while (++i < numInputs())
+                safeStop(inputs[i].stream);
+            return row.detach();
+        }
+        return nullptr;
+    }
+
+    IEngineRowStream *selectedStream = nullptr; // borrowed; null: none had rows
+    bool foundInput = false;                    // all were looked at that had to be
+    unsigned savedParentExtractSize = 0;
+    const byte *savedParentExtract = nullptr; // the caller's, until the activity stops
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerNonEmptyActivityFactory(const ActivityNode &node)
+{
+    return new SimpleMultiInputFactory<CQuirnServerNonEmptyActivity>(node);
+}

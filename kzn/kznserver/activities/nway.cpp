@@ -1,0 +1,355 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/relational.h"
+#include "platform/streams/mergejoin.h"
+#include "platform/streams/streammerger.h"
+
+// N-way activities: their inputs may each stand for several, which are only known at each start.
+
+namespace {
+
+struct ExpandedInput // all borrowed
+{
+    IFinalQuirnInput *input;
+    IEngineRowStream *stream;
+    IStrandJunction *junction;
+};
+
+const void *nextUngrouped(IEngineRowStream &stream)
+{
+    const void *row = stream.nextRow();
+    return row ? row : stream.nextRow();
+}
+
+class CQuirnServerNWayBaseActivity : public CQuirnServerMultiInputBaseActivity
+{
+public:
+    using CQuirnServerMultiInputBaseActivity::CQuirnServerMultiInputBaseActivity;
+
+    void stop() override
+    {
+        for (const ExpandedInput &each : expanded)
+            safeStop(each.stream);
+        CQuirnServerMultiInputBaseActivity::stop();
+    }
+    void reset() override
+    {
+        for (const ExpandedInput &each : expanded)
+            resetJunction(each.junction);
+        expanded.clear();
+        CQuirnServerMultiInputBaseActivity::reset();
+    }
+
+protected:
+    /// Appends what the declared input stands for. One that selects among its own has to start for that.
+    void expand(const Input &declared, unsigned parentExtractSize, const byte *parentExtract, bool paused)
+    {
+        auto *selection = dynamic_cast<CQuirnServerNWayInputBaseActivity *>(declared.input->queryActivity());
+        if (!selection) {
+            expanded.push_back({declared.input, declared.stream, declared.junction.get()});
+            return;
+        }
+        selection->start(parentExtractSize, parentExtract, paused);
+        for (unsigned i = 0; i < selection->numConcreteOutputs(); ++i)
+            expanded.push_back({selection->queryConcreteInput(i), selection->queryConcreteOutputStream(i),
+                                selection->queryConcreteOutputJunction(i)});
+    }
+    void startExpanded(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+    {
+        for (const ExpandedInput &each : expanded)
+            each.input->start(parentExtractSize, parentExtract, paused);
+        for (const ExpandedInput &each : expanded)
+            startJunction(each.junction);
+    }
+
+    std::vector<ExpandedInput> expanded; // from start to reset
+};
+
+/// Reads all of them.
+class CQuirnServerNaryActivity : public CQuirnServerNWayBaseActivity
+{
+public:
+    using CQuirnServerNWayBaseActivity::CQuirnServerNWayBaseActivity;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerNWayBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        for (const Input &declared : inputs)
+            expand(declared, parentExtractSize, parentExtract, paused);
+        startExpanded(parentExtractSize, parentExtract, paused);
+    }
+};
+
+// ---- Merge -------------------------------------------------------------------------------------------------------
+
+class CQuirnStreamMerger : public CStreamMerger
+{
+public:
+    explicit CQuirnStreamMerger(const std::vector<ExpandedInput> &inputs) : CStreamMerger(true), inputs(inputs) {}
+    ~CQuirnStreamMerger() override { cleanup(); }
+
+protected:
+    bool pullInput(unsigned i, const void *seek, unsigned numFields, const SmartStepExtra *stepExtra) override
+    {
+        pending[i] = seek ? inputs[i].stream->nextRowGE(seek, numFields, matches[i], *stepExtra)
+                          : nextUngrouped(*inputs[i].stream);
+        return pending[i];
+    }
+    void releaseRow(const void *row) override { quirnmem::releaseRow(row); }
+
+private:
+    const std::vector<ExpandedInput> &inputs; // the activity's
+};
+
+class CQuirnServerNWayMergeActivity : public CQuirnServerNaryActivity
+{
+public:
+    using CQuirnServerNaryActivity::CQuirnServerNaryActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return counted(merger.nextRow());
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return counted(merger.nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+    }
+    IInputSteppingMeta *querySteppingMeta() override
+    {
+        if (expanded.empty())
+            return nullptr;
+        if (!std::exchange(steppingKnown, true)) {
+            constexpr double leastUrgent = 1e300;
+            stepping.init(helper.queryStepping(), false, 0, leastUrgent);
+            for (const ExpandedInput &each : expanded)
+                if (stepping.countFields())
+                    stepping.intersect(each.input->querySteppingMeta());
+        }
+        return stepping.countFields() ? &stepping : nullptr;
+    }
+    void stop() override
+    {
+        merger.cleanup();
+        CQuirnServerNaryActivity::stop();
+    }
+    void reset() override
+    {
+        CQuirnServerNaryActivity::reset();
+        merger.cleanup();
+        steppingKnown = false;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerNaryActivity::doStart(parentExtractSize, parentExtract, paused);
+        merger.init(helper.queryRowCompare(), helper.dedup(), helper.queryStepping()->queryRangeCompare());
+        merger.initInputs(unsigned(expanded.size()));
+    }
+
+private:
+    const void *counted(const void *row)
+    {
+        processed += row != nullptr;
+        return row;
+    }
+
+    IHVundNWayMergeArg &helper = helperOf<IHVundNWayMergeArg>();
+    CQuirnStreamMerger merger{expanded};
+    CSteppingMeta stepping; // what all inputs can be sought by
+    bool steppingKnown = false;
+};
+
+// ---- Select ------------------------------------------------------------------------------------------------------
+
+/// Passes the rows of one input on.
+class CQuirnServerNWaySelectActivity : public CQuirnServerNWayBaseActivity
+{
+public:
+    using CQuirnServerNWayBaseActivity::CQuirnServerNWayBaseActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return expanded.empty() ? nullptr : expanded[0].stream->nextRow();
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return expanded.empty() ? nullptr : expanded[0].stream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra);
+    }
+    bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
+    {
+        return !expanded.empty() && expanded[0].input->gatherConjunctions(collector);
+    }
+    IInputSteppingMeta *querySteppingMeta() override
+    {
+        return expanded.empty() ? nullptr : expanded[0].input->querySteppingMeta();
+    }
+    void resetEOF() override
+    {
+        if (!expanded.empty())
+            expanded[0].stream->resetEOF();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerNWayBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        unsigned number = helperOf<IHVundNWaySelectArg>().getInputNumber(); // from 1
+        for (unsigned i = 0; i < numInputs() && expanded.size() < number; ++i)
+            expand(inputs[i], parentExtractSize, parentExtract, paused);
+        bool isThere = number && number <= expanded.size();
+        expanded = isThere ? std::vector<ExpandedInput>{expanded[number - 1]} : std::vector<ExpandedInput>{};
+        startExpanded(parentExtractSize, parentExtract, paused);
+    }
+};
+
+// ---- Merge joins -------------------------------------------------------------------------------------------------
+
+class QuirnSteppedInput : public CInterfaceOf<ISteppedInput>
+{
+public:
+    explicit QuirnSteppedInput(const ExpandedInput &from) : input(from.input), inputStream(from.stream) {}
+
+    const void *nextInputRow() override { return nextUngrouped(*inputStream); }
+    const void *nextInputRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                               const SmartStepExtra &stepExtra) override
+    {
+        REQUIRE(wasCompleteMatch);
+        return inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra);
+    }
+    bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
+    {
+        return input->gatherConjunctions(collector);
+    }
+    IInputSteppingMeta *queryInputSteppingMeta() override { return input->querySteppingMeta(); }
+    void resetEOF() override { inputStream->resetEOF(); }
+
+private:
+    IFinalQuirnInput *const input; // borrowed, as the stream
+    IEngineRowStream *const inputStream;
+};
+
+template <class Processor> class CQuirnServerNWayMergeJoinActivity : public CQuirnServerNaryActivity
+{
+public:
+    using CQuirnServerNaryActivity::CQuirnServerNaryActivity;
+
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerNaryActivity::onCreate(newColocalParent);
+        inputAllocator.take(createRowAllocator(helper.queryInputMeta()));
+        outputAllocator.take(createRowAllocator(helper.queryOutputMeta()));
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return counted(processor.nextRow());
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return counted(processor.nextGE(seek, numFields, wasCompleteMatch, stepExtra));
+    }
+    IInputSteppingMeta *querySteppingMeta() override { return processor.queryInputSteppingMeta(); }
+    bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
+    {
+        return processor.gatherConjunctions(collector);
+    }
+    void resetEOF() override { processor.queryResetEOF(); }
+    void gatherStats(CRuntimeStatisticCollection &merged) const override
+    {
+        CQuirnServerNaryActivity::gatherStats(merged);
+        if (inputAllocator)
+            inputAllocator->gatherStats(merged);
+        if (outputAllocator)
+            outputAllocator->gatherStats(merged);
+    }
+    void stop() override
+    {
+        processor.afterProcessing();
+        CQuirnServerNaryActivity::stop();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerNaryActivity::doStart(parentExtractSize, parentExtract, paused);
+        for (const ExpandedInput &each : expanded)
+            processor.addInput(Owned<ISteppedInput>(new QuirnSteppedInput(each)).get());
+        processor.beforeProcessing(inputAllocator.get(), outputAllocator.get());
+    }
+
+private:
+    const void *counted(const void *row)
+    {
+        processed += row != nullptr;
+        return row;
+    }
+
+    IHVundNWayMergeJoinArg &helper = helperOf<IHVundNWayMergeJoinArg>();
+    Processor processor{helper};
+    Owned<IEngineRowAllocator> inputAllocator, outputAllocator;
+};
+
+// ---- Factories ---------------------------------------------------------------------------------------------------
+
+class CQuirnServerNWayMergeJoinActivityFactory : public CQuirnServerMultiInputFactory
+{
+public:
+    explicit CQuirnServerNWayMergeJoinActivityFactory(const ActivityNode &node) : CQuirnServerMultiInputFactory(node)
+    {
+        Owned<IHVundArg> helper(&getHelper());
+        flags = helperAs<IHVundNWayMergeJoinArg>(*helper, id, kind).getJoinFlags();
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        if (flags & MJFhasrange)
+            return create<CProximityJoinProcessor>(ctx, probeManager);
+        switch (flags & MJFkindmask) {
+        case MJFinner:
+            return create<CAndMergeJoinProcessor>(ctx, probeManager);
+        case MJFleftonly:
+        case MJFleftouter:
+            return create<CAndLeftMergeJoinProcessor>(ctx, probeManager);
+        case MJFmofn:
+            return create<CMofNMergeJoinProcessor>(ctx, probeManager);
+        default:
+            throwInternalError();
+        }
+    }
+
+private:
+    template <class Processor> IQuirnServerActivity *create(IQuirnAgentContext *ctx, IProbeManager *probeManager) const
+    {
+        return new CQuirnServerNWayMergeJoinActivity<Processor>(ctx, this, probeManager, numInputs());
+    }
+
+    unsigned flags;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerNWayMergeActivityFactory(const ActivityNode &node)
+{
+    return new SimpleMultiInputFactory<CQuirnServerNWayMergeActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerNWaySelectActivityFactory(const ActivityNode &node)
+{
+    return new SimpleMultiInputFactory<CQuirnServerNWaySelectActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerNWayMergeJoinActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerNWayMergeJoinActivityFactory(node);
+}

@@ -1,0 +1,186 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/relational.h"
+#include "platform/streams/sortalgorithm.h"
+
+// QUANTILE: the rows that divide each sorted group into parts of equal size, with or without its ends.
+
+namespace {
+
+/// The numbers of the wanted quantiles. All: none is left out.
+struct QuantileRange
+{
+    bool isAll = true;
+    std::vector<uint64_t> numbers;
+
+    void read(IHVundQuantileArg &helper)
+    {
+        VundNumberList list;
+        helper.getRange(list);
+        RtlText owned(static_cast<char *>(list.numbers));
+        isAll = list.isAll;
+        numbers.resize(list.length / sizeof(uint64_t));
+        if (!numbers.empty())
+            memcpy(numbers.data(), owned.get(), numbers.size() * sizeof(uint64_t));
+    }
+    bool has(uint64_t number) const
+    {
+        return isAll || std::find(numbers.begin(), numbers.end(), number) != numbers.end();
+    }
+};
+
+class CQuirnServerQuantileActivity : public CQuirnServerActivity
+{
+public:
+    CQuirnServerQuantileActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                 IProbeManager *probeManager, unsigned flags)
+        : CQuirnServerActivity(ctx, factory, probeManager), flags(flags),
+          sorter(flags & TQFunstable ? createQuickSortAlgorithm(helper.queryRowCompare())
+                                     : createMergeSortAlgorithm(helper.queryRowCompare()))
+    {
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            if (!sorted.length() && !loadGroup()) {
+                eof = true;
+                break;
+            }
+            while (quantile <= numDivisions) {
+                quirnmem::OwnedRow row(isSelected() ? makeRow() : nullptr);
+                advance();
+                if (row) {
+                    anyThisGroup = true;
+                    ++processed;
+                    return row.detach();
+                }
+            }
+            sorted.clear();
+            if (std::exchange(anyThisGroup, false))
+                break;
+        }
+        return nullptr;
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        sorter->reset();
+        sorted.clear();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        uint64_t wanted = helper.getNumDivisions();
+        numDivisions = int64_t(wanted) > 0 ? wanted : 1;
+        if (flags & TQFhasrange)
+            range.read(helper);
+        processedAny = anyThisGroup = eof = false;
+    }
+
+private:
+    bool loadGroup()
+    {
+        if (flags & TQFlocalsorted) {
+            while (const void *row = inputStream->nextRow())
+                sorted.append(row);
+        } else {
+            sorter->takeGroup(inputStream);
+            sorter->handOver(sorted);
+        }
+        if (!sorted.length()) {
+            if (processedAny)
+                return false;
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            sorted.append(builder.finish(helper.createDefault(builder))); // stands for an empty input
+        }
+        processedAny = true;
+        quantile = index = 0;
+        remainder = (numDivisions - 1) / 2;
+        lastIndex = noIndex;
+        return true;
+    }
+    bool isSelected() const
+    {
+        if (quantile == 0)
+            return flags & TQFfirst;
+        if (quantile == numDivisions)
+            return flags & TQFlast;
+        return range.has(quantile);
+    }
+    /// Null when the row was returned already, or the transform drops it.
+    const void *makeRow()
+    {
+        if ((flags & TQFdedup) && index == lastIndex)
+            return nullptr;
+        lastIndex = index;
+        const void *row = sorted.item(index);
+        if (!(flags & TQFneedtransform)) {
+            quirnmem::linkRow(row);
+            return row;
+        }
+        return wrapped([&] {
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            size32_t size = helper.transform(builder, row, quantile);
+            return size ? builder.finish(size) : nullptr;
+        });
+    }
+    /// The index of quantile q of n is (q * count + (n - 1) / 2) / n, but never behind the last row.
+    void advance()
+    {
+        uint64_t count = sorted.length();
+        index += count / numDivisions;
+        remainder += count % numDivisions;
+        if (remainder >= numDivisions) {
+            ++index;
+            remainder -= numDivisions;
+        }
+        index = std::min(index, count - 1);
+        ++quantile;
+    }
+
+    static constexpr uint64_t noIndex = ~uint64_t(0);
+
+    IHVundQuantileArg &helper = helperOf<IHVundQuantileArg>();
+    const unsigned flags;
+    const Owned<ISortAlgorithm> sorter;
+    QuantileRange range;
+    quirnmem::RowArray sorted; // the present group
+    uint64_t numDivisions = 1;
+    uint64_t quantile = 0; // the next one, up to numDivisions
+    uint64_t index = 0;    // its row in `sorted`
+    uint64_t remainder = 0;
+    uint64_t lastIndex = noIndex; // of the row returned last
+    bool processedAny = false;    // a group was loaded
+    bool anyThisGroup = false;    // a row was returned
+    bool eof = false;
+};
+
+class CQuirnServerQuantileActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerQuantileActivityFactory(const ActivityNode &node) : CQuirnServerActivityFactory(node)
+    {
+        Owned<IHVundArg> helper(&getHelper());
+        flags = helperAs<IHVundQuantileArg>(*helper, id, kind).getFlags();
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerQuantileActivity(ctx, this, probeManager, flags);
+    }
+
+private:
+    unsigned flags;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerQuantileActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerQuantileActivityFactory(node);
+}

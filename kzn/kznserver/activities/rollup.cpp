@@ -1,0 +1,124 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/relational.h"
+
+// ROLLUP and ROLLUP GROUP: make one row of several.
+
+namespace {
+
+/// Folds each run of matching neighbours into its first row, one after the other.
+class CQuirnServerRollupActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (!std::exchange(readFirstRow, true)) {
+            left.take(inputStream->nextRow());
+            prev.link(left.get());
+        }
+        for (;;) {
+            quirnmem::OwnedRow right(inputStream->nextRow());
+            if (!prev || !right || !helper.matches(prev.get(), right.get())) {
+                quirnmem::OwnedRow rolled(std::exchange(left, std::move(right)));
+                prev.link(left.get());
+                processed += bool(rolled);
+                return rolled.detach();
+            }
+            if (wrapped([&] { return rollInto(right.get()); }))
+                prev.link(left.get());
+            else
+                prev = std::move(right);
+        }
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        left.clear();
+        prev.clear();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        readFirstRow = false;
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    /// Answers whether the next row is matched with the rolled one.
+    bool rollInto(const void *right)
+    {
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        if (size32_t size = helper.transform(builder, left.get(), right))
+            left.take(builder.finish(size));
+        return helper.getFlags() & RFrolledismatchleft;
+    }
+
+    IHVundRollupArg &helper = helperOf<IHVundRollupArg>();
+    quirnmem::OwnedRow left; // the rolled row of the present run
+    quirnmem::OwnedRow prev; // what the next row is matched with
+    bool readFirstRow = false;
+};
+
+/// Makes at most one row of each group.
+class CQuirnServerRollupGroupActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            quirnmem::RowArray group;
+            while (const void *row = inputStream->nextRow())
+                group.append(row);
+            if (!group.length()) {
+                eof = true;
+                break;
+            }
+            quirnmem::OwnedRow rolled(wrapped([&] { return roll(group); }));
+            if (rolled) {
+                ++processed;
+                return rolled.detach();
+            }
+        }
+        return nullptr;
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        eof = false;
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    const void *roll(quirnmem::RowArray &group)
+    {
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        size32_t size = helper.transform(builder, unsigned(group.length()), group.begin());
+        return size ? builder.finish(size) : nullptr;
+    }
+
+    IHVundRollupGroupArg &helper = helperOf<IHVundRollupGroupArg>();
+    bool eof = false;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerRollupActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerRollupActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerRollupGroupActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerRollupGroupActivity>(node);
+}

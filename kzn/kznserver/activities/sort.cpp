@@ -1,0 +1,157 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/runtime/activities/relational.h"
+#include "platform/streams/sortalgorithm.h"
+
+// SORT: each group of the input, or the whole of an ungrouped one, in the order of the helper's compare.
+
+namespace {
+
+QuirnSortAlgorithm getDefaultAlgorithm(unsigned flags)
+{
+    if (flags & TAFspill)
+        return flags & TAFunstable ? spillingQuickSortAlgorithm : stableSpillingQuickSortAlgorithm;
+    return flags & TAFunstable ? quickSortAlgorithm : heapSortAlgorithm;
+}
+
+/// The name may be null.
+QuirnSortAlgorithm useAlgorithm(const char *name, unsigned flags)
+{
+    if (!name || !*name)
+        return getDefaultAlgorithm(flags);
+
+    static const struct
+    {
+        const char *name;
+        QuirnSortAlgorithm plain, stable, spilling, stableSpilling;
+    } algorithms[] = {
+        {"quicksort", quickSortAlgorithm, stableQuickSortAlgorithm, spillingQuickSortAlgorithm,
+         stableSpillingQuickSortAlgorithm},
+        {"parquicksort", parallelQuickSortAlgorithm, parallelStableQuickSortAlgorithm, parallelQuickSortAlgorithm,
+         parallelStableQuickSortAlgorithm},
+        {"taskquicksort", parallelTaskQuickSortAlgorithm, parallelTaskStableQuickSortAlgorithm,
+         parallelTaskQuickSortAlgorithm, parallelTaskStableQuickSortAlgorithm},
+        {"heapsort", heapSortAlgorithm, heapSortAlgorithm, heapSortAlgorithm, heapSortAlgorithm},
+        {"mergesort", mergeSortAlgorithm, mergeSortAlgorithm, spillingMergeSortAlgorithm, spillingMergeSortAlgorithm},
+        {"parmergesort", parallelMergeSortAlgorithm, parallelMergeSortAlgorithm, spillingParallelMergeSortAlgorithm,
+         spillingParallelMergeSortAlgorithm},
+    };
+    for (const auto &each : algorithms) {
+        if (!equalNoCase(name, each.name))
+            continue;
+        if (flags & TAFspill)
+            return flags & TAFstable ? each.stableSpilling : each.spilling;
+        return flags & TAFstable ? each.stable : each.plain;
+    }
+    logOperatorWarning(errorSortAlgorithm, "Ignoring unsupported sort order algorithm '%s', using default", name);
+    return getDefaultAlgorithm(flags);
+}
+
+class CQuirnServerSortActivity : public CQuirnServerActivity
+{
+public:
+    /// algorithm: unknown when the query names it only while it runs.
+    CQuirnServerSortActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                             IProbeManager *probeManager, QuirnSortAlgorithm algorithm, unsigned sortFlags)
+        : CQuirnServerActivity(ctx, factory, probeManager), sortAlgorithm(algorithm), sortFlags(sortFlags)
+    {
+    }
+
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerActivity::onCreate(newColocalParent);
+        sorter.clear();
+        if (sortAlgorithm != unknownSortAlgorithm)
+            createSorter();
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (!readInput)
+            readGroup();
+        if (const void *row = sorter->nextSorted()) {
+            ++processed;
+            return row;
+        }
+        endGroup();
+        return nullptr;
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        endGroup();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        REQUIRE(!readInput);
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    void createSorter()
+    {
+        sorter.take(createSortAlgorithm(sortAlgorithm, helper.queryRowCompare(), ctx->queryRowManager(),
+                                        queryOutputMeta(), ctx->queryCodeContext(), spillDirectory.text(), activityId));
+    }
+    void readGroup()
+    {
+        if (!sorter) { // the query is asked once, whatever it would answer in later runs
+            RtlText name(helper.getAlgorithmName());
+            sortAlgorithm = useAlgorithm(name.get(), sortFlags);
+            createSorter();
+        }
+        readInput = true;
+        sorter->takeGroup(inputStream);
+        stats.add(StTimeSortElapsed, cyclesToNs(sorter->elapsedCycles(true)));
+    }
+    void endGroup()
+    {
+        if (sorter)
+            sorter->reset();
+        readInput = false;
+    }
+
+    IHVundSortArg &helper = helperOf<IHVundSortArg>();
+    Owned<ISortAlgorithm> sorter;
+    QuirnSortAlgorithm sortAlgorithm;
+    const unsigned sortFlags;
+    bool readInput = false; // the sorter holds what is left of a group
+};
+
+class CQuirnServerSortActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerSortActivityFactory(const ActivityNode &node)
+        : CQuirnServerActivityFactory(node, sortStatistics)
+    {
+        Owned<IHVundArg> basehelper(&getHelper());
+        auto &helper = helperAs<IHVundSortArg>(*basehelper, id, kind);
+        sortFlags = helper.getAlgorithmFlags();
+        if (node.queryFactory.queryOptions().allSortsMaySpill || node.tree.readBool("hint[@name='spill']/@value"))
+            sortFlags |= TAFspill;
+        if (!(sortFlags & TAFunstable))
+            sortFlags |= TAFstable;
+        if (sortFlags & TAFconstant)
+            sortAlgorithm = useAlgorithm(RtlText(helper.getAlgorithmName()).get(), sortFlags);
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerSortActivity(ctx, this, probeManager, sortAlgorithm, sortFlags);
+    }
+
+private:
+    QuirnSortAlgorithm sortAlgorithm = unknownSortAlgorithm;
+    unsigned sortFlags;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerSortActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerSortActivityFactory(node);
+}

@@ -1,0 +1,60 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/relational.h"
+
+// SORTED: passes its rows on, and fails when one comes before the row that it follows in its group.
+
+namespace {
+
+class CQuirnServerSortedActivity : public SeeksThrough<>
+{
+public:
+    using SeeksThrough::SeeksThrough;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return checked(inputStream->nextRow());
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return checked(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+    }
+    void resetEOF() override { inputStream->resetEOF(); }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        prev.clear();
+        numRows = 0;
+    }
+
+private:
+    const void *checked(const void *taken)
+    {
+        quirnmem::OwnedRow row(taken);
+        if (row) {
+            if (prev && compare.docompare(prev.get(), row.get()) > 0)
+                throwErrorf(errorNotSorted, "SORTED(%u) detected incorrectly sorted rows  (row %u,  %u))", activityId,
+                            numRows, numRows + 1);
+            ++numRows;
+            ++processed;
+        }
+        prev.link(row.get());
+        return row.detach();
+    }
+
+    const ICompare &compare = *helperOf<IHVundSortedArg>().queryRowCompare();
+    quirnmem::OwnedRow prev; // in the present group
+    unsigned numRows = 0;    // of this run
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerSortedActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerSortedActivity>(node);
+}

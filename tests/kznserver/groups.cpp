@@ -1,0 +1,332 @@
+#include "kzn/kznserver/activity.h"
+#include "platform/runtime/activities/project.h"
+#include "platform/runtime/activities/relational.h"
+#include "platform/runtime/activities/result.h"
+#include "tests/kznserver/ids.h"
+
+// Groups, and what is made of them: duplicates dropped, rows rolled up and aggregated. Rows have the same key when
+// their tens are the same: 11, 12, 13.
+
+namespace {
+
+unsigned keyOf(const void *row) { return idOf(row) / 10; }
+
+struct ByKey : ICompare, IHash
+{
+    int docompare(const void *left, const void *right) const override { return int(keyOf(left)) - int(keyOf(right)); }
+    unsigned hash(const void *row) const override { return keyOf(row); }
+} byKey;
+
+struct ById : ICompare
+{
+    int docompare(const void *left, const void *right) const override { return int(idOf(left)) - int(idOf(right)); }
+} byId;
+
+// ---- Group and degroup -------------------------------------------------------------------------------------------
+
+struct Group : CVundArgOf<IHVundGroupArg>
+{
+    Group(IOutputMetaData *) : CVundArgOf(idMeta("|")) {}
+    bool sameGroup(const void *left, const void *right) override { return keyOf(left) == keyOf(right); }
+};
+
+struct Degroup : CVundArgOf<IHVundArg>
+{
+    Degroup(IOutputMetaData *) : CVundArgOf(idMeta()) {}
+};
+
+TEST(Group, EndsWhereTheKeyChanges)
+{
+    auto group = [](const char *rows) { return runOnIds<Group>(VAKgroup, rows); };
+    EXPECT_EQ(group("11; 12; 21; 31; 32"), "11; 12 | 21 | 31; 32");
+    EXPECT_EQ(group("11 | 12; 21"), "11; 12 | 21");
+    EXPECT_EQ(group(""), "");
+    EXPECT_EQ(runOnIds<Degroup>(VAKdegroup, "11; 12 | 21 | 31"), "11; 12; 21; 31");
+}
+
+// ---- Dedup -------------------------------------------------------------------------------------------------------
+
+struct Dedup : CVundArgOf<IHVundDedupArg>
+{
+    Dedup(IOutputMetaData *meta, unsigned flags, unsigned keep, bool hasPrimary)
+        : CVundArgOf(meta), flags(flags), keep(keep), hasPrimary(hasPrimary)
+    {
+    }
+    bool matches(const void *left, const void *right) override { return keyOf(left) == keyOf(right); }
+    unsigned numToKeep() override { return keep; }
+    unsigned getFlags() override { return flags; }
+    ICompare *queryPrimaryCompare() override { return hasPrimary ? &byKey : nullptr; }
+    ICompare *queryBestCompare() override { return &byId; }
+    const unsigned flags, keep;
+    const bool hasPrimary;
+};
+
+TEST(Dedup, KeepsRowsOfEachRun)
+{
+    auto dedup = [](const char *rows, unsigned flags, unsigned keep = 1) {
+        return runOnIds<Dedup>(VAKdedup, rows, flags, keep, false);
+    };
+    const char *rows = "13; 11; 12; 21; 14 | 15; 16";
+    EXPECT_EQ(dedup(rows, HDFkeepleft), "13; 21; 14 | 15");
+    EXPECT_EQ(dedup(rows, HDFkeepleft, 2), "13; 11; 21; 14 | 15; 16");
+    EXPECT_EQ(dedup(rows, 0), "12; 21; 14 | 16");
+    EXPECT_EQ(dedup(rows, HDFkeepbest | HDFkeepleft), "11; 21; 14 | 15");
+    EXPECT_EQ(dedup(rows, 0, 2), "ERROR 1417: DEDUP with RIGHT and NumToKeep>1 not supported");
+    for (unsigned flags : {0u + HDFkeepleft, 0u, 0u + HDFkeepbest, 0u + HDFcompareall})
+        EXPECT_EQ(dedup("", flags), "");
+}
+
+TEST(Dedup, OfAllRowsMatchesThemWhereverTheyAre)
+{
+    for (bool hasPrimary : {false, true}) {
+        auto dedup = [&](const char *rows, unsigned flags) {
+            return runOnIds<Dedup>(VAKdedup, rows, HDFcompareall | flags, 1, hasPrimary);
+        };
+        EXPECT_EQ(dedup("11; 21; 12; 22; 13 | 11; 31; 12", HDFkeepleft), "11; 21 | 11; 31");
+        EXPECT_EQ(dedup("11; 21; 12; 22; 13 | 11; 31; 12", 0), hasPrimary ? "13; 22 | 12; 31" : "22; 13 | 31; 12");
+    }
+}
+
+struct HashDedup : CVundArgOf<IHVundHashDedupArg>
+{
+    HashDedup(IOutputMetaData *meta, unsigned flags) : CVundArgOf(meta), flags(flags) {}
+    IHash *queryHash() override { return &byKey; }
+    IOutputMetaData *queryKeyMeta() override { return idMeta(); }
+    size32_t createKey(ARowBuilder &out, const void *row) override { return writeId(out, idOf(row)); }
+    ICompare *queryKeyCompare() override { return &byKey; }
+    unsigned getFlags() override { return flags; }
+    ICompare *queryBestCompare() override { return &byId; }
+    const unsigned flags;
+};
+
+TEST(HashDedup, KeepsTheFirstOrTheBestOfEachKey)
+{
+    auto dedup = [](const char *rows, unsigned flags) { return runOnIds<HashDedup>(VAKhashdedup, rows, flags); };
+    EXPECT_EQ(dedup("12; 21; 11; 31; 22 | 13; 11", 0), "12; 21; 31 | 13");
+    EXPECT_EQ(dedup("13; 11; 12 | 25 | 22; 21", HDFkeepbest), "11 | 25 | 21");
+    EXPECT_EQ(dedup("", 0) + dedup("", HDFkeepbest), "");
+    const std::string firsts = dedup(listIds(0, 9999).c_str(), 0);
+    EXPECT_EQ(std::count(firsts.begin(), firsts.end(), ';'), 999);
+    EXPECT_EQ(firsts.substr(firsts.size() - 4), "9990");
+}
+
+// ---- Rollup ------------------------------------------------------------------------------------------------------
+
+/// Adds the right row's last digit; rows that end in 9 are left out.
+struct Rollup : CVundArgOf<IHVundRollupArg>
+{
+    Rollup(IOutputMetaData *meta, unsigned flags) : CVundArgOf(meta), flags(flags) {}
+    unsigned getFlags() override { return flags; }
+    bool matches(const void *previous, const void *next) override { return idOf(previous) <= idOf(next); }
+    size32_t transform(ARowBuilder &out, const void *left, const void *right) override
+    {
+        if (idOf(right) == 666)
+            throwError(77, "cannot");
+        return idOf(right) % 10 == 9 ? 0 : writeId(out, idOf(left) + idOf(right) % 10);
+    }
+    const unsigned flags;
+};
+
+TEST(Rollup, FoldsMatchingNeighbours)
+{
+    auto rollup = [](const char *rows, unsigned flags = 0) { return runOnIds<Rollup>(VAKrollup, rows, flags); };
+    EXPECT_EQ(rollup("11; 12; 13; 5"), "16; 5");
+    EXPECT_EQ(rollup("11; 19; 21; 20"), "12; 20");
+    EXPECT_EQ(rollup("18; 18; 20"), "26");
+    EXPECT_EQ(rollup("18; 18; 20", RFrolledismatchleft), "26; 20");
+    EXPECT_EQ(rollup("11; 12 | 13"), "13 | 13");
+    EXPECT_EQ(rollup("1; 666"), "ERROR 77: cannot (in rollup 100)");
+    EXPECT_EQ(rollup(""), "");
+}
+
+struct RollupGroup : CVundArgOf<IHVundRollupGroupArg>
+{
+    RollupGroup(IOutputMetaData *) : CVundArgOf(idMeta()) {}
+    size32_t transform(ARowBuilder &out, unsigned count, const void **rows) override
+    {
+        return count == 1 ? 0 : writeId(out, idOf(rows[0]) * 100 + idOf(rows[count - 1]));
+    }
+};
+
+TEST(RollupGroup, MakesOneRowOfAGroup)
+{
+    EXPECT_EQ(runOnIds<RollupGroup>(VAKrollupgroup, "11; 12; 13 | 21 | 31; 32"), "1113; 3132");
+}
+
+// ---- Aggregates --------------------------------------------------------------------------------------------------
+
+constexpr const char *sumLayout = "unsigned4 key; unsigned4 sum";
+
+struct Sum
+{
+    unsigned key, sum;
+};
+
+/// Of the ids, with the key of the first one.
+template <class I> struct SumOf : CVundArgOf<I>
+{
+    explicit SumOf(bool isGrouped = false) : CVundArgOf<I>(format(isGrouped)) {}
+    static IOutputMetaData *format(bool isGrouped = false)
+    {
+        static const Owned<IOutputMetaData> plain(createRecordMeta(sumLayout)),
+            grouped(createRecordMeta(sumLayout, true));
+        return isGrouped ? grouped.get() : plain.get();
+    }
+    static size32_t write(ARowBuilder &out, Sum sum)
+    {
+        memcpy(out.row(), &sum, sizeof sum);
+        return sizeof sum;
+    }
+    static Sum read(const void *row)
+    {
+        Sum sum;
+        memcpy(&sum, row, sizeof sum);
+        return sum;
+    }
+    size32_t clearAggregate(ARowBuilder &out) override { return write(out, {}); }
+    size32_t processFirst(ARowBuilder &out, const void *row) override { return write(out, {keyOf(row), idOf(row)}); }
+    size32_t processNext(ARowBuilder &out, const void *row) override
+    {
+        if (idOf(row) == 666666)
+            throwError(77, "cannot");
+        Sum sum = read(out.row());
+        return write(out, {sum.key, sum.sum + idOf(row)});
+    }
+    size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
+    {
+        Sum sum = read(out.row());
+        return write(out, {sum.key, sum.sum + read(partial).sum});
+    }
+};
+
+template <class I> struct HashSumOf : SumOf<I>
+{
+    using SumOf<I>::SumOf;
+    struct GroupKey : IHash, ICompare
+    {
+        unsigned hash(const void *row) const override { return SumOf<I>::read(row).key; }
+        int docompare(const void *left, const void *right) const override
+        {
+            return int(SumOf<I>::read(left).key) - int(SumOf<I>::read(right).key);
+        }
+    } groupKey;
+    struct RowGroup : ICompare
+    {
+        int docompare(const void *row, const void *group) const override
+        {
+            return int(keyOf(row)) - int(SumOf<I>::read(group).key);
+        }
+    } rowGroup;
+    IHash *queryHash() override { return &byKey; }
+    IHash *queryGroupHash() override { return &groupKey; }
+    ICompare *queryRowGroupCompare() override { return &rowGroup; }
+    ICompare *queryGroupCompare() override { return &groupKey; }
+};
+
+TEST(HashAggregate, SumsByKeyOverAllOrWithinGroups)
+{
+    auto sum = [](const char *rows, bool withinGroups = false) {
+        return runActivity(
+            VAKhashaggregate, [=] { return new HashSumOf<IHVundHashAggregateArg>(withinGroups); }, {{idLayout, rows}},
+            withinGroups ? "grouped='1'" : "");
+    };
+    EXPECT_EQ(sum("11; 21; 12 | 13"), "1,36; 2,21");
+    EXPECT_EQ(sum("11; 21; 12 | 13", true), "1,23; 2,21 | 1,13");
+    EXPECT_EQ(sum("") + sum("", true), "");
+}
+
+TEST(Aggregate, GivesOneRowOrOneForEachGroup)
+{
+    auto sum = [](const char *rows, VundActivityKind kind = VAKaggregate) {
+        return runActivity(kind, [] { return new SumOf<IHVundAggregateArg>; }, {{idLayout, rows}});
+    };
+    EXPECT_EQ(sum("11; 21; 12"), "1,44");
+    EXPECT_EQ(sum(""), "0,0");
+    EXPECT_EQ(sum("11; 12 | 21"), "1,23; 2,21");
+    EXPECT_EQ(sum("11; 21; 12", VAKexistsaggregate), "1,11") << "one row is enough";
+}
+
+TEST(Aggregate, CombinesStrands)
+{
+    struct Table : CVundArgOf<IHVundInlineTableArg>
+    {
+        explicit Table(uint64_t numRows) : CVundArgOf(idMeta()), numRows(numRows) {}
+        uint64_t getRowCount() override { return numRows; }
+        size32_t buildRow(ARowBuilder &out, uint64_t i) override { return writeId(out, unsigned(i)); }
+        const uint64_t numRows;
+    };
+    struct FirstNone : CVundArgOf<IHVundFirstNArg>
+    {
+        FirstNone() : CVundArgOf(SumOf<IHVundAggregateArg>::format()) {}
+        uint64_t getLimit() override { return 0; }
+    };
+    struct OnlySum : SumOf<IHVundAggregateArg>
+    {
+        size32_t processFirst(ARowBuilder &out, const void *row) override { return write(out, {0, idOf(row)}); }
+    };
+    auto sum = [](uint64_t numRows, unsigned ofTable, bool isRead = true) {
+        TestGraph graph(("<Activity id='1' kind='inlinetable' parallel='" + std::to_string(ofTable) +
+                         "'/><Activity id='2' kind='aggregate' in='1' parallel='4'/>" +
+                         (isRead ? "" : "<Activity id='4' kind='firstn' in='2'/>") +
+                         "<Activity id='3' kind='workunitwrite' in='" + (isRead ? "2" : "4") + "'/>")
+                            .c_str());
+        graph.options().strandBlockSize = 16;
+        graph.helper(1, [=] { return new Table(numRows); });
+        graph.helper(2, [] { return new OnlySum; });
+        if (!isRead)
+            graph.helper(4, [] { return new FirstNone; });
+        return graph.run();
+    };
+    for (unsigned ofTable : {1, 4}) {
+        EXPECT_EQ(sum(1001, ofTable), "0,500500");
+        EXPECT_EQ(sum(3, ofTable), "0,3") << "some strands have no rows";
+        EXPECT_EQ(sum(0, ofTable), "0,0");
+        EXPECT_EQ(sum(1000000, ofTable), "ERROR 77: cannot");
+        EXPECT_EQ(sum(1000000, ofTable, false), "");
+    }
+}
+
+// ---- Child datasets ----------------------------------------------------------------------------------------------
+
+TEST(ChildAggregate, WalksTheRowsOfTheHelper)
+{
+    struct Count : CVundArgOf<IHVundChildAggregateArg>
+    {
+        Count() : CVundArgOf(idMeta()) {}
+        void clear(ARowBuilder &out) override { writeId(out, 0); }
+        void process(ARowBuilder &out) override { writeId(out, idOf(out.row()) + 3); }
+    };
+    struct Sums : HashSumOf<IHVundChildGroupAggregateArg>
+    {
+        void processRows(IHVundGroupAggregateCallback *callback) override
+        {
+            for (unsigned id : {11, 21, 12})
+                callback->processRow(&id);
+        }
+    };
+    EXPECT_EQ(runActivity(VAKchildaggregate, [] { return new Count; }, {}), "3");
+    EXPECT_EQ(runActivity(VAKchildgroupaggregate, [] { return new Sums; }, {}), "1,23; 2,21");
+}
+
+TEST(Distribution, SendsWhatItGathered)
+{
+    struct Distribution : CVundSinkArgOf<IHVundDistributionArg>
+    {
+        explicit Distribution(std::string &sent) : sent(sent) {}
+        void clear(void *sum) override { *static_cast<unsigned *>(sum) = 0; }
+        void destruct(void *sum) override { sent += " " + std::to_string(*static_cast<unsigned *>(sum)); }
+        void process(void *sum, const void *row) override { *static_cast<unsigned *>(sum) += idOf(row); }
+        IOutputMetaData *queryAccumulatorMeta() override { return idMeta(); }
+        void gather(void *sum, StringBuffer &xml) override { xml.append(*static_cast<unsigned *>(sum)); }
+        void send(unsigned length, const char *text) override { sent.assign(text, length); }
+        std::string &sent;
+    };
+    std::string sent;
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='distribution' in='1'/>");
+    graph.rows(1, idLayout, "1; 2 | 4");
+    graph.helper(2, [&] { return new Distribution(sent); });
+    EXPECT_EQ(graph.run(), "");
+    EXPECT_EQ(sent, "<XML>7</XML> 7");
+}
+
+} // namespace
