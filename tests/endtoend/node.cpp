@@ -69,7 +69,8 @@ Reply HttpClient::send(const std::string &path, const char *contentType, const s
 
 // ---- The node ------------------------------------------------------------------------------------------------------
 
-static constexpr const char *queries[] = {"people", "hello", "primes", "planets", "values", "steps", "stock"};
+static constexpr const char *queries[] = {"people",    "hello",  "primes", "planets",
+                                          "wordcount", "values", "steps",  "stock"};
 
 void NodeTest::SetUp()
 {

@@ -52,6 +52,10 @@ TEST_F(NodeTest, AnswersInTheClientsForm)
         {"examples/planets/json?moons=50", nullptr, "",
          R"({"planetsResponse":  {"sequence": 0,"Results":  {"Planets": {"Row": )"
          R"([{"name": "Jupiter","moons": 95},{"name": "Saturn","moons": 146}]}}}})"},
+        {"examples/wordcount/json?text=the+cat,+The+dog+and+the+%C3%BCber+cat!", nullptr, "",
+         R"({"wordcountResponse":  {"sequence": 0,"Results":  {"Words": {"Row": )"
+         R"([{"word": "the","count": 3},{"word": "cat","count": 2},{"word": "dog","count": 1},)"
+         R"({"word": "and","count": 1},{"word": "über","count": 1}]}}}})"},
         {"examples/none/json", nullptr, "",
          R"({"noneResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1403, )"
          R"("Message": "Unknown query none, in target examples"}}}})",
