@@ -56,6 +56,6 @@ int main()
         handOver = std::min(handOver, ofHandOver());
     }
     std::printf("# request %.2f us, hand-over %.2f us\n", request, handOver);
-    report("agent_request_by_thread_hand_over", request / handOver, atMost, 0.5);
+    report("agent_request_by_thread_hand_over", request / handOver, atMost, 0.3);
     return exitStatus();
 }

@@ -102,7 +102,6 @@ public:
                 smartStep = readSection();
         }
         context = {static_cast<const byte *>(data.current()), data.remaining()};
-        noteTimeSent();
     }
 
     QuirnPacketHeader &queryHeader() const override { return header(); }
@@ -128,6 +127,7 @@ public:
         unsigned now = msTick();
         timeFirstSent = now ? now : 1;
     }
+    void noteWaitsToBeSent() override { timeFirstSent = 0; }
     void setAcknowledged() override
     {
         acknowledged = true;
@@ -137,7 +137,9 @@ public:
     bool isAcknowledged() const override { return acknowledged; }
     bool resendNeeded(unsigned now) override
     {
-        if (!timeFirstSent || acknowledged || uint64_t(packetAcknowledgeTimeout) * (resends + 1) >= now - timeFirstSent)
+        const unsigned sent = timeFirstSent;
+        const int silentFor = int(now - sent); // it may have been sent just after the caller looked at the clock
+        if (!sent || acknowledged || silentFor <= int64_t(packetAcknowledgeTimeout) * (resends + 1))
             return false;
         resends++;
         return true;

@@ -46,6 +46,7 @@ public:
     virtual ISerializedQuirnQueryPacket *serialize() const = 0; // new reference: as it is sent and queued
     // The server sends again what nobody acknowledges
     virtual void noteTimeSent() = 0;
+    virtual void noteWaitsToBeSent() = 0; // until then it counts as never sent
     virtual void setAcknowledged() = 0;
     virtual void clearAcknowledged() = 0;
     virtual bool isAcknowledged() const = 0;

@@ -82,6 +82,28 @@ TEST_F(Queue, EndsWhatItServes)
     goOn.signal();
 }
 
+TEST(Requests, AreSentAgainUntilAcknowledged)
+{
+    ASSERT_EQ(packetAcknowledgeTimeout, 100u);
+    Owned<ISerializedQuirnQueryPacket> request(makeRequest(10));
+    Owned<IQuirnQueryPacket> packet(request->deserialize());
+    const unsigned sent = msTick();
+    EXPECT_FALSE(packet->resendNeeded(sent + 5000)); // not sent yet
+    packet->noteTimeSent();
+    auto neededAfter = [&](int ms) { return packet->resendNeeded(sent + unsigned(ms)); };
+    EXPECT_FALSE(neededAfter(-1));
+    EXPECT_FALSE(neededAfter(100));
+    EXPECT_TRUE(neededAfter(5000));
+    EXPECT_FALSE(neededAfter(200)); // twice as long for the next
+    packet->setAcknowledged();
+    EXPECT_FALSE(neededAfter(5000));
+    packet->clearAcknowledged(); // its agent went silent
+    packet->noteTimeSent();
+    EXPECT_TRUE(packet->resendNeeded(msTick() + 150)); // the first one again
+    packet->noteWaitsToBeSent();
+    EXPECT_FALSE(neededAfter(5000));
+}
+
 TEST(EarlyNotices, AreKeptForAWhile)
 {
     IBYTIbuffer notices(2);
