@@ -33,6 +33,7 @@ public:
     void setQueue(QuirnQueue *workersQueue) { queue = workersQueue; } // null: the thread is not a queue's
 
     void abort() { aborted = true; } // the request's next statistic fails
+    bool isAborted() const { return aborted; }
     bool queryDebuggerActive() const { return debuggerActive; }
     bool queryCheckingHeap() const { return checkingHeap; }
     const char *queryWuid() const { return wuid.get() ? wuid.get() : ""; }

@@ -157,11 +157,13 @@ void CLocalMessageCollator::serveHeld(std::unique_lock<std::mutex> &block)
     worker->begin(served);
     block.unlock();
     worker->serve(*request.packet);
+    block.lock();
+    server.clear(); // before a worker asks whose request it is
+    block.unlock();
     if (worker->isDisowned())
         request.queue->enqueue(request.packet.detach(), 0);
     request = {};
     block.lock();
-    server.clear();
 }
 
 bool CLocalMessageCollator::disown(const QuirnPacketHeader &header)

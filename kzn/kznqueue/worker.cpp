@@ -166,7 +166,9 @@ void CQuirnWorker::doActivity()
     } catch (...) {
         Owned<IException> e(catchException(errorNoReply, "Unknown exception"));
         const bool isUser = dynamic_cast<IUserException *>(e.get());
-        if (isUser || e->errorCode() != errorServerAborted)
+        // One that gave up by itself expects the server to ask again, which it never does within the process
+        const bool isAborted = e->errorCode() == errorServerAborted && (logctx.isAborted() || !localAgent);
+        if (isUser || !isAborted)
             throwRemoteException(e.detach(), isUser);
     }
     workerThreadBusy = false;
