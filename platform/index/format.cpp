@@ -102,7 +102,7 @@ bool LeafView::hasValidBlocks(const byte *end) const
         }
         size32_t at = 0;
         for (unsigned row = first; row < behind; row++) {
-            size32_t rowEnd = endIn(row);
+            size32_t rowEnd = endOfRow(row);
             if (rowEnd < at || rowEnd - at > maxRowSize || rowEnd > maxBlockSize)
                 return false;
             at = rowEnd;
@@ -110,17 +110,6 @@ bool LeafView::hasValidBlocks(const byte *end) const
     }
     return true;
 }
-
-size32_t LeafView::endIn(unsigned row) const
-{
-    if (isFixed)
-        return (row % blockRows + 1) * payload;
-    byte end[4];
-    rowEnds.get(row, end);
-    return __builtin_bswap32(load<uint32_t>(end));
-}
-
-size32_t LeafView::startIn(unsigned row) const { return row % blockRows ? endIn(row - 1) : 0; }
 
 const byte *LeafView::packed(unsigned block, size32_t &size) const
 {

@@ -77,9 +77,11 @@ public:
     unsigned blockOf(unsigned row) const { return row / blockRows; }
     unsigned firstOf(unsigned block) const { return block * blockRows; }
     unsigned endOf(unsigned block) const { return std::min(firstOf(block) + blockRows, count()); }
-    // Where a row begins and ends in its expanded block.
-    size32_t startIn(unsigned row) const;
-    size32_t endIn(unsigned row) const;
+    // Expanded bytes of a block's rows from its first one up to `row`, without that.
+    size32_t sizeBetween(unsigned first, unsigned row) const
+    {
+        return isFixed ? (row - first) * payload : row == first ? 0 : endOfRow(row - 1);
+    }
     const byte *packed(unsigned block, size32_t &size) const;
 
     uint64_t firstRow = 0;
@@ -87,6 +89,12 @@ public:
 
 private:
     bool hasValidBlocks(const byte *end) const;
+    size32_t endOfRow(unsigned row) const
+    {
+        byte end[8]; // more than it takes, so that the compiler sees room for any width
+        rowEnds.get(row, end);
+        return __builtin_bswap32(load<uint32_t>(end));
+    }
 
     Table rowEnds;
     size32_t payload = 0; // of each row; unused when they differ

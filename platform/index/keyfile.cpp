@@ -177,6 +177,8 @@ void KeyFile::open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats
     else
         openCached(ref, kind, node, stats.caches[kind]);
     ref.number = node;
+    for (unsigned line = 0; line < 12; line++) // of a leaf: its keys, mostly
+        __builtin_prefetch(ref.node + line * 64);
     if (ref.node[0] != type) {
         ref.release();
         throwDamaged(node);
@@ -212,7 +214,9 @@ void KeyFile::openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexS
 {
     NodeCache &cache = nodeCaches[kind];
     const uint64_t cacheId = uint64_t(id) << 32 | node;
-    ref.pinned = cache.find(places[node].load(std::memory_order_relaxed), cacheId);
+    // A blob id may name a node that another cache holds.
+    const uint32_t lastPlace = places[node].load(std::memory_order_relaxed);
+    ref.pinned = lastPlace % NumNodeCaches == kind ? cache.find(lastPlace / NumNodeCaches, cacheId) : nullptr;
     if (ref.pinned) {
         ref.node = ref.pinned->data;
         stats.hits++;
@@ -246,7 +250,7 @@ void KeyFile::openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexS
     if (isKept) {
         ref.pinned = std::exchange(claim.slot, nullptr);
         NodeCache::open(*ref.pinned, cacheId, fileIdx);
-        places[node].store(place, std::memory_order_relaxed);
+        places[node].store(place * NumNodeCaches + kind, std::memory_order_relaxed);
         stats.adds++;
     }
     ref.node = into;

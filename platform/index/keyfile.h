@@ -125,7 +125,7 @@ private:
     const byte *mapped = nullptr;
     unsigned nodeShift = 0;
     uint32_t numNodes = 0;
-    std::unique_ptr<std::atomic<uint32_t>[]> places;  // of each node: the slot that held it last
+    std::unique_ptr<std::atomic<uint32_t>[]> places;  // of each node: the cache and slot that held it last
     std::unique_ptr<std::atomic<uint64_t>[]> checked; // of a mapped file: a bit for each node
 
     Singleton<BloomFilters> blooms;

@@ -15,6 +15,7 @@ KeyManager::~KeyManager() {}
 void KeyManager::useTranslator(const IDynamicTransform *newTranslator)
 {
     translator.set(newTranslator && newTranslator->isNeeded() ? newTranslator : nullptr);
+    fittingFile = nullptr;
 }
 
 // ---- Conditions ----------------------------------------------------------------------------------------------------
@@ -65,13 +66,17 @@ size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 // Rows come from a file that may be of another layout than the catalogue says.
-void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size) const
+void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size)
 {
+    if (&file == fittingFile)
+        return;
     const RtlRecord &stored = translator ? translator->queryStored() : record;
     const size32_t expected = stored.hasTrailingFileposition() ? size : size - positionSize;
     const size32_t fixed = stored.getFixedSize();
     if ((fixed ? fixed : stored.measure(row, expected)) != expected)
         file.throwInvalid("its rows have another layout");
+    if (fixed && file.tail.fixedRow)
+        fittingFile = &file;
 }
 
 void KeyManager::makeRow(KeyReader &reader, const KeyFile &file, Match &match)

@@ -39,6 +39,11 @@ protected:
     }
     // Matches that begin with these bytes; may stop above the limit. Moves the walker.
     uint64_t countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length, uint64_t limit);
+    void leaveFile() // another one follows
+    {
+        blobs.clear();
+        fittingFile = nullptr;
+    }
     void compileFilter(const KeyFile &file);
     size32_t leadingBytes(unsigned numFields, const KeyFile &file) const;
     const byte *fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size, const IContextLogger *logger);
@@ -57,9 +62,10 @@ protected:
 
 private:
     bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
-    void checkLayout(const KeyFile &file, const byte *row, size32_t size) const;
+    void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
     Linked<const IDynamicTransform> translator; // null when rows stay as they are
+    const KeyFile *fittingFile = nullptr;       // whose rows all have one size, which was checked
     RtlDynRow view;
     std::vector<NodeBuffer> blobs;
 };

@@ -32,7 +32,7 @@ public:
     void useKey(IKeyIndex *key) override
     {
         flush(fileName());
-        dropBlobs();
+        leaveFile();
         heap.clear();
         cursors.clear();
         keys.clear();

@@ -39,8 +39,6 @@ void KeyReader::openLeaf(uint32_t node)
     parsed = false;
     unpackedRows = 0;
     file->open(leafRef, NodeLeaf, node, stats);
-    for (unsigned line = 0; line < 12; line++)
-        __builtin_prefetch(leafRef.get() + line * 64);
 }
 
 void KeyReader::parseLeaf()
@@ -77,7 +75,7 @@ void KeyReader::land(const byte *key, bool behind)
     if (ended)
         return;
     parseLeaf();
-    scanning = false;
+    readsOn = false;
     row = leaf.keys.find(key, behind);
     if (row == leaf.count())
         nextLeaf();
@@ -104,13 +102,6 @@ void KeyReader::advance(const byte *key, bool behind)
         file->throwDamaged(leafNumber()); // its keys are not in order
 }
 
-void KeyReader::next()
-{
-    scanning = true;
-    if (++row == leaf.count())
-        nextLeaf();
-}
-
 // Equal keys may reach over several leaves, and blobs stand between them: the branches know the way.
 bool KeyReader::nextChild()
 {
@@ -135,7 +126,7 @@ void KeyReader::nextLeaf()
     if (!nextChild())
         file->throwDamaged(branchNumber);
     const uint32_t node = leafNumber();
-    if (scanning && file->isMapped() && child % leavesAhead == 0)
+    if (readsOn && file->isMapped() && child % leavesAhead == 0)
         file->bringNear(node, leavesAhead);
     openLeaf(node);
     parseLeaf();
@@ -190,10 +181,10 @@ uint64_t KeyReader::filePosition() const
 
 const byte *KeyReader::readRow(size32_t &size)
 {
-    const unsigned block = leaf.blockOf(row);
-    if (block != unpackedBlock || row - leaf.firstOf(block) >= unpackedRows)
-        unpack(block);
-    const size32_t start = leaf.startIn(row), length = leaf.endIn(row) - start, keyed = file->tail.keyedSize;
+    if (row - unpackedFirst >= unpackedRows)
+        unpack();
+    const size32_t start = leaf.sizeBetween(unpackedFirst, row);
+    const size32_t length = leaf.sizeBetween(unpackedFirst, row + 1) - start, keyed = file->tail.keyedSize;
     size = keyed + length + positionSize;
     if (rowRoom.size() < size)
         rowRoom.resize(size);
@@ -205,31 +196,35 @@ const byte *KeyReader::readRow(size32_t &size)
 }
 
 // A lookup needs the rows up to its own only; who goes on needs all.
-void KeyReader::unpack(unsigned block)
+void KeyReader::unpack()
 {
-    const bool isFurther = scanning || (unpackedRows && block == unpackedBlock);
-    const unsigned first = leaf.firstOf(block), end = leaf.endOf(block);
+    const unsigned block = leaf.blockOf(row), first = leaf.firstOf(block), end = leaf.endOf(block);
+    const bool isFurther = readsOn || (unpackedRows && unpackedFirst == first);
     size32_t packedSize;
     const byte *packed = leaf.packed(block, packedSize);
+    for (size32_t line = 0; line < packedSize; line += 64)
+        __builtin_prefetch(packed + line);
     unpackedRows = 0;
-    unpackedBlock = block;
-    const size32_t whole = leaf.endIn(end - 1);
+    unpackedFirst = first;
+    const size32_t whole = leaf.sizeBetween(first, end);
     if (packedSize == whole) {
         payload = packed;
         unpackedRows = end - first;
         return;
     }
-    const unsigned last = isFurther ? end - 1 : row;
-    const size32_t wanted = leaf.endIn(last);
+    const unsigned behind = isFurther ? end : row + 1;
+    const size32_t wanted = leaf.sizeBetween(first, behind);
     if (blockRoom.size() < whole)
         blockRoom.resize(whole);
-    int unpacked =
-        LZ4_decompress_safe_partial(reinterpret_cast<const char *>(packed), reinterpret_cast<char *>(blockRoom.data()),
-                                    int(packedSize), int(wanted), int(blockRoom.size()));
+    const char *from = reinterpret_cast<const char *>(packed);
+    char *to = reinterpret_cast<char *>(blockRoom.data());
+    const int unpacked =
+        wanted == whole ? LZ4_decompress_safe(from, to, int(packedSize), int(whole))
+                        : LZ4_decompress_safe_partial(from, to, int(packedSize), int(wanted), int(blockRoom.size()));
     if (unpacked < int(wanted))
         file->throwDamaged(leafNumber());
     payload = blockRoom.data();
-    unpackedRows = last + 1 - first;
+    unpackedRows = behind - first;
 }
 
 } // namespace keyfile

@@ -31,11 +31,16 @@ public:
     void land(const byte *key, bool behind = false);
     // As `seek`, from here on: the current row is below.
     void advance(const byte *key, bool behind = false);
-    void next();
+    void next()
+    {
+        readsOn = true;
+        if (++row == leaf.count())
+            nextLeaf();
+    }
     // Rows of this leaf from the current one on that are not above `key`.
     unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
-    bool hasNextInLeaf() const { return row + 1 < leaf.count(); }
-    void nextInLeaf() { row++; }
+
+    void expectMore() { readsOn = true; } // rows behind this one will be read too
 
     bool atEnd() const { return ended; }
     uint64_t rowNumber() const { return ended ? file->tail.rows : leaf.firstRow + row; }
@@ -58,7 +63,7 @@ private:
     void descend(const byte *key, bool behind);
     bool nextChild();
     void nextLeaf();
-    void unpack(unsigned block);
+    void unpack();
 
     KeyFile *file = nullptr;
     Owned<BranchBlock> branches;
@@ -67,9 +72,9 @@ private:
     const byte *branch = nullptr; // of the first level
     uint32_t branchNumber = 0, child = 0, row = 0;
     LeafView leaf;
-    bool parsed = false, ended = false, scanning = false;
+    bool parsed = false, ended = false, readsOn = false;
 
-    unsigned unpackedBlock = 0, unpackedRows = 0; // no rows: none
+    unsigned unpackedFirst = 0, unpackedRows = 0; // of the current block
     const byte *payload = nullptr;
     std::vector<byte> blockRoom, rowRoom;
 };

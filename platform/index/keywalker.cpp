@@ -31,6 +31,15 @@ bool KeyWalker::firstFrom(const byte *leading, size32_t length)
 // From the reader's row on. It may be in the run: no key between the run's first and that row's is forbidden.
 bool KeyWalker::findAllowed(bool isInRun)
 {
+    if (!goToAllowed(isInRun))
+        return false;
+    if (memcmp(wanted.data(), runEnd.data(), keySize))
+        reader.expectMore();
+    return true;
+}
+
+bool KeyWalker::goToAllowed(bool isInRun)
+{
     knownRows = 0;
     knowsRun = true;
     for (; !reader.atEnd(); isInRun = true) {
@@ -52,14 +61,9 @@ bool KeyWalker::findAllowed(bool isInRun)
     return false;
 }
 
-bool KeyWalker::next()
+// The reader went on, to a row that may still be in the run.
+bool KeyWalker::findNext()
 {
-    stats.scans++;
-    reader.next();
-    if (knownRows) {
-        knownRows--;
-        return true;
-    }
     if (reader.atEnd())
         return false;
     if (!knowsRun)

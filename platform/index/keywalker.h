@@ -21,8 +21,16 @@ public:
     // To the first allowed row that ...; false when there is none.
     bool first() { return firstFrom(wanted.data(), 0); }
     bool firstFrom(const byte *leading, size32_t length); // ... begins with these bytes or higher ones
-    bool next();                                          // ... is behind this one
-    bool nextFrom(const byte *leading, size32_t length);  // ... is behind this one and begins with these or higher ones
+    bool next()                                           // ... is behind this one
+    {
+        stats.scans++;
+        reader.next();
+        if (!knownRows)
+            return findNext();
+        knownRows--;
+        return true;
+    }
+    bool nextFrom(const byte *leading, size32_t length); // ... is behind this one and begins with these or higher ones
     // ... is the reader's row, wherever that was put, or behind it
     bool settle() { return findAllowed(false); }
     bool settleFrom(const byte *leading, size32_t length); // ... and begins with these bytes or higher ones
@@ -42,7 +50,9 @@ public:
 
 private:
     void want(const byte *leading, size32_t length);
+    bool findNext();
     bool findAllowed(bool isInRun);
+    bool goToAllowed(bool isInRun);
 
     const KeyFilter &filter;
     IndexStats &stats;

@@ -139,7 +139,7 @@ private:
         rows.attach(nullptr);
         others.attach(nullptr);
         match.row = nullptr;
-        dropBlobs();
+        leaveFile();
         where = Where::nowhere;
         file = nullptr;
         ranges = nullptr;

@@ -33,7 +33,10 @@ public:
     const byte *end() const { return values + size_t(rows) * stride; }
     void get(unsigned row, byte *out) const
     {
-        memcpy(out, first, width);
+        if (width == 8) // file positions and many keys: no call
+            memcpy(out, first, 8);
+        else
+            memcpy(out, first, width);
         const byte *value = values + size_t(row) * stride;
         for (unsigned i = 0; i < stride; i++)
             out[load<uint16_t>(columns + 2 * i)] = value[i];

@@ -20,6 +20,7 @@ TEST(KeyCache, ReportsItsLimits)
     setBlobCacheMem(5000000000);
     EXPECT_EQ(limitOf("blob"), 5000000000);
     setBlobCacheMem(0);
+    releaseNodeCaches();
     EXPECT_FALSE(releaseNodeCaches());
 }
 
