@@ -65,6 +65,19 @@ inline constexpr StatisticsMapping diskStatistics{
     {StNumServerCacheHits, StNumDiskRowsRead, StNumDiskSeeks, StNumDiskAccepted, StNumDiskRejected, StSizeAgentReply,
      StTimeAgentWait, StTimeAgentQueue, StTimeAgentProcess, StTimeIBYTIDelay, StNumAckRetries, StNumAgentRequests,
      StSizeAgentRequests, StSizeContinuationData, StNumContinuationRequests}};
+/// Of the agents' activities.
+inline constexpr StatisticsMapping diskAgentStatistics{StNumDiskRowsRead, StNumDiskSeeks, StNumDiskAccepted,
+                                                       StNumDiskRejected};
+inline constexpr StatisticsMapping indexAgentStats{
+    StNumIndexSeeks,        StNumIndexScans,        StNumIndexWildSeeks,     StNumIndexSkips,
+    StNumIndexNullSkips,    StNumIndexMerges,       StNumIndexMergeCompares, StNumPreFiltered,
+    StNumPostFiltered,      StNumIndexAccepted,     StNumIndexRejected,      StNumBlobCacheHits,
+    StNumLeafCacheHits,     StNumNodeCacheHits,     StNumBlobCacheAdds,      StNumLeafCacheAdds,
+    StNumNodeCacheAdds,     StCycleBlobLoadCycles,  StCycleLeafLoadCycles,   StCycleNodeLoadCycles,
+    StCycleBlobReadCycles,  StCycleLeafReadCycles,  StCycleNodeReadCycles,   StCycleBlobFetchCycles,
+    StCycleLeafFetchCycles, StCycleNodeFetchCycles, StNumNodeDiskFetches,    StNumLeafDiskFetches,
+    StNumBlobDiskFetches,   StNumBloomAccepts,      StNumBloomRejects,       StNumBloomSkips,
+    StNumIndexRowsRead};
 inline constexpr StatisticsMapping soapStatistics{
     actStatistics, {StTimeSoapcall, StTimeSoapcallDNS, StTimeSoapcallConnect, StNumSoapcallConnectFailures}};
 inline constexpr StatisticsMapping groupStatistics{actStatistics, {StNumGroups, StNumGroupMax}};

@@ -1,0 +1,138 @@
+#include "kzn/kznactivities/activity.h"
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/factory.h"
+#include "kzn/kznfile/dynamicfiles.h"
+#include "kzn/kznplan/graph.h"
+#include "platform/udp/messagepacker.h"
+#include "platform/udp/transport.h"
+
+CQuirnAgentActivity::CQuirnAgentActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,
+                                         const CAgentActivityFactory &factory)
+    : logctx(logctx), packet(packet), basefactory(factory), basehelper(factory.getHelper()),
+      codeContext(logctx, basehelper.get()), meta(basehelper->queryOutputMeta()),
+      resent(packet->getContinuationLength() != 0)
+{
+    serializedCreate.wrap(packet->getContextLength(), packet->queryContextData());
+    if (resent)
+        resentInfo.wrap(packet->getContinuationLength(), packet->queryContinuationData());
+}
+
+CQuirnAgentActivity::~CQuirnAgentActivity() = default;
+
+void CQuirnAgentActivity::beforeDispose()
+{
+    if (!isProcessed || !defaultCollectFactoryStatistics)
+        return;
+    CRuntimeStatisticCollection total(basefactory.queryStatsMapping());
+    logctx.gatherStats(total);
+    basefactory.mergeStats(total);
+}
+
+// ---- Creation ------------------------------------------------------------------------------------------------------
+
+void CQuirnAgentActivity::onCreate()
+{
+    unsigned childId;
+    const bool hasChildren = basefactory.queryChildQuery(0, childId) != nullptr;
+    queryContext.take(basefactory.queryQueryFactory().createAgentContext(logctx, packet.get(), hasChildren));
+    codeContext.setRequest(queryContext->queryCodeContext());
+    basefactory.createChildGraphs(queryContext.get(), basehelper.get(), childGraphs); // the helper looks for them
+
+    if (meta.getMetaFlags() & MDFneedserializedisk)
+        serializer.take(meta.queryMeta()->createDiskSerializer(queryContext->queryCodeContext(), queryId()));
+    if (needsRowAllocator())
+        rowAllocator.take(codeContext.getRowAllocator(meta, queryId()));
+    startHelper();
+    if (variableFileName)
+        findVariableFile();
+}
+
+bool CQuirnAgentActivity::needsRowAllocator() const { return serializer || !meta.isFixedSize(); }
+
+void CQuirnAgentActivity::startHelper()
+{
+    unsigned extractSize;
+    serializedCreate.read(extractSize);
+    const auto *parentExtract = static_cast<const byte *>(serializedCreate.take(extractSize));
+    basehelper->onCreate(&codeContext, nullptr, &serializedCreate);
+    basehelper->onStart(parentExtract, &serializedCreate);
+    deserializeExtra(serializedCreate);
+}
+
+void CQuirnAgentActivity::findVariableFile()
+{
+    CDateTime cacheDate;
+    unsigned checksum;
+    cacheDate.deserialize(serializedCreate);
+    serializedCreate.read(checksum);
+    const RtlText fileName = queryDynamicFileName();
+    if (!fileName)
+        return;
+    varFileInfo.take(queryAgentDynamicFileCache()->lookupDynamicFile(logctx, fileName.get(), cacheDate, checksum,
+                                                                     queryHeader(), isOpt, true));
+    setVariableFileInfo();
+}
+
+void CQuirnAgentActivity::setPartNo(bool) { throwInternalError(); }
+RtlText CQuirnAgentActivity::queryDynamicFileName() const { throwInternalError(); }
+void CQuirnAgentActivity::setVariableFileInfo() { throwInternalError(); }
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+IMessagePacker *CQuirnAgentActivity::process()
+{
+    isProcessed = true;
+    Owned<IMessagePacker> output(QOQ->createOutputStream(queryHeader(), false, logctx));
+    doProcess(*output);
+    return isAborted() ? nullptr : output.detach();
+}
+
+bool CQuirnAgentActivity::check()
+{
+    Owned<IMessagePacker> output(QOQ->createOutputStream(queryHeader(), false, logctx));
+    void *answer = output->getBuffer(1, false);
+    *static_cast<byte *>(answer) = checkAnswer();
+    output->putBuffer(answer, 1, false);
+    output->flush();
+    return true;
+}
+
+void CQuirnAgentActivity::limitExceeded(bool keyed)
+{
+    StringBuffer text;
+    logctx.CTXLOG("%sLIMIT EXCEEDED: %s", keyed ? "KEYED " : "", queryHeader().toString(text).text());
+    QuirnPacketHeader header(queryHeader()); // other threads look for the packet by its own
+    header.activityId = keyed ? QUIRN_KEYEDLIMIT_EXCEEDED : QUIRN_LIMIT_EXCEEDED;
+    Owned<IMessagePacker> output(QOQ->createOutputStream(header, false, logctx));
+    output->flush();
+    aborted = true;
+    logctx.abort();
+}
+
+void CQuirnAgentActivity::abort()
+{
+    if (doTrace(traceQuirnPackets) || doTrace(traceAborts)) {
+        StringBuffer header, stats;
+        logctx.CTXLOG("Aborting running activity: %s", queryHeader().toString(header).text());
+        logctx.CTXLOG("Aborted after processing: %s", logctx.getStats(stats).text());
+    }
+    aborted = true;
+    logctx.abort();
+    if (!queryContext)
+        return;
+    Owned<IException> reason(makeError(errorServerAborted, "Quirn server requested abort for running activity"));
+    queryContext->notifyAbort(reason.get());
+}
+
+// ---- What it is ----------------------------------------------------------------------------------------------------
+
+StringBuffer &CQuirnAgentActivity::toString(StringBuffer &out) const
+{
+    return out.appendFormat("%s %u", kindName(), queryHeader().activityId);
+}
+
+unsigned CQuirnAgentActivity::queryId() const { return basefactory.queryId(); }
+
+IIndexReadActivityInfo *CQuirnAgentActivity::queryIndexReadActivity() { throwInternalError(); }

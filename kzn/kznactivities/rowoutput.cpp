@@ -1,0 +1,82 @@
+#include "kzn/kznactivities/rowoutput.h"
+
+#include "platform/rowmem/row.h"
+#include "platform/runtime/rowtargets.h"
+#include "platform/udp/messagepacker.h"
+
+size32_t serializeRow(IOutputRowSerializer &serializer, IMessagePacker &output, const void *row)
+{
+    const auto *from = static_cast<const byte *>(row);
+    CSizingSerializer sizer;
+    serializer.serialize(sizer, from);
+    const size32_t serializedLength = sizer.size();
+    void *room = output.getBuffer(serializedLength, true);
+    CRawSerializer memSerializer(serializedLength, room);
+    serializer.serialize(memSerializer, from);
+    REQUIRE(memSerializer.size() == serializedLength);
+    output.putBuffer(room, serializedLength, true);
+    return serializedLength;
+}
+
+static size32_t copyRow(IMessagePacker &output, const void *row, size32_t size, bool variable)
+{
+    void *room = output.getBuffer(size, variable);
+    memcpy(room, row, size);
+    output.putBuffer(room, size, variable);
+    return size;
+}
+
+size32_t writeRow(IOutputRowSerializer *serializer, IMessagePacker &output, const CachedOutputMetaData &meta,
+                  const void *row)
+{
+    if (serializer)
+        return serializeRow(*serializer, output, row);
+    return copyRow(output, row, meta.getRecordSize(row), !meta.isFixedSize());
+}
+
+byte *OptimizedRowBuilder::createSelf()
+{
+    if (!isInPlace)
+        return RtlDynamicRowBuilder::createSelf();
+    known = meta.getFixedSize();
+    return static_cast<byte *>(output.getBuffer(known, false));
+}
+
+byte *OptimizedRowBuilder::ensureCapacity(size32_t required, const char *fieldName)
+{
+    if (!isInPlace)
+        return RtlDynamicRowBuilder::ensureCapacity(required, fieldName);
+    if (required > meta.getFixedSize())
+        rtlThrowFieldOverflow(required, meta.getFixedSize(), fieldName);
+    return row();
+}
+
+void OptimizedRowBuilder::reportMissingRow() const
+{
+    constexpr int missingRow = 1000;
+    throwError(MSGAUD_user, missingRow, "OptimizedRowBuilder::row() is NULL");
+}
+
+/// What was built in place and not committed lies in room that the next row gets.
+void OptimizedRowBuilder::forget()
+{
+    if (isInPlace)
+        self = nullptr;
+    else
+        clear();
+}
+
+size32_t OptimizedRowBuilder::writeToOutput(size32_t size, bool outputIfEmpty)
+{
+    if (!size && !outputIfEmpty) {
+        forget();
+        return 0;
+    }
+    if (isInPlace) {
+        output.putBuffer(row(), size, false);
+        self = nullptr;
+        return size;
+    }
+    quirnmem::OwnedRow built(finish(size));
+    return serializer ? serializeRow(*serializer, output, built.get()) : copyRow(output, built.get(), size, true);
+}
