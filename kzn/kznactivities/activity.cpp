@@ -5,6 +5,8 @@
 #include "kzn/kznactivities/factory.h"
 #include "kzn/kznfile/dynamicfiles.h"
 #include "kzn/kznplan/graph.h"
+#include "platform/rowmem/row.h"
+#include "platform/streams/aggregator.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 
@@ -97,6 +99,29 @@ bool CQuirnAgentActivity::check()
     output->putBuffer(answer, 1, false);
     output->flush();
     return true;
+}
+
+void CQuirnAgentActivity::writeGroups(IMessagePacker &output, RowAggregator &groups) const
+{
+    while (!isAborted()) {
+        Owned<AggregateRowBuilder> group(groups.nextResult());
+        if (!group)
+            return;
+        quirnmem::OwnedRow row(group->finishRow());
+        writeRow(output, row.get());
+    }
+}
+
+void CQuirnAgentActivity::writeCount(IMessagePacker &output, uint64_t count) const
+{
+    const size32_t outputRecordSize = meta.getFixedSize();
+    if (outputRecordSize == 1)
+        count = std::min<uint64_t>(count, 255);
+    else
+        REQUIRE_AS(outputRecordSize == sizeof(uint64_t), "outputRecordSize == sizeof(unsigned __int64)");
+    void *room = output.getBuffer(outputRecordSize, false);
+    memcpy(room, &count, outputRecordSize);
+    output.putBuffer(room, outputRecordSize, false);
 }
 
 void CQuirnAgentActivity::limitExceeded(bool keyed)

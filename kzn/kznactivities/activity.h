@@ -13,6 +13,7 @@
 
 class CAgentActivityFactory;
 class IActivityGraph;
+class RowAggregator;
 
 /// Base of the agents' activities. Each serves one packet: its factory makes it and calls onCreate, a worker calls
 /// process.
@@ -73,6 +74,9 @@ protected:
         setPartNo(fileChanged);
     }
     void writeRow(IMessagePacker &output, const void *row) const { ::writeRow(serializer.get(), output, meta, row); }
+    void writeGroups(IMessagePacker &output, RowAggregator &groups) const; // unless aborted
+    /// As 8 bytes, or as one, which is at most 255.
+    void writeCount(IMessagePacker &output, uint64_t count) const;
     const QuirnPacketHeader &queryHeader() const { return packet->queryHeader(); }
 
     AgentContextLogger &logctx;

@@ -21,11 +21,13 @@ public:
             const byte flags = *packet->queryTraceInfo();
             options.setFromAgentLoggingFlags(flags & LOGGING_FLAGSPRESENT ? flags : 0);
         }
+        agentLogger.beginContext();
     }
     void beforeDispose() override
     {
         logctx.mergeStats(0, globalStats);
-        factory->mergeStats(logctx);
+        if (agentLogger.endContext())
+            factory->mergeStats(logctx);
         childGraphs.clear();
     }
 

@@ -17,6 +17,7 @@ public:
     // Of the byte at `pos`, as tell() counted it
     virtual uint64_t makeFilePosition(offset_t pos) const = 0;      // in the logical file
     virtual uint64_t makeFilePositionLocal(offset_t pos) const = 0; // in the part, as virtual fields have it
+    virtual const char *queryLogicalFilename(offset_t pos) const = 0;
 };
 
 /// One thread. As the helper's disk callback it answers for the row that was read last.

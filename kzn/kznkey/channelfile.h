@@ -60,6 +60,10 @@ public:
     unsigned queryFilePart() const override;
     uint64_t makeFilePosition(offset_t pos) const override { return file->toFilePosition(pos); }
     uint64_t makeFilePositionLocal(offset_t pos) const override { return file->toLocalPosition(pos); }
+    const char *queryLogicalFilename(offset_t pos) const override
+    {
+        return file->queryLogicalName(file->findPart(pos));
+    }
 
     unsigned querySubFile() const { return file->queryParts()[current].subFile; } // not at the end
 

@@ -32,6 +32,10 @@ public:
     void endWait() const;
     void setQueue(QuirnQueue *workersQueue) { queue = workersQueue; } // null: the thread is not a queue's
 
+    // Around each context of the request: it may have several, and the last one to end has the statistics of all
+    void beginContext() const { ++contexts; }
+    bool endContext() const { return --contexts == 0; }
+
     void abort() { aborted = true; } // the request's next statistic fails
     bool isAborted() const { return aborted; }
     bool queryDebuggerActive() const { return debuggerActive; }
@@ -49,5 +53,5 @@ private:
     StringBuffer ip;
     StringAttr wuid;
     QuirnQueue *queue = nullptr;
-    mutable std::atomic<unsigned> waits{0};
+    mutable std::atomic<unsigned> waits{0}, contexts{0};
 };

@@ -1,0 +1,46 @@
+#include "kzn/kznactivities/activities.h"
+#include "kzn/kznactivities/diskactivity.h"
+#include "platform/observe/timing.h"
+
+namespace {
+
+class CQuirnDiskNormalizeActivity final : public CQuirnDiskReadBaseActivity
+{
+public:
+    using CQuirnDiskReadBaseActivity::CQuirnDiskReadBaseActivity;
+
+private:
+    const char *kindName() const override { return "DiskNormalize"; }
+
+    void doProcess(IMessagePacker &output) override
+    {
+        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
+        CallbackScope callback(helper, *reader);
+        setLimits(normalizeHelper);
+        OptimizedRowBuilder rowBuilder = createRowBuilder(output);
+        while (const byte *row = nextRow()) {
+            if (!writeChildren(rowBuilder, row))
+                return;
+            reader->finishedRow();
+            if (isFull())
+                return sendContinuation(output);
+        }
+    }
+    /// All in one reply. False: it is complete.
+    bool writeChildren(OptimizedRowBuilder &rowBuilder, const byte *row)
+    {
+        for (bool more = normalizeHelper.first(row); more; more = normalizeHelper.next())
+            if (!noteRow(rowBuilder.writeToOutput(normalizeHelper.transform(rowBuilder), false)))
+                return false;
+        return true;
+    }
+
+    IHVundDiskNormalizeArg &normalizeHelper = static_cast<IHVundDiskNormalizeArg &>(helper);
+};
+
+} // namespace
+
+IAgentActivityFactory *createQuirnDiskNormalizeActivityFactory(const ActivityNode &node)
+{
+    return new SimpleDiskFactory<CQuirnDiskNormalizeActivity>(node, "DiskNormalize ");
+}

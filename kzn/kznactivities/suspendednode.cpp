@@ -1,0 +1,63 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/activities.h"
+#include "kzn/kznactivities/factory.h"
+#include "kzn/kznfile/fileioarray.h"
+#include "kzn/kznplan/nodefiles.h"
+#include "platform/index/keyindex.h"
+#include "platform/observe/log.h"
+
+namespace {
+
+/// Keeps the files of a suspended query's node open.
+class CQuirnDummyActivityFactory final : public CAgentActivityFactory
+{
+public:
+    explicit CQuirnDummyActivityFactory(const ActivityNode &node) : CAgentActivityFactory(node, allStatistics, "")
+    {
+        if (node.isSpill() || writesFile(kind) || areFilesDynamic())
+            return;
+        try {
+            openFiles(node);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            StringBuffer message;
+            logOperatorError("SUSPENDED QUERY File error = %s", e->errorMessage(message).text());
+        }
+    }
+    IQuirnAgentActivity *createActivity(AgentContextLogger &, IQuirnQueryPacket *) const override
+    {
+        throwInternalError();
+    }
+
+private:
+    void openFiles(const ActivityNode &node)
+    {
+        const unsigned channel = queryFactory.queryChannel();
+        auto isOptional = [&](const char *path) { return pretendAllOpt || node.tree.readBool(path); };
+        if (const char *name = queryNodeIndexName(node.tree, kind)) {
+            const bool isOpt = isOptional("att[@name='_isIndexOpt']/@value");
+            indexfile = findFile(name, isOpt, node);
+            if (indexfile)
+                keyArray.take(indexfile->getKeyArray(isOpt, channel));
+        }
+        if (const char *name = queryNodeFileName(node.tree, kind)) {
+            const bool isOpt = isOptional("att[@name='_isOpt']/@value");
+            datafile = findFile(name, isOpt, node);
+            if (datafile)
+                fileArray.take(datafile->getIFileIOArray(isOpt, channel));
+        }
+    }
+
+    // Null when the node has none
+    Owned<const IResolvedFile> indexfile;
+    Owned<IKeyArray> keyArray;
+    Owned<IFileIOArray> fileArray;
+};
+
+} // namespace
+
+IAgentActivityFactory *createQuirnDummyActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnDummyActivityFactory(node);
+}
