@@ -14,6 +14,7 @@
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 
+#include <filesystem>
 #include <map>
 #include <string>
 
@@ -362,7 +363,7 @@ void CQuirnFileCache::forEachFileError(const std::function<void(const char *, co
 void CQuirnFileCache::flushUnusedDirectories(const char *baseDirectory, const char *directory, StringBuffer &info)
 {
     Owned<IFile> file(createFileObject(directory));
-    if (!file->isDirectory())
+    if (!file->isDirectory() || std::filesystem::is_symlink(directory)) // what a link leads to is another's
         return;
     StringArray entries;
     file->getEntries(entries);

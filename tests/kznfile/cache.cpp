@@ -205,9 +205,12 @@ TEST_F(FileCacheTest, RemovesEmptyDirectories)
 {
     std::filesystem::create_directories(pathOf("a/b"));
     write("c/f", "text");
+    std::filesystem::create_directories(directory + "/elsewhere/empty");
+    std::filesystem::create_symlink(directory + "/elsewhere", pathOf("link"));
     StringBuffer info;
     const std::string base = dataDirectory();
     queryFileCache()->flushUnusedDirectories(base.c_str(), base.c_str(), info);
     EXPECT_EQ(info.text(), "<Directory>" + base + "/a/b</Directory>\n<Directory>" + base + "/a</Directory>\n");
     EXPECT_TRUE(std::filesystem::exists(pathOf("c/f")));
+    EXPECT_TRUE(std::filesystem::exists(pathOf("link/empty")));
 }

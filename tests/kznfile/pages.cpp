@@ -1,5 +1,9 @@
 // What is remembered of the page cache.
+#include "kzn/kzncontrol/control.h"
 #include "kzn/kznfile/pagerecord.h"
+#include "kzn/kznplan/logger.h"
+#include "platform/index/keybuilder.h"
+#include "platform/io/stream.h"
 #include "tests/kznfile/support.h"
 
 using testing::HasSubstr;
@@ -110,4 +114,42 @@ TEST_F(FileCacheTest, WarmsUpFromWhatThePreviousRunKept)
     queryFileCache()->reportOsCache(report, ~0U);
     EXPECT_THAT(report.text(), HasSubstr("| 0-c\n")) << "no further than the file";
     unsetenv("ZORV_DLLSERVER_PATH");
+}
+
+namespace {
+
+std::string runControl(const std::string &request)
+{
+    StringBuffer reply;
+    StringContextLogger logctx;
+    doControlMessage(*Owned<IPropertyTree>(createPTreeFromXMLString(request.c_str())), reply, logctx);
+    return reply.text();
+}
+
+} // namespace
+
+TEST_F(FileCacheTest, LoadsTheIndexNodesThatAreListed)
+{
+    configure("  cacheTrackSize: 1048576\n");
+    const std::string path = pathOf("k.1");
+    write("k.1", "");
+    Owned<IFile> target(createFileObject(path.c_str()));
+    Owned<IFileIO> out(target->open(IFOcreate));
+    Owned<IFileIOStream> stream(createBufferedIOStream(out.get()));
+    Owned<IKeyBuilder> builder(createKeyBuilder(stream.get(), 0, 8, 8192, 8, 0, nullptr, "none", true, false));
+    for (uint64_t i = 0; i < 50000; ++i) {
+        uint64_t row = __builtin_bswap64(i * 0x10000001);
+        builder->addRow(&row, i, sizeof(row));
+    }
+    unsigned crc;
+    builder->finish(nullptr, &crc, 8, 0);
+    stream->close();
+    Owned<IFileDescriptor> file = describe("k", std::string(target->size(), ' '), 1, "key");
+    file->queryPartAt(0)->queryProperties().setAttribute("@modified", nullptr);
+    Owned<ILazyFileIO> part = find(*file, 0, false, QUIRN_KEY);
+
+    // What one node reports can be sent to another as it stands.
+    const std::string info = " <CacheInfo>\n1|" + path + "| *L1-3 5\n </CacheInfo>\n";
+    runControl("<control:setCacheInfo>" + info + "</control:setCacheInfo>");
+    EXPECT_THAT(runControl("<control:cacheInfo/>"), HasSubstr("*L1-3"));
 }

@@ -7,6 +7,7 @@
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kznfile/partlocations.h"
 #include "platform/core/clock.h"
+#include "platform/index/keycache.h"
 #include "platform/remotefile/remotefile.h"
 #include "platform/store/filedesc.h"
 #include "platform/store/nodegroup.h"
@@ -82,6 +83,8 @@ protected:
     }
     ~FileCacheTest() override
     {
+        clearKeyStoreCache(true);
+        releaseNodeCaches(); // they know files by their numbers in this cache
         stopFileCache();
         setRemoteFileProvider(nullptr);
         releaseComponentConfig();

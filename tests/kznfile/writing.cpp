@@ -8,7 +8,6 @@
 #include "tests/kznpilk/node.h"
 
 #include <csignal>
-#include <set>
 #include <sys/wait.h>
 
 using testing::ElementsAre;
@@ -16,11 +15,9 @@ using testing::HasSubstr;
 
 namespace {
 
-class Writing : public NodeTest
+class KilledWriting : public NodeTest
 {
 protected:
-    Writing() { pilk.take(connectToPilk(5000)); }
-
     Owned<IQuirnWriteHandler> open(const char *name, bool overwrite, const char *clusters = "testnode")
     {
         StringArray names;
@@ -72,6 +69,12 @@ protected:
     }
 
     Owned<IQuirnPilkHelper> pilk;
+};
+
+class Writing : public KilledWriting
+{
+protected:
+    Writing() { pilk.take(connectToPilk(5000)); }
 };
 
 } // namespace
@@ -160,30 +163,62 @@ TEST_F(Writing, PutsTheFileOnEachCluster)
     setRemoteFileProvider(nullptr);
 }
 
-TEST_F(Writing, AWriterThatIsKilledLeavesAWholeFile)
+namespace {
+
+/// Another process that replaces one file again and again, once it is told to begin. Made before this one has threads.
+class Writer
 {
-    ASSERT_EQ(writeFile("s::f", std::string(1000, 'a'), false), "");
-    pilk->disconnect();
-    std::set<char> seen;
-    for (unsigned round = 0; round < 8; ++round) {
-        pid_t writer = fork();
-        if (writer == 0) {
-            pilk->connect(5000);
-            for (char letter = 'b';; letter = letter == 'z' ? 'a' : char(letter + 1))
-                if (!writeFile("s::f", std::string(1000u + unsigned(letter), letter), true).empty())
-                    _exit(1);
+public:
+    template <class F> explicit Writer(F writeNext)
+    {
+        if (pipe(begin) || pipe(progress) || (pid = fork()) < 0)
+            abort();
+        if (pid) {
+            close(begin[0]);
+            close(progress[1]);
+            return;
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(150 + 17 * round));
-        ASSERT_EQ(kill(writer, SIGKILL), 0);
+        close(begin[1]);
+        for (char letter = 'a'; read(begin[0], &letter, 1) == 1;) // the end of the test ends it, too
+            while (writeNext(letter) && ::write(progress[1], &letter, 1) == 1)
+                letter = letter == 'z' ? 'a' : char(letter + 1);
+        _exit(1);
+    }
+    /// Runs until it has published some files, and a moment longer.
+    void killWhileWriting(unsigned afterMicroseconds)
+    {
+        char letter = 'a';
+        ASSERT_EQ(::write(begin[1], &letter, 1), 1);
+        for (unsigned files = 0; files < 3; ++files)
+            ASSERT_EQ(read(progress[0], &letter, 1), 1);
+        std::this_thread::sleep_for(std::chrono::microseconds(afterMicroseconds));
+        ASSERT_EQ(kill(pid, SIGKILL), 0);
         int status;
-        waitpid(writer, &status, 0);
+        waitpid(pid, &status, 0);
         ASSERT_TRUE(WIFSIGNALED(status));
-        ASSERT_TRUE(pilk->connect(5000));
+    }
+
+private:
+    int begin[2], progress[2];
+    pid_t pid;
+};
+
+} // namespace
+
+TEST_F(KilledWriting, LeavesAWholeFile)
+{
+    std::vector<Writer> writers;
+    for (unsigned i = 0; i < 8; ++i)
+        writers.emplace_back([this](char letter) {
+            if (!pilk)
+                pilk.take(connectToPilk(5000));
+            return writeFile("s::f", std::string(1000u + unsigned(letter), letter), true).empty();
+        });
+    pilk.take(connectToPilk(5000));
+    for (unsigned i = 0; i < writers.size(); ++i) {
+        writers[i].killWhileWriting(700 * i);
         const std::string text = readFile("s::f");
         ASSERT_GE(text.size(), 1000u);
         EXPECT_EQ(text, std::string(text.size(), text[0]));
-        seen.insert(text[0]);
-        pilk->disconnect();
     }
-    EXPECT_GT(seen.size(), 1u);
 }
