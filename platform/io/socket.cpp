@@ -399,6 +399,7 @@ public:
         descriptor.close();
     }
     uint16_t queryPort() const override { return port; }
+    int queryHandle() const override { return descriptor.query(); }
 
 private:
     int checkOpen(int fd) const

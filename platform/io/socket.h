@@ -158,6 +158,7 @@ public:
     virtual void shutdown() noexcept = 0;
     virtual void close() noexcept = 0;
     virtual uint16_t queryPort() const = 0;
+    virtual int queryHandle() const = 0;
 };
 // IPv4. Port 0: any free one.
 IUdpSocket *createUdpSocket(uint16_t port, const IpAddress *bind = nullptr);

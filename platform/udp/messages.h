@@ -44,15 +44,16 @@ public:
     virtual void detachCollator(const IMessageCollator *collator) = 0;
 };
 
-/// Sends replies to servers. Any thread. `sequence`: the header's overflow sequence << 16 | its continuation sequence.
+/// Sends replies to servers. Any thread. `request` is the sender's own name for what a reply answers.
 class ISendManager : public IInterface
 {
 public:
-    /// A new reference; copies the header. Queue 0 goes first and never waits for room.
-    virtual IMessagePacker *openPacker(ruid_t ruid, unsigned sequence, const void *header, unsigned headerLength,
+    /// A new reference; copies the header. Queue 0 is for what is out of band: it goes first, never waits for room, and
+    /// is no answer to ask for.
+    virtual IMessagePacker *openPacker(ruid_t ruid, uint64_t request, const void *header, unsigned headerLength,
                                        ServerIdentifier destination, unsigned queue) = 0;
-    virtual bool isQueued(ruid_t ruid, unsigned sequence, ServerIdentifier destination) = 0;   // not yet acknowledged
-    virtual bool dropQueued(ruid_t ruid, unsigned sequence, ServerIdentifier destination) = 0; // true: there was some
+    virtual bool isQueued(uint64_t request, ServerIdentifier destination) = 0;   // not yet arrived in full
+    virtual bool dropQueued(uint64_t request, ServerIdentifier destination) = 0; // true: there was some
     virtual void dropAll(ServerIdentifier destination) = 0;
 };
 

@@ -30,7 +30,6 @@ extern unsigned udpFlowAckTimeout;      // ms, latest acknowledgement
 extern unsigned udpRequestTimeout;      // ms of silence after which a sender asks; doubles to 8 times that
 extern unsigned udpRequestDeadTimeout;  // ms of silence after which it drops what waits for that receiver; 0 = never
 extern unsigned udpDataSendTimeout;     // ms that a reply may wait for room
-extern unsigned udpResendDelay;         // ms before a question that came by the flow port proves a loss
 extern bool udpResendLostPackets;       // false: tests only
 extern bool udpResendAllMissingPackets; // all proven losses at once, or the oldest
 extern bool udpAssumeSequential;        // one later datagram proves a loss; else it takes four
@@ -40,6 +39,7 @@ extern bool udpAdjustThreadPriorities; // own threads run at priority 3
 
 // Always so; kept for the configuration.
 extern bool udpRemoveDuplicatePermits;
+extern unsigned udpResendDelay; // a question by the flow port is answered when the data port has been read
 extern bool udpEncryptOnSendThread;
 
 // Logging

@@ -1,0 +1,233 @@
+#include "platform/udp/collator.h"
+#include "platform/observe/log.h"
+#include <algorithm>
+
+namespace {
+
+/// The bytes of a reply, from part to part.
+class MessageReader
+{
+public:
+    MessageReader(const Message &message, uint64_t start, uint64_t length) : parts(message.parts), left(length)
+    {
+        skip(start);
+    }
+
+    uint64_t remaining() const { return left; }
+    /// Null when they do not lie in one part; then nothing moves.
+    const byte *takeInPlace(uint64_t length)
+    {
+        REQUIRE(length <= left);
+        settle();
+        if (length > parts[part].length - position)
+            return nullptr;
+        const byte *place = parts[part].block->data() + position;
+        position += uint32_t(length);
+        left -= length;
+        return place;
+    }
+    void read(uint64_t length, void *out)
+    {
+        REQUIRE(length <= left);
+        left -= length;
+        for (auto *to = static_cast<byte *>(out); length;) {
+            settle();
+            const auto piece = uint32_t(std::min<uint64_t>(length, parts[part].length - position));
+            memcpy(to, parts[part].block->data() + position, piece);
+            to += piece;
+            position += piece;
+            length -= piece;
+        }
+    }
+
+private:
+    void skip(uint64_t length)
+    {
+        for (; part < parts.size() && length >= parts[part].length; part++)
+            length -= parts[part].length;
+        position = uint32_t(length);
+    }
+    /// Leaves a part that has been read to its end.
+    void settle()
+    {
+        if (position == parts[part].length && part + 1 < parts.size()) {
+            part++;
+            position = 0;
+        }
+    }
+
+    const std::vector<Message::Part> &parts;
+    size_t part = 0;
+    uint32_t position = 0;
+    uint64_t left;
+};
+
+class MessageResult final : public CInterfaceOf<IMessageResult>
+{
+public:
+    explicit MessageResult(Message &&taken) : message(std::move(taken))
+    {
+        uint64_t total = 0;
+        for (const Message::Part &part : message.parts)
+            total += part.length;
+        rowsLength = total - message.headerLength - message.metaLength;
+        if (message.metaLength) {
+            MessageReader reader(message, message.headerLength + rowsLength, message.metaLength);
+            reader.read(message.metaLength, meta.reserve(message.metaLength));
+        }
+    }
+
+    IMessageUnpackCursor *getCursor(quirnmem::IRowManager *rowManager) const override;
+    const void *getMessageHeader(unsigned &length) const override
+    {
+        length = message.headerLength;
+        return length ? message.parts.front().block->data() : nullptr;
+    }
+    const void *getMessageMetadata(unsigned &length) const override
+    {
+        length = meta.length();
+        return meta.toByteArray();
+    }
+    void discard() const override { unwantedDiscarded.fetch_add(1, std::memory_order_relaxed); }
+
+    MessageReader readRows() const { return {message, message.headerLength, rowsLength}; }
+
+private:
+    const Message message;
+    uint64_t rowsLength;
+    MemoryBuffer meta;
+};
+
+class MessageUnpackCursor final : public CInterfaceOf<IMessageUnpackCursor>
+{
+public:
+    MessageUnpackCursor(const MessageResult &result, quirnmem::IRowManager *rowManager)
+        : result(&result), rowManager(rowManager), reader(result.readRows())
+    {
+    }
+
+    bool atEOF() const override { return !reader.remaining(); }
+    bool isSerialized() const override { return true; }
+    const void *getNext(int length) override
+    {
+        if (atEOF())
+            return nullptr;
+        REQUIRE(length >= 0);
+        if (const byte *row = reader.takeInPlace(unsigned(length))) {
+            quirnmem::linkRow(row); // holds the block
+            return row;
+        }
+        REQUIRE(rowManager);
+        quirnmem::OwnedRow row(rowManager->allocate(unsigned(length), 0));
+        reader.read(unsigned(length), const_cast<void *>(row.get()));
+        return row.detach();
+    }
+    const RecordLengthType *getNextLength() override
+    {
+        if (atEOF())
+            return nullptr;
+        reader.read(sizeof(length), &length);
+        return &length;
+    }
+
+private:
+    const Linked<const MessageResult> result;
+    const Linked<quirnmem::IRowManager> rowManager;
+    MessageReader reader;
+    RecordLengthType length = 0;
+};
+
+IMessageUnpackCursor *MessageResult::getCursor(quirnmem::IRowManager *rowManager) const
+{
+    return new MessageUnpackCursor(*this, rowManager);
+}
+
+IException *createMemLimitException() { return makeError(0, "memory limit exceeded"); }
+
+} // namespace
+
+bool Message::complete()
+{
+    auto before = [](const Part &a, const Part &b) { return a.number < b.number; };
+    if (!std::is_sorted(parts.begin(), parts.end(), before))
+        std::sort(parts.begin(), parts.end(), before);
+    uint64_t total = 0;
+    for (uint32_t i = 0; i < parts.size(); i++) {
+        if (parts[i].number != i)
+            return false;
+        total += parts[i].length;
+    }
+    return headerLength <= parts.front().length && uint64_t(headerLength) + metaLength <= total;
+}
+
+void MessageCollator::add(const DatagramHead &head, Message::Part &&part)
+{
+    bytesReceived.fetch_add(part.length, std::memory_order_relaxed);
+    if (head.flags & sentAgain)
+        resends.fetch_add(1, std::memory_order_relaxed);
+    activity.store(true, std::memory_order_relaxed);
+    if (memLimitExceeded)
+        return;
+    if (!part.block->attachToRowMgr(rowManager.get())) {
+        refuseMore();
+        return;
+    }
+
+    const Key key{head.session, head.node.netAddress, head.message};
+    Message single;
+    Message &message = head.parts == 1 ? single : incomplete[key];
+    if (message.parts.empty()) {
+        message.expected = head.parts;
+        message.headerLength = head.headerLength;
+        message.metaLength = head.metaLength;
+    }
+    message.parts.push_back(std::move(part));
+    if (message.parts.size() < message.expected)
+        return;
+    if (message.complete())
+        deliver(std::move(message), head.flags & outOfBand);
+    if (head.parts != 1)
+        incomplete.erase(key);
+}
+
+void MessageCollator::deliver(Message &&message, bool outOfBand)
+{
+    constexpr size_t mostUnwanted = 1000;
+    bool replaces = false;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        if (ruid == discardRuid && messages.size() == mostUnwanted) {
+            messages.pop_front();
+            replaces = true;
+        }
+        if (outOfBand)
+            messages.push_front(std::move(message));
+        else
+            messages.push_back(std::move(message));
+    }
+    if (!replaces)
+        arrived.signal();
+}
+
+void MessageCollator::refuseMore()
+{
+    memLimitExceeded = true;
+    incomplete.clear();
+    arrived.interrupt(createMemLimitException());
+}
+
+IMessageResult *MessageCollator::getNextResult(unsigned timeoutMs, bool &anyActivity)
+{
+    anyActivity = false;
+    if (memLimitExceeded)
+        throw createMemLimitException();
+    const bool any = arrived.wait(timeoutMs);
+    anyActivity = activity.exchange(false, std::memory_order_relaxed) || any;
+    if (!any)
+        return nullptr;
+    std::unique_lock<std::mutex> block(lock);
+    Message next = std::move(messages.front());
+    messages.pop_front();
+    block.unlock();
+    return new MessageResult(std::move(next));
+}

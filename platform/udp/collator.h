@@ -1,0 +1,64 @@
+#pragma once
+#include "platform/threads/semaphore.h"
+#include "platform/udp/datagram.h"
+#include "platform/udp/messages.h"
+#include <atomic>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <vector>
+
+/// A reply, as far as it has arrived.
+struct Message
+{
+    struct Part
+    {
+        Owned<quirnmem::DataBlock> block;
+        uint32_t number;
+        uint32_t length;
+    };
+    std::vector<Part> parts;
+    uint32_t expected = 0;
+    uint32_t headerLength = 0, metaLength = 0;
+
+    /// Puts the parts in order. False: they do not make up a reply.
+    bool complete();
+};
+
+class MessageCollator final : public CInterfaceOf<IMessageCollator>
+{
+public:
+    MessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) : rowManager(rowManager), ruid(ruid) {}
+
+    // By the receiving thread, which holds a lock that detaching takes, too
+    void add(const DatagramHead &head, Message::Part &&part);
+    void noteRepeated() { duplicates.fetch_add(1, std::memory_order_relaxed); }
+
+    IMessageResult *getNextResult(unsigned timeoutMs, bool &anyActivity) override;
+    void interrupt(IException *exception) override { arrived.interrupt(exception); }
+    ruid_t queryRUID() const override { return ruid; }
+    unsigned queryBytesReceived() const override { return bytesReceived.load(std::memory_order_relaxed); }
+    unsigned queryDuplicates() const override { return duplicates.load(std::memory_order_relaxed); }
+    unsigned queryResends() const override { return resends.load(std::memory_order_relaxed); }
+
+private:
+    struct Key
+    {
+        uint64_t session;
+        uint32_t node, message;
+        auto operator<=>(const Key &) const = default;
+    };
+    void deliver(Message &&message, bool outOfBand);
+    void refuseMore();
+
+    const Linked<quirnmem::IRowManager> rowManager; // null: the blocks count for nobody
+    const ruid_t ruid;
+    std::map<Key, Message> incomplete; // the receiving thread's
+
+    InterruptableSemaphore arrived{0, OnInterrupt::consume}; // counts `messages`
+    std::mutex lock;
+    std::deque<Message> messages;
+    std::atomic<bool> memLimitExceeded{false};
+    std::atomic<bool> activity{false}; // parts came since the reader last looked
+    std::atomic<unsigned> bytesReceived{0}, duplicates{0}, resends{0};
+};

@@ -1,0 +1,68 @@
+#include "platform/udp/datagram.h"
+#include "platform/core/hash.h"
+#include "platform/io/crypt.h"
+#include "platform/rowmem/blocks.h"
+#include <ctime>
+
+static_assert(sealOverhead == aesOverhead);
+
+namespace {
+
+bool isSound(const Datagram &datagram)
+{
+    const DatagramHead &head = datagram.head;
+    switch (head.kind) {
+    case DatagramKind::part:
+        return head.part < head.parts && head.parts <= maxParts && datagram.length != 0 &&
+               datagram.length <= quirnmem::DataBlock::dataSize() && head.seq - head.oldest < linkWindow;
+    case DatagramKind::question:
+        return datagram.length == 0;
+    case DatagramKind::permit:
+        return datagram.length == sizeof(Permit);
+    }
+    return false;
+}
+
+} // namespace
+
+bool readDatagram(const void *data, size_t length, const MemoryBuffer *key, MemoryBuffer &opened, Datagram &out)
+{
+    if (length < sizeof(DatagramHead) || length > 0xffff)
+        return false;
+    memcpy(&out.head, data, sizeof(DatagramHead));
+    if (out.head.version != 1)
+        return false;
+    out.content = static_cast<const byte *>(data) + sizeof(DatagramHead);
+    out.length = uint32_t(length - sizeof(DatagramHead));
+    if (key) {
+        opened.clear();
+        try {
+            aesDecrypt(key->toByteArray(), key->length(), out.content, out.length, opened, data, sizeof(DatagramHead));
+        } catch (IException *e) {
+            e->Release();
+            return false;
+        }
+        out.content = opened.toByteArray();
+        out.length = opened.length();
+    }
+    return isSound(out);
+}
+
+void sealDatagram(const DatagramHead &head, const void *content, size_t length, const MemoryBuffer *key,
+                  MemoryBuffer &out)
+{
+    out.append(sizeof(head), &head);
+    if (key)
+        aesEncrypt(key->toByteArray(), key->length(), content, length, out, &head, sizeof(head));
+    else
+        out.append(length, content);
+}
+
+uint64_t createSession()
+{
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    uint32_t random;
+    secureRandom(sizeof(random), &random);
+    return (uint64_t(now.tv_sec) * 1000 + uint64_t(now.tv_nsec) / 1000000) << 22 | (random & 0x3fffff);
+}

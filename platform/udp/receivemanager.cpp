@@ -1,0 +1,246 @@
+#include "platform/core/clock.h"
+#include "platform/io/secret.h"
+#include "platform/observe/log.h"
+#include "platform/threads/thread.h"
+#include "platform/udp/collator.h"
+#include "platform/udp/datagramsocket.h"
+#include "platform/udp/receivelink.h"
+#include <deque>
+
+namespace {
+
+constexpr unsigned expectedNodes = 64; // each may always send a few datagrams
+
+/// A datagram of usual length, with what the system adds.
+constexpr size32_t bytesPerSlot = 2560;
+
+unsigned slotsFor(unsigned queueSize) { return queueSize + expectedNodes * (udpMinSlotsPerSender + 1); }
+
+/// Finds the collator of each request. Small parts with locks of their own: requests come and go all the time.
+class Collators
+{
+public:
+    void add(MessageCollator &collator)
+    {
+        Shard &shard = shardOf(collator.queryRUID());
+        std::lock_guard<std::mutex> block(shard.lock);
+        shard.collators[collator.queryRUID()].set(&collator);
+    }
+    void remove(const IMessageCollator &collator)
+    {
+        Owned<MessageCollator> removed; // ends without the lock
+        Shard &shard = shardOf(collator.queryRUID());
+        std::lock_guard<std::mutex> block(shard.lock);
+        auto found = shard.collators.find(collator.queryRUID());
+        if (found == shard.collators.end() || found->second.get() != &collator)
+            return;
+        removed.take(found->second.detach());
+        shard.collators.erase(found);
+    }
+    /// Calls use(collator) while nobody can detach it. False: there is none.
+    template <class F> bool with(ruid_t ruid, F use)
+    {
+        Shard &shard = shardOf(ruid);
+        std::lock_guard<std::mutex> block(shard.lock);
+        auto found = shard.collators.find(ruid);
+        if (found == shard.collators.end())
+            return false;
+        use(*found->second);
+        return true;
+    }
+
+private:
+    struct Shard
+    {
+        std::mutex lock;
+        std::unordered_map<ruid_t, Linked<MessageCollator>> collators;
+    };
+    Shard &shardOf(ruid_t ruid) { return shards[ruid % 64]; }
+
+    Shard shards[64];
+};
+
+/// One thread reads all datagrams and answers with permits. It waits for nobody.
+class ReceiveManager final : public CInterfaceOf<IReceiveManager>, private IThreaded
+{
+public:
+    ReceiveManager(int flowPort, int dataPort, int permitPort, unsigned queueSize, bool encrypted)
+        : permitPort(permitPort), key(encrypted ? &getSecretUdpKey() : nullptr), session(createSession()),
+          data(dataPort, myNode.getIpAddress(), slotsFor(queueSize) * bytesPerSlot, udpFlowSocketsSize),
+          flow(flowPort, myNode.getIpAddress(), udpFlowSocketsSize, udpFlowSocketsSize),
+          links(std::min(slotsFor(queueSize), data.receiveBufferSize() / bytesPerSlot)), thread("UdpReceiver", this)
+    {
+        thread.start();
+    }
+    ~ReceiveManager() override
+    {
+        stopping = true;
+        data.shutdown();
+        thread.join(WAIT_FOREVER, false);
+    }
+
+    IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) override
+    {
+        Owned<MessageCollator> collator(new MessageCollator(rowManager, ruid));
+        collators.add(*collator);
+        return collator.detach();
+    }
+    void detachCollator(const IMessageCollator *collator) override { collators.remove(*collator); }
+
+private:
+    void threadmain() override
+    {
+        if (udpAdjustThreadPriorities)
+            setLinuxThreadPriority(3);
+        while (!stopping) {
+            try {
+                step();
+            } catch (IException *e) {
+                Owned<IException> failure(e);
+                logException(e, "Receiving replies");
+            } catch (const std::exception &e) {
+                logOperatorError("Receiving replies: %s", e.what());
+            }
+        }
+    }
+    void step()
+    {
+        // The flow port's turn comes when the data port is empty: the answer to a late question then covers all that
+        // was sent before.
+        DatagramSocket::Batch batch;
+        if (!data.receive(batch) && !(std::exchange(flowReady, false) && flow.receive(batch)))
+            flowReady = waitForDatagrams(data, &flow, msToNextPermit()).second;
+        const unsigned now = msTick();
+        while (!batch.left.empty())
+            receive(batch.from, batch.next(), now);
+        sendDuePermits(now);
+    }
+
+    void receive(ServerIdentifier from, std::string_view bytes, unsigned now)
+    {
+        Datagram datagram;
+        if (!readDatagram(bytes.data(), bytes.size(), key, opened, datagram) || datagram.head.node != from ||
+            datagram.head.kind == DatagramKind::permit)
+            return refuse(from);
+        ReceiveLink *link = links.find(from);
+        if (!link)
+            return refuse(from);
+        const DatagramHead &head = datagram.head;
+        if (!link->note(head, now))
+            return;
+        if (head.kind == DatagramKind::question) {
+            flowRequestsReceived.fetch_add(1, std::memory_order_relaxed);
+            return sendPermit(*link, now);
+        }
+        dataPacketsReceived.fetch_add(1, std::memory_order_relaxed);
+        if (link->isNew(head.seq)) {
+            if (!deliver(datagram))
+                return; // no memory: the sender will repeat it
+        } else {
+            collators.with(head.ruid, [](MessageCollator &collator) { collator.noteRepeated(); });
+        }
+        link->mark(head.seq);
+        if (link->needsPermitNow(head))
+            sendPermit(*link, now);
+        else
+            schedulePermit(*link, now);
+    }
+
+    bool deliver(const Datagram &datagram)
+    {
+        const DatagramHead &head = datagram.head;
+        Message::Part part{Owned<quirnmem::DataBlock>(bufferManager->tryAllocate()), head.part, datagram.length};
+        if (!part.block)
+            return false;
+        memcpy(part.block->data(), datagram.content, datagram.length);
+        auto add = [&](MessageCollator &collator) { collator.add(head, std::move(part)); };
+        if (!collators.with(head.ruid, add)) {
+            unwantedDiscarded.fetch_add(1, std::memory_order_relaxed);
+            // What the discarder looks for is short. The rest of a reply whose reader has gone would never be whole.
+            if (head.parts == 1)
+                collators.with(discardRuid, add);
+        }
+        return true;
+    }
+
+    void refuse(ServerIdentifier from)
+    {
+        if (refused++ % 1000 == 0) {
+            StringBuffer text;
+            logOperatorWarning("Dropped a datagram from %s that is none of this cluster's (%llu so far)",
+                               from.getText(text).text(), (unsigned long long)refused);
+        }
+    }
+
+    // ---- Permits -----------------------------------------------------------------------------------------------
+
+    void sendPermit(ReceiveLink &link, unsigned now)
+    {
+        const Permit permit = link.makePermit(links.shareOf(link, now));
+        DatagramHead head;
+        head.kind = DatagramKind::permit;
+        head.node = myNode;
+        head.session = session;
+        sealed.clear();
+        sealDatagram(head, &permit, sizeof(permit), key, sealed);
+        iovec datagram{const_cast<byte *>(sealed.toByteArray()), sealed.length()};
+        data.send(link.node, permitPort, &datagram, 1);
+        flowPermitsSent.fetch_add(1, std::memory_order_relaxed);
+        if (udpTraceFlow) {
+            StringBuffer text;
+            DBGLOG("Permit %u to %s: all below %u arrived, may send up to %u", permit.number,
+                   link.node.getText(text).text(), permit.base, permit.limit);
+        }
+    }
+    void schedulePermit(ReceiveLink &link, unsigned now)
+    {
+        if (link.permitScheduled)
+            return;
+        link.permitScheduled = true;
+        scheduled.push_back({now + udpFlowAckTimeout, &link});
+    }
+    unsigned msToNextPermit() const
+    {
+        return scheduled.empty() ? WAIT_FOREVER : unsigned(std::max(distance(msTick(), scheduled.front().due), 0));
+    }
+    void sendDuePermits(unsigned now)
+    {
+        while (!scheduled.empty() && distance(scheduled.front().due, now) >= 0) {
+            ReceiveLink &link = *scheduled.front().link;
+            scheduled.pop_front();
+            link.permitScheduled = false;
+            if (link.hasUnacknowledged())
+                sendPermit(link, now);
+        }
+    }
+
+    struct ScheduledPermit
+    {
+        unsigned due; // msTick
+        ReceiveLink *link;
+    };
+
+    const int permitPort;
+    const MemoryBuffer *const key; // null: nothing is encrypted
+    const uint64_t session;
+    Collators collators;
+    DatagramSocket data, flow;
+
+    // The thread's own
+    ReceiveLinks links;
+    std::deque<ScheduledPermit> scheduled; // all wait for the same time: in order
+    MemoryBuffer opened, sealed;
+    uint64_t refused = 0;
+    bool flowReady = false;
+
+    std::atomic<bool> stopping{false};
+    CThreadedPersistent thread;
+};
+
+} // namespace
+
+IReceiveManager *createReceiveManager(int serverFlowPort, int dataPort, int clientFlowPort, unsigned queueSize,
+                                      bool encrypted)
+{
+    return new ReceiveManager(serverFlowPort, dataPort, clientFlowPort, queueSize, encrypted);
+}

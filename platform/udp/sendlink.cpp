@@ -1,0 +1,318 @@
+#include "platform/udp/sendlink.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include <algorithm>
+
+/// Collects datagrams that can go together.
+class SendLink::Batch
+{
+public:
+    Batch(SendContext &context, ServerIdentifier to) : context(context), to(to)
+    {
+        if (context.key)
+            sealed.ensureCapacity(DatagramSocket::maxBatchBytes + 0x4000); // never moves while datagrams lie in it
+    }
+    ~Batch() { flush(); }
+    Batch(const Batch &) = delete;
+    Batch &operator=(const Batch &) = delete;
+
+    /// The block stays as it is until the batch ends.
+    void add(const DatagramHead &head, const OutgoingPart &part)
+    {
+        const size_t length = sizeof(head) + part.length + (context.key ? sealOverhead : 0);
+        if (count && (length > datagrams[0].iov_len || bytes + length > DatagramSocket::maxBatchBytes))
+            flush();
+        byte *start = part.block->data();
+        if (context.key) {
+            const unsigned position = sealed.length();
+            sealDatagram(head, start + sizeof(head), part.length, context.key, sealed);
+            start = const_cast<byte *>(sealed.toByteArray()) + position;
+        } else {
+            memcpy(start, &head, sizeof(head));
+        }
+        datagrams[count++] = {start, length};
+        bytes += length;
+        if (length < datagrams[0].iov_len || count == DatagramSocket::maxBatch)
+            flush();
+    }
+    void flush()
+    {
+        if (!count)
+            return;
+        context.socket.send(to, context.dataPort, datagrams, count);
+        dataPacketsSent.fetch_add(unsigned(count), std::memory_order_relaxed);
+        count = bytes = 0;
+        sealed.clear();
+    }
+
+private:
+    SendContext &context;
+    const ServerIdentifier to;
+    iovec datagrams[DatagramSocket::maxBatch];
+    size_t count = 0, bytes = 0;
+    MemoryBuffer sealed;
+};
+
+// ---- Replies ---------------------------------------------------------------------------------------------------
+
+void SendLink::send(std::vector<OutgoingPart> &&parts)
+{
+    const std::shared_ptr<OutgoingReply> reply = parts.front().reply;
+    std::unique_lock<std::mutex> block(lock);
+    if (reply->queue)
+        waitForRoom(block, reply->queue);
+    if (isIdle())
+        heard = quiet = msTick();
+    if (reply->request)
+        answers.emplace(reply->request, reply);
+    waiting += unsigned(parts.size());
+    auto &queue = queues[reply->queue];
+    std::move(parts.begin(), parts.end(), std::back_inserter(queue));
+    parts.clear();
+    sendAllowed();
+}
+
+void SendLink::waitForRoom(std::unique_lock<std::mutex> &block, unsigned queue)
+{
+    auto hasRoom = [&] { return closed || queues[queue].size() < context->queueSize; };
+    if (!hasRoom())
+        room.wait_for(block, std::chrono::milliseconds(udpDataSendTimeout), hasRoom);
+    if (closed || !hasRoom()) {
+        StringBuffer text;
+        throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent within %u ms", to.getText(text).text(),
+                    udpDataSendTimeout);
+    }
+}
+
+bool SendLink::isQueued(uint64_t request)
+{
+    std::lock_guard<std::mutex> block(lock);
+    return answers.count(request) != 0;
+}
+
+bool SendLink::dropQueued(uint64_t request)
+{
+    std::lock_guard<std::mutex> block(lock);
+    auto [first, last] = answers.equal_range(request);
+    if (first == last)
+        return false;
+    for (auto each = first; each != last; ++each)
+        each->second->dropped = true;
+    answers.erase(first, last);
+    removeDropped();
+    return true;
+}
+
+/// What is under way arrives, and is thrown away there with the rest of its reply.
+void SendLink::removeDropped()
+{
+    waiting = 0;
+    for (auto &queue : queues) {
+        std::erase_if(queue, [](const OutgoingPart &part) { return part.reply->dropped; });
+        waiting += unsigned(queue.size());
+    }
+    room.notify_all();
+}
+
+void SendLink::clear()
+{
+    for (auto &queue : queues)
+        queue.clear();
+    answers.clear();
+    for (; base != next; base++)
+        slotOf(base) = Slot();
+    waiting = lost = 0;
+    room.notify_all();
+}
+
+void SendLink::dropAll()
+{
+    std::lock_guard<std::mutex> block(lock);
+    clear();
+}
+
+void SendLink::close()
+{
+    std::lock_guard<std::mutex> block(lock);
+    closed = true;
+    clear();
+}
+
+// ---- Sending ---------------------------------------------------------------------------------------------------
+
+void SendLink::sendAllowed()
+{
+    {
+        Batch batch(*context, to);
+        uint32_t seq;
+        while (maySend() && (takeLost(seq) || takeWaiting(seq)))
+            transmit(seq, batch);
+    }
+    // With the window full a question brings nothing: the missing part does, or the silence when it is lost again.
+    if ((lost || waiting) && !maySend() && !asked)
+        ask(senderBlocked);
+}
+
+bool SendLink::takeLost(uint32_t &seq)
+{
+    if (!lost)
+        return false;
+    for (seq = base; !slotOf(seq).lost;)
+        seq++;
+    slotOf(seq).lost = false;
+    slotOf(seq).repeated = true;
+    lost--;
+    packetsResent.fetch_add(1, std::memory_order_relaxed);
+    return true;
+}
+
+bool SendLink::takeWaiting(uint32_t &seq)
+{
+    if (!waiting || !hasPlace())
+        return false;
+    const unsigned chosen = chooseQueue();
+    auto &queue = queues[chosen];
+    seq = next++;
+    slotOf(seq) = {std::move(queue.front())};
+    queue.pop_front();
+    waiting--;
+    if (queue.size() + 1 == context->queueSize)
+        room.notify_all();
+    return true;
+}
+
+/// The first that has something; but after udpOutQsPriority parts in a row the next one gets its turn.
+unsigned SendLink::chooseQueue()
+{
+    unsigned chosen = 0;
+    while (queues[chosen].empty())
+        chosen++;
+    if (udpOutQsPriority <= 0 || !chosen)
+        return chosen;
+    unsigned lower = chosen + 1;
+    while (lower < queues.size() && queues[lower].empty())
+        lower++;
+    if (lower == queues.size())
+        return chosen;
+    if (inRow++ < unsigned(udpOutQsPriority))
+        return chosen;
+    inRow = 0;
+    return lower;
+}
+
+DatagramHead SendLink::makeHead() const
+{
+    DatagramHead head;
+    head.node = context->node;
+    head.session = context->session;
+    head.waiting = waiting + lost;
+    head.oldest = base;
+    return head;
+}
+
+void SendLink::transmit(uint32_t seq, Batch &batch)
+{
+    Slot &slot = slotOf(seq);
+    const OutgoingReply &reply = *slot.part.reply;
+    slot.sendNo = sendNo++;
+    DatagramHead head = makeHead();
+    asked = head.waiting && (!maySend() || (!lost && !hasPlace()));
+    head.flags =
+        uint16_t((asked ? senderBlocked : 0) | (reply.queue ? 0 : outOfBand) | (slot.repeated ? sentAgain : 0));
+    head.sendNo = slot.sendNo;
+    head.seq = seq;
+    head.ruid = reply.ruid;
+    head.message = reply.message;
+    head.part = slot.part.number;
+    head.parts = reply.parts;
+    head.headerLength = reply.headerLength;
+    head.metaLength = reply.metaLength;
+    batch.add(head, slot.part);
+}
+
+void SendLink::ask(unsigned flags)
+{
+    asked = true;
+    DatagramHead head = makeHead();
+    head.kind = DatagramKind::question;
+    head.flags = uint16_t(flags);
+    head.sendNo = sendNo - 1;
+    MemoryBuffer sealed;
+    sealDatagram(head, nullptr, 0, context->key, sealed);
+    iovec datagram{const_cast<byte *>(sealed.toByteArray()), sealed.length()};
+    context->socket.send(to, context->questionPort, &datagram, 1);
+    flowRequestsSent.fetch_add(1, std::memory_order_relaxed);
+}
+
+void SendLink::tick()
+{
+    std::lock_guard<std::mutex> block(lock);
+    const unsigned now = msTick();
+    if (isIdle() || now - quiet < patience)
+        return;
+    if (udpRequestDeadTimeout && now - heard >= udpRequestDeadTimeout) {
+        StringBuffer text;
+        logOperatorWarning("No answer from %s for %u ms: its replies are dropped", to.getText(text).text(),
+                           now - heard);
+        clear();
+        return;
+    }
+    if (udpTraceTimeouts) {
+        StringBuffer text;
+        DBGLOG("No permit from %s for %u ms", to.getText(text).text(), now - heard);
+    }
+    quiet = now;
+    patience = std::min(2 * patience, 8 * udpRequestTimeout);
+    ask(lateQuestion | senderBlocked);
+}
+
+// ---- Permits ---------------------------------------------------------------------------------------------------
+
+void SendLink::receive(const Datagram &datagram, unsigned now)
+{
+    const Permit permit = datagram.getPermit();
+    std::lock_guard<std::mutex> block(lock);
+    if (permit.session != context->session)
+        return;
+    const auto judgement = peer.judge(datagram.head.session, now);
+    if (judgement == PeerSession::over || distance(next, permit.base) > 0 ||
+        (judgement == PeerSession::present && distance(lastPermit, permit.number) <= 0))
+        return;
+    lastPermit = permit.number;
+    heard = quiet = now;
+    patience = udpRequestTimeout;
+    asked = false;
+    limit = later(limit, permit.limit);
+
+    const uint32_t proven = later(permit.seen - provenBehind(), permit.settled);
+    for (uint32_t seq = base; seq != next; seq++) {
+        Slot &slot = slotOf(seq);
+        if (!slot.part.block)
+            continue;
+        if (permit.hasArrived(seq))
+            arrived(slot);
+        else if (!slot.lost && distance(slot.sendNo, proven) > 0 && udpResendLostPackets &&
+                 (udpResendAllMissingPackets || !lost)) {
+            slot.lost = true;
+            lost++;
+        }
+    }
+    while (base != next && !slotOf(base).part.block)
+        base++;
+    sendAllowed();
+}
+
+void SendLink::arrived(Slot &slot)
+{
+    lost -= slot.lost;
+    OutgoingReply &reply = *slot.part.reply;
+    if (--reply.left == 0 && reply.request && !reply.dropped)
+        forget(reply);
+    slot = Slot();
+}
+
+void SendLink::forget(const OutgoingReply &reply)
+{
+    auto [first, last] = answers.equal_range(reply.request);
+    answers.erase(std::find_if(first, last, [&](auto &each) { return each.second.get() == &reply; }));
+}

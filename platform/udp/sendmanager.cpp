@@ -1,0 +1,241 @@
+#include "platform/core/clock.h"
+#include "platform/io/secret.h"
+#include "platform/observe/log.h"
+#include "platform/threads/pool.h"
+#include "platform/threads/thread.h"
+#include "platform/udp/messages.h"
+#include "platform/udp/sendlink.h"
+#include <algorithm>
+#include <shared_mutex>
+
+namespace {
+
+/// Writes a reply straight into the blocks that are sent.
+class MessagePacker final : public CInterfaceOf<IMessagePacker>
+{
+public:
+    MessagePacker(std::shared_ptr<SendLink> link, std::shared_ptr<OutgoingReply> reply, unsigned partSize,
+                  TokenBucket *bucket, const void *header, unsigned headerLength)
+        : link(std::move(link)), reply(std::move(reply)), partSize(partSize), bucket(bucket)
+    {
+        append(header, headerLength);
+    }
+
+    void *getBuffer(unsigned len, bool variable) override
+    {
+        const size_t prefix = variable ? sizeof(RecordLengthType) : 0;
+        const size_t needed = prefix + len;
+        if (needed <= room()) {
+            place = end();
+        } else {
+            if (spill.length() < needed)
+                spill.setLength(needed);
+            place = const_cast<byte *>(spill.toByteArray());
+        }
+        return place + prefix;
+    }
+    void putBuffer(const void *buf, unsigned len, bool variable) override
+    {
+        const size_t prefix = variable ? sizeof(RecordLengthType) : 0;
+        REQUIRE(place && buf == place + prefix);
+        if (variable)
+            memcpy(place, &len, sizeof(len));
+        if (place == end())
+            parts.back().length += uint32_t(prefix + len);
+        else
+            append(place, prefix + len);
+        committed += unsigned(prefix + len);
+        place = nullptr;
+    }
+    void sendMetaInfo(const void *buf, unsigned len) override { meta.append(len, buf); }
+    unsigned size() const override { return committed; }
+    void flush() override
+    {
+        if (!link)
+            return;
+        append(meta.toByteArray(), meta.length());
+        REQUIRE(parts.size() <= maxParts);
+        reply->metaLength = meta.length();
+        reply->parts = reply->left = unsigned(parts.size());
+        if (bucket && reply->queue)
+            for (const OutgoingPart &part : parts)
+                bucket->take(part.length / 1024 + 1);
+        const std::shared_ptr<SendLink> to = std::move(link);
+        to->send(std::move(parts));
+    }
+
+private:
+    size_t room() const { return parts.empty() ? 0 : partSize - parts.back().length; }
+    byte *end() const
+    {
+        return parts.empty() ? nullptr : parts.back().block->data() + sizeof(DatagramHead) + parts.back().length;
+    }
+    void append(const void *data, size_t length)
+    {
+        for (auto *from = static_cast<const byte *>(data); length;) {
+            if (!room())
+                parts.push_back({reply, Owned<quirnmem::DataBlock>(bufferManager->allocate()), unsigned(parts.size())});
+            const size_t piece = std::min(length, room());
+            memcpy(end(), from, piece);
+            parts.back().length += uint32_t(piece);
+            from += piece;
+            length -= piece;
+        }
+    }
+
+    std::shared_ptr<SendLink> link; // null once flushed
+    const std::shared_ptr<OutgoingReply> reply;
+    const unsigned partSize;
+    const Linked<TokenBucket> bucket;
+    std::vector<OutgoingPart> parts;
+    byte *place = nullptr; // of the open row, with its length
+    MemoryBuffer spill;    // for rows that the last part has no room for
+    MemoryBuffer meta;
+    unsigned committed = 0;
+};
+
+class SendManager final : public CInterfaceOf<ISendManager>, private IThreaded
+{
+public:
+    SendManager(int flowPort, int dataPort, int permitPort, unsigned queueSize, unsigned numQueues,
+                const IpAddress &own, TokenBucket *bucket, bool encrypted)
+        : context(std::make_shared<SendContext>(nodeOf(own), createSession(), dataPort, flowPort, queueSize,
+                                                encrypted ? &getSecretUdpKey() : nullptr, permitPort, own)),
+          numQueues(std::clamp(numQueues, 1u, 3u)), bucket(bucket),
+          partSize(unsigned(std::min<size_t>(std::max(mtu_size, 576u), quirnmem::DataBlock::dataSize()) -
+                            sizeof(DatagramHead) - (encrypted ? sealOverhead : 0))),
+          thread("UdpPermits", this)
+    {
+        thread.start();
+    }
+    ~SendManager() override
+    {
+        stopping = true;
+        context->socket.shutdown();
+        thread.join(WAIT_FOREVER, false);
+        for (auto &[address, link] : links)
+            link->close();
+    }
+
+    IMessagePacker *openPacker(ruid_t ruid, uint64_t request, const void *header, unsigned headerLength,
+                               ServerIdentifier destination, unsigned queue) override
+    {
+        auto reply = std::make_shared<OutgoingReply>();
+        reply->queue = std::min(queue, numQueues - 1);
+        reply->request = reply->queue ? request : 0;
+        reply->ruid = ruid;
+        reply->message = messages.fetch_add(1, std::memory_order_relaxed);
+        reply->headerLength = headerLength;
+        return new MessagePacker(linkTo(destination), std::move(reply), partSize, bucket.get(), header, headerLength);
+    }
+    bool isQueued(uint64_t request, ServerIdentifier destination) override
+    {
+        auto link = findLink(destination);
+        return link && link->isQueued(request);
+    }
+    bool dropQueued(uint64_t request, ServerIdentifier destination) override
+    {
+        auto link = findLink(destination);
+        return link && link->dropQueued(request);
+    }
+    void dropAll(ServerIdentifier destination) override
+    {
+        if (auto link = findLink(destination))
+            link->dropAll();
+    }
+
+private:
+    static ServerIdentifier nodeOf(const IpAddress &address)
+    {
+        ServerIdentifier node;
+        node.setIp(address);
+        return node;
+    }
+    std::shared_ptr<SendLink> findLink(ServerIdentifier to)
+    {
+        std::shared_lock<std::shared_mutex> block(lock);
+        auto found = links.find(to.netAddress);
+        return found == links.end() ? nullptr : found->second;
+    }
+    std::shared_ptr<SendLink> linkTo(ServerIdentifier to)
+    {
+        if (auto link = findLink(to))
+            return link;
+        std::unique_lock<std::shared_mutex> block(lock);
+        auto &link = links[to.netAddress];
+        if (!link)
+            link = std::make_shared<SendLink>(context, to);
+        return link;
+    }
+
+    /// Reads permits, and asks for those that stay out.
+    void threadmain() override
+    {
+        if (udpAdjustThreadPriorities)
+            setLinuxThreadPriority(3);
+        unsigned lastTick = msTick();
+        while (!stopping) {
+            try {
+                const unsigned interval = std::max(udpRequestTimeout / 2, 1u);
+                DatagramSocket::Batch batch;
+                if (context->socket.receive(batch))
+                    while (!batch.left.empty())
+                        receive(batch.from, batch.next());
+                else
+                    waitForDatagrams(context->socket, nullptr, interval);
+                if (msTick() - lastTick >= interval) {
+                    lastTick = msTick();
+                    tick();
+                }
+            } catch (IException *e) {
+                Owned<IException> failure(e);
+                logException(e, "Sending replies");
+            } catch (const std::exception &e) {
+                logOperatorError("Sending replies: %s", e.what());
+            }
+        }
+    }
+    void receive(ServerIdentifier from, std::string_view bytes)
+    {
+        Datagram datagram;
+        if (!readDatagram(bytes.data(), bytes.size(), context->key, opened, datagram) || datagram.head.node != from ||
+            datagram.head.kind != DatagramKind::permit)
+            return;
+        if (auto link = findLink(from)) {
+            flowPermitsReceived.fetch_add(1, std::memory_order_relaxed);
+            link->receive(datagram, msTick());
+        }
+    }
+    void tick()
+    {
+        std::vector<std::shared_ptr<SendLink>> all;
+        {
+            std::shared_lock<std::shared_mutex> block(lock);
+            for (auto &[address, link] : links)
+                all.push_back(link);
+        }
+        for (auto &link : all)
+            link->tick();
+    }
+
+    const std::shared_ptr<SendContext> context;
+    const unsigned numQueues;
+    const Linked<TokenBucket> bucket;
+    const unsigned partSize; // content of a full datagram
+    std::atomic<uint32_t> messages{0};
+
+    std::shared_mutex lock;
+    std::unordered_map<uint32_t, std::shared_ptr<SendLink>> links; // by address; they stay
+
+    MemoryBuffer opened; // the thread's
+    std::atomic<bool> stopping{false};
+    CThreadedPersistent thread;
+};
+
+} // namespace
+
+ISendManager *createSendManager(int flowPort, int dataPort, int clientFlowPort, unsigned queueSize, unsigned numQueues,
+                                const IpAddress &ownIp, TokenBucket *bucket, bool encrypted)
+{
+    return new SendManager(flowPort, dataPort, clientFlowPort, queueSize, numQueues, ownIp, bucket, encrypted);
+}

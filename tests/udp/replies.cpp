@@ -1,0 +1,360 @@
+#include "platform/core/clock.h"
+#include "platform/io/file.h"
+#include "platform/io/secret.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/threads/semaphore.h"
+#include "platform/udp/datagram.h"
+#include "platform/udp/messages.h"
+#include "tests/io/support.h"
+#include "tests/udp/badnetwork.h"
+
+#include <atomic>
+#include <functional>
+#include <gtest/gtest.h>
+#include <map>
+#include <string>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+constexpr int flowPort = 9000, dataPort = 9001, permitPort = 9002;
+
+/// A loopback address of this process's own: test programs run side by side.
+ServerIdentifier nodeAt(unsigned last)
+{
+    const auto process = unsigned(getpid());
+    return {0x7f000000 | (process >> 8 & 0x7f) << 16 | (process & 0xff) << 8 | last};
+}
+
+class Replies : public testing::Test
+{
+protected:
+    Replies()
+    {
+        myNode = server;
+        std::vector<QuirnEndpointInfo> nodes{{QuirnEndpointInfo::QuirnServer, 0, {server.getIpAddress(), 9876}, 0},
+                                             {QuirnEndpointInfo::QuirnAgent, 1, {agent.getIpAddress(), 8887}, 0}};
+        createStaticTopology(nodes, 0);
+        startServer();
+        startAgent();
+    }
+    ~Replies() override { createStaticTopology({}, 0); }
+
+    void startServer(bool encrypted = false)
+    {
+        receiver.clear();
+        receiver.take(createReceiveManager(flowPort, dataPort, permitPort, 100, encrypted));
+    }
+    void startAgent(bool encrypted = false, unsigned queueSize = 50)
+    {
+        sender.clear();
+        sender.take(
+            createSendManager(dataPort, dataPort, permitPort, queueSize, 3, agent.getIpAddress(), nullptr, encrypted));
+    }
+
+    Owned<IMessagePacker> open(ruid_t ruid, unsigned queue = 2, uint64_t request = 7)
+    {
+        char header[64] = "header";
+        memcpy(header + 32, &ruid, sizeof(ruid));
+        return Owned<IMessagePacker>(sender->openPacker(ruid, request, header, sizeof(header), server, queue));
+    }
+    static void put(IMessagePacker &packer, const std::string &row, bool variable = true)
+    {
+        void *room = packer.getBuffer(unsigned(row.size()) + 5, variable);
+        memcpy(room, row.data(), row.size());
+        packer.putBuffer(room, unsigned(row.size()), variable);
+    }
+    void sendRow(ruid_t ruid, const std::string &row, unsigned queue = 2)
+    {
+        Owned<IMessagePacker> packer = open(ruid, queue);
+        put(*packer, row);
+        packer->flush();
+    }
+    Owned<IMessageCollator> collate(ruid_t ruid)
+    {
+        return Owned<IMessageCollator>(receiver->createMessageCollator(rows.get(), ruid));
+    }
+    static Owned<IMessageResult> next(IMessageCollator &collator, unsigned ms = 20000)
+    {
+        bool any;
+        return Owned<IMessageResult>(collator.getNextResult(ms, any));
+    }
+    std::string firstRow(IMessageCollator &collator, unsigned ms = 20000)
+    {
+        Owned<IMessageResult> result = next(collator, ms);
+        return result ? readRow(*Owned<IMessageUnpackCursor>(result->getCursor(rows.get()))) : "nothing";
+    }
+    static std::string readRow(IMessageUnpackCursor &cursor)
+    {
+        RecordLengthType length;
+        const RecordLengthType *place = cursor.getNextLength();
+        if (!place)
+            return "end";
+        memcpy(&length, place, sizeof(length));
+        quirnmem::OwnedRow row(cursor.getNext(int(length)));
+        return {static_cast<const char *>(row.get()), length};
+    }
+
+    const ServerIdentifier server = nodeAt(1), agent = nodeAt(2);
+    Owned<quirnmem::IRowManager> rows{quirnmem::createRowManager()};
+    Owned<IReceiveManager> receiver;
+    Owned<ISendManager> sender;
+};
+
+std::string makeRow(unsigned number, unsigned length)
+{
+    std::string row = std::to_string(number);
+    row.resize(length, char('a' + number % 26));
+    return row;
+}
+
+TEST_F(Replies, KeepRowsHeaderAndMetaData)
+{
+    Owned<IMessageCollator> collator = collate(5);
+    Owned<IMessagePacker> packer = open(5);
+    unsigned size = 0;
+    std::vector<std::string> sent;
+    for (unsigned length : {0u, 1u, 300u, 1335u, 1344u, 5u, 100000u, 2u, 2000u})
+        sent.push_back(makeRow(length, length));
+    for (const std::string &row : sent) {
+        put(*packer, row);
+        size += unsigned(row.size()) + 4;
+    }
+    put(*packer, "fixed", false);
+    EXPECT_EQ(packer->size(), size + 5);
+    const std::string meta = makeRow(3, 4000);
+    packer->sendMetaInfo(meta.data(), 1000);
+    packer->sendMetaInfo(meta.data() + 1000, 3000);
+    packer->flush();
+
+    Owned<IMessageResult> result = next(*collator);
+    ASSERT_TRUE(result);
+    unsigned length;
+    EXPECT_STREQ(static_cast<const char *>(result->getMessageHeader(length)), "header");
+    EXPECT_EQ(length, 64u);
+    auto *info = static_cast<const char *>(result->getMessageMetadata(length));
+    EXPECT_EQ(std::string(info, length), meta);
+    Owned<IMessageUnpackCursor> cursor(result->getCursor(rows.get()));
+    result.clear();
+    for (const std::string &row : sent)
+        EXPECT_EQ(readRow(*cursor), row);
+    quirnmem::OwnedRow fixed(cursor->getNext(5));
+    EXPECT_TRUE(cursor->atEOF());
+    EXPECT_EQ(cursor->getNext(5), nullptr);
+    cursor.clear();
+    EXPECT_EQ(std::string(static_cast<const char *>(fixed.get()), 5), "fixed");
+}
+
+TEST_F(Replies, RefuseRowsThatTheyDoNotHold)
+{
+    Owned<IMessageCollator> collator = collate(5);
+    sendRow(5, "abc");
+    Owned<IMessageUnpackCursor> cursor(next(*collator)->getCursor(rows.get()));
+    for (int length : {-1, 8})
+        EXPECT_EQ(errorCodeOf([&] { cursor->getNext(length); }), errorInternal);
+    EXPECT_EQ(readRow(*cursor), "abc");
+}
+
+/// Several threads send replies of all sizes to several requests at once. Each has to come once, and whole.
+class RepliesThroughFaults : public Replies, public testing::WithParamInterface<NetworkFaults>
+{
+protected:
+    static constexpr unsigned threads = 4, each = 60;
+
+    static unsigned lengthOf(unsigned number) { return number % 3 ? number % 50 : number * 997 % 150000; }
+    void sendAll(unsigned thread)
+    {
+        for (unsigned i = 0; i < each; i++)
+            sendRow(3 + i % 5, makeRow(thread * each + i, 8 + lengthOf(i)), 1 + i % 2);
+    }
+};
+
+TEST_P(RepliesThroughFaults, ArriveOnce)
+{
+    BadNetwork network(GetParam());
+    std::vector<Owned<IMessageCollator>> collators;
+    for (unsigned i = 0; i < 5; i++)
+        collators.push_back(collate(3 + i));
+    std::vector<std::thread> senders;
+    for (unsigned thread = 0; thread < threads; thread++)
+        senders.emplace_back([this, thread] { sendAll(thread); });
+    std::map<std::string, unsigned> came;
+    for (unsigned i = 0; i < threads * each; i++)
+        came[firstRow(*collators[i % 5])]++;
+    for (std::thread &thread : senders)
+        thread.join();
+    for (auto &collator : collators)
+        EXPECT_EQ(firstRow(*collator, 20), "nothing");
+    for (unsigned i = 0; i < threads * each; i++)
+        EXPECT_EQ(came[makeRow(i, 8 + lengthOf(i % each))], 1u) << i;
+}
+
+INSTANTIATE_TEST_SUITE_P(Network, RepliesThroughFaults,
+                         testing::Values(NetworkFaults{}, NetworkFaults{5, 5, 5}, NetworkFaults{30, 20, 30}),
+                         [](auto &info) { return "lost" + std::to_string(info.param.lost); });
+
+TEST_F(Replies, SurviveRestartsOfEitherSide)
+{
+    BadNetwork network({10, 10, 10});
+    for (unsigned life = 0; life < 6; life++) {
+        Owned<IMessageCollator> collator = collate(100 + life);
+        for (unsigned i = 0; i < 20; i++)
+            sendRow(100 + life, makeRow(i, 3000));
+        for (unsigned i = 0; i < 20; i++)
+            EXPECT_EQ(firstRow(*collator).size(), 3000u);
+        sendRow(100 + life, makeRow(0, 100000)); // half of it arrives
+        if (life % 2)
+            startAgent();
+        else
+            startServer();
+    }
+}
+
+TEST_F(Replies, ComeOutOfBandFirst)
+{
+    Owned<IMessageCollator> collator = collate(5);
+    sendRow(5, "first");
+    sendRow(5, "second");
+    sendRow(5, "urgent", 0);
+    sendRow(5, "more urgent", 0);
+    while (collator->queryBytesReceived() < 4 * 64 + 4 * 4 + 28)
+        usleep(1000);
+    for (const char *expected : {"more urgent", "urgent", "first", "second"})
+        EXPECT_EQ(firstRow(*collator), expected);
+}
+
+TEST_F(Replies, GoToTheDiscarderWhenNobodyWaits)
+{
+    Owned<IMessageCollator> gone = collate(5), discarder = collate(discardRuid);
+    receiver->detachCollator(gone.get());
+    const unsigned before = unwantedDiscarded;
+    sendRow(5, "unwanted");
+    EXPECT_EQ(firstRow(*discarder), "unwanted");
+    EXPECT_EQ(unwantedDiscarded, before + 1);
+}
+
+TEST_F(Replies, StopAtTheMemoryLimitOfTheQuery)
+{
+    rows.take(quirnmem::createRowManager(4 << 20));
+    Owned<IMessageCollator> collator = collate(5);
+    for (unsigned i = 0; i < 6; i++)
+        sendRow(5, makeRow(i, 1000000));
+    auto readAll = [&] {
+        std::vector<Owned<IMessageResult>> kept;
+        while (kept.size() < 6)
+            kept.push_back(next(*collator));
+    };
+    for (int attempt = 0; attempt < 2; attempt++)
+        try {
+            readAll();
+            FAIL();
+        } catch (IException *e) {
+            StringBuffer text;
+            EXPECT_STREQ(e->errorMessage(text).text(), "memory limit exceeded");
+            e->Release();
+        }
+}
+
+TEST_F(Replies, CanBeInterrupted)
+{
+    Owned<IMessageCollator> collator = collate(5);
+    sendRow(5, "row");
+    while (!collator->queryBytesReceived())
+        usleep(1000);
+    collator->interrupt(nullptr);
+    try {
+        next(*collator);
+        FAIL();
+    } catch (IException *e) {
+        EXPECT_NE(dynamic_cast<InterruptedSemaphoreException *>(e), nullptr);
+        e->Release();
+    }
+    EXPECT_EQ(firstRow(*collator), "row");
+}
+
+TEST_F(Replies, WaitForRoomAndCanBeDropped)
+{
+    struct ShortTimeouts
+    {
+        ShortTimeouts() { udpDataSendTimeout = 200; }
+        ~ShortTimeouts() { udpDataSendTimeout = 10000; }
+    } shortly;
+    receiver.clear(); // the server is dead
+    sendRow(5, makeRow(0, 1000000));
+    EXPECT_TRUE(sender->isQueued(7, server));
+    EXPECT_FALSE(sender->isQueued(8, server));
+    EXPECT_EQ(errorCodeOf([&] { sendRow(5, "late"); }), 3041);
+    sendRow(5, "out of band", 0);
+
+    EXPECT_TRUE(sender->dropQueued(7, server));
+    EXPECT_FALSE(sender->isQueued(7, server));
+    startServer();
+    Owned<IMessageCollator> collator = collate(6);
+    sendRow(6, "alive");
+    EXPECT_EQ(firstRow(*collator), "alive");
+    for (int i = 0; sender->isQueued(7, server) && i < 1000; i++)
+        usleep(1000);
+    EXPECT_FALSE(sender->isQueued(7, server));
+}
+
+TEST_F(Replies, FromStrangersAreDropped)
+{
+    Owned<IMessageCollator> collator = collate(5);
+    const IpAddress stranger = nodeAt(9).getIpAddress();
+    Owned<ISendManager> known = std::move(sender);
+    sender.take(createSendManager(dataPort, dataPort, permitPort, 50, 3, stranger, nullptr, false));
+    sendRow(5, "strange");
+    sender = std::move(known);
+    sendRow(5, "known");
+    EXPECT_EQ(firstRow(*collator), "known");
+    EXPECT_EQ(firstRow(*collator, 50), "nothing");
+}
+
+struct PacketKey
+{
+    PacketKey()
+    {
+        TestDirectory secrets;
+        setenv("QUIRN_SECRETS", secrets.path.c_str(), 1);
+        atomicWriteFile((secrets / "system/udp/aes").c_str(), std::string(64, 'a').c_str());
+        chmod((secrets / "system/udp/aes").c_str(), 0600);
+        initSecretUdpKey();
+    }
+};
+
+TEST_F(Replies, TravelEncrypted)
+{
+    static const PacketKey key;
+    startServer(true);
+    Owned<IMessageCollator> collator = collate(5);
+    sendRow(5, "forged");
+    startAgent(true);
+    BadNetwork network({5, 5, 5});
+    const std::string row = makeRow(1, 50000);
+    sendRow(5, row);
+    EXPECT_EQ(firstRow(*collator), row);
+    EXPECT_EQ(firstRow(*collator, 20), "nothing");
+}
+
+TEST(Datagrams, AreSealedWithTheirHeads)
+{
+    const MemoryBuffer key(32, "0123456789abcdef0123456789abcdef");
+    const std::string text = "nobody reads this";
+    MemoryBuffer sealed, opened;
+    sealDatagram(DatagramHead(), text.data(), text.size(), &key, sealed);
+    std::string bytes(reinterpret_cast<const char *>(sealed.toByteArray()), sealed.length());
+    EXPECT_EQ(bytes.find("reads"), std::string::npos);
+    Datagram datagram;
+    ASSERT_TRUE(readDatagram(bytes.data(), bytes.size(), &key, opened, datagram));
+    EXPECT_EQ(std::string(reinterpret_cast<const char *>(datagram.content), datagram.length), text);
+    for (char &each : bytes) {
+        each ^= 1;
+        EXPECT_FALSE(readDatagram(bytes.data(), bytes.size(), &key, opened, datagram));
+        each ^= 1;
+    }
+    EXPECT_FALSE(readDatagram(bytes.data(), bytes.size() - 1, &key, opened, datagram));
+}
+
+} // namespace
