@@ -79,3 +79,16 @@ private:
     uint32_t loadUid() const { return std::atomic_ref<uint32_t>(const_cast<uint32_t &>(uid)).load(); }
 };
 static_assert(sizeof(QuirnPacketHeader) == 64);
+
+/// For tables of requests by what names them.
+struct RequestHash
+{
+    size_t operator()(const QuirnPacketHeader *header) const { return header->identityHash(); }
+};
+struct SameRequest
+{
+    bool operator()(const QuirnPacketHeader *one, const QuirnPacketHeader *other) const
+    {
+        return one->matchPacket(*other);
+    }
+};

@@ -1,5 +1,6 @@
 #include "kzn/kzn/requestids.h"
 #include "kzn/kzn/errors.h"
+#include "platform/core/hash.h"
 #include "platform/rowmem/row.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/messagecursor.h"
@@ -25,6 +26,13 @@ void setStartRuid(unsigned restarts)
 {
     nextRuid = restarts << 16;
     nextInstanceId = restarts * 10000;
+}
+
+void moveRuidToRandomPlace()
+{
+    uint32_t random;
+    secureRandom(sizeof(random), &random);
+    nextRuid = random;
 }
 
 /// "<Exception><Code>1301</Code><Message>...</Message></Exception>", behind its length. A reply that is no such text is

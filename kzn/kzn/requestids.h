@@ -11,6 +11,8 @@ uint32_t getNextRuid();
 uint32_t getNextInstanceId();
 /// Before any request runs: a restarted node must not meet replies to its predecessor's requests.
 void setStartRuid(unsigned restarts);
+/// The same where `restarts` is not kept: agents elsewhere may still answer requests of the former life.
+void moveRuidToRandomPlace();
 
 constexpr uint32_t QUIRN_PRIORITY_MASK = 0xC0000000; ///< the bits of a packet's activity id that carry the priority
 constexpr uint32_t QUIRN_LOW_PRIORITY = 0, QUIRN_SLA_PRIORITY = 0x40000000, QUIRN_HIGH_PRIORITY = 0x80000000,

@@ -258,8 +258,10 @@ void Node::startServices()
 {
     readStaticTopology();
     currentTopologyHash = originalTopologyHash = getTopologyHash(); // start-up itself changes the configuration no more
-    if (!localAgent)
+    if (!localAgent) {
+        moveRuidToRandomPlace();
         openMulticastSocket();
+    }
     setRemoteSocketCaching(true);
     enableForceRemoteReads();
     if (!oneShotQuirn) {

@@ -22,7 +22,7 @@ public:
                 bool anyActivity;
                 Owned<IMessageResult> unwanted(replies->getNextResult(5000, anyActivity));
                 if (unwanted)
-                    discard(*unwanted);
+                    tryDiscard(*unwanted);
             }
         } catch (IException *e) {
             Owned<IException> caught(e);
@@ -39,6 +39,15 @@ public:
     }
 
 private:
+    void tryDiscard(const IMessageResult &unwanted) const
+    {
+        try {
+            discard(unwanted);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(e, "Discarding an unwanted message");
+        }
+    }
     void discard(const IMessageResult &unwanted) const
     {
         if (doTrace(traceQuirnPackets))
@@ -84,20 +93,10 @@ private:
     const Owned<DiscardingThread> thread{new DiscardingThread};
 };
 
-/// Without agents there are no replies.
-class IdlePacketDiscarder final : public CInterfaceOf<IPacketDiscarder>
-{
-public:
-    void start() override {}
-    void stop() override {}
-};
-
 } // namespace
 
 IPacketDiscarder *createPacketDiscarder()
 {
-    if (!localAgent)
-        return new IdlePacketDiscarder;
     Owned<PacketDiscarder> discarder(new PacketDiscarder);
     discarder->start();
     return discarder.detach();

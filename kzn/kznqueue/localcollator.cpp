@@ -108,7 +108,7 @@ void CLocalMessageCollator::interrupt(IException *taken)
         request = served;
     }
     if (toAbort)
-        toAbort->abort(request, [] { return true; });
+        toAbort->abort(request, [](const QuirnPacketHeader &, bool) { return true; });
 }
 
 // ---- Requests that are served on the reader's thread ---------------------------------------------------------------

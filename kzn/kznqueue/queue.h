@@ -16,3 +16,9 @@ IPacketDiscarder *createPacketDiscarder(); ///< already started; `QOQ` must be, 
 
 void openMulticastSocket(); ///< the socket on which agents receive requests; open already: nothing
 void closeMulticastSockets();
+
+// The multicast group of a channel, for networks that use them. 1406 when there is none, or it cannot be joined.
+IpAddress &getChannelIp(IpAddress &ip, unsigned channel); ///< returns `ip`
+void joinMulticastChannel(unsigned channel);
+
+unsigned getReplicationLevel(unsigned channel); ///< which copy of the channel's files this node has; channel 0: 0

@@ -69,6 +69,7 @@ void CQuirnWorker::begin(const QuirnPacketHeader &header)
     abortLaunch = disowned = false;
     workerThreadBusy = true;
     packetHeader.copy(header);
+    packetHeader.retries = header.retries;
     retries = 0;
 }
 
@@ -216,27 +217,29 @@ void CQuirnWorker::dropBeforeStart()
 
 // ---- Seen from other threads ---------------------------------------------------------------------------------------
 
-CQuirnWorker::Abort CQuirnWorker::abort(const QuirnPacketHeader &header, const std::function<bool()> &evenRunning)
+CQuirnWorker::Abort CQuirnWorker::abort(const QuirnPacketHeader &header, const AbortTest &mayAbort)
 {
     LockScope block(actCrit);
     if (!packetHeader.matchPacket(header))
         return Abort::notServed;
+    if (!mayAbort(packetHeader, bool(activity)))
+        return Abort::refused;
     if (!activity) {
         abortLaunch = true;
         return workerThreadBusy ? Abort::beforeStart : Abort::ended;
     }
-    if (!evenRunning())
-        return Abort::refused;
     activity->abort();
     return Abort::running;
 }
 
-bool CQuirnWorker::noteRetry(const QuirnPacketHeader &header, unsigned &earlier)
+bool CQuirnWorker::noteRepeated(const QuirnPacketHeader &header, bool byServer, unsigned &earlier)
 {
     LockScope block(actCrit);
     if (!packetHeader.matchPacket(header))
         return false;
-    earlier = retries++;
+    earlier = retries;
+    retries += byServer;
+    packetHeader.noteFailures(header);
     if (packet)
         packet->queryHeader().noteFailures(header);
     return true;

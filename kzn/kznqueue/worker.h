@@ -36,13 +36,15 @@ public:
         notServed,   // it is not this worker's
         ended,       // only just
         beforeStart, // its activity will not run
-        refused,     // the activity runs, and goes on
+        refused,     // it goes on
         running      // the activity was asked to end
     };
-    /// Ends a request without a reply. `evenRunning` is asked when its activity runs already.
-    Abort abort(const QuirnPacketHeader &header, const std::function<bool()> &evenRunning);
-    /// For a request that came again: true when it is served here. `earlier` is how often that was asked before.
-    bool noteRetry(const QuirnPacketHeader &header, unsigned &earlier);
+    /// Ends a request without a reply, if `mayAbort` agrees. `served` knows which agents have failed, `runs` tells that
+    /// its activity has started.
+    using AbortTest = std::function<bool(const QuirnPacketHeader &served, bool runs)>;
+    Abort abort(const QuirnPacketHeader &header, const AbortTest &mayAbort);
+    /// For a request that came again: true when it is served here. `earlier`: how often the server had repeated it.
+    bool noteRepeated(const QuirnPacketHeader &header, bool byServer, unsigned &earlier);
     /// The request will be served once more elsewhere: no reply, whatever comes of it here.
     void disown() { disowned = true; }
     bool isDisowned() const { return disowned; }
@@ -66,7 +68,7 @@ private:
     QuirnPacketHeader packetHeader;  // what names the request; without one its uid is nobody's
     Owned<IQuirnQueryPacket> packet;
     Owned<IQuirnAgentActivity> activity; // while it runs
-    unsigned retries = 0;                // that came while it was served
+    unsigned retries = 0;                // of the server, while it was served
 
     std::atomic<bool> stopped{false};
     std::atomic<bool> abortLaunch{false}; // the request in hand must not be started

@@ -147,10 +147,22 @@ void QuirnQueue::enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subC
             .CTXLOG("Ignored retry on subchannel %u for queued activity %s", subChannel, text.text());
 }
 
-Owned<ISerializedQuirnQueryPacket> QuirnQueue::remove(const QuirnPacketHeader &header)
+Owned<ISerializedQuirnQueryPacket> QuirnQueue::remove(const QuirnPacketHeader &header, const HeaderTest &mayGo)
 {
     std::lock_guard<std::mutex> block(qcrit);
+    if (mayGo)
+        if (auto *found = waiting.find(header); !found || !mayGo(found->queryHeader()))
+            return {};
     return waiting.take(header);
+}
+
+bool QuirnQueue::noteRepeated(const QuirnPacketHeader &header)
+{
+    std::lock_guard<std::mutex> block(qcrit);
+    ISerializedQuirnQueryPacket *same = waiting.find(header);
+    if (same)
+        same->queryHeader().noteFailures(header);
+    return same;
 }
 
 void QuirnQueue::forEachWorker(const std::function<bool(CQuirnWorker &)> &visit)

@@ -24,19 +24,8 @@ public:
     size_t size() const { return places.size(); }
 
 private:
-    struct Hash
-    {
-        size_t operator()(const QuirnPacketHeader *header) const { return header->identityHash(); }
-    };
-    struct Same
-    {
-        bool operator()(const QuirnPacketHeader *one, const QuirnPacketHeader *other) const
-        {
-            return one->matchPacket(*other);
-        }
-    };
     using Requests = std::list<Owned<ISerializedQuirnQueryPacket>>;
-    using Places = std::unordered_multimap<const QuirnPacketHeader *, Requests::iterator, Hash, Same>;
+    using Places = std::unordered_multimap<const QuirnPacketHeader *, Requests::iterator, RequestHash, SameRequest>;
     Owned<ISerializedQuirnQueryPacket> remove(Places::iterator place);
 
     Requests requests;
@@ -76,8 +65,11 @@ public:
     void enqueue(ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
     /// Drops it when the same one waits already, which then knows as well which agents have failed.
     void enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subChannel, uint64_t ibytiDelay);
-    /// Takes a waiting request out; null when it is not there.
-    Owned<ISerializedQuirnQueryPacket> remove(const QuirnPacketHeader &header);
+    /// Takes a waiting request out; null when it is not there, or `mayGo` answers no.
+    using HeaderTest = std::function<bool(const QuirnPacketHeader &waiting)>;
+    Owned<ISerializedQuirnQueryPacket> remove(const QuirnPacketHeader &header, const HeaderTest &mayGo = {});
+    /// For a request that came again: true when it still waits here.
+    bool noteRepeated(const QuirnPacketHeader &header);
     /// The workers, each of which may be idle. False ends the walk.
     void forEachWorker(const std::function<bool(CQuirnWorker &)> &visit);
 

@@ -31,7 +31,7 @@ protected:
     {
         auto result = CQuirnWorker::Abort::notServed;
         queue.forEachWorker([&](CQuirnWorker &worker) {
-            result = worker.abort(headerOf(uid), [=] { return evenRunning; });
+            result = worker.abort(headerOf(uid), [=](const QuirnPacketHeader &, bool runs) { return !runs || evenRunning; });
             return result == CQuirnWorker::Abort::notServed;
         });
         return result;

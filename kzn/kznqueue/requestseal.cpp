@@ -1,0 +1,28 @@
+#include "kzn/kznqueue/requestseal.h"
+
+#include "kzn/kzn/packetheader.h"
+#include "platform/io/crypt.h"
+
+static constexpr unsigned headerSize = sizeof(QuirnPacketHeader);
+
+void sealRequest(const QuirnPacketHeader &packet, const MemoryBuffer &key, MemoryBuffer &out)
+{
+    const auto *start = reinterpret_cast<const byte *>(&packet);
+    out.append(headerSize, start);
+    aesEncrypt(key.toByteArray(), key.length(), start + headerSize, packet.packetlength - headerSize, out, start,
+               headerSize);
+}
+
+bool openRequest(const byte *data, unsigned length, const MemoryBuffer &key, MemoryBuffer &out)
+{
+    if (length < headerSize)
+        return false;
+    out.append(headerSize, data);
+    try {
+        aesDecrypt(key.toByteArray(), key.length(), data + headerSize, length - headerSize, out, data, headerSize);
+    } catch (IException *e) {
+        e->Release();
+        return false;
+    }
+    return true;
+}

@@ -1,0 +1,385 @@
+#include "kzn/kznqueue/socketreceiver.h"
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kznqueue/agentsocket.h"
+#include "kzn/kznqueue/requestseal.h"
+#include "kzn/kznqueue/worker.h"
+#include "platform/core/clock.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/udp/messagepacker.h"
+
+#include <bit>
+
+enum ReceiverState // of timeTracker
+{
+    stateOther,
+    stateWaiting,
+    stateAllocating,
+    stateProcessing,
+    statePushing,
+    stateCheckingRunning
+};
+
+static constexpr size_t numRecent = 1 << 14;
+static constexpr unsigned failedHere = 3; // an agent's retry field
+
+static void trace(const char *what, const QuirnPacketHeader &header, TraceFlags level = traceStandard)
+{
+    if (!doTrace(traceQuirnPackets, level))
+        return;
+    StringBuffer text;
+    DBGLOG("%s %s", what, header.toString(text).text());
+}
+
+/// Whose notice it is: the lowest field of the retry word that is set. NotFound when the header lists no such agent.
+static unsigned senderOf(const QuirnPacketHeader &notice)
+{
+    const unsigned place = unsigned(std::countr_zero(notice.retries)) / 2;
+    return place < maxAgentsPerChannel && !notice.subChannels[place].isNull() ? place : NotFound;
+}
+
+/// How long to leave a request to the agents ahead, in ms.
+static unsigned delayFor(const QuirnPacketHeader &header, unsigned mySubChannel)
+{
+    unsigned delay = 0;
+    for (unsigned ahead = 0; ahead < mySubChannel; ++ahead)
+        if (header.thisChannelRetries(ahead) != failedHere)
+            delay += getIbytiDelay(header.subChannels[ahead]);
+    return delay;
+}
+
+QuirnSocketQueueManager::QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key)
+    : QuirnReceiverBase(numWorkers), key(key), received(new byte[maxAgentPacketSize]), recent(numRecent),
+      timeTracker("WorkerUdpReader", {"other", "waiting", "allocating", "processing", "pushing", "checking running"}),
+      readThread("QuirnSocketQueueManager", this)
+{
+}
+
+void QuirnSocketQueueManager::start()
+{
+    QuirnReceiverBase::start();
+    running = true;
+    readThread.start();
+}
+
+void QuirnSocketQueueManager::stop()
+{
+    if (running.exchange(false))
+        if (IUdpSocket *socket = queryAgentSocket())
+            socket->shutdown();
+    QuirnReceiverBase::stop();
+}
+
+void QuirnSocketQueueManager::join()
+{
+    readThread.join();
+    QuirnReceiverBase::join();
+}
+
+// ---- The thread ----------------------------------------------------------------------------------------------------
+
+void QuirnSocketQueueManager::threadmain()
+{
+    setLinuxThreadPriority(3);
+    if (traceLevel)
+        DBGLOG("QuirnSocketQueueManager::run() starting: doIbytiDelay=%s minIbytiDelay=%u initIbytiDelay=%u",
+               doIbytiDelay ? "YES" : "NO", minIbytiDelay, initIbytiDelay);
+    while (running) {
+        timeTracker.enter(stateOther);
+        try {
+            MemoryBuffer packet;
+            if (readPacket(packet))
+                processMessage(packet);
+            releaseDelayed();
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (!running)
+                return;
+            logException(e, "Exception reading or processing quirn packet");
+            if (dynamic_cast<quirnmem::IHeapFullException *>(e))
+                sleepMs(1000);
+        } catch (const std::exception &e) {
+            logInternalError("Exception reading or processing quirn packet: %s", e.what());
+        }
+    }
+}
+
+/// False: none came in time, or it was none of ours.
+bool QuirnSocketQueueManager::readPacket(MemoryBuffer &packet)
+{
+    constexpr unsigned longestWait = 5000;
+    unsigned length = 0;
+    timeTracker.enter(stateWaiting);
+    try {
+        IUdpSocket *socket = queryAgentSocket();
+        if (!socket)
+            throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
+        length = socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, received.get(),
+                              delayed.msToNext(msTick(), longestWait));
+    } catch (ISocketException *e) {
+        Owned<IException> failure(e);
+        if (e->errorCode() == SocketTimeout || !running)
+            return false;
+        logException(e, "Exception reading or processing quirn packet");
+        sleepMs(100);
+        reopenAgentSocket();
+        return false;
+    }
+    timeTracker.enter(stateProcessing);
+    return openPacket(received.get(), length, packet);
+}
+
+bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, MemoryBuffer &packet)
+{
+    if (!key) {
+        packet.append(length, data);
+    } else if (!openRequest(data, length, *key, packet)) {
+        refuse("that was altered, or made under another key", *reinterpret_cast<const QuirnPacketHeader *>(data));
+        return false;
+    }
+    auto &header = *reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray());
+    if (header.packetlength != packet.length()) {
+        refuse("of another length than it tells", header);
+        return false;
+    }
+    // Replies would go to whatever address a stranger names
+    Owned<const ITopologyServer> nodes(getTopology());
+    if (!nodes->isServer(header.serverId) && !nodes->isAgent(header.serverId)) {
+        refuse("of a server that is no node of the cluster", header);
+        return false;
+    }
+    trace("Read quirn packet:", header);
+    return true;
+}
+
+void QuirnSocketQueueManager::refuse(const char *why, const QuirnPacketHeader &header)
+{
+    constexpr uint64_t logged = 1000; // one of so many: a stranger may send any number
+    if (refused++ % logged)
+        return;
+    StringBuffer text;
+    logOperatorWarning("Dropped a packet %s (%llu so far): %s", why, (unsigned long long)refused,
+                       header.toString(text).text());
+}
+
+void QuirnSocketQueueManager::releaseDelayed()
+{
+    delayed.forEachDue(msTick(), [this](Owned<ISerializedQuirnQueryPacket> packet) {
+        const QuirnPacketHeader &header = packet->queryHeader();
+        trace("No IBYTI received in time for delayed packet - enqueuing", header);
+        for (unsigned ahead = 0; ahead < header.findMySubChannel(); ++ahead)
+            if (header.thisChannelRetries(ahead) != failedHere)
+                noteNodeSick(header.subChannels[ahead]);
+        const uint64_t waited = nsTick() - packet->queryEnqueuedTimeStamp();
+        queryQueue(header).enqueue(packet.detach(), waited);
+    });
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
+
+void QuirnSocketQueueManager::processMessage(MemoryBuffer &message)
+{
+    auto &header = *reinterpret_cast<const QuirnPacketHeader *>(message.toByteArray());
+    QuirnQueue &queue = queryQueue(header);
+    if ((header.activityId & ~QUIRN_PRIORITY_MASK) == QUIRN_IBYTI)
+        header.retries == QUERY_ABORTED ? doAbort(header, queue) : doIbyti(header, queue);
+    else if (!header.channel)
+        processForAllChannels(message, queue);
+    else if (header.isCallback())
+        processCallback(message);
+    else
+        processRequest(message, queue);
+}
+
+void QuirnSocketQueueManager::processForAllChannels(MemoryBuffer &message, QuirnQueue &queue)
+{
+    Owned<const ITopologyServer> nodes(getTopology());
+    const std::vector<unsigned> &mine = nodes->queryChannels();
+    Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(message));
+    if (mine.empty()) {
+        StringBuffer text;
+        DBGLOG("Dropped a packet for all channels, as this node serves none: %s",
+               packet->queryHeader().toString(text).text());
+        return;
+    }
+    for (size_t i = 1; i < mine.size(); ++i)
+        queue.enqueue(packet->cloneSerializedPacket(mine[i]), 0);
+    packet->queryHeader().retries |= QUIRN_BROADCAST;
+    packet->queryHeader().channel = uint16_t(mine.front());
+    queue.enqueue(packet.detach(), 0);
+}
+
+void QuirnSocketQueueManager::processCallback(MemoryBuffer &message)
+{
+    Owned<IQuirnQueryPacket> answer(deserializeCallbackPacket(message));
+    trace("QUIRN_CALLBACK", answer->queryHeader());
+    doFileCallback(*answer);
+}
+
+void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, QuirnQueue &queue)
+{
+    Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(message));
+    const QuirnPacketHeader &header = packet->queryHeader();
+    if (wasTaken(header, queue))
+        return trace("doIBYTI packet was too early :", header);
+    const unsigned mySubChannel = header.findMySubChannel();
+    const unsigned retries = header.thisChannelRetries(mySubChannel);
+    if (retries == failedHere)
+        return;
+
+    constexpr unsigned dontAcknowledgeRetries = 0x800; // a bit of testAgentFailure
+    if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries))
+        acknowledge(header, mySubChannel);
+    if (header.isSpecial())
+        return queue.enqueue(packet.detach(), 0);
+    if (isHeldHere(header, mySubChannel, queue))
+        return;
+
+    if (retries && doTrace(traceQuirnPackets, traceMax)) {
+        StringBuffer text;
+        logctx.CTXLOG("Retry %d received on subchannel %u for %s", retries + 1, mySubChannel,
+                      header.toString(text).text());
+    }
+    timeTracker.enter(statePushing);
+    if (const unsigned delay = delayFor(header, mySubChannel))
+        delayed.queryQueue(header.channel, mySubChannel).append(packet.detach(), msTick() + delay);
+    else
+        queue.enqueue(packet.detach(), 0);
+}
+
+/// Another agent has started it before it came here.
+bool QuirnSocketQueueManager::wasTaken(const QuirnPacketHeader &header, const QuirnQueue &queue) const
+{
+    const IBYTIbuffer *notices = queue.queryIBYTIbuffer();
+    const QuirnPacketHeader *notice = notices ? notices->find(header) : nullptr;
+    return notice && header.thisChannelRetries(senderOf(*notice)) != failedHere;
+}
+
+void QuirnSocketQueueManager::acknowledge(const QuirnPacketHeader &header, unsigned mySubChannel)
+{
+    trace("Sending QUIRN_ALIVE to acknowledge request", header);
+    Owned<IMessagePacker> reply(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, mySubChannel), true, logctx));
+    reply->flush();
+}
+
+/// A request that came again is not run again. It may tell of agents that have failed meanwhile.
+bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue)
+{
+    // Most requests are new. That is seen at once, without a look at all that is held.
+    const uint64_t hash = header.identityHash();
+    if (std::exchange(recent[hash % numRecent], hash) != hash)
+        return false;
+
+    timeTracker.enter(stateCheckingRunning);
+    const bool isRetry = header.thisChannelRetries(mySubChannel) != 0;
+    if (isServed(header, isRetry, mySubChannel, queue))
+        return true;
+    if (mySubChannel) {
+        DelayedPacketQueue &waiting = delayed.queryQueue(header.channel, mySubChannel);
+        if (ISerializedQuirnQueryPacket *same = waiting.find(header)) {
+            same->queryHeader().noteFailures(header);
+            waiting.hasten(header, msTick() + delayFor(same->queryHeader(), mySubChannel));
+            return true;
+        }
+    }
+    if (!queue.noteRepeated(header))
+        return false;
+    if (traceLevel) {
+        StringBuffer text;
+        logctx.CTXLOG("Ignored retry on subchannel %u for queued activity %s", mySubChannel,
+                      header.toString(text).text());
+    }
+    return true;
+}
+
+/// It runs, or its reply is on the way.
+bool QuirnSocketQueueManager::isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel,
+                                       QuirnQueue &queue)
+{
+    bool isRunning = false;
+    unsigned earlier = 0;
+    queue.forEachWorker([&](CQuirnWorker &worker) {
+        isRunning = worker.noteRepeated(header, isRetry, earlier);
+        return !isRunning;
+    });
+    if (!isRunning && !(checkCompleted && replyPending(header)))
+        return false;
+    // An agent that is asked again and again may be stuck: then the others shall have it, too
+    if (isRetry && !earlier)
+        sendIbyti(header, logctx, mySubChannel);
+    if (doTrace(traceQuirnPackets, traceMax)) {
+        StringBuffer text;
+        logctx.CTXLOG("Ignored retry on subchannel %u for %s activity %s", mySubChannel,
+                      isRunning ? "running" : "completed", header.toString(text).text());
+    }
+    return true;
+}
+
+// ---- Notices and aborts --------------------------------------------------------------------------------------------
+
+static bool isAborted(CQuirnWorker::Abort result)
+{
+    return result == CQuirnWorker::Abort::beforeStart || result == CQuirnWorker::Abort::running;
+}
+
+static CQuirnWorker::Abort abortRunning(const QuirnPacketHeader &header, QuirnQueue &queue,
+                                        const CQuirnWorker::AbortTest &mayAbort)
+{
+    auto result = CQuirnWorker::Abort::notServed;
+    queue.forEachWorker([&](CQuirnWorker &worker) {
+        result = worker.abort(header, mayAbort);
+        return result == CQuirnWorker::Abort::notServed;
+    });
+    return result;
+}
+
+bool QuirnSocketQueueManager::removeDelayed(const QuirnPacketHeader &header, unsigned mySubChannel,
+                                            const QuirnQueue::HeaderTest &mayGo)
+{
+    if (!mySubChannel)
+        return false;
+    DelayedPacketQueue &waiting = delayed.queryQueue(header.channel, mySubChannel);
+    const ISerializedQuirnQueryPacket *found = waiting.find(header);
+    if (!found || !mayGo(found->queryHeader()))
+        return false;
+    trace("IBYTI removing delayed packet", header);
+    waiting.take(header);
+    return true;
+}
+
+void QuirnSocketQueueManager::doIbyti(const QuirnPacketHeader &header, QuirnQueue &queue)
+{
+    const unsigned mySubChannel = header.findMySubChannel(), sender = senderOf(header);
+    if (sender == NotFound)
+        return trace("Dropped an IBYTI packet without a sender:", header);
+    if (sender == mySubChannel)
+        return trace("doIBYTI packet was from self", header);
+    noteNodeHealthy(header.subChannels[sender]);
+
+    // Else it says so from before it failed
+    auto counts = [=](const QuirnPacketHeader &held) { return held.thisChannelRetries(sender) != failedHere; };
+    if (removeDelayed(header, mySubChannel, counts) || queue.remove(header, counts))
+        return trace("Removed activity from Q :", header);
+    // Of two that run it the one ahead goes on
+    auto mayAbort = [=](const QuirnPacketHeader &served, bool runs) {
+        return counts(served) && (!runs || mySubChannel > sender);
+    };
+    if (isAborted(abortRunning(header, queue, mayAbort)))
+        return trace("Aborted running activity :", header);
+    trace("doIBYTI packet was too late (or too early, or too low priority) :", header);
+    if (IBYTIbuffer *notices = queue.queryIBYTIbuffer())
+        notices->add(header, IBYTIbufferLifetime);
+}
+
+/// The server does not want it any more.
+void QuirnSocketQueueManager::doAbort(const QuirnPacketHeader &header, QuirnQueue &queue)
+{
+    auto always = [](const QuirnPacketHeader &) { return true; };
+    if (!removeDelayed(header, header.findMySubChannel(), always) && !queue.remove(header) &&
+        abortRunning(header, queue, [](const QuirnPacketHeader &, bool) { return true; }) !=
+            CQuirnWorker::Abort::ended) {
+        trace("discarding data for aborted query", header);
+        abortCompleted(header);
+    }
+    trace("Abort activity", header);
+}

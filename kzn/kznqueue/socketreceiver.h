@@ -1,0 +1,69 @@
+#pragma once
+
+#include "kzn/kznplan/logger.h"
+#include "kzn/kznqueue/delayedpackets.h"
+#include "kzn/kznqueue/receiverbase.h"
+#include "platform/observe/timing.h"
+#include "platform/threads/thread.h"
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+/// Receives the requests for this node's agents.
+///
+/// A server sends each request to all agents of a channel, in an order that the request names. The first of them takes
+/// it at once. Each other one holds it back for as long as those ahead of it may need to say that they have started it:
+/// "I beat you to it", IBYTI. Who hears that drops the request; who does not takes it over. Requests and notices may be
+/// lost, repeated and overtaken, so
+///
+///   - an agent recognises what it holds already, in any state, and acknowledges it again;
+///   - a notice may come before its request and is kept for a while;
+///   - an agent that has failed is marked in the request: nobody waits for it, and notices that it sent before are
+///   void.
+///
+/// One thread does this, and waits for no worker.
+class QuirnSocketQueueManager : public QuirnReceiverBase, private IThreaded
+{
+public:
+    void start() override;
+    void stop() override;
+    void join() override;
+
+protected:
+    QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key);
+
+    const MemoryBuffer *const key; // of the packets; null: not encrypted
+
+private:
+    void threadmain() override;
+    bool readPacket(MemoryBuffer &packet);
+    bool openPacket(const byte *received, unsigned length, MemoryBuffer &packet);
+    void refuse(const char *why, const QuirnPacketHeader &header);
+    void processMessage(MemoryBuffer &message);
+    void processCallback(MemoryBuffer &message);
+    void processForAllChannels(MemoryBuffer &message, QuirnQueue &queue);
+    void processRequest(MemoryBuffer &message, QuirnQueue &queue);
+
+    bool wasTaken(const QuirnPacketHeader &header, const QuirnQueue &queue) const;
+    bool isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue);
+    bool isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel, QuirnQueue &queue);
+    void acknowledge(const QuirnPacketHeader &header, unsigned mySubChannel);
+    void releaseDelayed();
+
+    void doIbyti(const QuirnPacketHeader &header, QuirnQueue &queue);
+    void doAbort(const QuirnPacketHeader &header, QuirnQueue &queue);
+    bool removeDelayed(const QuirnPacketHeader &header, unsigned mySubChannel, const QuirnQueue::HeaderTest &mayGo);
+
+    StringContextLogger logctx{"QuirnSocketQueueManager"};
+    std::atomic<bool> running{false};
+
+    // The thread's own
+    std::unique_ptr<byte[]> received;
+    DelayedPacketQueueManager delayed;
+    std::vector<uint64_t> recent; // hashes of the last requests, each in a place of its own
+    uint64_t refused = 0;
+    TimeDivisionTracker timeTracker;
+
+    CThreadedPersistent readThread;
+};

@@ -1,0 +1,60 @@
+#include "kzn/kznqueue/throttledsender.h"
+
+#include "platform/observe/log.h"
+#include "platform/observe/timing.h"
+
+QuirnThrottledPacketSender::QuirnThrottledPacketSender(TokenBucket &bucket, Write write)
+    : Thread("QuirnThrottledPacketSender"), bucket(&bucket), write(std::move(write))
+{
+}
+
+QuirnThrottledPacketSender::~QuirnThrottledPacketSender() = default;
+
+void QuirnThrottledPacketSender::sendPacket(IQuirnQueryPacket *packet)
+{
+    packet->setAcknowledged(); // until it is written: nobody can answer it, and it must not be sent again
+    {
+        std::lock_guard<std::mutex> block(lock);
+        queue.emplace_back(packet);
+    }
+    changed.notify_one();
+}
+
+void QuirnThrottledPacketSender::stop()
+{
+    {
+        std::lock_guard<std::mutex> block(lock);
+        stopped = true;
+    }
+    changed.notify_one();
+    join();
+}
+
+Linked<IQuirnQueryPacket> QuirnThrottledPacketSender::next()
+{
+    std::unique_lock<std::mutex> block(lock);
+    changed.wait(block, [this] { return stopped || !queue.empty(); });
+    if (stopped)
+        return {};
+    Linked<IQuirnQueryPacket> packet = std::move(queue.front());
+    queue.pop_front();
+    return packet;
+}
+
+int QuirnThrottledPacketSender::run()
+{
+    while (Linked<IQuirnQueryPacket> packet = next()) {
+        try {
+            {
+                TIME_SECTION("bucket_wait");
+                bucket->take(packet->queryHeader().packetlength / 1024 + 1);
+            }
+            write(*packet);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(e, "QuirnThrottledPacketSender");
+        }
+        packet->noteTimeSent();
+    }
+    return 0;
+}

@@ -1,0 +1,279 @@
+#include "kzn/kznqueue/udpqueue.h"
+
+#include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznqueue/agentsocket.h"
+#include "kzn/kznqueue/requestseal.h"
+#include "kzn/kznqueue/socketreceiver.h"
+#include "kzn/kznqueue/throttledsender.h"
+#include "platform/core/clock.h"
+#include "platform/io/secret.h"
+#include "platform/udp/messages.h"
+
+#include <algorithm>
+
+namespace {
+
+void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char *what, const QuirnPacketHeader &header)
+{
+    if (!doTrace(traceQuirnPackets, level))
+        return;
+    StringBuffer text;
+    logctx.CTXLOG("%s %s", what, header.toString(text).text());
+}
+
+/// To the agents that the header lists. False when one of them did not get it.
+bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer *key)
+{
+    MemoryBuffer sealed;
+    const void *data = &header;
+    unsigned length = header.packetlength;
+    if (key) {
+        sealRequest(header, *key, sealed);
+        data = sealed.toByteArray();
+        length = sealed.length();
+    }
+    IUdpSocket *socket = queryAgentSocket();
+    if (!socket)
+        throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
+
+    bool complete = true;
+    for (const ServerIdentifier &agent : header.subChannels) {
+        if (agent.isNull())
+            break;
+        const bool wanted = evenToMe || !agent.isMe();
+        if (doTrace(traceQuirnPackets)) {
+            StringBuffer address, text;
+            DBGLOG("%s %d bytes to subchannel %d (%s) %s", wanted ? "Writing" : "NOT writing", header.packetlength,
+                   int(&agent - header.subChannels), agent.getText(address).text(), header.toString(text).text());
+        }
+        if (!wanted)
+            continue;
+        complete &= socket->write({agent.getIpAddress(), uint16_t(kznMulticastPort)}, length, data) == length;
+        if (delaySubchannelPackets)
+            sleepMs(100);
+    }
+    return complete;
+}
+
+/// Lists the agents of the channel. Each request begins at one of its own, which it keeps when it is sent again.
+void chooseAgents(QuirnPacketHeader &header)
+{
+    Owned<const ITopologyServer> nodes(getTopology());
+    const SocketEndpointArray &agents = nodes->queryAgents(header.channel);
+    if (agents.empty())
+        throwErrorf(0, "No agents available for channel %d", header.channel);
+    const size_t first = header.priorityHash() % agents.size();
+    const size_t listed = std::min<size_t>(agents.size(), maxAgentsPerChannel);
+    for (size_t i = 0; i < listed; ++i)
+        header.subChannels[i].setIp(agents[(first + i) % agents.size()].address);
+}
+
+/// Sends the packet that begins with this header to all agents of its channel. False when one of them did not get it.
+bool channelWrite(QuirnPacketHeader &header, const MemoryBuffer *key)
+{
+    if (!header.subChannels[0].isNull())
+        return writeTo(header, true, key);
+    if (header.channel) {
+        chooseAgents(header);
+        return writeTo(header, true, key);
+    }
+    if (doTrace(traceQuirnPackets)) {
+        StringBuffer text;
+        DBGLOG("Translating packet sent to channel 0: %s", header.toString(text).text());
+    }
+    bool complete = true;
+    for (unsigned channel = 1; channel <= numChannels; ++channel) {
+        header.channel = uint16_t(channel);
+        complete &= channelWrite(header, key);
+        header.clearSubChannels();
+    }
+    header.channel = 0;
+    return complete;
+}
+
+/// Tells the agents of a request something about it.
+QuirnPacketHeader makeNotice(const QuirnPacketHeader &request, unsigned subChannel)
+{
+    return {request, request.activityId & QUIRN_PRIORITY_MASK, subChannel};
+}
+
+void warnOfStrangers(const IpAddress &own)
+{
+    const uint32_t address = own.queryIPv4();
+    const bool isPrivate = address >> 24 == 10 || address >> 24 == 127 || address >> 20 == 0xAC1 ||
+                           address >> 16 == 0xC0A8 || address >> 16 == 0xA9FE;
+    if (!isPrivate) {
+        StringBuffer text;
+        logOperatorWarning("Packets between nodes are not encrypted, and %s is no private address: whoever reaches it "
+                           "can read and forge them (see encryptInTransit)",
+                           own.getText(text).text());
+    }
+}
+
+} // namespace
+
+class QuirnUdpSocketQueueManager final : public QuirnSocketQueueManager
+{
+public:
+    QuirnUdpSocketQueueManager(unsigned numWorkers, bool encrypted);
+    ~QuirnUdpSocketQueueManager() override;
+
+    void sendPacket(IQuirnQueryPacket *packet, const IQuirnContextLogger &logctx) override;
+    void sendIbyti(const QuirnPacketHeader &header, const IQuirnContextLogger &logctx, unsigned subChannel) override;
+    void sendAbort(const QuirnPacketHeader &header, const IQuirnContextLogger &logctx) override;
+    void sendAbortCallback(const QuirnPacketHeader &header, const char *lfn,
+                           const IQuirnContextLogger &logctx) override;
+    IMessagePacker *createOutputStream(const QuirnPacketHeader &header, bool outOfBand,
+                                       const IQuirnContextLogger &logctx) override;
+    bool replyPending(const QuirnPacketHeader &header) override
+    {
+        return sendManager->isQueued(header.identityHash(), header.serverId);
+    }
+    bool abortCompleted(const QuirnPacketHeader &header) override
+    {
+        return sendManager->dropQueued(header.identityHash(), header.serverId);
+    }
+    void abortPendingData(const SocketEndpoint &endpoint) override
+    {
+        ServerIdentifier server;
+        server.setIp(endpoint.address);
+        sendManager->dropAll(server);
+    }
+    IReceiveManager *queryReceiveManager() override { return receiveManager.get(); }
+
+private:
+    void write(IQuirnQueryPacket &packet) const;
+
+    // Ended in the opposite order
+    Owned<TokenBucket> bucket; // null: no limit to the sending rate
+    Owned<IReceiveManager> receiveManager;
+    Owned<ISendManager> sendManager;
+    Owned<QuirnThrottledPacketSender> throttledPacketSendManager;
+};
+
+QuirnUdpSocketQueueManager::QuirnUdpSocketQueueManager(unsigned numWorkers, bool encrypted)
+    : QuirnSocketQueueManager(numWorkers, encrypted ? &getSecretUdpKey() : nullptr)
+{
+    auto setting = [](const char *name, int standard) { return topology->readInt(name, standard); };
+    if (const int rate = setting("@sendMaxRate", 0)) {
+        bucket.take(new TokenBucket(unsigned(rate), unsigned(setting("@sendMaxRatePeriod", 1)), unsigned(rate)));
+        throttledPacketSendManager.take(
+            new QuirnThrottledPacketSender(*bucket, [this](IQuirnQueryPacket &packet) { write(packet); }));
+        throttledPacketSendManager->start();
+    }
+    const int serverFlowPort = setting("@serverFlowPort", 9000), dataPort = setting("@dataPort", 9001),
+              clientFlowPort = setting("@clientFlowPort", 9002);
+    const int questionPort = topology->readBool("@udpSendFlowOnDataPort", true) ? dataPort : serverFlowPort;
+    const IpAddress own = myNode.getIpAddress();
+    if (!encrypted)
+        warnOfStrangers(own);
+    receiveManager.take(createReceiveManager(serverFlowPort, dataPort, clientFlowPort,
+                                             unsigned(setting("@udpQueueSize", 100)), encrypted));
+    sendManager.take(createSendManager(questionPort, dataPort, clientFlowPort,
+                                       unsigned(setting("@udpSendQueueSize", 50)), fastLaneQueue ? 3 : 2, own,
+                                       bucket.get(), encrypted));
+}
+
+QuirnUdpSocketQueueManager::~QuirnUdpSocketQueueManager()
+{
+    if (throttledPacketSendManager)
+        throttledPacketSendManager->stop();
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
+
+void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQuirnContextLogger &logctx)
+{
+    TIME_SECTION("QuirnSocketQueueManager::sendPacket");
+    const QuirnPacketHeader &header = packet->queryHeader();
+    REQUIRE(header.activityId & ~QUIRN_PRIORITY_MASK);
+    constexpr uint16_t allAgents = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE));
+    const uint16_t retries = header.retries & allAgents;
+    if (doTrace(traceQuirnPackets, retries ? traceStandard : traceMax)) {
+        StringBuffer text;
+        logctx.CTXLOG("%s packet size=%d: %s",
+                      retries == allAgents ? "Aborting"
+                      : retries            ? "Resending"
+                                           : "Sending",
+                      header.packetlength, header.toString(text).text());
+    }
+    if (header.packetlength > maxAgentPacketSize)
+        throwPacketTooLarge(*packet, maxAgentPacketSize);
+    if (throttledPacketSendManager)
+        return throttledPacketSendManager->sendPacket(packet);
+    packet->noteTimeSent();
+    write(*packet);
+}
+
+void QuirnUdpSocketQueueManager::write(IQuirnQueryPacket &packet) const
+{
+    Owned<ISerializedQuirnQueryPacket> serialized(packet.serialize());
+    if (!channelWrite(serialized->queryHeader(), key))
+        DBGLOG("Quirn packet write wrote too little");
+}
+
+void QuirnUdpSocketQueueManager::sendIbyti(const QuirnPacketHeader &request, const IQuirnContextLogger &logctx,
+                                           unsigned subChannel)
+{
+    if (request.subChannels[1].isNull())
+        return; // there is nobody else
+    TIME_SECTION("QuirnSocketQueueManager::sendIbyti");
+    const QuirnPacketHeader notice = makeNotice(request, subChannel);
+    if (doTrace(traceIBYTI)) {
+        StringBuffer text;
+        logctx.CTXLOG("Sending IBYTI packet %s", notice.toString(text).text());
+    }
+    writeTo(notice, false, key);
+}
+
+void QuirnUdpSocketQueueManager::sendAbort(const QuirnPacketHeader &request, const IQuirnContextLogger &logctx)
+{
+    TIME_SECTION("QuirnSocketQueueManager::sendAbort");
+    try {
+        QuirnPacketHeader notice = makeNotice(request, 0);
+        notice.retries = QUERY_ABORTED;
+        traceHeader(logctx, traceStandard, "Sending ABORT packet", notice);
+        if (!channelWrite(notice, key))
+            logctx.CTXLOG("sendAbort wrote too little");
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logctx.logOperatorException(e, nullptr, 0, "sendAbort");
+    }
+}
+
+void QuirnUdpSocketQueueManager::sendAbortCallback(const QuirnPacketHeader &request, const char *lfn,
+                                                   const IQuirnContextLogger &logctx)
+{
+    TIME_SECTION("QuirnSocketQueueManager::sendAbortCallback");
+    QuirnPacketHeader header(request, QUIRN_FILECALLBACK, 0);
+    header.retries = QUERY_ABORTED;
+    if (doTrace(traceQuirnFiles)) {
+        StringBuffer text;
+        logctx.CTXLOG("Sending ABORT FILECALLBACK packet %s for file %s", header.toString(text).text(), lfn);
+    }
+    MemoryBuffer message(sizeof(header), &header);
+    message.append(lfn);
+    Owned<IQuirnQueryPacket> packet(createQuirnPacket(message));
+    Owned<ISerializedQuirnQueryPacket> serialized(packet->serialize());
+    if (!channelWrite(serialized->queryHeader(), key))
+        logctx.CTXLOG("sendAbortCallback wrote too little");
+}
+
+// ---- Replies -------------------------------------------------------------------------------------------------------
+
+IMessagePacker *QuirnUdpSocketQueueManager::createOutputStream(const QuirnPacketHeader &header, bool outOfBand,
+                                                               const IQuirnContextLogger &logctx)
+{
+    const unsigned queue = outOfBand ? 0 : header.retries & QUIRN_FASTLANE ? 1 : fastLaneQueue ? 2 : 1;
+    if (doTrace(traceQuirnPackets, traceMax)) {
+        StringBuffer text;
+        logctx.CTXLOG("Creating Output Stream for reply packet on Q=%d - %s", queue, header.toString(text).text());
+    }
+    return sendManager->openPacker(header.uid, header.identityHash(), &header, sizeof(header), header.serverId, queue);
+}
+
+IQuirnOutputQueueManager *createUdpQueueManager(unsigned numWorkers, bool encrypted)
+{
+    return new QuirnUdpSocketQueueManager(numWorkers, encrypted);
+}

@@ -1,0 +1,262 @@
+// An agent that is reached over UDP, as one of two on its channel. The test is the other one, and the server.
+
+#include "kzn/kzn/process.h"
+#include "kzn/kznqueue/agentsocket.h"
+#include "kzn/kznqueue/requestseal.h"
+#include "platform/core/clock.h"
+#include "tests/kit/agents.h"
+#include "tests/kzncontext/support.h"
+
+#include <unistd.h>
+
+using testing::HasSubstr;
+
+namespace {
+
+/// Loopback addresses of this process's own: test programs run side by side.
+ServerIdentifier nodeAt(unsigned last)
+{
+    const auto process = unsigned(getpid());
+    return {0x7f000000 | (process >> 8 & 0x7f) << 16 | (process & 0xff) << 8 | last};
+}
+
+class Network : public testing::Test
+{
+protected:
+    static constexpr unsigned delay = 60;
+
+    Network()
+    {
+        myNode = me;
+        StringBuffer address;
+        setenv("QUIRN_HOST", me.getText(address).text(), 1);
+        topology.take(createPTree("Quirn"));
+        localAgent = false;
+        mergeAgentStatistics = false;
+        initIbytiDelay = delay;
+        IBYTIbufferLifetime = delay;
+        numChannels = 1;
+        auto agent = [](unsigned channel, ServerIdentifier node) {
+            return QuirnEndpointInfo{QuirnEndpointInfo::QuirnAgent, channel, {node.getIpAddress(), 8887}, 0};
+        };
+        createStaticTopology({agent(1, me), agent(1, other)}, 0);
+        openMulticastSocket();
+        query.take(TestAgentQuery::load(1, body));
+        QOQ = createOutputQueueManager(2, false);
+        QOQ->start();
+    }
+    ~Network() override
+    {
+        goOn.signal(100);
+        QOQ->stop();
+        QOQ->join();
+        QOQ->Release();
+        QOQ = nullptr;
+        closeMulticastSockets();
+        createStaticTopology({}, 0);
+        topology.clear();
+        localAgent = true;
+        mergeAgentStatistics = true;
+        initIbytiDelay = 50;
+        IBYTIbufferLifetime = 50;
+    }
+
+    /// One that this agent finds at its place among the two.
+    MemoryBuffer makeRequest(const Request &request, unsigned myPlace, unsigned sequence = 0,
+                             unsigned retries = 0) const
+    {
+        QuirnPacketHeader header({TestAgentQuery::hash, 7}, request.replies->queryRUID(), 1, sequence);
+        header.subChannels[myPlace] = me;
+        header.subChannels[1 - myPlace] = other;
+        header.retries = uint16_t(retries);
+        MemoryBuffer packet(sizeof(header), &header);
+        packet.append(byte(LOGGING_FLAGSPRESENT)).append("test").append(5, "hello");
+        packet.writeAt(0, packet.length());
+        return packet;
+    }
+    void send(const MemoryBuffer &packet)
+    {
+        peer->write({me.getIpAddress(), uint16_t(kznMulticastPort)}, packet.length(), packet.toByteArray());
+    }
+    /// What agents tell each other, and servers tell them.
+    void sendNotice(const MemoryBuffer &request, unsigned retries)
+    {
+        QuirnPacketHeader notice(headerOf(request), 0, 0);
+        notice.retries = uint16_t(retries);
+        send(MemoryBuffer(sizeof(notice), &notice));
+    }
+    static const QuirnPacketHeader &headerOf(const MemoryBuffer &packet)
+    {
+        return *reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray());
+    }
+    /// The text of the next packet that the other agent gets; "" when there is none.
+    std::string received(unsigned ms = 5000)
+    {
+        alignas(QuirnPacketHeader) byte packet[2000];
+        try {
+            peer->read(sizeof(QuirnPacketHeader), sizeof(packet), packet, ms);
+        } catch (IException *e) {
+            e->Release();
+            return "";
+        }
+        StringBuffer text;
+        return reinterpret_cast<const QuirnPacketHeader *>(packet)->toString(text).text();
+    }
+    /// The next replies' kinds and rows, up to `count` or until none comes for a while.
+    static std::string replies(Request &request, unsigned count, unsigned ms = 5000)
+    {
+        std::string all;
+        while (count--) {
+            Owned<IMessageResult> result = request.receiveResult(ms);
+            if (!result)
+                return all + "none";
+            unsigned length;
+            auto header = static_cast<const QuirnPacketHeader *>(result->getMessageHeader(length));
+            all += header->activityId == QUIRN_ALIVE ? "alive " : "rows ";
+        }
+        return all;
+    }
+
+    const ServerIdentifier me = nodeAt(1), other = nodeAt(2);
+    const IpAddress otherAddress = other.getIpAddress();
+    Owned<IUdpSocket> peer{createUdpSocket(uint16_t(kznMulticastPort), &otherAddress)};
+    Semaphore begun, goOn;
+    std::atomic<bool> waits{false};
+    std::atomic<unsigned> aborted{0};
+    const TestActivity::Body body = [this](TestActivity &activity) -> IMessagePacker * {
+        begun.signal();
+        while (waits && !activity.aborted && !goOn.wait(1))
+            ;
+        aborted += activity.aborted;
+        return activity.aborted ? nullptr : activity.answer(activity.question());
+    };
+    Owned<IQueryFactory> query;
+};
+
+TEST_F(Network, ARequestGoesToAllAgentsAndComesBack)
+{
+    Request request;
+    request.send("hello");
+    std::string rows;
+    while (rows.empty())
+        rows = request.receive().rows; // agents also tell that they have it
+    EXPECT_EQ(rows, "hello ");
+    EXPECT_THAT(received(), HasSubstr("activityId=7 "));
+    EXPECT_THAT(received(), HasSubstr("activityId=IBYTI "));
+}
+
+TEST_F(Network, TheSecondAgentWaitsForTheFirst)
+{
+    Request request;
+    const MemoryBuffer taken = makeRequest(request, 1, 1), left = makeRequest(request, 1, 2);
+    send(taken);
+    sendNotice(taken, 1);
+    EXPECT_EQ(replies(request, 2, 2 * delay), "alive none");
+    const uint64_t start = nsTick();
+    send(left);
+    EXPECT_EQ(replies(request, 2), "alive rows ");
+    EXPECT_GE(nsTick() - start, (delay - 1) * 1000000u);
+    EXPECT_EQ(getIbytiDelay(other), delay / 2);
+    sendNotice(left, 1);
+    while (getIbytiDelay(other) != delay) // it is healthy again
+        sleepMs(1);
+
+    // Who has failed is not waited for
+    send(makeRequest(request, 1, 3, 3));
+    EXPECT_EQ(replies(request, 2, delay / 2), "alive rows ");
+}
+
+TEST_F(Network, NoticesMayComeFirst)
+{
+    Request request;
+    const MemoryBuffer taken = makeRequest(request, 0, 1);
+    sendNotice(taken, 4);
+    send(taken);
+    EXPECT_EQ(replies(request, 1, delay / 2), "none");
+    // It said so before it failed
+    send(makeRequest(request, 0, 1, 12));
+    EXPECT_EQ(replies(request, 2), "alive rows ");
+}
+
+TEST_F(Network, ARepeatedRequestRunsOnce)
+{
+    waits = true;
+    Request request;
+    const MemoryBuffer first = makeRequest(request, 0), again = makeRequest(request, 0, 0, 5);
+    send(first);
+    EXPECT_TRUE(begun.wait(5000));
+    EXPECT_THAT(received(), HasSubstr("IBYTI"));
+    send(first); // the network repeats it
+    send(again); // the server does
+    EXPECT_THAT(received(), HasSubstr("IBYTI"));
+    send(again);
+    EXPECT_EQ(replies(request, 4), "alive alive alive alive ");
+    EXPECT_EQ(received(20), ""); // this agent may be stuck
+    goOn.signal();
+    EXPECT_EQ(replies(request, 2, 50), "rows none");
+    EXPECT_FALSE(begun.wait(0));
+}
+
+TEST_F(Network, RunningRequestsEndByRankAndByTheServer)
+{
+    waits = true;
+    Request request;
+    const MemoryBuffer ahead = makeRequest(request, 0, 1), behind = makeRequest(request, 1, 2, 3);
+    send(ahead);
+    send(behind);
+    EXPECT_TRUE(begun.wait(5000) && begun.wait(5000));
+    sendNotice(ahead, 4);  // the agent behind this one runs it, too
+    sendNotice(behind, 1); // so does the one ahead, which had failed before
+    sleepMs(20);
+    EXPECT_EQ(aborted, 0u);
+    sendNotice(ahead, QUERY_ABORTED);
+    sendNotice(behind, QUERY_ABORTED);
+    while (aborted != 2)
+        sleepMs(1);
+}
+
+TEST_F(Network, WhatIsNotSoundIsDropped)
+{
+    Request request;
+    MemoryBuffer stranger = makeRequest(request, 0), lying = makeRequest(request, 0),
+                 unlisted = makeRequest(request, 0);
+    stranger.writeAt(offsetof(QuirnPacketHeader, serverId), nodeAt(9));
+    lying.writeAt(0, lying.length() + 1);
+    unlisted.writeAt(offsetof(QuirnPacketHeader, subChannels), nodeAt(9));
+    for (const MemoryBuffer *packet : {&stranger, &lying, &unlisted})
+        send(*packet);
+    for (unsigned retries : {0, 0x4000, 0x8000}) // notices of nobody
+        sendNotice(makeRequest(request, 0), retries);
+    send(MemoryBuffer(64, std::string(64, '\0').data()));
+    EXPECT_EQ(replies(request, 1, 30), "none");
+    send(makeRequest(request, 0));
+    EXPECT_EQ(replies(request, 2), "alive rows ");
+}
+
+TEST(Groups, HaveAnAddressForEachChannel)
+{
+    StringBuffer text;
+    IpAddress address;
+    EXPECT_STREQ(getChannelIp(address, 0).getText(text).text(), "239.1.1.1");
+    EXPECT_EQ(codeOf([&] { getChannelIp(address, 2000); }), 1406);
+}
+
+TEST(SealedRequests, CannotBeReadNorAltered)
+{
+    const MemoryBuffer key(32, "0123456789abcdef0123456789abcdef");
+    QuirnPacketHeader header({TestAgentQuery::hash, 7}, 5, 1, 0);
+    MemoryBuffer packet(sizeof(header), &header), sealed, opened;
+    packet.append("secret");
+    packet.writeAt(0, packet.length());
+    sealRequest(*reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray()), key, sealed);
+    EXPECT_EQ(memmem(sealed.toByteArray(), sealed.length(), "secret", 6), nullptr);
+    ASSERT_TRUE(openRequest(sealed.toByteArray(), sealed.length(), key, opened));
+    EXPECT_EQ(memcmp(opened.toByteArray(), packet.toByteArray(), packet.length()), 0);
+    for (unsigned i = 0; i < sealed.length(); i++) {
+        MemoryBuffer altered(sealed.length(), sealed.toByteArray());
+        altered.writeAt(i, byte(sealed.toByteArray()[i] ^ 1));
+        EXPECT_FALSE(openRequest(altered.toByteArray(), altered.length(), key, opened));
+    }
+}
+
+} // namespace
