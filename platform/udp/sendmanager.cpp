@@ -94,6 +94,30 @@ private:
     unsigned committed = 0;
 };
 
+/// One line of counters now and then, while there is traffic.
+class TrafficReport
+{
+public:
+    void tick(unsigned now)
+    {
+        const unsigned interval = udpStatsReportInterval;
+        if (!interval || now - last < interval)
+            return;
+        last = now;
+        const unsigned traffic = dataPacketsSent + dataPacketsReceived;
+        if (traffic == std::exchange(reported, traffic))
+            return;
+        DBGLOG("UDP: %u datagrams sent, %u of them again; %u received; permits: %u sent, %u received; questions: %u "
+               "sent, %u received; %u replies unwanted",
+               dataPacketsSent.load(), packetsResent.load(), dataPacketsReceived.load(), flowPermitsSent.load(),
+               flowPermitsReceived.load(), flowRequestsSent.load(), flowRequestsReceived.load(),
+               unwantedDiscarded.load());
+    }
+
+private:
+    unsigned last = msTick(), reported = 0;
+};
+
 class SendManager final : public CInterfaceOf<ISendManager>, private IThreaded
 {
 public:
@@ -216,6 +240,7 @@ private:
         }
         for (auto &link : all)
             link->tick();
+        traffic.tick(msTick());
     }
 
     const std::shared_ptr<SendContext> context;
@@ -227,7 +252,10 @@ private:
     std::shared_mutex lock;
     std::unordered_map<uint32_t, std::shared_ptr<SendLink>> links; // by address; they stay
 
-    MemoryBuffer opened; // the thread's
+    // The thread's
+    MemoryBuffer opened;
+    TrafficReport traffic;
+
     std::atomic<bool> stopping{false};
     CThreadedPersistent thread;
 };
