@@ -1,5 +1,7 @@
 #include "tests/kit/agents.h"
 
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznplan/dispatch.h"
 #include "kzn/kznstate/package.h"
 #include "platform/threads/semaphore.h"
 
@@ -50,13 +52,65 @@ IAgentActivityFactory *TestAgentQuery::getAgentActivityFactory(unsigned id) cons
     return id == 7 ? factory.getLink() : nullptr;
 }
 
+namespace {
+
+class EngineAgentQuery final : public CQueryFactory
+{
+public:
+    EngineAgentQuery(unsigned channel, VundActivityKind kind, HelperFactory helper, const IQuirnPackage &package,
+                     bool isDynamic)
+        : CQueryFactory({"test", nullptr, package, TestAgentQuery::hash, channel, isDynamic}), node(createPTree("node"))
+    {
+        constexpr unsigned subgraph = 1;
+        factory.take(findAgentActivity(kind)(
+            {activityId, subgraph, kind, *this, helper, *node, {TestAgentQuery::hash, activityId}, this}));
+    }
+    IQuirnAgentContext *createAgentContext(const AgentContextLogger &logctx, IQuirnQueryPacket *packet,
+                                           bool hasChildren) const override
+    {
+        return ::createAgentContext(this, logctx, packet, hasChildren);
+    }
+    IAgentActivityFactory *getAgentActivityFactory(unsigned id) const override
+    {
+        return id == activityId ? factory.getLink() : nullptr;
+    }
+
+private:
+    static constexpr unsigned activityId = 7;
+    ActivityArray *loadGraph(const IPropertyTree &) override { return nullptr; }
+
+    const Owned<IPropertyTree> node;
+    Owned<IAgentActivityFactory> factory;
+};
+
+} // namespace
+
 LocalAgents::LocalAgents(TestActivity::Body activity, unsigned channels, unsigned numWorkers)
     : body(std::move(activity))
 {
-    localAgent = true;
-    numChannels = channels;
     for (unsigned channel = 1; channel <= channels; ++channel)
         queries.append(TestAgentQuery::load(channel, body));
+    start(channels, numWorkers);
+}
+
+LocalAgents::LocalAgents(VundActivityKind kind, HelperFactory helper, const IQuirnPackage &package, bool isDynamic,
+                         unsigned channels)
+{
+    numChannels = channels; // files are shared out among them
+    for (unsigned channel = 1; channel <= channels; ++channel) {
+        Owned<CQueryFactory> query(CQueryFactory::obtain(TestAgentQuery::hash, channel, false, [&] {
+            return new EngineAgentQuery(channel, kind, helper, package, isDynamic);
+        }));
+        query->init(nullptr);
+        queries.append(query.detach());
+    }
+    start(channels, 4);
+}
+
+void LocalAgents::start(unsigned channels, unsigned numWorkers)
+{
+    localAgent = true;
+    numChannels = channels;
     QOQ = createOutputQueueManager(numWorkers, false);
     QOQ->start();
 }

@@ -85,9 +85,14 @@ class LocalAgents
 {
 public:
     explicit LocalAgents(TestActivity::Body activity, unsigned channels = 1, unsigned numWorkers = 4);
+    /// The engine's own activity of that kind, whose id is 7. It finds its files there; dynamic: as requests say.
+    LocalAgents(VundActivityKind kind, HelperFactory helper, const IQuirnPackage &package, bool isDynamic,
+                unsigned channels);
     ~LocalAgents();
 
 private:
+    void start(unsigned channels, unsigned numWorkers);
+
     const TestActivity::Body body;
     const unsigned channelsBefore = numChannels;
     IArrayOf<IQueryFactory> queries;

@@ -1,6 +1,8 @@
 #include "tests/kit/context.h"
+#include "kzn/kzncontext/filecallback.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznplan/serverfactory.h"
+#include "kzn/kznstate/package.h"
 
 TestContext::TestContext(const QueryOptions &options, bool checkRows)
     : options(options), allocators(createRowAllocatorCache(this)),
@@ -60,4 +62,16 @@ IActivityGraph *TestContext::getLibraryGraph(const LibraryCallFactoryExtra &, IQ
     ActivityArray *library = call->queryFactory()->queryChildQuery(0, id);
     REQUIRE(library);
     return createActivityGraph(this, "library", id, *library, call, nullptr, 1);
+}
+
+const IResolvedFile *TestContext::resolveLFN(const char *name, bool isOpt, bool isPrivilegedUser)
+{
+    REQUIRE(package);
+    return package->lookupFileName(name, isOpt, true, true, nullptr, true, isPrivilegedUser);
+}
+
+void TestContext::onFileCallback(const QuirnPacketHeader &header, const char *name, bool isOpt, bool isLocal,
+                                 bool isPrivilegedUser)
+{
+    answerFileCallback(*this, header, name, isOpt, isLocal, isPrivilegedUser);
 }

@@ -22,6 +22,7 @@ public:
     mutable std::string log; // one line each
     bool hasLiveRows() const { return rowManager->hasLiveRows(); }
     void setGraph(IActivityGraph *borrowed) { graph = borrowed; }
+    void setPackage(const IQuirnPackage *borrowed) { package = borrowed; } // where files are found
     void forgetGraphs() { childGraphs.clear(); }
     void clearFailure() { pending.clear(); }
 
@@ -37,12 +38,13 @@ public:
     uint64_t queryElapsedCycles() const override { return 0; }
     void addAgentsReplyLen(unsigned, unsigned, unsigned) override {}
     const char *queryAuthToken() const override { return ""; }
-    const IResolvedFile *resolveLFN(const char *, bool, bool) override { throwUnexpectedCall("resolveLFN"); }
+    const IResolvedFile *resolveLFN(const char *name, bool isOpt, bool isPrivilegedUser) override;
     IQuirnWriteHandler *createWriteHandler(const char *, bool, bool, const StringArray &, bool) override
     {
         throwUnexpectedCall("createWriteHandler");
     }
-    void onFileCallback(const QuirnPacketHeader &, const char *, bool, bool, bool) override {}
+    void onFileCallback(const QuirnPacketHeader &header, const char *name, bool isOpt, bool isLocal,
+                        bool isPrivilegedUser) override;
     /// The call's own child query stands for the library.
     IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &extra, IQuirnServerActivity *call) override;
     IProbeManager *queryProbeManager() const override { return nullptr; }
@@ -142,6 +144,7 @@ private:
     Owned<quirnmem::IRowManager> rowManager;
     CodeContext codeContext{*this};
     IActivityGraph *graph = nullptr;
+    const IQuirnPackage *package = nullptr;
     MapToMyClass<unsigned, IActivityGraph> childGraphs;
     mutable CRuntimeStatisticCollection stats{allStatistics};
     const Owned<ISpan> span{getNullSpan()};
@@ -149,11 +152,14 @@ private:
     Linked<IException> pending;
 };
 
-/// A query that has nothing but its options.
+/// A query that has nothing but its options, and maybe files.
 class TestQueryFactory : public CInterfaceOf<IQueryFactory>
 {
 public:
     QueryOptions options;
+    const IQuirnPackage *package = nullptr; // borrowed
+    unsigned channel = 0;                   // of an agent
+    bool filesAreDynamic = true;
 
     const QueryOptions &queryOptions() const override { return options; }
     const char *queryQueryName() const override { return "test"; }
@@ -161,15 +167,20 @@ public:
     const char *queryErrorMessage() const override { return nullptr; }
     bool loadFailed() const override { return false; }
     bool suspended() const override { return false; }
-    bool isDynamic() const override { return true; }
+    bool isDynamic() const override { return filesAreDynamic; }
     bool isQueryLibrary() const override { return false; }
     unsigned getQueryLibraryInterfaceHash() const override { return 0; }
-    unsigned queryChannel() const override { return 0; }
+    unsigned queryChannel() const override { return channel; }
     IConstWorkUnit *queryWorkUnit() const override { return nullptr; }
     ILoadedDllEntry *queryDll() const override { return nullptr; }
     ISharedOnceContext *querySharedOnceContext() const override { return nullptr; }
     void mergeStats(const CRuntimeStatisticCollection &) const override {}
     void mergeStats(const IQuirnContextLogger &) const override {}
+    const IQuirnPackage &queryPackage() const override
+    {
+        REQUIRE(package);
+        return *package;
+    }
     void checkSuspended() const override {}
     unsigned getTimeActResetLastLogged() const override { return 0; }
     void setTimeActResetLastLogged(unsigned) const override {}
@@ -187,7 +198,6 @@ public:
     REFUSED(ActivityArray *lookupGraphActivities(const char *) const)
     REFUSED(IDeserializedResultStore &queryOnceResultStore() const)
     REFUSED(IPropertyTree &queryOnceContext(const IQuirnContextLogger &) const)
-    REFUSED(const IQuirnPackage &queryPackage() const)
     REFUSED(void getActivityMetrics(StringBuffer &) const)
     REFUSED(void gatherStats(IConstWorkUnit *, const char *, int, bool) const)
     REFUSED(IPropertyTree *cloneQueryXGMML() const)

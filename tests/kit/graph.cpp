@@ -5,6 +5,7 @@
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activitytext.h"
+#include "tests/kit/agents.h"
 #include "tests/kit/context.h"
 #include "tests/kit/rows.h"
 
@@ -336,7 +337,7 @@ struct TestGraph::Parts
         if (!helpers.count(id))
             throwErrorf(errorInternal, "Activity %u has neither rows nor a helper", id);
 
-        ActivityNode node{id, subgraphId, kind, query, helpers[id]->queryFunction(), tree};
+        ActivityNode node{id, subgraphId, kind, query, helpers[id]->queryFunction(), tree, {TestAgentQuery::hash, id}};
         if (source != sources.end())
             return new TestSourceFactory(node, source->second);
         if (own != activityMakers.end())
@@ -451,9 +452,18 @@ TestGraph &TestGraph::activity(unsigned id, ActivityMaker make, bool isSink)
     return *this;
 }
 
+TestGraph &TestGraph::files(const IQuirnPackage &package, bool isDynamic, unsigned channel)
+{
+    parts->query.package = &package;
+    parts->query.filesAreDynamic = isDynamic;
+    parts->query.channel = channel;
+    return *this;
+}
+
 std::string TestGraph::run()
 {
     TestContext context(options());
+    context.setPackage(parts->query.package);
     std::string outcome;
     try {
         Owned<IActivityGraph> graph = parts->create(context);

@@ -36,6 +36,7 @@
 
 class IProbeManager;
 class IQuirnAgentContext;
+class IQuirnPackage;
 class IQuirnServerActivity;
 class IQuirnServerActivityFactory;
 
@@ -57,6 +58,8 @@ public:
     TestGraph &helper(unsigned id, HelperMaker make);
     /// An activity of the test's own. The kind in the description does not matter then.
     TestGraph &activity(unsigned id, ActivityMaker make, bool isSink = false);
+    /// Where the activities find their files, borrowed. Dynamic: by each run. On an agent: that of the channel.
+    TestGraph &files(const IQuirnPackage &package, bool isDynamic = false, unsigned channel = 0);
     QueryOptions &options(); // of the query and its runs; before the first run. failOnLeaks is on
 
     /// The rows of the collecting activities, in the order of their ids, with " / " between them; or

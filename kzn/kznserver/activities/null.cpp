@@ -1,6 +1,6 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/indexreadinfo.h"
 #include "kzn/kznserver/pieces.h"
 #include "kzn/kznserver/simpleactivities.h"
 

@@ -1,4 +1,4 @@
-#include "kzn/kznserver/indexreadinfo.h"
+#include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kzn/errors.h"
 
 namespace {

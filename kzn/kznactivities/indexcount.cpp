@@ -1,0 +1,67 @@
+#include "kzn/kznactivities/activities.h"
+#include "kzn/kznactivities/indexactivity.h"
+#include "platform/observe/timing.h"
+
+namespace {
+
+/// Without a condition of the helper's own, no row is read: the index knows how many there are.
+class CQuirnIndexCountActivity final : public CQuirnIndexActivity
+{
+public:
+    using Helper = IHVundIndexCountArg;
+    using CQuirnIndexActivity::CQuirnIndexActivity;
+
+private:
+    const char *kindName() const override { return "IndexCount"; }
+    void doProcess(IMessagePacker &output) override
+    {
+        TIME_SECTION("CQuirnIndexCountActivity ::process");
+        REQUIRE(!resent);
+        keyedLimit = countHelper.getKeyedLimit();
+        rowLimit = countHelper.getRowLimit();
+        stopAfter = countHelper.getChooseNLimit();
+        if (!checkKeyedLimit(keyedLimit, true))
+            return;
+        forEachPart([this] { return count < stopAfter && (countHelper.hasFilter() ? countRows() : countKeys()); });
+        if (isAborted())
+            return;
+        noteStats();
+        if (count)
+            writeCount(output, std::min(count, stopAfter));
+    }
+    bool countKeys()
+    {
+        count += tlk->countMatches();
+        return isWithin(rowLimit, count, false) && isWithin(keyedLimit, count, true);
+    }
+    bool countRows()
+    {
+        while (count < stopAfter && nextMatch()) {
+            const uint64_t valid = countHelper.numValid(tlk->queryRow());
+            callback.finishedRow();
+            skipped += !valid;
+            count += valid;
+            if (!isWithin(rowLimit, count, false) || !isWithin(keyedLimit, keyprocessed, true))
+                return false;
+        }
+        return true;
+    }
+    bool isWithin(uint64_t limit, uint64_t number, bool isKeyed)
+    {
+        if (number <= limit)
+            return true;
+        failLimit(isKeyed);
+        return false;
+    }
+
+    Helper &countHelper = static_cast<Helper &>(indexHelper);
+    uint64_t keyedLimit = NoLimit64, rowLimit = NoLimit64, stopAfter = NoChooseLimit;
+    uint64_t count = 0;
+};
+
+} // namespace
+
+IAgentActivityFactory *createQuirnIndexCountActivityFactory(const ActivityNode &node)
+{
+    return new SimpleIndexFactory<CQuirnIndexCountActivity>(node, "INDEXCOUNT ");
+}

@@ -1,0 +1,81 @@
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/activities.h"
+#include "kzn/kznactivities/indexactivity.h"
+#include "platform/observe/timing.h"
+
+namespace {
+
+/// Several rows for each key row, all in the same reply.
+class CQuirnIndexNormalizeActivity final : public CQuirnIndexActivity
+{
+public:
+    using Helper = IHVundIndexNormalizeArg;
+    using CQuirnIndexActivity::CQuirnIndexActivity;
+
+private:
+    const char *kindName() const override { return "IndexNormalize"; }
+    void doProcess(IMessagePacker &output) override
+    {
+        TIME_SECTION("CQuirnIndexNormalizeActivity ::process");
+        keyedLimit = normalizeHelper.getKeyedLimit();
+        rowLimit = normalizeHelper.getRowLimit();
+        stopAfter = normalizeHelper.getChooseNLimit();
+        if (!checkKeyedLimit(keyedLimit, false))
+            return;
+        OptimizedRowBuilder rowBuilder = createRowBuilder(output);
+        forEachPart([&] {
+            while (nextMatch()) {
+                if (keyedLimit && keyprocessed > keyedLimit) {
+                    failLimit(true);
+                    return false;
+                }
+                if (!writeChildren(rowBuilder))
+                    return false;
+                if (totalSizeSent > chunkSize && !continuationFailed) {
+                    if (sendContinuation(output))
+                        return false;
+                    continuationFailed = true;
+                }
+            }
+            return true;
+        });
+        if (!isAborted())
+            noteStats();
+    }
+    /// False: the reply is complete.
+    bool writeChildren(OptimizedRowBuilder &rowBuilder)
+    {
+        bool isWanted = true;
+        bool hasChild = normalizeHelper.first(tlk->queryRow());
+        skipped += !hasChild;
+        for (; hasChild && isWanted; hasChild = normalizeHelper.next())
+            isWanted = writeChild(rowBuilder);
+        callback.finishedRow();
+        return isWanted;
+    }
+    bool writeChild(OptimizedRowBuilder &rowBuilder)
+    {
+        const size32_t size = normalizeHelper.transform(rowBuilder);
+        if (size && ++processed > rowLimit) {
+            failLimit(false);
+            return false;
+        }
+        if (size && processed > stopAfter)
+            return false;
+        totalSizeSent += rowBuilder.writeToOutput(size, false);
+        return true;
+    }
+
+    Helper &normalizeHelper = static_cast<Helper &>(indexHelper);
+    uint64_t keyedLimit = NoLimit64, rowLimit = NoLimit64, stopAfter = NoChooseLimit;
+    const unsigned chunkSize = indexReadChunkSize;
+    uint64_t totalSizeSent = 0;
+    bool continuationFailed = false;
+};
+
+} // namespace
+
+IAgentActivityFactory *createQuirnIndexNormalizeActivityFactory(const ActivityNode &node)
+{
+    return new SimpleIndexFactory<CQuirnIndexNormalizeActivity>(node, "IndexNormalize ");
+}

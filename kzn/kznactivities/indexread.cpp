@@ -1,0 +1,245 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/activities.h"
+#include "kzn/kznactivities/indexactivity.h"
+#include "kzn/kznplan/indexreadinfo.h"
+#include "platform/observe/timing.h"
+#include "platform/streams/stepping.h"
+#include "platform/udp/messagepacker.h"
+
+namespace {
+
+/// The places that the server looks for, in the order of the rows. It sends them with the request:
+///
+///     u16 fields that a value covers, u16 length of a value, u16 SSEF... flags, a byte that tells whether rows behind
+///     the last place are of no use, u32 number of values, the values
+///
+/// Rows at one of them are wanted, and behind the last one all rows.
+class SeekValues
+{
+public:
+    explicit SeekValues(const IQuirnQueryPacket &packet)
+    {
+        const unsigned size = packet.getSmartStepInfoLength();
+        if (!size)
+            return;
+        MemoryBuffer in;
+        in.wrap(size, packet.querySmartStepInfoData());
+        uint16_t numFields;
+        in.read(numFields).read(length).read(flags).read(isEndBehindLast).read(left);
+        REQUIRE_AS(left != 0, "numSeeks");
+        REQUIRE(length);
+        current = static_cast<const byte *>(in.take(uint64_t(left) * length));
+    }
+    const byte *query() const { return current; } // null: the last one is passed
+    void advance() { current = --left ? current + length : nullptr; }
+
+    uint16_t length = 0;
+    uint16_t flags = SSEFreadAhead;
+    bool isEndBehindLast = false;
+
+private:
+    unsigned left = 0;
+    const byte *current = nullptr;
+};
+
+class CQuirnIndexReadActivity final : public CQuirnIndexActivity, public IIndexReadActivityInfo
+{
+public:
+    using Helper = IHVundIndexReadArg;
+    CQuirnIndexReadActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,
+                            const CQuirnIndexActivityFactory &factory, unsigned steppingOffset)
+        : CQuirnIndexActivity(logctx, packet, factory, steppingOffset), seeks(*packet)
+    {
+        REQUIRE(steppingOffset || !seeks.query());
+        if (doTrace(traceSmartStepping, traceDetailed))
+            logctx.CTXLOG("Seek rows %s. mismatch(%d) readahead(%d) onlyfirst(%d)", seeks.query() ? "provided" : "none",
+                          has(SSEFreturnMismatches), has(SSEFreadAhead), has(SSEFonlyReturnFirstSeekMatch));
+    }
+
+    // For a keyed join that reads the same index
+    IIndexReadActivityInfo *queryIndexReadActivity() override { return this; }
+    IKeyArray *getKeySet() const override { return index.keySet.getLink(); }
+    const IResolvedFile *getVarFileInfo() const override { return varFileInfo.getLink(); }
+    ITranslatorSet *getTranslators() const override { return index.translators.getLink(); }
+    void mergeSegmentMonitors(IIndexReadContext *irc) const override { indexHelper.createSegmentMonitors(irc); }
+    IQuirnServerActivity *queryActivity() override { throwInternalError(); }
+    const RemoteActivityId &queryRemoteId() const override { throwInternalError(); }
+
+private:
+    enum class Next
+    {
+        row,
+        part,
+        nothing // the reply is complete
+    };
+
+    const char *kindName() const override { return "IndexRead"; }
+    void doProcess(IMessagePacker &output) override
+    {
+        TIME_SECTION("CQuirnIndexReadActivity ::process");
+        keyedLimit = readHelper.getKeyedLimit();
+        rowLimit = readHelper.getRowLimit();
+        stopAfter = readHelper.getChooseNLimit();
+        if (!checkKeyedLimit(keyedLimit, true))
+            return;
+        OptimizedRowBuilder rowBuilder = createRowBuilder(output);
+        forEachPart([&] {
+            skipTo = seeks.query();
+            Next next = Next::row;
+            while (next == Next::row && nextRow())
+                next = readRow(rowBuilder, output);
+            return next != Next::nothing;
+        });
+        if (!isAborted())
+            noteStats();
+    }
+
+    bool nextRow()
+    {
+        const byte *place = std::exchange(skipTo, nullptr);
+        if (!place)
+            return nextMatch();
+        if (isAborted() || !tlk->skipTo(steppingOffset, seeks.length, place))
+            return false;
+        ++keyprocessed;
+        return true;
+    }
+
+    Next readRow(OptimizedRowBuilder &rowBuilder, IMessagePacker &output)
+    {
+        if (keyprocessed > keyedLimit) {
+            failLimit(true);
+            return Next::nothing;
+        }
+        const byte *row = tlk->queryRow();
+        if (const Next next = passSeeks(row); next != Next::row || skipTo)
+            return next;
+        size32_t size = readHelper.canMatch(row) ? readHelper.transform(rowBuilder, row) : 0;
+        if (!size)
+            return rejectRow(row, rowBuilder, output);
+        callback.finishedRow();
+        if (++processed > rowLimit && rowLimit) {
+            failLimit(false);
+            return Next::nothing;
+        }
+        if (processed > stopAfter)
+            return Next::nothing;
+        totalSizeSent += rowBuilder.writeToOutput(size, true);
+        lastRowCompleteMatch = true;
+        const bool isBehindSeeks = steppingOffset && !seeks.query();
+        const Next next = seeks.query() && has(SSEFonlyReturnFirstSeekMatch) ? leaveSeek() : Next::row;
+        if (next != Next::row)
+            return next;
+        return endChunk(totalSizeSent > chunkSize || (isBehindSeeks && !has(SSEFreadAhead)), output);
+    }
+
+    /// With skipTo set, the row lies between two places and is none of the server's.
+    Next passSeeks(const byte *row)
+    {
+        while (const byte *place = seeks.query()) {
+            const int diff = memcmp(row + steppingOffset, place, seeks.length);
+            if (diff == 0)
+                break;
+            if (diff < 0) {
+                skipTo = place;
+                ++skipped;
+                break;
+            }
+            seeks.advance();
+            if (!seeks.query() && seeks.isEndBehindLast)
+                return Next::part;
+        }
+        return Next::row;
+    }
+    /// To the next place: the other rows at this one are not wanted.
+    Next leaveSeek()
+    {
+        behindSeek.assign(seeks.query(), seeks.query() + seeks.length);
+        seeks.advance();
+        skipTo = seeks.query();
+        if (skipTo)
+            return Next::row;
+        size_t last = behindSeek.size();
+        while (last && ++behindSeek[last - 1] == 0)
+            --last;
+        skipTo = behindSeek.data();
+        return seeks.isEndBehindLast || !last ? Next::part : Next::row;
+    }
+
+    Next rejectRow(const byte *row, OptimizedRowBuilder &rowBuilder, IMessagePacker &output)
+    {
+        rowBuilder.writeToOutput(0, false);
+        size32_t size = 0;
+        if (steppingOffset && !seeks.query() && has(SSEFreturnMismatches) && !continuationFailed)
+            size = readHelper.unfilteredTransform(rowBuilder, row);
+        callback.finishedRow();
+        if (!size) {
+            ++skipped;
+            return endChunk(totalSizeSent > chunkSize, output);
+        }
+        // The row only tells the server how far this agent is. Without an end behind it, it would pass for a match.
+        lastRowCompleteMatch = false;
+        const Next next = endChunk(true, output);
+        if (next == Next::nothing)
+            rowBuilder.writeToOutput(size, true);
+        else
+            ++skipped;
+        return next;
+    }
+
+    Next endChunk(bool isWanted, IMessagePacker &output)
+    {
+        if (!isWanted || continuationFailed || skipTo) // behind a skip nobody would know of it
+            return Next::row;
+        if (doTrace(traceSmartStepping, traceDetailed))
+            logctx.CTXLOG("Indexread returning partial result set %u rows", processed);
+        if (sendContinuation(output))
+            return Next::nothing;
+        if (logctx.queryTraceLevel())
+            logctx.CTXLOG("Indexread unable to return partial result set");
+        continuationFailed = true;
+        return Next::row;
+    }
+    bool has(unsigned flag) const { return seeks.flags & flag; }
+
+    Helper &readHelper = static_cast<Helper &>(indexHelper);
+    SeekValues seeks;
+    const byte *skipTo = nullptr; // where the next row is looked for; null: it is the next match
+    std::vector<byte> behindSeek;
+    uint64_t keyedLimit = NoLimit64, rowLimit = NoLimit64, stopAfter = NoChooseLimit;
+    const unsigned chunkSize = indexReadChunkSize;
+    uint64_t totalSizeSent = 0;
+    bool continuationFailed = false;
+};
+
+class CQuirnIndexReadActivityFactory final : public CQuirnIndexActivityFactory
+{
+public:
+    explicit CQuirnIndexReadActivityFactory(const ActivityNode &node)
+        : CQuirnIndexReadActivityFactory(node, Owned<IHVundArg>(node.helperFactory()))
+    {
+    }
+    IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const override
+    {
+        return startActivity(new CQuirnIndexReadActivity(logctx, packet, *this, steppingOffset));
+    }
+
+private:
+    CQuirnIndexReadActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &helper)
+        : CQuirnIndexActivityFactory(node, "INDEXREAD ", helperAs<IHVundIndexReadArg>(*helper, node.id, node.kind))
+    {
+        ISteppingMeta *stepping = helperAs<IHVundIndexReadArg>(*helper, id, kind).queryRawSteppingMeta();
+        if (stepping && stepping->countFields())
+            steppingOffset = stepping->queryFields()[0].offset;
+    }
+
+    unsigned steppingOffset = 0;
+};
+
+} // namespace
+
+IAgentActivityFactory *createQuirnIndexReadActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnIndexReadActivityFactory(node);
+}

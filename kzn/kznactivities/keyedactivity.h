@@ -1,0 +1,57 @@
+#pragma once
+
+#include "kzn/kznactivities/factory.h"
+#include "kzn/kznkey/indexread.h"
+
+/// Of the activities that read an index. What their channel has of it is known since the query was loaded, unless each
+/// request names the file.
+class CQuirnKeyedActivityFactory : public CAgentActivityFactory
+{
+public:
+    CQuirnKeyedActivityFactory(const ActivityNode &node, const char *name, const IndexFormat &format)
+        : CAgentActivityFactory(node, indexAgentStats, name), format(format)
+    {
+    }
+    const ReadIndex &queryIndex() const { return index; }
+    ReadIndex openIndex(const IResolvedFile &file, bool isOpt, unsigned channel) const
+    {
+        ReadIndex opened;
+        opened.open(file, format, getEnableFieldTranslation(), isOpt, channel, queryQueryName());
+        return opened;
+    }
+
+    const IndexFormat format;
+
+protected:
+    void openDataFile(const char *fileName, bool isOpt, const ActivityNode &node);
+
+private:
+    ReadIndex index;
+};
+
+/// Reads the parts of an index, one after another, through `tlk`, which is null where the channel has nothing of a
+/// part.
+class CQuirnKeyedActivity : public CQuirnAgentActivity
+{
+public:
+    CQuirnKeyedActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,
+                        const CQuirnKeyedActivityFactory &factory)
+        : CQuirnAgentActivity(logctx, packet, factory), factory(factory), index(factory.queryIndex())
+    {
+    }
+
+protected:
+    /// Sets the conditions of a new key manager.
+    virtual void createSegmentMonitors() = 0;
+
+    void setPartNo(bool fileChanged) override;
+    void setVariableFileInfo() override { index = factory.openIndex(*varFileInfo, isOpt, queryHeader().channel); }
+    /// The key of that part, or those of all parts that the channel has.
+    void addKeys(IKeyIndexSet &keys, PartNoType part) const;
+    void mergeKeys(IKeyIndexSet &keys, unsigned stepOffset); // no keys: tlk becomes null
+
+    const CQuirnKeyedActivityFactory &factory;
+    ReadIndex index;
+    Owned<IKeyManager> tlk;
+    bool createSegmentMonitorsPending = true;
+};

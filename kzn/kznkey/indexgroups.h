@@ -1,0 +1,39 @@
+#pragma once
+
+#include "kzn/kznkey/indexread.h"
+#include "platform/runtime/activities/index.h"
+#include "platform/runtime/kinds.h"
+#include "platform/streams/aggregator.h"
+
+/// Adds the matches of the keys to the groups, until isStopped(). Answers how many rows it read: where the leading
+/// fields of the keys make the groups, and only their number matters or that there are any, one of each group is
+/// enough.
+template <class IsStopped>
+unsigned addIndexGroups(RowAggregator &groups, IKeyManager &keys, CIndexTransformCallback &callback,
+                        IHVundIndexGroupAggregateArg &helper, VundActivityKind kind, bool isTranslated,
+                        IsStopped isStopped)
+{
+    struct Adder final : IHVundGroupAggregateCallback
+    {
+        explicit Adder(RowAggregator &groups) : groups(groups) {}
+        void processRow(const void *row) override { groups.addRow(row); }
+        RowAggregator &groups;
+    } adder(groups);
+
+    const bool isShort = (kind == VAKindexgroupexists || kind == VAKindexgroupcount) && !isTranslated;
+    const unsigned numGroupFields = isShort ? helper.getNumGroupFields() : 0;
+    unsigned numRead = 0;
+    for (bool found = keys.nextMatch(); found && !isStopped();
+         found = numGroupFields ? keys.nextGroup(numGroupFields) : keys.nextMatch()) {
+        ++numRead;
+        if (numGroupFields) {
+            AggregateRowBuilder &group = groups.addRow(keys.queryRow());
+            if (kind == VAKindexgroupcount)
+                helper.addToGroupCount(group, keys.countGroup(numGroupFields) - 1);
+        } else {
+            helper.processRow(keys.queryRow(), &adder);
+        }
+        callback.finishedRow();
+    }
+    return numRead;
+}

@@ -1,0 +1,79 @@
+#include "kzn/kznkey/indexread.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "platform/runtime/activities/index.h"
+
+IndexFormat::IndexFormat(IHVundIndexReadBaseArg &helper)
+    : IndexFormat(helper.queryProjectedDiskRecordSize(), helper.getProjectedFormatCrc(), helper.queryDiskRecordSize(),
+                  helper.getDiskFormatCrc())
+{
+}
+
+void ReadIndex::open(const IResolvedFile &file, const IndexFormat &format, RecordTranslationMode mode, bool isOpt,
+                     unsigned channel, const char *queryName)
+{
+    translators.take(file.getTranslators(int(format.projectedCrc), format.projected.get(), int(format.expectedCrc),
+                                         format.expected.get(), mode, FileFormatMode::index, queryName));
+    keySet.take(file.getKeyArray(isOpt, channel));
+    allKeys.clear();
+}
+
+void ReadIndex::clear()
+{
+    keySet.clear();
+    translators.clear();
+    allKeys.clear();
+}
+
+void ReadIndex::joinKeys(bool isStepped)
+{
+    if (allKeys)
+        return;
+    Owned<IKeyIndexSet> joined(createKeyIndexSet());
+    const unsigned numParts = keySet ? keySet->length() : 0;
+    if (translators && (isStepped || numParts > 1)) {
+        if (translators->isTranslatingKeyed())
+            throwError(errorUnimplemented, "Keyed Layout translation is not available when merging key parts or "
+                                           "smart-stepping, as it may change record order");
+        if (!translators->hasConsistentTranslation())
+            throwError(errorUnimplemented, "Mixture of layout translation is not available when merging key parts or "
+                                           "smart-stepping");
+    }
+    for (unsigned part = 0; part < numParts; ++part) {
+        IKeyIndexSet *subFiles = keySet->querySet(part);
+        for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
+            if (IKeyIndex *key = subFiles->queryKey(i)) {
+                REQUIRE_AS(!key->isTopLevelKey(), "!k->isTopLevelKey()");
+                joined->append(key);
+            }
+    }
+    allKeys.take(joined.detach());
+}
+
+void applyFilter(IKeyManager &manager, IHVundIndexReadBaseArg &helper)
+{
+    manager.clearFilter();
+    helper.createSegmentMonitors(&manager);
+    manager.sealFilter();
+}
+
+const byte *CIndexTransformCallback::lookupBlob(uint64_t id)
+{
+    REQUIRE(keyManager);
+    cleanupRequired = true;
+    size32_t size;
+    return keyManager->fetchBlob(id, size, ctx);
+}
+
+void CIndexTransformCallback::dropBlobs()
+{
+    cleanupRequired = false;
+    if (keyManager)
+        keyManager->dropBlobs();
+}
+
+void CIndexTransformCallback::setManager(IKeyManager *borrowed, const IContextLogger *logger)
+{
+    finishedRow();
+    keyManager = borrowed;
+    ctx = logger;
+}

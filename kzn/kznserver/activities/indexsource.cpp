@@ -1,0 +1,113 @@
+#include "kzn/kznserver/activities/indexsource.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/queryoptions.h"
+#include "kzn/kznstate/package.h"
+#include "platform/debugger/debugger.h"
+
+// ---- Where an index is read --------------------------------------------------------------------------------------
+
+constexpr unsigned dynamicNameFlags = VIRvarfilename | VIRdynamicfilename;
+constexpr unsigned skippedLimitFlags = VIRkeyedlimitskips | VIRkeyedlimitcreates | VIRlimitskips | VIRlimitcreates;
+
+CQuirnServerBaseIndexActivityFactory::CQuirnServerBaseIndexActivityFactory(const ActivityNode &node,
+                                                                           const Owned<IHVundArg> &helper)
+    : SourceFactory(node, indexStatistics), remoteId(node.remoteId),
+      isLocal(node.tree.readBool("att[@name='local']/@value") && node.queryFactory.queryChannel()),
+      format(helperAs<IHVundIndexReadBaseArg>(*helper, id, kind))
+{
+    auto &indexHelper = helperAs<IHVundIndexReadBaseArg>(*helper, id, kind);
+    flags = indexHelper.getFlags();
+    maySkip = flags & skippedLimitFlags;
+    variableFileName = allFilesDynamic || queryFactory.isDynamic() || (flags & dynamicNameFlags);
+    if (!variableFileName) {
+        indexfile.take(findFile(indexHelper, flags & VIRoptional, true));
+        openIndex(index, indexfile.get());
+    }
+    isSimple = isLocal || (!maySkip && isOnePartHere() && !queryFactory.queryOptions().disableLocalOptimizations);
+    if (isOnePartHere())
+        index.joinKeys(false); // once for all runs
+}
+
+bool CQuirnServerBaseIndexActivityFactory::isOnePartHere() const
+{
+    if (!index.keySet || index.keySet->length() != 1)
+        return false;
+    IKeyIndexSet *part = index.keySet->querySet(0);
+    return part && part->count() == 1 && part->queryKey(0) && !part->queryKey(0)->isTopLevelKey();
+}
+
+const IResolvedFile *CQuirnServerBaseIndexActivityFactory::findFile(IHVundIndexReadBaseArg &helper, bool isOpt,
+                                                                    bool cacheResult) const
+{
+    RtlText name(helper.getFileName());
+    return queryFactory.queryPackage().lookupFileName(name.get(), isOpt, true, cacheResult,
+                                                      queryFactory.queryWorkUnit(), true, isActivityCodeSigned());
+}
+
+void CQuirnServerBaseIndexActivityFactory::openIndex(ReadIndex &opened, const IResolvedFile *file) const
+{
+    opened.clear();
+    if (file)
+        opened.open(*file, format, getEnableFieldTranslation(), flags & VIRoptional,
+                    isLocal ? queryFactory.queryChannel() : 0, queryFactory.queryQueryName());
+}
+
+void CQuirnServerBaseIndexActivityFactory::getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const
+{
+    if (indexfile) {
+        addXrefFileInfo(reply, *indexfile);
+    } else if (!(flags & dynamicNameFlags)) {
+        Owned<IHVundArg> helper(&getHelper());
+        Owned<const IResolvedFile> file(findFile(helperAs<IHVundIndexReadBaseArg>(*helper, id, kind), true, false));
+        if (file)
+            addXrefFileInfo(reply, *file);
+    }
+}
+
+// ---- Stepping ----------------------------------------------------------------------------------------------------
+
+IndexStepping::IndexStepping(IHVundIndexReadArg &helper, unsigned flags) : helper(helper)
+{
+    ISteppingMeta *raw = helper.queryRawSteppingMeta();
+    if (!raw || !raw->countFields() || !raw->queryFields()[0].offset)
+        return;
+    seekOffset = raw->queryFields()[0].offset;
+    size32_t size = 0;
+    for (unsigned i = 0; i < raw->countFields(); ++i)
+        seekSizes.push_back(size += raw->queryFields()[i].size);
+    order = helper.queryProjectedSteppingMeta();
+    isProjected = order;
+    if (!isProjected)
+        order = raw;
+    steppingMeta.init(order, (flags & VIRunfilteredtransform) && helper.transformMayFilter());
+    mayBeOffered = !(flags & skippedLimitFlags);
+}
+
+const byte *IndexStepping::mapSeek(const void *row, unsigned numFields, std::vector<byte> &room) const
+{
+    if (!isProjected)
+        return static_cast<const byte *>(row) + seekOffset;
+    room.resize(seekOffset + seekSizes.back());
+    RtlFixedRowBuilder builder(room.data(), size32_t(room.size()));
+    helper.mapOutputToInput(builder, row, numFields);
+    return room.data() + seekOffset;
+}
+
+void IndexStepping::start(IHVundSteppedSourceExtra *extra, uint64_t chooseNLimit)
+{
+    isLimited = chooseNLimit != NoChooseLimit;
+    if (extra)
+        steppingMeta.setExtra(extra);
+}
+
+void reportFilter(const IKeyManager &manager, IQuirnServerActivity &activity, IProbeManager *probeManager)
+{
+    if (!probeManager && !doTrace(traceFilters))
+        return;
+    StringBuffer filter;
+    manager.describeFilter(filter);
+    activity.queryLogCtx().CTXLOG("Using filter %s", filter.text());
+    if (probeManager)
+        probeManager->setNodeProperty(&activity, "filter", filter.text());
+}

@@ -1,0 +1,79 @@
+// What the server's reads of indexes share.
+#pragma once
+
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznkey/indexread.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/runtime/activities/index.h"
+
+/// Base of the factories. It finds the index, unless each run does that for itself, and decides where it is read.
+class CQuirnServerBaseIndexActivityFactory : public SourceFactory<>
+{
+public:
+    explicit CQuirnServerBaseIndexActivityFactory(const ActivityNode &node)
+        : CQuirnServerBaseIndexActivityFactory(node, Owned<IHVundArg>(node.helperFactory()))
+    {
+    }
+    void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &logctx) const override;
+
+    /// Also when a run names the file. Null: there is none.
+    void openIndex(ReadIndex &opened, const IResolvedFile *file) const;
+    bool isKnownToBeEmpty() const { return !variableFileName && index.isEmpty(); }
+
+    const RemoteActivityId remoteId; // of the half on agents
+    const bool isLocal;              // the graph runs on an agent, for the parts of its channel
+    const IndexFormat format;
+    unsigned flags;        // VIR..., of the helper
+    bool variableFileName; // each run finds the file
+    bool isSimple;         // all that it has can be read here
+    bool maySkip;          // a limit has other consequences than a failure
+    ReadIndex index;       // of a file with a fixed name
+
+protected:
+    const char *kindName() const override { return "indexread"; }
+
+private:
+    CQuirnServerBaseIndexActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &helper);
+    const IResolvedFile *findFile(IHVundIndexReadBaseArg &helper, bool isOpt, bool cacheResult) const; // new or null
+    bool isOnePartHere() const;
+
+    Owned<const IResolvedFile> indexfile;
+};
+
+/// By which fields an index read can be sought. Keys cannot step by fields that begin their rows: such a read has none.
+class IndexStepping
+{
+public:
+    IndexStepping(IHVundIndexReadArg &helper, unsigned flags);
+
+    bool isPossible() const { return seekOffset; }
+    unsigned queryOffset() const { return seekOffset; } // of the first field in a key row; 0: none
+    size32_t seekLength(unsigned numFields) const { return seekSizes[numFields - 1]; }
+    /// What the keys hold at the offset for a row of the read's output. Lies in the row, or in `room`.
+    const byte *mapSeek(const void *row, unsigned numFields, std::vector<byte> &room) const;
+    ISteppingMeta *queryOrder() const { return order; } // of the output rows
+
+    void start(IHVundSteppedSourceExtra *extra, uint64_t chooseNLimit);
+    /// Null while it is not to be sought. Each source of a limited number of rows would count those that a seek passes.
+    IInputSteppingMeta *queryOffered()
+    {
+        return mayBeOffered && !isLimited && steppingEnabled ? &steppingMeta : nullptr;
+    }
+    void setDistributed() { steppingMeta.setDistributed(); }
+
+private:
+    IHVundIndexReadArg &helper;
+    ISteppingMeta *order = nullptr;
+    bool isProjected = false; // the output has the fields elsewhere than the keys
+    unsigned seekOffset = 0;
+    std::vector<size32_t> seekSizes; // of the first field, of the first two, ...
+    CSteppingMeta steppingMeta;
+    bool mayBeOffered = false, isLimited = false;
+};
+
+/// For those who follow a query: what the read is going to look for.
+void reportFilter(const IKeyManager &manager, IQuirnServerActivity &activity, IProbeManager *probeManager);
+
+IQuirnServerActivity *createQuirnServerSimpleIndexReadActivity(IQuirnAgentContext *ctx,
+                                                               const CQuirnServerBaseIndexActivityFactory *factory,
+                                                               IProbeManager *probeManager);
