@@ -77,9 +77,9 @@ bool QuirnPacketHeader::retry()
     bool worthRetrying = false;
     for (unsigned agent = 0; agent < getNumAgents(channel); ++agent) {
         unsigned attempts = thisChannelRetries(agent);
-        if (attempts < 3)
+        if (attempts < 2)
             retries = uint16_t(retries + (1u << (2 * agent)));
-        worthRetrying |= attempts < 2;
+        worthRetrying |= attempts < 3;
     }
     return worthRetrying;
 }

@@ -52,7 +52,8 @@ public:
     unsigned priorityHash() const; // decides which agent of the channel comes first
     static constexpr unsigned getSubChannelMask(unsigned subChannel) { return 3u << (2 * subChannel); }
     void clearSubChannels();
-    bool retry(); // counts an attempt of every agent; false when none is worth another one
+    /// Counts an attempt of every agent, up to 2: 3 is for those that reported an error. False when all have.
+    bool retry();
     bool allChannelsFailed() const;
     void setException(unsigned subChannel) { retries |= uint16_t(getSubChannelMask(subChannel)); }
     unsigned thisChannelRetries(unsigned subChannel) const { return retries >> (2 * subChannel) & 3; }

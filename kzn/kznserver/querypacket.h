@@ -1,0 +1,72 @@
+#pragma once
+
+#include "kzn/kznqueue/packet.h"
+#include "platform/rowmem/row.h"
+#include "platform/udp/messages.h"
+
+/// One entry of what an adaptor's reader is going to read: a request to the agents of one channel and, once it has
+/// come, its reply; or a result that was made in the process. Guarded by its adaptor.
+class CQuirnServerQueryPacket : public CInterface
+{
+public:
+    CQuirnServerQueryPacket(IQuirnQueryPacket *taken, unsigned seq) : packet(taken), seq(seq) {}
+    /// Of a result that no agent made.
+    CQuirnServerQueryPacket(IMessageResult *taken, unsigned seq) : result(taken), seq(seq) {}
+
+    bool isContinuation() const
+    {
+        return packet && (packet->queryHeader().continueSequence & ~CONTINUE_SEQUENCE_SKIPTO);
+    }
+    bool isUnanswered() const { return packet && !result; }
+    /// It was sent, and agents may be lost that had it.
+    bool isWaiting() const { return isUnanswered() && !delayed; }
+
+    // An agent that waits at a breakpoint asks again until it has heard the answer
+    IQuirnQueryPacket *getDebugResponse(unsigned sequence); // new reference; null for a question that is new
+    void setDebugResponse(unsigned sequence, IQuirnQueryPacket *response);
+
+    Owned<IMessageResult> result;
+    Owned<IQuirnQueryPacket> packet;
+    Linked<CQuirnServerQueryPacket> continuation; // asks for what did not fit into the reply
+    const unsigned seq;   // in the order of sending; a continuation has that of its first packet
+    bool delayed = false; // not sent yet
+
+    // Of a packet that was sent
+    unsigned lastSign = 0; // msTick of the last sign of life of an agent that has it
+    unsigned resends = 0;  // since then
+
+private:
+    unsigned lastDebugSequence = 0;
+    Owned<IQuirnQueryPacket> lastDebugResponse;
+};
+
+/// Rows that the activity made itself, in their final form. It is read once.
+class CRowArrayMessageResult final : public CInterfaceOf<IMessageResult>
+{
+public:
+    void append(const void *takenRow) { data.append(takenRow); }
+
+    IMessageUnpackCursor *getCursor(quirnmem::IRowManager *rowManager) const override;
+    const void *getMessageHeader(unsigned &length) const override; // 1413, as discard
+    const void *getMessageMetadata(unsigned &length) const override
+    {
+        length = 0;
+        return nullptr;
+    }
+    void discard() const override;
+
+private:
+    mutable quirnmem::RowArray data;
+};
+
+/// Rows that an activity makes itself, one by one as they are read.
+class ILocalRowSource
+{
+public:
+    /// A new reference. Null: a group has ended, or with `isEnd` set all of them.
+    virtual const void *nextLocalRow(bool &isEnd) = 0;
+
+protected:
+    ~ILocalRowSource() = default;
+};
+IMessageResult *createLocalRowsResult(ILocalRowSource &borrowed); // new; it is read once

@@ -1,0 +1,443 @@
+#include "kzn/kznserver/remoteadaptor.h"
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/serveractivity.h"
+#include "platform/debugger/debugger.h"
+#include "platform/runtime/allocator.h"
+#include "platform/runtime/helperbase.h"
+
+// What an adaptor is, its run, and the sending of requests. remotereplies.cpp has the reading.
+
+CRemoteResultAdaptor::CRemoteResultAdaptor(IQuirnAgentContext *ctx, IQuirnServerErrorHandler &errorHandler,
+                                           const RemoteActivityId &remoteId, IOutputMetaData *meta, IHVundArg &helper,
+                                           IQuirnServerActivity &activity, bool flowControlled, bool isSimple)
+    : ctx(ctx), activity(activity), errorHandler(errorHandler), remoteId(remoteId), meta(meta), helper(helper),
+      flowControlled(flowControlled), isSimple(isSimple), buffers(numChannels + 1)
+{
+}
+
+CRemoteResultAdaptor::~CRemoteResultAdaptor()
+{
+    if (mc)
+        QOQ->queryReceiveManager()->detachCollator(mc.get());
+}
+
+void CRemoteResultAdaptor::setMergeOrder(ISteppingMeta *order)
+{
+    mergeOrder = order;
+    startsDeferred = true;
+}
+
+void CRemoteResultAdaptor::onCreate(IHVundArg *newColocalArg, bool forceDeferred)
+{
+    colocalArg = newColocalArg;
+    debugContext = ctx->queryDebugContext();
+    timeActivities = ctx->queryOptions().timeActivities;
+    if (forceDeferred || (debugContext && debugContext->getExecuteSequentially()))
+        startsDeferred = true;
+    if (meta.getMetaFlags() & MDFneedserializedisk) {
+        rowAllocator.take(activity.createRowAllocator(meta));
+        deserializer.take(meta.queryMeta()->createDiskDeserializer(ctx->queryCodeContext(), activity.queryId()));
+        bufferStream.take(createBufferSerialStream(tempRowBuffer));
+        rowSource.setStream(bufferStream.get());
+    }
+}
+
+// ---- A run -------------------------------------------------------------------------------------------------------
+
+void CRemoteResultAdaptor::onStart(unsigned newParentExtractSize, const byte *newParentExtract)
+{
+    if (traceStartStop)
+        activity.queryLogCtx().CTXLOG("RRAonstart");
+    onReset();
+    ruid = getNextRuid();
+    parentExtractSize = newParentExtractSize;
+    parentExtract = newParentExtract;
+    if (mergeOrder)
+        merger.init(*mergeOrder);
+}
+
+void CRemoteResultAdaptor::setLimits(uint64_t newRowLimit, uint64_t newKeyedLimit, uint64_t newStopAfter)
+{
+    if (IProbeManager *probeManager = ctx->queryProbeManager()) {
+        if (newRowLimit != noRowLimit)
+            probeManager->setNodePropertyInt(&activity, "rowLimit", newRowLimit);
+        if (newKeyedLimit != noRowLimit)
+            probeManager->setNodePropertyInt(&activity, "keyedLimit", newKeyedLimit);
+        if (newStopAfter != noStopAfter)
+            probeManager->setNodePropertyInt(&activity, "choosenLimit", newStopAfter);
+    }
+    std::lock_guard<std::mutex> block(pendingCrit);
+    REQUIRE(pending.empty());
+    rowLimit = newRowLimit;
+    keyedLimit = newKeyedLimit;
+    stopAfter = newStopAfter;
+}
+
+void CRemoteResultAdaptor::senddone()
+{
+    std::lock_guard<std::mutex> block(pendingCrit);
+    allSent = true;
+    sentsome.notify_one();
+}
+
+void CRemoteResultAdaptor::injectResult(IMessageResult *taken)
+{
+    Owned<Record> record(new Record(taken, sentSequence++));
+    append(&record, 1);
+}
+
+void CRemoteResultAdaptor::onStop()
+{
+    if (traceStartStop)
+        activity.queryLogCtx().CTXLOG("RRAonstop");
+    std::deque<Owned<Record>> dropped;
+    {
+        std::lock_guard<std::mutex> block(pendingCrit);
+        dropped.swap(pending);
+        if (allSent && dropped.empty()) // all was read, and nobody waits
+            return;
+    }
+    for (const Owned<Record> &record : dropped)
+        if (record->isWaiting())
+            QOQ->sendAbort(record->packet->queryHeader(), activity.queryLogCtx());
+    interrupt(nullptr);
+}
+
+void CRemoteResultAdaptor::onReset()
+{
+    if (mc) {
+        QOQ->queryReceiveManager()->detachCollator(mc.get());
+        activity.noteStatistic(StSizeAgentReply, mc->queryBytesReceived());
+        activity.noteStatistic(StTimeAgentWait, cyclesToNs(unpackerWaitCycles));
+        ctx->addAgentsReplyLen(mc->queryBytesReceived(), mc->queryDuplicates(), mc->queryResends());
+    }
+    unpackerWaitCycles = 0;
+    mu.clear();
+    merger.reset();
+    merging = allread = anyInGroup = false;
+    processed = 0;
+    resendSequence = 0;
+    contextCached = false;
+    {
+        std::lock_guard<std::mutex> block(buffersCrit);
+        for (std::unique_ptr<ChannelBuffer> &buffer : buffers)
+            buffer.reset();
+    }
+    std::lock_guard<std::mutex> block(pendingCrit);
+    pending.clear();
+    mc.clear();
+    interruption.clear();
+    sentSequence = 0;
+    allSent = false;
+    deferredStart = startsDeferred;
+}
+
+void CRemoteResultAdaptor::interrupt(IException *e)
+{
+    Linked<IException> reason(e);
+    if (!reason)
+        reason.take(createInterruptedSemaphoreException());
+    Linked<IMessageCollator> collator;
+    {
+        std::lock_guard<std::mutex> block(pendingCrit);
+        if (!interruption)
+            interruption = reason;
+        collator.set(mc.get());
+        sentsome.notify_one();
+    }
+    if (collator)
+        collator->interrupt(reason.getLink());
+    std::lock_guard<std::mutex> block(buffersCrit);
+    for (const std::unique_ptr<ChannelBuffer> &buffer : buffers)
+        if (buffer)
+            buffer->flowController.interrupt(reason.getLink());
+}
+
+bool CRemoteResultAdaptor::fireException(IException *e)
+{
+    interrupt(e);
+    return true;
+}
+
+void CRemoteResultAdaptor::gatherStats(CRuntimeStatisticCollection &merged) const
+{
+    merged.mergeValue(StTimeTotalExecute, cyclesToNs(totalCycles));
+    if (rowAllocator)
+        rowAllocator->gatherStats(merged);
+}
+
+// ---- The activity's output ---------------------------------------------------------------------------------------
+
+void CRemoteResultAdaptor::start(unsigned newParentExtractSize, const byte *newParentExtract, bool paused)
+{
+    if (traceStartStop)
+        activity.queryLogCtx().CTXLOG("RRAstart");
+    activity.start(newParentExtractSize, newParentExtract, paused);
+}
+
+void CRemoteResultAdaptor::stop()
+{
+    if (traceStartStop)
+        activity.queryLogCtx().CTXLOG("RRAstop");
+    onStop();
+    activity.stop();
+}
+
+void CRemoteResultAdaptor::reset()
+{
+    if (traceStartStop)
+        activity.queryLogCtx().CTXLOG("RRAreset");
+    activity.reset();
+    onReset();
+}
+
+void CRemoteResultAdaptor::resetEOF() { throwInternalError(); }
+
+IOutputMetaData *CRemoteResultAdaptor::queryOutputMeta() const { return helper.queryOutputMeta(); }
+
+QuirnSourceCharacteristics CRemoteResultAdaptor::getSourceCharacteristics() const
+{
+    const QuirnSourceCharacteristics own = activity.getSourceCharacteristics();
+    return isSimple ? own : own | QuirnSourceCharacteristics::hasRowLatency;
+}
+
+IEngineRowStream *CRemoteResultAdaptor::queryConcreteOutputStream(unsigned idx)
+{
+    REQUIRE(idx == 0);
+    return this;
+}
+
+IStrandJunction *CRemoteResultAdaptor::queryConcreteOutputJunction(unsigned idx) const
+{
+    REQUIRE(idx == 0);
+    return nullptr;
+}
+
+IStrandJunction *CRemoteResultAdaptor::getOutputStreams(IQuirnAgentContext *context, unsigned idx,
+                                                        UnownedArrayOf<IEngineRowStream> &streams,
+                                                        const StrandOptions *consumerOptions, bool consumerOrdered,
+                                                        IOrderedCallbackCollection *orderedCallbacks)
+{
+    UnownedArrayOf<IEngineRowStream> unused; // the activity connects its own inputs
+    Owned<IStrandJunction> junction(
+        activity.getOutputStreams(context, idx, unused, consumerOptions, consumerOrdered, orderedCallbacks));
+    REQUIRE(!junction);
+    streams.append(this);
+    return nullptr;
+}
+
+// ---- Writing requests --------------------------------------------------------------------------------------------
+
+/// What every packet of the run has: how the agent is to log, and what the query's code wants to know there.
+void CRemoteResultAdaptor::cacheContext()
+{
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    const QueryOptions &options = ctx->queryOptions();
+    unsigned flags = LOGGING_FLAGSPRESENT | LOGGING_TRACELEVELSET;
+    auto addFlag = [&](bool isSet, LoggingFlags flag) { flags |= isSet ? flag : 0; };
+    addFlag(logctx.isIntercepted(), LOGGING_INTERCEPTED);
+    addFlag(options.timeActivities, LOGGING_TIMEACTIVITIES);
+    addFlag(logctx.isBlind(), LOGGING_BLIND);
+    addFlag(options.checkingHeap, LOGGING_CHECKINGHEAP);
+    addFlag(ctx->queryWorkUnit(), LOGGING_WUID);
+    addFlag(debugContext, LOGGING_DEBUGGERACTIVE);
+    logInfo.clear();
+    logInfo.append(byte(flags)).append(byte(logctx.queryTraceLevel() + 1));
+    if (debugContext) {
+        MemoryBuffer identity;
+        debugContext->serialize(identity);
+        identity.append(uint64_t(reinterpret_cast<uintptr_t>(&activity)));
+        REQUIRE(identity.length() <= UINT16_MAX);
+        logInfo.append(uint16_t(identity.length())).append(identity.length(), identity.toByteArray());
+    }
+    StringBuffer prefix;
+    logInfo.append(logctx.getLogPrefix(prefix).text());
+
+    cachedContext.clear();
+    activity.serializeCreateStartContext(cachedContext);
+    activity.serializeExtra(cachedContext);
+    if (const IResolvedFile *file = activity.queryVarFileInfo()) {
+        file->queryTimeStamp().serialize(cachedContext);
+        cachedContext.append(file->queryCheckSum());
+    }
+    contextCached = true;
+}
+
+CRemoteResultAdaptor::ChannelBuffer &CRemoteResultAdaptor::queryChannelBuffer(unsigned channel)
+{
+    if (buffers[channel])
+        return *buffers[channel];
+    if (!contextCached)
+        cacheContext();
+    auto made = std::make_unique<ChannelBuffer>(channel, perChannelFlowLimit);
+    std::lock_guard<std::mutex> block(buffersCrit);
+    {
+        std::lock_guard<std::mutex> pendingBlock(pendingCrit);
+        if (!mc)
+            mc.take(QOQ->queryReceiveManager()->createMessageCollator(&ctx->queryRowManager(), ruid));
+        if (interruption) {
+            mc->interrupt(interruption.getLink());
+            made->flowController.interrupt(interruption.getLink());
+        }
+    }
+    buffers[channel] = std::move(made);
+    return *buffers[channel];
+}
+
+/// Writes all that stands in front of the entries; the header is filled in when the packet is sent.
+void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
+{
+    const uint64_t head = sizeof(QuirnPacketHeader) + uint64_t(logInfo.length()) + sizeof(parentExtractSize) +
+                          parentExtractSize + cachedContext.length();
+    const uint64_t capacity = std::max<uint64_t>(mtu_size, head + std::max<uint64_t>(size, minPayloadSize));
+    REQUIRE(capacity <= INT32_MAX);
+    buffer.capacity = unsigned(capacity);
+    buffer.buffer.ensureCapacity(buffer.capacity);
+    buffer.buffer.setLength(sizeof(QuirnPacketHeader));
+    buffer.buffer.append(logInfo.length(), logInfo.toByteArray());
+    buffer.buffer.append(parentExtractSize).append(parentExtractSize, parentExtract);
+    buffer.buffer.append(cachedContext.length(), cachedContext.toByteArray());
+}
+
+void *CRemoteResultAdaptor::getMem(unsigned partNo, unsigned fileNo, size32_t size)
+{
+    ChannelBuffer &buffer = queryChannelBuffer(partNo ? (partNo - 1) % numChannels + 1 : 0);
+    constexpr size32_t partEntrySize = 2 * sizeof(uint16_t);
+    const size32_t needed = partEntrySize + size;
+    REQUIRE(needed > size && partNo <= UINT16_MAX && fileNo <= UINT16_MAX);
+    // A merged read makes one request of each channel: its agent has to bring the rows of all parts in order.
+    if (buffer.buffer.length() && !mergeOrder && uint64_t(buffer.buffer.length()) + needed > buffer.capacity)
+        sendBuffer(buffer);
+    if (!buffer.buffer.length())
+        beginPacket(buffer, needed);
+    buffer.buffer.append(uint16_t(partNo)).append(uint16_t(fileNo));
+    return buffer.buffer.reserve(size);
+}
+
+void CRemoteResultAdaptor::flush()
+{
+    for (const std::unique_ptr<ChannelBuffer> &buffer : buffers)
+        if (buffer && buffer->buffer.length())
+            sendBuffer(*buffer);
+}
+
+// ---- Sending -----------------------------------------------------------------------------------------------------
+
+void CRemoteResultAdaptor::sendBuffer(ChannelBuffer &buffer)
+{
+    const QuirnPacketHeader header(remoteId, ruid, buffer.channel, buffer.overflowSequence);
+    buffer.overflowSequence = buffer.overflowSequence == 0x7fff ? 1 : buffer.overflowSequence + 1;
+    buffer.buffer.writeAt(0, header);
+    activity.noteStatistic(StNumAgentRequests, 1);
+    activity.noteStatistic(StSizeAgentRequests, buffer.buffer.length());
+    Owned<IQuirnQueryPacket> packet(createQuirnPacket(buffer.buffer));
+    // No reply will name channel 0, so nobody would give a slot of it back.
+    if (flowControlled && buffer.channel)
+        waitForSlot(buffer, packet->queryHeader());
+    send(std::move(packet));
+}
+
+void CRemoteResultAdaptor::waitForSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header)
+{
+    if (buffer.flowController.wait(0))
+        return;
+    AgentWaitScope waiting(*ctx);
+    while (!buffer.flowController.wait(1000)) {
+        StringBuffer text;
+        activity.queryLogCtx().CTXLOG("Channel %u blocked by flow control: %s", buffer.channel,
+                                      header.toString(text).text());
+    }
+}
+
+void CRemoteResultAdaptor::setPriority(QuirnPacketHeader &header) const
+{
+    const QueryOptions &options = ctx->queryOptions();
+    auto usePriority = [&](int priority) {
+        header.activityId = (header.activityId & ~QUIRN_PRIORITY_MASK) | getPriorityMask(priority);
+    };
+    if (options.priority > options.dynPriority)
+        usePriority(options.dynPriority);
+    if (dynPriorityAdjustCycles && options.priority == LowPriority && options.dynPriority == LowPriority &&
+        ctx->queryElapsedCycles() > dynPriorityAdjustCycles) {
+        options.dynPriority = -1;
+        usePriority(-1);
+        activity.queryLogCtx().CTXLOG(
+            "WARNING: %u msec dynamic adjustment threshold reached, shifting query to BG queue",
+            unsigned(cyclesToNs(dynPriorityAdjustCycles) / 1000000));
+    }
+    const uint32_t priority = header.activityId & QUIRN_PRIORITY_MASK;
+    const bool isUrgent = priority == QUIRN_HIGH_PRIORITY || priority == QUIRN_SLA_PRIORITY;
+    if (!colocalArg && isUrgent && !header.overflowSequence)
+        header.retries |= QUIRN_FASTLANE;
+}
+
+void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet)
+{
+    QuirnPacketHeader &header = packet->queryHeader();
+    setPriority(header);
+    std::vector<Owned<Record>> records;
+    if (header.channel)
+        records.emplace_back(new Record(packet.getLink(), sentSequence++));
+    else // it is sent once, and each channel answers for itself
+        for (unsigned channel = 1; channel <= numChannels; ++channel) {
+            records.emplace_back(new Record(packet->clonePacket(channel), sentSequence++));
+            records.back()->packet->noteTimeSent();
+        }
+    if (append(records.data(), records.size()))
+        QOQ->sendPacket(packet.get(), activity.queryLogCtx());
+}
+
+/// Takes the records over. True when their packets are to be sent now.
+bool CRemoteResultAdaptor::append(Owned<Record> *records, size_t number)
+{
+    const unsigned now = msTick();
+    std::lock_guard<std::mutex> block(pendingCrit);
+    const bool isDelayed = deferredStart;
+    for (; number; --number, ++records) {
+        (*records)->delayed = isDelayed && (*records)->packet;
+        (*records)->lastSign = now;
+        pending.push_back(std::move(*records));
+    }
+    sentsome.notify_one();
+    return !isDelayed;
+}
+
+/// Under pendingCrit. The agents begin at the position that is sought, when there is one.
+void CRemoteResultAdaptor::sendDelayed(Record &record, const RemoteSeek *seek)
+{
+    if (seek && !seek->isPlain()) {
+        MemoryBuffer info;
+        activity.serializeSkipInfo(info, seek->seekLen, seek->rawSeek, seek->numFields, seek->seek, seek->stepExtra);
+        record.packet.take(record.packet->insertSkipData(info.length(), info.toByteArray()));
+    }
+    record.delayed = false;
+    record.lastSign = msTick();
+    QOQ->sendPacket(record.packet.get(), activity.queryLogCtx());
+}
+
+/// Somebody reads now: sends what was held back. A debugger that follows one request at a time gets the next one.
+void CRemoteResultAdaptor::checkDelayed(const RemoteSeek *seek)
+{
+    std::lock_guard<std::mutex> block(pendingCrit);
+    if (!deferredStart)
+        return;
+    if (debugContext && debugContext->getExecuteSequentially()) {
+        Record *next = nullptr;
+        for (const Owned<Record> &record : pending) {
+            if (record->isWaiting())
+                return;
+            if (record->delayed && !next)
+                next = record.get();
+        }
+        if (next)
+            sendDelayed(*next, seek);
+        return;
+    }
+    deferredStart = false;
+    for (const Owned<Record> &record : pending)
+        if (record->delayed)
+            sendDelayed(*record, seek);
+}

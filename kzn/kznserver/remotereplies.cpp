@@ -1,0 +1,555 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/serveractivity.h"
+#include "kzn/kznplan/serverfactory.h"
+#include "kzn/kznserver/remoteadaptor.h"
+#include "platform/debugger/debugger.h"
+#include "platform/observe/traceflags.h"
+#include "platform/runtime/rowbuilder.h"
+
+#include <algorithm>
+
+// How an adaptor's reader gets its rows.
+//
+// Requests, and what agents hear of them, are single datagrams that may be lost. The reader sends again what nobody
+// acknowledges, and what was acknowledged and then fell silent; it takes the first reply to a request and drops others.
+// Silence alone never makes an agent a failed one: that is who reported an error, and it is not asked again.
+
+namespace {
+
+constexpr uint16_t agentBits = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE)); // of a retry word
+
+/// What an agent says beside rows.
+struct Message
+{
+    quirnmem::OwnedRow row;
+    unsigned length = 0;
+
+    const char *text() const { return static_cast<const char *>(row.get()); }
+    explicit operator bool() const { return bool(row); }
+};
+
+Message nextMessage(IMessageUnpackCursor &rows)
+{
+    Message message;
+    if (const RecordLengthType *place = rows.getNextLength()) {
+        memcpy(&message.length, place, sizeof(message.length));
+        REQUIRE(message.length <= INT32_MAX);
+        message.row.take(rows.getNext(int(message.length)));
+    }
+    return message;
+}
+
+Message needMessage(IMessageUnpackCursor &rows)
+{
+    Message message = nextMessage(rows);
+    if (!message)
+        throwInternalError();
+    return message;
+}
+
+/// What an agent wants to know of a file.
+struct FileQuestion
+{
+    explicit FileQuestion(IMessageUnpackCursor &rows) : message(needMessage(rows))
+    {
+        constexpr unsigned flags = 2;
+        REQUIRE(message.length > flags && !message.text()[message.length - 1]);
+        isOpt = message.text()[0];
+        isLocal = message.text()[1];
+        fileName = message.text() + flags;
+    }
+    const Message message;
+    bool isOpt, isLocal;
+    const char *fileName;
+};
+
+const QuirnPacketHeader &readHeader(const IMessageResult &reply)
+{
+    unsigned length;
+    const void *header = reply.getMessageHeader(length);
+    REQUIRE(length == sizeof(QuirnPacketHeader));
+    return *static_cast<const QuirnPacketHeader *>(header);
+}
+
+} // namespace
+
+// ---- Waiting for replies -----------------------------------------------------------------------------------------
+
+unsigned CRemoteResultAdaptor::querySilenceLimit() const
+{
+    switch (ctx->queryOptions().dynPriority) {
+    case HighPriority:
+        return highTimeout;
+    case SLAPriority:
+        return slaTimeout;
+    }
+    return lowTimeout;
+}
+
+/// Returns when one request has got its rows. Everything else that arrives is dealt with meanwhile.
+void CRemoteResultAdaptor::getNextUnpacker()
+{
+    CycleScope<uint64_t> timer(unpackerWaitCycles, timeActivities);
+    mu.clear();
+    lastActivity = msTick();
+    const unsigned silenceLimit = querySilenceLimit();
+    for (;;) {
+        checkDelayed();
+        ctx->checkAbort();
+        Owned<IMessageResult> reply = receive(silenceLimit);
+        ctx->checkAbort();
+        if (reply && takeReply(std::move(reply)))
+            return;
+    }
+}
+
+Owned<IMessageResult> CRemoteResultAdaptor::receive(unsigned silenceLimit)
+{
+    unsigned wait = std::min(silenceLimit, ctx->checkInterval());
+    bool anyActivity = false;
+    // Nothing gets lost within the process.
+    const bool mayBeLost = !localAgent;
+    if (mayBeLost && acknowledgeAllRequests) {
+        // What has arrived already goes first: acknowledgements may lie there.
+        Owned<IMessageResult> arrived(mc->getNextResult(0, anyActivity));
+        if (arrived)
+            return arrived;
+        retryPending(silenceLimit);
+        wait = std::min(wait, std::max(packetAcknowledgeTimeout / 4, 1u));
+    }
+    Owned<IMessageResult> reply;
+    {
+        AgentWaitScope waiting(*ctx);
+        reply.take(mc->getNextResult(wait, anyActivity));
+    }
+    if (reply || anyActivity) {
+        lastActivity = msTick();
+    } else if (mayBeLost && !acknowledgeAllRequests && msTick() - lastActivity >= silenceLimit) {
+        activity.queryLogCtx().CTXLOG("Input has stalled for %u ms - retry required?", silenceLimit);
+        retryPending(silenceLimit);
+        lastActivity = msTick();
+    }
+    return reply;
+}
+
+/// True when a request got its rows.
+bool CRemoteResultAdaptor::takeReply(Owned<IMessageResult> reply)
+{
+    const QuirnPacketHeader &header = readHeader(*reply);
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    if (logctx.queryTraceLevel() > 5) {
+        StringBuffer text;
+        logctx.CTXLOG("getNextUnpacker got packet %s", header.toString(text).text());
+    }
+    Linked<Record> record = findRecord(header);
+    if (!record) {
+        refuse(header, *reply);
+        return false;
+    }
+    if (header.isSpecial()) {
+        handleControl(*record, header, *reply);
+        return false;
+    }
+    takeRows(*record, header, std::move(reply));
+    return true;
+}
+
+/// Null when nobody wants the reply any more.
+Linked<CQuirnServerQueryPacket> CRemoteResultAdaptor::findRecord(const QuirnPacketHeader &header)
+{
+    std::lock_guard<std::mutex> block(pendingCrit);
+    for (const Owned<Record> &record : pending)
+        if (record->packet && record->packet->queryHeader().matchPacket(header))
+            return Linked<Record>(record->result ? nullptr : record.get());
+    return {};
+}
+
+void CRemoteResultAdaptor::refuse(const QuirnPacketHeader &header, const IMessageResult &reply)
+{
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    if (header.activityId == QUIRN_FILECALLBACK) {
+        StringBuffer text;
+        logctx.CTXLOG("Redundant callback on query %s", header.toString(text).text());
+        Owned<IMessageUnpackCursor> rows(reply.getCursor(&ctx->queryRowManager()));
+        const FileQuestion question(*rows);
+        QOQ->sendAbortCallback(header, question.fileName, logctx);
+        return;
+    }
+    if (logctx.queryTraceLevel() > 3) {
+        StringBuffer text;
+        logctx.CTXLOG("Discarding packet %s - original is NULL or has result already", header.toString(text).text());
+    }
+    reply.discard();
+}
+
+// ---- Rows --------------------------------------------------------------------------------------------------------
+
+void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &header, Owned<IMessageResult> reply)
+{
+    unsigned length;
+    const void *metadata = reply->getMessageMetadata(length);
+    Owned<Record> continuation;
+    if (length)
+        continuation = createContinuation(record, header, length, metadata);
+    // A request keeps its slot until all that it asks for has come. Those for every channel have none.
+    else if (flowControlled && !(record.packet->queryHeader().retries & QUIRN_BROADCAST))
+        buffers[header.channel]->flowController.signal();
+
+    std::lock_guard<std::mutex> block(pendingCrit);
+    record.result = std::move(reply);
+    if (!continuation)
+        return;
+    auto place = std::find_if(pending.begin(), pending.end(), [&](auto &other) { return other.get() == &record; });
+    if (place == pending.end()) // stopped meanwhile
+        return;
+    record.continuation.set(continuation.get());
+    Record &next = **pending.insert(place + 1, std::move(continuation));
+    next.delayed = mergeOrder; // sent when the merge needs it
+    if (!next.delayed)
+        sendDelayed(next, nullptr);
+}
+
+Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Record &record,
+                                                                        const QuirnPacketHeader &header,
+                                                                        unsigned length, const void *metadata)
+{
+    activity.noteStatistic(StNumContinuationRequests, 1);
+    activity.noteStatistic(StSizeContinuationData, length);
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    MemoryBuffer block;
+    block.wrap(length, metadata);
+    const bool isCorrupt = length < sizeof(unsigned) || uint64_t(block.peek<unsigned>()) + sizeof(unsigned) != length;
+    if (isCorrupt || doTrace(traceQuirnPackets)) {
+        StringBuffer text;
+        logctx.CTXLOG("Additional data size %u on query %s", length, header.toString(text).text());
+    }
+    if (isCorrupt) {
+        logctx.CTXLOG("Additional data is corrupt");
+        throwInternalError();
+    }
+    if (resendSequence == 0x7fff) {
+        logctx.CTXLOG("ERROR: Continuation sequence wrapped");
+        resendSequence = 0;
+    }
+    resendSequence++;
+
+    const IQuirnQueryPacket &original = *record.packet;
+    QuirnPacketHeader next = header; // the agents in the order in which they served the request
+    next.retries &= uint16_t(~agentBits);
+    next.continueSequence = uint16_t(resendSequence);
+    MemoryBuffer packet;
+    packet.ensureCapacity(sizeof(next) + uint64_t(original.getTraceLength()) + length + original.getContextLength());
+    packet.append(sizeof(next), &next).append(original.getTraceLength(), original.queryTraceInfo());
+    packet.append(length, metadata).append(original.getContextLength(), original.queryContextData());
+    return Owned<Record>(new Record(createQuirnPacket(packet), record.seq));
+}
+
+// ---- Other replies -----------------------------------------------------------------------------------------------
+
+void CRemoteResultAdaptor::handleControl(Record &record, const QuirnPacketHeader &header, const IMessageResult &reply)
+{
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    record.lastSign = msTick();
+    Owned<IMessageUnpackCursor> rows(reply.getCursor(&ctx->queryRowManager()));
+    switch (header.activityId) {
+    case QUIRN_DEBUGCALLBACK:
+        return answerDebugger(record, header, *rows);
+    case QUIRN_TRACEINFO:
+        return takeTraceInfo(*rows);
+    case QUIRN_FILECALLBACK:
+        return answerFileCallback(header, *rows);
+    case QUIRN_ALIVE:
+        return noteAlive(record, header);
+    case QUIRN_KEYEDLIMIT_EXCEEDED:
+        logctx.CTXLOG("QUIRN_KEYEDLIMIT_EXCEEDED");
+        limitExceeded(true);
+    case QUIRN_LIMIT_EXCEEDED:
+        logctx.CTXLOG("QUIRN_LIMIT_EXCEEDED");
+        limitExceeded(false);
+    case QUIRN_EXCEPTION:
+        return noteException(record, header, *rows);
+    }
+    reply.discard();
+}
+
+void CRemoteResultAdaptor::limitExceeded(bool isKeyed)
+{
+    errorHandler.onLimitExceeded(isKeyed);
+    throwInternalError(); // it has to throw
+}
+
+void CRemoteResultAdaptor::answerDebugger(Record &record, const QuirnPacketHeader &header, IMessageUnpackCursor &rows)
+{
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    if (logctx.queryTraceLevel() > 5) {
+        StringBuffer text;
+        logctx.CTXLOG("Callback on query %s for debug", header.toString(text).text());
+    }
+    const Message question = needMessage(rows);
+    MemoryBuffer data(question.length, question.row.get());
+    const unsigned sequence = data.peek<unsigned>();
+    Owned<IQuirnQueryPacket> response(record.getDebugResponse(sequence));
+    if (!response && debugContext) {
+        response.take(debugContext->onDebugCallback(header, data.length(),
+                                                    reinterpret_cast<char *>(const_cast<byte *>(data.toByteArray()))));
+        if (response)
+            record.setDebugResponse(sequence, response.get());
+    }
+    if (response)
+        QOQ->sendPacket(response.get(), logctx);
+}
+
+void CRemoteResultAdaptor::answerFileCallback(const QuirnPacketHeader &header, IMessageUnpackCursor &rows)
+{
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    const FileQuestion question(rows);
+    if (logctx.queryTraceLevel() > 5) {
+        StringBuffer text;
+        logctx.CTXLOG("Callback on query %s file %s", header.toString(text).text(), question.fileName);
+    }
+    const IQuirnServerActivityFactory *factory = activity.queryFactory();
+    ctx->onFileCallback(header, question.fileName, question.isOpt, question.isLocal,
+                        factory && factory->isActivityCodeSigned());
+}
+
+void CRemoteResultAdaptor::takeTraceInfo(IMessageUnpackCursor &rows)
+{
+    while (const Message message = nextMessage(rows)) {
+        MemoryBuffer record;
+        record.wrap(message.length, message.row.get());
+        const byte kind = record.peek<byte>();
+        switch (kind) {
+        case LOG_TRACING:
+        case LOG_ERROR:
+            activity.queryLogCtx().CTXLOGl(new LogItem(record));
+            break;
+        case LOG_STATVALUES:
+            record.skip(sizeof(kind));
+            activity.mergeStats(record);
+            break;
+        case LOG_CHILDSTATS:
+            record.skip(sizeof(kind) + 2 * sizeof(unsigned)); // which activity of which subgraph
+            activity.mergeStats(record);
+            break;
+        }
+    }
+}
+
+void CRemoteResultAdaptor::noteAlive(Record &record, const QuirnPacketHeader &header)
+{
+    if (doTrace(traceQuirnPackets)) {
+        StringBuffer text;
+        activity.queryLogCtx().CTXLOG("QUIRN_ALIVE: %s", header.toString(text).text());
+    }
+    QuirnPacketHeader &request = record.packet->queryHeader();
+    const uint16_t agent = header.retries & agentBits;
+    if ((request.retries & agent) == agent) // it has failed since: the latest reply comes first
+        return;
+    request.retries &= uint16_t(~agent);
+    record.packet->setAcknowledged();
+    record.resends = 0;
+}
+
+void CRemoteResultAdaptor::noteException(Record &record, const QuirnPacketHeader &header, IMessageUnpackCursor &rows)
+{
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    if (logctx.queryTraceLevel() > 1) {
+        StringBuffer text;
+        logctx.CTXLOG("Exception on query %s", header.toString(text).text());
+    }
+    QuirnPacketHeader &request = record.packet->queryHeader();
+    request.retries |= header.retries & agentBits;
+    if (request.allChannelsFailed()) {
+        logctx.CTXLOG("Multiple exceptions on query - aborting");
+        throwRemoteException(rows);
+    }
+    record.packet->clearAcknowledged(); // the others get it again
+}
+
+// ---- Requests that may be lost -----------------------------------------------------------------------------------
+
+void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
+{
+    const unsigned now = msTick();
+    if (acknowledgeAllRequests && now - lastRetryCheck < packetAcknowledgeTimeout / 4)
+        return;
+    lastRetryCheck = now;
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    std::lock_guard<std::mutex> block(pendingCrit);
+    if (acknowledgeAllRequests && doTrace(traceQuirnPackets))
+        logctx.CTXLOG("Checking %u pending packets for ack status", unsigned(pending.size()));
+    for (const Owned<Record> &record : pending) {
+        if (!record->isWaiting())
+            continue;
+        if (acknowledgeAllRequests) {
+            if (record->packet->isAcknowledged() && now - record->lastSign >= silenceLimit) {
+                record->packet->clearAcknowledged(); // who has it may be gone
+                record->lastSign = now;
+            }
+            if (!record->packet->resendNeeded(now))
+                continue;
+            if (doTrace(traceAcknowledge) || doTrace(traceQuirnPackets))
+                logctx.CTXLOG("Input has not been acknowledged for %u ms - retry required?",
+                              unsigned(packetAcknowledgeTimeout));
+            activity.noteStatistic(StNumAckRetries, 1);
+        }
+        resend(*record, silenceLimit);
+    }
+}
+
+void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
+{
+    constexpr unsigned patience = 5;
+    QuirnPacketHeader &header = record.packet->queryHeader();
+    const bool isHopeless = ++record.resends > patience && msTick() - record.lastSign >= silenceLimit;
+    if (!header.retry() || isHopeless) {
+        StringBuffer text;
+        Owned<IException> failure(makeErrorf(errorNoReply, "Failed to get response from agent(s) for %s in activity %u",
+                                             header.toString(text).text(), activity.queryId()));
+        activity.queryLogCtx().logOperatorException(failure.get(), __FILE__, __LINE__, "CRemoteResultAdaptor::retry");
+        throw failure.detach();
+    }
+    QOQ->sendPacket(record.packet.get(), activity.queryLogCtx());
+}
+
+// ---- The stream --------------------------------------------------------------------------------------------------
+
+/// Moves on to the next result; false at the end.
+bool CRemoteResultAdaptor::reload()
+{
+    mu.clear();
+    checkDelayed();
+    std::unique_lock<std::mutex> block(pendingCrit);
+    while (pending.empty() && !allSent && !interruption) {
+        sentsome.wait_for(block, std::chrono::milliseconds(ctx->checkInterval()));
+        block.unlock();
+        ctx->checkAbort();
+        block.lock();
+    }
+    if (interruption)
+        throw interruption.getLink();
+    if (pending.empty()) {
+        allread = true;
+        if (doTrace(traceQuirnPackets))
+            activity.queryLogCtx().CTXLOG("All read on ruid %x", ruid);
+        return false;
+    }
+    if (!pending.front()->result) {
+        block.unlock();
+        getNextUnpacker();
+        return true;
+    }
+    const Owned<Record> record = std::move(pending.front());
+    pending.pop_front();
+    block.unlock();
+    mu.take(record->result->getCursor(&ctx->queryRowManager()));
+    return true;
+}
+
+const void *CRemoteResultAdaptor::nextRow()
+{
+    if (mergeOrder) {
+        static const SmartStepExtra readAhead(SSEFreadAhead);
+        bool wasCompleteMatch = true;
+        return nextRowGE(RemoteSeek{nullptr, nullptr, 0, 0, readAhead}, wasCompleteMatch);
+    }
+    CycleScope<OwnThreadCounter> timer(totalCycles, timeActivities);
+    while (!allread && processed != stopAfter) {
+        if (mu) {
+            if (const void *row = getRow(*mu)) {
+                anyInGroup = true;
+                return processRow(row);
+            }
+            if (mu->atEOF()) // else it has groups of its own
+                mu.clear();
+            // The rows of a reply are a group. An end without rows before it would look like that of the stream.
+            if (meta.isGrouped() && std::exchange(anyInGroup, false))
+                return nullptr;
+        }
+        reload();
+    }
+    return nullptr;
+}
+
+const void *CRemoteResultAdaptor::getRow(IMessageUnpackCursor &cursor)
+{
+    if (!cursor.isSerialized() || (meta.isFixedSize() && !deserializer))
+        return cursor.getNext(int(meta.getFixedSize()));
+    Message message = nextMessage(cursor);
+    if (!message || !deserializer)
+        return message.row.detach();
+    tempRowBuffer.wrap(message.length, message.row.get());
+    RtlDynamicRowBuilder builder(rowAllocator.get());
+    const size32_t size = deserializer->deserialize(builder, rowSource);
+    return builder.finish(size);
+}
+
+const void *CRemoteResultAdaptor::processRow(const void *taken)
+{
+    quirnmem::OwnedRow row(taken);
+    processed++;
+    if (processed > rowLimit || processed > keyedLimit) {
+        row.clear();
+        limitExceeded(processed <= rowLimit);
+    }
+    return row.detach();
+}
+
+// ---- Rows in order -----------------------------------------------------------------------------------------------
+
+const void *CRemoteResultAdaptor::nextRowGE(const RemoteSeek &seek, bool &wasCompleteMatch)
+{
+    REQUIRE(mergeOrder);
+    CycleScope<OwnThreadCounter> timer(totalCycles, timeActivities);
+    if (allread || processed == stopAfter)
+        return nullptr;
+    checkDelayed(&seek);
+    if (!merging)
+        loadMerger();
+    const void *row = merger.next(seek, wasCompleteMatch);
+    allread = !row;
+    return row && wasCompleteMatch ? processRow(row) : row;
+}
+
+/// Every agent's first rows have to be there before it is known which comes first.
+void CRemoteResultAdaptor::loadMerger()
+{
+    auto isMissing = [this] {
+        std::lock_guard<std::mutex> block(pendingCrit);
+        REQUIRE(allSent || interruption);
+        if (interruption)
+            throw interruption.getLink();
+        return std::any_of(pending.begin(), pending.end(),
+                           [](auto &record) { return !record->result && !record->isContinuation(); });
+    };
+    while (isMissing())
+        getNextUnpacker();
+    std::deque<Owned<Record>> continuations;
+    std::lock_guard<std::mutex> block(pendingCrit);
+    for (Owned<Record> &record : pending)
+        if (record->isContinuation())
+            continuations.push_back(std::move(record));
+        else
+            merger.add(record.get());
+    pending.swap(continuations);
+    merging = true;
+}
+
+/// What the merge needs next: sent now, unless it was before.
+void CRemoteResultAdaptor::requestContinuation(Record &record, const RemoteSeek &seek)
+{
+    std::lock_guard<std::mutex> block(pendingCrit);
+    if (record.delayed)
+        sendDelayed(record, &seek);
+}
+
+/// The merge reads it from here on.
+void CRemoteResultAdaptor::removePending(const Record &record)
+{
+    std::lock_guard<std::mutex> block(pendingCrit);
+    auto place = std::find_if(pending.begin(), pending.end(), [&](auto &other) { return other.get() == &record; });
+    if (place != pending.end())
+        pending.erase(place);
+}
