@@ -1,7 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/diskactivity.h"
-#include "platform/formats/markupparse.h"
+#include "kzn/kznfile/markupparts.h"
 #include "platform/observe/timing.h"
 
 namespace {
@@ -42,11 +42,8 @@ private:
     {
         const RtlText path(xmlHelper.getIteratorPath());
         const unsigned flags = xmlHelper.getFlags();
-        const PTreeReaderOptions options = flags & VDRxmlnoroot ? ptr_noRoot : ptr_none;
-        const bool keepContents = flags & VDRusexmlcontents;
-        return Owned<IXMLParse>(factory.getKind() == VAKjsonread
-                                    ? createJSONParse(stream, path.get(), *this, options, keepContents)
-                                    : createXMLParse(stream, path.get(), *this, options, keepContents));
+        return Owned<IXMLParse>(createMarkupPartsParse(*stream, factory.getKind() == VAKjsonread, path.get(), *this,
+                                                       flags & VDRxmlnoroot, flags & VDRusexmlcontents));
     }
     void match(IColumnProvider &entry, offset_t startOffset, offset_t) override
     {

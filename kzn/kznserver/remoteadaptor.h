@@ -147,7 +147,7 @@ private:
     void interrupt(IException *e);
 
     // Replies
-    bool reload();
+    void reload();
     void getNextUnpacker();
     unsigned querySilenceLimit() const;
     Owned<IMessageResult> receive(unsigned silenceLimit);

@@ -416,8 +416,8 @@ void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
 
 // ---- The stream --------------------------------------------------------------------------------------------------
 
-/// Moves on to the next result; false at the end.
-bool CRemoteResultAdaptor::reload()
+/// Moves on to the next result, or sets `allread`.
+void CRemoteResultAdaptor::reload()
 {
     mu.clear();
     checkDelayed();
@@ -434,18 +434,17 @@ bool CRemoteResultAdaptor::reload()
         allread = true;
         if (doTrace(traceQuirnPackets))
             activity.queryLogCtx().CTXLOG("All read on ruid %x", ruid);
-        return false;
+        return;
     }
     if (!pending.front()->result) {
         block.unlock();
         getNextUnpacker();
-        return true;
+        return;
     }
     const Owned<Record> record = std::move(pending.front());
     pending.pop_front();
     block.unlock();
     mu.take(record->result->getCursor(&ctx->queryRowManager()));
-    return true;
 }
 
 const void *CRemoteResultAdaptor::nextRow()

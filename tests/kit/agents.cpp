@@ -74,6 +74,7 @@ public:
     {
         return id == activityId ? factory.getLink() : nullptr;
     }
+    IConstWorkUnit *queryWorkUnit() const override { return nullptr; }
 
 private:
     static constexpr unsigned activityId = 7;

@@ -1,0 +1,79 @@
+#include "kzn/kznfile/markupparts.h"
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kznfile/directreader.h"
+
+#include <string>
+
+namespace {
+
+/// Ends where the part does that the stream is in.
+class PartStream final : public CInterfaceOf<ISimpleReadStream>
+{
+public:
+    explicit PartStream(IDirectStreamReader &stream) : stream(stream), part(stream.queryFilePart()) {}
+    size_t read(size_t length, void *data) override
+    {
+        const bool isEnd =
+            stream.eos() || stream.queryFilePart() != part; // in this order: eos goes on to the next part
+        return isEnd ? 0 : stream.read(length, data);
+    }
+
+private:
+    IDirectStreamReader &stream;
+    const unsigned part;
+};
+
+class MarkupPartsParse final : public CInterfaceOf<IXMLParse>, private IXMLSelect
+{
+public:
+    MarkupPartsParse(IDirectStreamReader &stream, bool isJson, const char *path, IXMLSelect &select, bool noRoot,
+                     bool keepContents)
+        : stream(stream), isJson(isJson), path(path), select(select), options(noRoot ? ptr_noRoot : ptr_none),
+          keepContents(keepContents)
+    {
+    }
+    bool next() override
+    {
+        for (;;) {
+            if (!parse && stream.eos())
+                return false;
+            if (!parse)
+                openPart();
+            if (parse->next())
+                return true;
+            parse.clear();
+        }
+    }
+    void reset() override { throwInternalError(); }
+
+private:
+    void openPart()
+    {
+        start = stream.tell();
+        const Owned<ISimpleReadStream> part(new PartStream(stream));
+        parse.take(isJson ? createJSONParse(part.get(), path.c_str(), *this, options, keepContents)
+                          : createXMLParse(part.get(), path.c_str(), *this, options, keepContents));
+    }
+    void match(IColumnProvider &entry, offset_t startOffset, offset_t endOffset) override
+    {
+        select.match(entry, start + startOffset, start + endOffset);
+    }
+
+    IDirectStreamReader &stream;
+    const bool isJson;
+    const std::string path;
+    IXMLSelect &select;
+    const PTreeReaderOptions options;
+    const bool keepContents;
+    Owned<IXMLParse> parse; // of the part being read
+    offset_t start = 0;     // of that part
+};
+
+} // namespace
+
+IXMLParse *createMarkupPartsParse(IDirectStreamReader &stream, bool isJson, const char *path, IXMLSelect &select,
+                                  bool noRoot, bool keepContents)
+{
+    return new MarkupPartsParse(stream, isJson, path, select, noRoot, keepContents);
+}

@@ -1,0 +1,221 @@
+#include "kzn/kznserver/activities/diskread.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/streams/aggregator.h"
+
+#include <algorithm>
+
+// Counts and aggregates of files. The agents send what they have found in their parts; it is put together here.
+
+namespace {
+
+/// Returns one row or, in the case of groups, rows after each other.
+class DiskAggregateActivity : public DiskReadActivity
+{
+public:
+    using DiskReadActivity::DiskReadActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = done ? nullptr : nextResult();
+        if (row)
+            ++processed;
+        else
+            done = true;
+        return row;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        done = false;
+        DiskReadActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+    virtual const void *nextResult() = 0;
+
+    /// Each row of the file that is read here, until one is answered with false.
+    template <class Use> void forEachFileRow(Use use)
+    {
+        for (unsigned nulls = 0; reader && nulls < 2;) {
+            const byte *row = nextFileRow();
+            nulls = row ? 0 : nulls + 1;
+            if (!row)
+                continue;
+            const bool goesOn = wrapped([&] { return use(row); });
+            reader->finishedRow();
+            if (!goesOn)
+                return;
+        }
+    }
+    /// The same for what agents have found.
+    template <class Use> void forEachPartialResult(Use use)
+    {
+        while (const quirnmem::OwnedRow row{remote.nextRow()})
+            if (!use(static_cast<const byte *>(row.get())))
+                return;
+    }
+
+    bool done = false;
+};
+
+class CQuirnServerDiskCountActivity final : public DiskAggregateActivity
+{
+public:
+    using DiskAggregateActivity::DiskAggregateActivity;
+
+    void onLimitExceeded(bool isKeyed) override
+    {
+        noteLimit(isKeyed);
+        countHelper.onLimitExceeded();
+    }
+
+protected:
+    const void *nextResult() override
+    {
+        done = true;
+        choosenLimit = countHelper.getChooseNLimit();
+        rowLimit = countHelper.getRowLimit();
+        uint64_t total = 0;
+        forEachFileRow([&](const byte *row) { return add(countHelper.numValid(row), total); });
+        forEachPartialResult([&](const byte *count) {
+            uint64_t value = *count;
+            if (meta.getFixedSize() != 1)
+                memcpy(&value, count, sizeof(value));
+            return add(value, total);
+        });
+        return createRow(total);
+    }
+
+private:
+    /// False when more does not matter.
+    bool add(uint64_t more, uint64_t &total)
+    {
+        total += more;
+        if (total > rowLimit) {
+            total = countBeyondLimit();
+            return false;
+        }
+        total = std::min(total, choosenLimit);
+        return total < choosenLimit;
+    }
+    uint64_t countBeyondLimit()
+    {
+        const unsigned flags = helper.getFlags();
+        if (flags & (VDRlimitskips | VDRlimitcreates))
+            return flags & VDRlimitskips ? 0 : 1;
+        countHelper.onLimitExceeded();
+        throwInternalError(); // it has to throw
+    }
+    const void *createRow(uint64_t total)
+    {
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        const size32_t size = meta.getFixedSize();
+        if (size == 1) {
+            *builder.row() = byte(std::min<uint64_t>(total, UINT8_MAX));
+        } else {
+            REQUIRE(size == sizeof(total));
+            memcpy(builder.row(), &total, sizeof(total));
+        }
+        return builder.finish(size);
+    }
+
+    IHVundDiskCountArg &countHelper = helperOf<IHVundDiskCountArg>();
+    uint64_t rowLimit = 0, choosenLimit = 0;
+};
+
+class CQuirnServerDiskAggregateActivity final : public DiskAggregateActivity
+{
+public:
+    using DiskAggregateActivity::DiskAggregateActivity;
+
+protected:
+    const void *nextResult() override
+    {
+        done = true;
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        wrapped([&] { aggregateHelper.clearAggregate(builder); });
+        forEachFileRow([&](const byte *row) {
+            aggregateHelper.processRow(builder, row);
+            return true;
+        });
+        bool isFirst = true;
+        forEachPartialResult([&](const byte *partial) {
+            if (std::exchange(isFirst, false)) {
+                builder.clear();
+                cloneRow(builder, partial, meta);
+            } else {
+                wrapped([&] { aggregateHelper.mergeAggregate(builder, partial); });
+            }
+            return true;
+        });
+        return builder.finish(meta.getRecordSize(builder.row()));
+    }
+
+private:
+    IHVundDiskAggregateArg &aggregateHelper = helperOf<IHVundDiskAggregateArg>();
+};
+
+class CQuirnServerDiskGroupAggregateActivity final : public DiskAggregateActivity, public IHVundGroupAggregateCallback
+{
+public:
+    using DiskAggregateActivity::DiskAggregateActivity;
+
+    void reset() override
+    {
+        resultAggregator.reset();
+        DiskAggregateActivity::reset();
+    }
+    void processRow(const void *row) override { resultAggregator.addRow(row); }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        gathered = false;
+        DiskAggregateActivity::doStart(parentExtractSize, parentExtract, paused);
+        resultAggregator.start(rowAllocator.get(), queryCodeContext(), activityId);
+    }
+    const void *nextResult() override
+    {
+        if (!std::exchange(gathered, true))
+            gather();
+        const Owned<AggregateRowBuilder> next(resultAggregator.nextResult());
+        return next ? next->finishRow() : nullptr;
+    }
+
+private:
+    void gather()
+    {
+        forEachFileRow([&](const byte *row) {
+            aggregateHelper.processRow(row, this);
+            return true;
+        });
+        forEachPartialResult([&](const byte *group) {
+            wrapped([&] { resultAggregator.mergeElement(group); });
+            return true;
+        });
+    }
+
+    IHVundDiskGroupAggregateArg &aggregateHelper = helperOf<IHVundDiskGroupAggregateArg>();
+    RowAggregator resultAggregator{aggregateHelper, aggregateHelper};
+    bool gathered = false;
+};
+
+} // namespace
+
+IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
+                                              IProbeManager *probeManager)
+{
+    return new CQuirnServerDiskCountActivity(ctx, factory, probeManager);
+}
+
+IQuirnServerActivity *createDiskAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
+                                                  IProbeManager *probeManager)
+{
+    return new CQuirnServerDiskAggregateActivity(ctx, factory, probeManager);
+}
+
+IQuirnServerActivity *createDiskGroupAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
+                                                       IProbeManager *probeManager)
+{
+    return new CQuirnServerDiskGroupAggregateActivity(ctx, factory, probeManager);
+}

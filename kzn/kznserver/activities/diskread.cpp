@@ -1,0 +1,462 @@
+#include "kzn/kznserver/activities/diskread.h"
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kzn/signals.h"
+#include "kzn/kznfile/markupparts.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznstate/package.h"
+#include "platform/debugger/debugger.h"
+#include "platform/formats/csv.h"
+#include "platform/runtime/basics.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/workunit/workunit.h"
+
+// DISK READ and its kinds: rows, CSV, XML, JSON and normalized rows. diskaggregate.cpp has those that return sums.
+
+// ---- The file ----------------------------------------------------------------------------------------------------
+
+void LocalFileReader::open(const IResolvedFile &file, IHVundDiskReadBaseArg &helper, const DiskReadFactory &factory,
+                           bool preload)
+{
+    translators.take(file.getTranslators(int(helper.getProjectedFormatCrc()), helper.queryProjectedDiskRecordSize(),
+                                         int(helper.getDiskFormatCrc()), helper.queryDiskRecordSize(),
+                                         factory.getEnableFieldTranslation(), factory.expectedFileMode(),
+                                         factory.queryQueryFactory().queryQueryName()));
+    manager.take(file.getIndexManager(helper.getFlags() & VDRoptional, factory.channel(),
+                                      translators->queryActualLayout(0), preload));
+}
+
+/// A line of CSV may be so long.
+static size32_t findMaxCsvRowSize(IConstWorkUnit *workunit)
+{
+    const int64_t megabytes = workunit ? workunit->getOptionInt64("maxCsvRowSizeMb", 10) : 10;
+    return size32_t(std::clamp<int64_t>(megabytes, 1, 2047) << 20);
+}
+
+DiskReadFactory::DiskReadFactory(const ActivityNode &node)
+    : SourceFactory(node, diskStatistics), remoteId(node.remoteId),
+      isLocal(node.tree.readBool("att[@name='local']/@value") && node.queryFactory.queryChannel()),
+      maxCsvRowSize(findMaxCsvRowSize(node.queryFactory.queryWorkUnit()))
+{
+    const Owned<IHVundArg> helperInstance(helperFactory());
+    auto &helper = helperAs<IHVundDiskReadBaseArg>(*helperInstance, id, kind);
+    const unsigned flags = helper.getFlags();
+    isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() || (flags & (VDXvarfilename | VDXdynamicfilename));
+    maySkip = flags & (VDRkeyedlimitskips | VDRkeyedlimitcreates | VDRlimitskips | VDRlimitcreates);
+    if (isNamedAtRunTime)
+        return;
+    const RtlText fileName(helper.getFileName());
+    datafile.take(queryFactory.queryPackage().lookupFileName(fileName.get(), flags & VDRoptional, true, true,
+                                                             queryFactory.queryWorkUnit(), true, isCodeSigned));
+    const bool isReadHere =
+        datafile &&
+        (isLocal || (datafile->getNumParts() == 1 && !queryFactory.queryOptions().disableLocalOptimizations));
+    if (isReadHere)
+        localFile.open(*datafile, helper, *this, node.tree.readBool("att[@name='preload']/@value"));
+}
+
+void DiskReadFactory::getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const
+{
+    if (datafile)
+        return addXrefFileInfo(reply, *datafile);
+    const Owned<IHVundArg> helperInstance(helperFactory());
+    auto &helper = helperAs<IHVundDiskReadBaseArg>(*helperInstance, id, kind);
+    if (helper.getFlags() & (VDXvarfilename | VDXdynamicfilename))
+        return;
+    const RtlText fileName(helper.getFileName());
+    const Owned<const IResolvedFile> file(queryFactory.queryPackage().lookupFileName(
+        fileName.get(), true, true, false, queryFactory.queryWorkUnit(), true, isCodeSigned));
+    if (file)
+        addXrefFileInfo(reply, *file);
+}
+
+// ---- What all kinds do -------------------------------------------------------------------------------------------
+
+DiskReadActivity::DiskReadActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory, IProbeManager *probeManager)
+    : SourceActivity(ctx, factory, probeManager), factory(*factory),
+      remote(factory->maySkip, ctx, *this, factory->remoteId, meta, *basehelper, *this, false, false)
+{
+}
+
+void DiskReadActivity::onCreate(IHVundArg *newColocalParent)
+{
+    SourceActivity::onCreate(newColocalParent);
+    // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+    remote.onCreate(newColocalParent, factory.isNamedAtRunTime);
+}
+
+void DiskReadActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    SourceActivity::doStart(parentExtractSize, parentExtract, paused);
+    remote.onStart(parentExtractSize, parentExtract);
+    setLimits();
+    const bool canMatchAny = helper.canMatchAny();
+    if (canMatchAny && factory.isNamedAtRunTime) {
+        const RtlText fileName(helper.getFileName());
+        varFileInfo.take(
+            resolveLFNFlat(fileName.get(), helper.getFlags() & VDRoptional, factory.isActivityCodeSigned()));
+    }
+    const IResolvedFile *file = queryFile();
+    const unsigned numParts = canMatchAny && file ? file->getNumParts() : 0;
+    const bool isReadHere = factory.isLocal || (numParts == 1 && !ctx->queryOptions().disableLocalOptimizations);
+    if (numParts && isReadHere) {
+        openLocal();
+        startLocal();
+    } else if (numParts) {
+        remote.getMem(0, 0, 0);
+    }
+    remote.flush();
+    remote.senddone();
+}
+
+void DiskReadActivity::openLocal()
+{
+    localFile = factory.localFile;
+    if (!localFile.manager)
+        localFile.open(*queryFile(), helper, factory, false);
+    postFilter.clear();
+    helper.createSegmentMonitors(this);
+    const bool isGrouped = helper.queryDiskRecordSize()->isGrouped();
+    const bool isText = factory.expectedFileMode() != FileFormatMode::flat;
+    // An index has an order of its own, in which groups would fall apart.
+    if (!isGrouped && !isText)
+        reader.take(localFile.manager->selectKey(postFilter, localFile.translators.get(), *this));
+    if (!reader)
+        reader.take(localFile.manager->createReader(postFilter, isGrouped, 0, 0, 1, localFile.translators.get()));
+    REQUIRE(reader);
+    helper.setCallback(reader.get());
+}
+
+void DiskReadActivity::append(IKeySegmentMonitor *) { throwInternalError(); }
+
+void DiskReadActivity::append(FFoption, const IFieldFilter *taken)
+{
+    Owned<const IFieldFilter> filter(taken);
+    if (!filter->isWild())
+        postFilter.addFilter(filter.detach());
+}
+
+const byte *DiskReadActivity::nextFileRow()
+{
+    constexpr unsigned rowsBetweenChecks = 1024;
+    if (++rowsRead % rowsBetweenChecks == 0)
+        checkAbort();
+    return reader->nextRow();
+}
+
+void DiskReadActivity::stop()
+{
+    remote.onStop();
+    SourceActivity::stop();
+}
+
+void DiskReadActivity::reset()
+{
+    SourceActivity::reset();
+    remote.onReset();
+    if (reader)
+        helper.setCallback(nullptr);
+    reader.clear();
+    localFile = {};
+    varFileInfo.clear();
+}
+
+void DiskReadActivity::gatherStats(CRuntimeStatisticCollection &merged) const
+{
+    SourceActivity::gatherStats(merged);
+    remote.gatherStats(merged);
+}
+
+/// Throws when the limit takes the rows back, and returns when it is to fail the query.
+void DiskReadActivity::noteLimit(bool isKeyed)
+{
+    if (doTrace(traceLimitExceeded, traceDetailed))
+        CTXLOG("onLimitExceeded isKeyed = %d  line = %d", isKeyed, __LINE__);
+    const unsigned skipping = isKeyed ? VDRkeyedlimitskips | VDRkeyedlimitcreates : VDRlimitskips | VDRlimitcreates;
+    if (!(helper.getFlags() & skipping))
+        return;
+    if (IDebuggableContext *debugContext = ctx->queryDebugContext())
+        debugContext->checkBreakpoint(DebugStateLimit, nullptr, static_cast<IActivityBase *>(this));
+    throw makeLimitSkipException(isKeyed);
+}
+
+void DiskReadActivity::onLimitExceeded(bool isKeyed)
+{
+    noteLimit(isKeyed);
+    if (isKeyed)
+        UNIMPLEMENTED;
+    IHVundCompoundExtra *limits = helper.queryCompoundExtra();
+    REQUIRE(limits);
+    limits->onLimitExceeded();
+}
+
+const void *DiskReadActivity::createLimitFailRow(bool isKeyed)
+{
+    const unsigned flags = helper.getFlags();
+    if (!(flags & (isKeyed ? VDRkeyedlimitcreates : VDRlimitcreates)))
+        return nullptr;
+    IHVundSourceLimitTransformExtra *limitTransforms = helper.queryLimitTransformExtra();
+    REQUIRE(limitTransforms);
+    RtlDynamicRowBuilder builder(rowAllocator.get());
+    const size32_t size = isKeyed ? limitTransforms->transformOnKeyedLimitExceeded(builder)
+                                  : limitTransforms->transformOnLimitExceeded(builder);
+    return size ? builder.finish(size) : nullptr;
+}
+
+namespace {
+
+// ---- Kinds that return rows --------------------------------------------------------------------------------------
+
+/// Rows that are made here go through the adaptor, too, so that limits and groups work alike in all cases.
+class RowReadActivity : public DiskReadActivity, public ILocalRowSource
+{
+public:
+    using DiskReadActivity::DiskReadActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = remote.nextRow();
+        if (row)
+            ++processed;
+        return row;
+    }
+    const void *nextLocalRow(bool &isEnd) final
+    {
+        return wrapped([&] { return makeRow(isEnd); });
+    }
+
+protected:
+    virtual const void *makeRow(bool &isEnd) = 0;
+
+    void setLimits() final
+    {
+        IHVundCompoundExtra *limits = helper.queryCompoundExtra();
+        REQUIRE(limits);
+        remote.setLimits(limits->getRowLimit(), noRowLimit, limits->getChooseNLimit());
+    }
+    void startLocal() override { remote.injectResult(createLocalRowsResult(*this)); }
+};
+
+class CQuirnServerDiskReadActivity final : public RowReadActivity
+{
+public:
+    using RowReadActivity::RowReadActivity;
+
+protected:
+    void startLocal() override
+    {
+        someInGroup = false;
+        RowReadActivity::startLocal();
+    }
+    const void *makeRow(bool &isEnd) override
+    {
+        while (const byte *row = nextFileRow()) {
+            someInGroup = true;
+            size32_t size = 0;
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            if (readHelper.canMatch(row))
+                size = readHelper.transform(builder, row);
+            reader->finishedRow();
+            if (size)
+                return builder.finish(size);
+        }
+        isEnd = !std::exchange(someInGroup, false);
+        return nullptr;
+    }
+
+private:
+    IHVundDiskReadArg &readHelper = helperOf<IHVundDiskReadArg>();
+    bool someInGroup = false; // a row was read since the last null
+};
+
+class CQuirnServerDiskNormalizeActivity final : public RowReadActivity
+{
+public:
+    using RowReadActivity::RowReadActivity;
+
+protected:
+    void startLocal() override
+    {
+        firstPending = true;
+        RowReadActivity::startLocal();
+    }
+    /// The reader's row stays until all children are made.
+    const void *makeRow(bool &isEnd) override
+    {
+        for (;;) {
+            if (firstPending && !findFirst()) {
+                isEnd = true;
+                return nullptr;
+            }
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            const size32_t size = normalizeHelper.transform(builder);
+            firstPending = !normalizeHelper.next();
+            if (firstPending)
+                reader->finishedRow();
+            if (size)
+                return builder.finish(size);
+        }
+    }
+
+private:
+    bool findFirst()
+    {
+        for (unsigned nulls = 0; nulls < 2;) {
+            const byte *row = nextFileRow();
+            nulls = row ? 0 : nulls + 1;
+            if (row && normalizeHelper.first(row))
+                return true;
+            if (row)
+                reader->finishedRow();
+        }
+        return false;
+    }
+
+    IHVundDiskNormalizeArg &normalizeHelper = helperOf<IHVundDiskNormalizeArg>();
+    bool firstPending = true; // the next step takes a row of the file
+};
+
+class CQuirnServerCsvReadActivity final : public RowReadActivity
+{
+public:
+    using RowReadActivity::RowReadActivity;
+
+    void reset() override
+    {
+        RowReadActivity::reset();
+        csvSplitter.reset();
+    }
+
+protected:
+    void startLocal() override
+    {
+        streamReader = reader->queryDirectStreamReader();
+        REQUIRE(streamReader);
+        ICsvParameters *csvInfo = readHelper.queryCsvParameters();
+        const bool hasHeader = streamReader->queryFilePart() == 1;
+        headerLines = hasHeader ? csvInfo->getHeaderLines() : 0;
+        const IPropertyTree *properties = queryFile()->queryProperties();
+        auto setting = [&](const char *name) { return properties ? properties->queryAttribute(name) : nullptr; };
+        csvSplitter.init(readHelper.getMaxColumns(), csvInfo, setting("@csvQuote"), setting("@csvSeparate"),
+                         setting("@csvTerminate"), setting("@csvEscape"));
+        RowReadActivity::startLocal();
+    }
+    const void *makeRow(bool &isEnd) override
+    {
+        while (const size32_t length = csvSplitter.splitLine(streamReader, factory.maxCsvRowSize)) {
+            size32_t size = 0;
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            if (headerLines)
+                --headerLines;
+            else
+                size = readHelper.transform(builder, csvSplitter.queryLengths(), csvSplitter.queryData());
+            streamReader->skip(length);
+            if (size)
+                return builder.finish(size);
+        }
+        isEnd = true;
+        return nullptr;
+    }
+
+private:
+    IHVundCsvReadArg &readHelper = helperOf<IHVundCsvReadArg>();
+    CSVSplitter csvSplitter;
+    IDirectStreamReader *streamReader = nullptr;
+    unsigned headerLines = 0; // still to be skipped
+};
+
+/// XML and JSON.
+class CQuirnServerXmlReadActivity final : public RowReadActivity, public IXMLSelect, public IVundDiskCallback
+{
+public:
+    using RowReadActivity::RowReadActivity;
+
+    void reset() override
+    {
+        xmlParser.clear();
+        lastMatch.clear();
+        RowReadActivity::reset();
+    }
+    void match(IColumnProvider &entry, offset_t startOffset, offset_t) override
+    {
+        fileoffset = startOffset;
+        lastMatch.set(&entry);
+    }
+    uint64_t getFilePosition(const void *) override { return streamReader->makeFilePosition(fileoffset); }
+    uint64_t getLocalFilePosition(const void *) override { return streamReader->makeFilePositionLocal(fileoffset); }
+    const char *queryLogicalFilename(const void *) override { return streamReader->queryLogicalFilename(fileoffset); }
+    const byte *lookupBlob(uint64_t) override { UNIMPLEMENTED; }
+
+protected:
+    void startLocal() override
+    {
+        streamReader = reader->queryDirectStreamReader();
+        REQUIRE(streamReader);
+        rowTransformer.set(readHelper.queryTransformer());
+        const RtlText path(readHelper.getIteratorPath());
+        const unsigned flags = readHelper.getFlags();
+        xmlParser.take(createMarkupPartsParse(*streamReader, getKind() == VAKjsonread, path.get(), *this,
+                                              flags & VDRxmlnoroot, flags & VDRusexmlcontents));
+        RowReadActivity::startLocal();
+    }
+    const void *makeRow(bool &isEnd) override
+    {
+        while (xmlParser->next()) {
+            if (!lastMatch)
+                continue;
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            const size32_t size = rowTransformer->transform(builder, lastMatch.get(), this);
+            lastMatch.clear();
+            if (size)
+                return builder.finish(size);
+        }
+        isEnd = true;
+        return nullptr;
+    }
+
+private:
+    IHVundXmlReadArg &readHelper = helperOf<IHVundXmlReadArg>();
+    Linked<IXmlToRowTransformer> rowTransformer;
+    Owned<IXMLParse> xmlParser;
+    Linked<IColumnProvider> lastMatch;
+    IDirectStreamReader *streamReader = nullptr;
+    offset_t fileoffset = 0; // of the last match
+};
+
+// ---- The factory -------------------------------------------------------------------------------------------------
+
+class CQuirnServerDiskReadActivityFactory final : public DiskReadFactory
+{
+public:
+    using DiskReadFactory::DiskReadFactory;
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        switch (kind) {
+        case VAKdiskread:
+            return new CQuirnServerDiskReadActivity(ctx, this, probeManager);
+        case VAKcsvread:
+            return new CQuirnServerCsvReadActivity(ctx, this, probeManager);
+        case VAKxmlread:
+        case VAKjsonread:
+            return new CQuirnServerXmlReadActivity(ctx, this, probeManager);
+        case VAKdisknormalize:
+            return new CQuirnServerDiskNormalizeActivity(ctx, this, probeManager);
+        case VAKdiskcount:
+            return createDiskCountActivity(ctx, this, probeManager);
+        case VAKdiskaggregate:
+            return createDiskAggregateActivity(ctx, this, probeManager);
+        case VAKdiskgroupaggregate:
+            return createDiskGroupAggregateActivity(ctx, this, probeManager);
+        default:
+            throwInternalError();
+        }
+    }
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerDiskReadActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerDiskReadActivityFactory(node);
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "kzn/kznfile/indexmanager.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznfile/translatorset.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznserver/pieces.h"
+#include "kzn/kznserver/skippableadaptor.h"
+#include "platform/runtime/activities/disk.h"
+
+// What reads of flat, CSV, XML and JSON files have in common.
+//
+// The agents of each channel read its parts of the file. Here the file is read in the process when it has one part, and
+// by a graph that runs on an agent: that reads its own channel's parts.
+
+class DiskReadFactory;
+
+/// A file, and what is needed to read it in the process.
+struct LocalFileReader
+{
+    void open(const IResolvedFile &file, IHVundDiskReadBaseArg &helper, const DiskReadFactory &factory, bool preload);
+
+    Linked<ITranslatorSet> translators;
+    Linked<IInMemoryIndexManager> manager;
+};
+
+class DiskReadFactory : public SourceFactory<>
+{
+public:
+    explicit DiskReadFactory(const ActivityNode &node);
+
+    void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &logctx) const override;
+    unsigned channel() const { return isLocal ? queryFactory.queryChannel() : 0; }
+    using SourceFactory::expectedFileMode;
+
+    const RemoteActivityId remoteId;
+    const bool isLocal;                  // reads one channel's parts
+    bool isNamedAtRunTime;               // the file
+    bool maySkip;                        // a limit may take all rows back
+    Owned<const IResolvedFile> datafile; // null: missing, or not known yet
+    LocalFileReader localFile;           // empty unless it is read in the process
+    size32_t maxCsvRowSize;
+};
+
+class DiskReadActivity : public SourceActivity<>, public IQuirnServerErrorHandler, public IIndexReadContext
+{
+public:
+    DiskReadActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory, IProbeManager *probeManager);
+
+    void onCreate(IHVundArg *colocalParent) override;
+    void stop() override;
+    void reset() override;
+    const IResolvedFile *queryVarFileInfo() const override { return varFileInfo.get(); }
+    void gatherStats(CRuntimeStatisticCollection &merged) const override;
+
+    void append(IKeySegmentMonitor *taken) override;
+    void append(FFoption, const IFieldFilter *taken) override;
+
+    void onLimitExceeded(bool isKeyed) override;
+    const void *createLimitFailRow(bool isKeyed) override;
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    /// The limits of the rows that are returned.
+    virtual void setLimits() { remote.setLimits(noRowLimit, noRowLimit, noStopAfter); }
+    /// `reader` is there now.
+    virtual void startLocal() {}
+
+    const IResolvedFile *queryFile() const { return varFileInfo ? varFileInfo.get() : factory.datafile.get(); }
+    /// The next row of the file. Null: a group has ended; for the second time in a row: all of it.
+    const byte *nextFileRow();
+    void noteLimit(bool isKeyed);
+
+    const DiskReadFactory &factory;
+    IHVundDiskReadBaseArg &helper = helperOf<IHVundDiskReadBaseArg>();
+    CSkippableRemoteResultAdaptor remote;
+    ScoredRowFilter postFilter;
+    Owned<IDirectReader> reader; // null: the agents read, or nothing is to be read
+
+private:
+    void openLocal();
+
+    Owned<const IResolvedFile> varFileInfo; // of this run
+    LocalFileReader localFile;
+    unsigned rowsRead = 0;
+};
+
+IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
+                                              IProbeManager *probeManager); // new, as the next
+IQuirnServerActivity *createDiskAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
+                                                  IProbeManager *probeManager);
+IQuirnServerActivity *createDiskGroupAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
+                                                       IProbeManager *probeManager);

@@ -1,0 +1,378 @@
+// Each read of files gives the same rows however it is done: in the process, by the agents of one or more channels, or
+// by a graph that runs on an agent.
+
+#include "kzn/kznfile/createresolvedfile.h"
+#include "platform/runtime/activities/disk.h"
+#include "platform/store/filedesc.h"
+#include "tests/kit/agents.h"
+#include "tests/kit/package.h"
+#include "tests/kznpilk/node.h"
+#include "tests/kznserver/ids.h"
+
+#include <set>
+
+namespace {
+
+constexpr unsigned numRows = 1000;
+unsigned helperFlags, linesBefore;
+uint64_t limitOfRows, firstRows;
+const char *fileName;
+
+struct Pair
+{
+    unsigned key, amount;
+};
+const Pair &pairOf(const void *row) { return *static_cast<const Pair *>(row); }
+Pair pairAt(unsigned number) { return {number % 10, number}; }
+
+IOutputMetaData *pairMeta()
+{
+    static const Owned<IOutputMetaData> meta(createRecordMeta("unsigned4 key; unsigned4 amount"));
+    return meta.get();
+}
+IOutputMetaData *groupedPairMeta()
+{
+    static const Owned<IOutputMetaData> meta(createRecordMeta("unsigned4 key; unsigned4 amount", true));
+    return meta.get();
+}
+size32_t writePair(ARowBuilder &out, unsigned key, unsigned amount)
+{
+    *reinterpret_cast<Pair *>(out.row()) = {key, amount};
+    return sizeof(Pair);
+}
+
+template <class Arg> struct Reads : CVundArgOf<Arg>
+{
+    explicit Reads(IOutputMetaData *meta = pairMeta()) : CVundArgOf<Arg>(meta) {}
+    unsigned getFlags() override { return helperFlags; }
+    char *getFileName() override { return rtlCopyText(fileName); }
+    IOutputMetaData *queryDiskRecordSize() override { return pairMeta(); }
+    void createSegmentMonitors(IIndexReadContext *conditions) override
+    {
+        conditions->append(FFnone, createFieldFilter(pairMeta()->queryRecordAccessor(true), "amount=100..899"));
+    }
+};
+template <class Arg> struct ReadsRows : Reads<Arg>
+{
+    using Reads<Arg>::Reads;
+    uint64_t getRowLimit() override { return limitOfRows; }
+    uint64_t getChooseNLimit() override { return firstRows; }
+};
+
+struct Rows : ReadsRows<IHVundDiskReadArg>
+{
+    using ReadsRows::ReadsRows;
+    bool canMatch(const void *row) override { return pairOf(row).key != 5; }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        return pairOf(row).key == 6 ? 0 : writePair(out, pairOf(row).key, pairOf(row).amount + 1);
+    }
+    size32_t transformOnLimitExceeded(ARowBuilder &out) override { return writePair(out, 0, 77); }
+};
+struct GroupedRows : Rows
+{
+    GroupedRows() : Rows(groupedPairMeta()) {}
+    IOutputMetaData *queryDiskRecordSize() override { return groupedPairMeta(); }
+};
+struct CsvRows : ReadsRows<IHVundCsvReadArg>
+{
+    struct Parameters : ICsvParameters
+    {
+        unsigned getHeaderLines() override { return linesBefore; }
+    };
+    ICsvParameters *queryCsvParameters() override
+    {
+        static Parameters parameters;
+        return &parameters;
+    }
+    void createSegmentMonitors(IIndexReadContext *) override {}
+};
+struct XmlRows : ReadsRows<IHVundXmlReadArg>
+{
+    char *getIteratorPath() override { return rtlCopyText("/Dataset/Row"); }
+    void createSegmentMonitors(IIndexReadContext *) override {}
+};
+struct JsonRows : XmlRows
+{
+    char *getIteratorPath() override { return rtlCopyText("/Row"); }
+};
+struct Children : ReadsRows<IHVundDiskNormalizeArg>
+{
+    bool first(const void *row) override
+    {
+        parent = pairOf(row);
+        child = 0;
+        return parent.key;
+    }
+    bool next() override { return ++child < parent.key; }
+    size32_t transform(ARowBuilder &out) override { return child == 3 ? 0 : writePair(out, child, parent.amount); }
+    Pair parent;
+    unsigned child;
+};
+struct Count : ReadsRows<IHVundDiskCountArg>
+{
+    Count() : ReadsRows(countMeta()) {}
+    static IOutputMetaData *countMeta()
+    {
+        static const Owned<IOutputMetaData> meta(createRecordMeta("unsigned8 count"));
+        return meta.get();
+    }
+    uint64_t numValid(const void *row) override { return pairOf(row).key != 5; }
+};
+/// The least key, and the sum of the amounts.
+struct Sum : Reads<IHVundDiskAggregateArg>
+{
+    size32_t clearAggregate(ARowBuilder &out) override
+    {
+        any = false;
+        return writePair(out, 0, 0);
+    }
+    void processRow(ARowBuilder &out, const void *row) override
+    {
+        if (!std::exchange(any, true))
+            writePair(out, pairOf(row).key, 0);
+        mergeAggregate(out, row);
+    }
+    size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
+    {
+        const Pair sum = pairOf(out.row()), more = pairOf(partial);
+        return writePair(out, std::min(sum.key, more.key), sum.amount + more.amount);
+    }
+    bool processedAny() override { return any; }
+    bool any = false;
+};
+struct SumsByKey : Reads<IHVundDiskGroupAggregateArg>
+{
+    size32_t clearAggregate(ARowBuilder &out) override { return writePair(out, 0, 0); }
+    size32_t processNext(ARowBuilder &out, const void *row) override
+    {
+        return writePair(out, pairOf(row).key, pairOf(out.row()).amount + pairOf(row).amount);
+    }
+    size32_t mergeAggregate(ARowBuilder &out, const void *partial) override { return processNext(out, partial); }
+    IHash *queryHash() override { return &byKey(); }
+    IHash *queryGroupHash() override { return &byKey(); }
+    ICompare *queryRowGroupCompare() override { return &byKey(); }
+    ICompare *queryGroupCompare() override { return &byKey(); }
+    static RtlFieldOrder &byKey()
+    {
+        static RtlFieldOrder order(pairMeta()->queryRecordAccessor(true), "key");
+        return order;
+    }
+};
+
+template <class Helper> IHVundArg *make() { return new Helper; }
+
+// ---- Files -------------------------------------------------------------------------------------------------------
+
+/// The rows from `begin` to `end`, as one part.
+using Writer = std::string (*)(unsigned begin, unsigned end);
+
+std::string flat(unsigned begin, unsigned end)
+{
+    std::string part;
+    for (; begin < end; ++begin) {
+        const Pair pair = pairAt(begin);
+        part.append(reinterpret_cast<const char *>(&pair), sizeof(pair));
+    }
+    return part;
+}
+/// Groups of seven rows, with an end behind each part.
+std::string groups(unsigned begin, unsigned end)
+{
+    std::string part;
+    for (; begin < end; ++begin)
+        part += flat(begin, begin + 1) + char(begin % 7 == 6 || begin + 1 == end);
+    return part;
+}
+std::string csv(unsigned begin, unsigned end)
+{
+    std::string part;
+    for (unsigned i = 0; !begin && i < linesBefore; ++i)
+        part += "key,amount\n";
+    for (; begin < end; ++begin)
+        part += std::to_string(pairAt(begin).key) + "," + std::to_string(begin) + "\n";
+    return part;
+}
+std::string xml(unsigned begin, unsigned end)
+{
+    std::string part = "<Dataset>";
+    for (; begin < end; ++begin)
+        part += "<Row><key>" + std::to_string(pairAt(begin).key) + "</key><amount>" + std::to_string(begin) +
+                "</amount></Row>\n";
+    return part + "</Dataset>";
+}
+std::string json(unsigned begin, unsigned end)
+{
+    std::string part = "{\"Row\": [";
+    for (unsigned i = begin; i < end; ++i)
+        part += (i == begin ? "" : ",") + std::string("{\"key\": ") + std::to_string(pairAt(i).key) +
+                ", \"amount\": " + std::to_string(i) + "}";
+    return part + "]}";
+}
+
+class DiskReads : public NodeTest
+{
+protected:
+    DiskReads()
+    {
+        helperFlags = linesBefore = 0;
+        limitOfRows = NoLimit64;
+        firstRows = NoChooseLimit;
+        fileName = "a::file";
+    }
+
+    void createFile(unsigned numParts, Writer write)
+    {
+        Owned<IFileDescriptor> file(createFileDescriptor());
+        file->setPartCount(numParts);
+        for (unsigned i = 0; i < numParts; ++i) {
+            const std::string path = directory + "/part" + std::to_string(++filesWritten);
+            const std::string text = write(numRows * i / numParts, numRows * (i + 1) / numParts);
+            std::ofstream(path) << text;
+            Owned<IPropertyTree> part(createPTree("Part"));
+            part->writeInt64("@size", int64_t(text.size()));
+            file->placePart(i, SocketEndpoint(), path.c_str(), part.detach());
+        }
+        Owned<IResolvedFileCreator> resolved(createResolvedFile("a::file", nullptr, false));
+        resolved->addSubFile(file.get(), nullptr);
+        package->files["a::file"].set(resolved.get());
+    }
+
+    struct Way
+    {
+        unsigned numParts, channels;
+        bool isLocal = false;   // on an agent
+        bool isDynamic = false; // the file becomes known when the query runs
+        bool isForced = false;  // one part is read by its agent, too
+    };
+    std::string read(VundActivityKind kind, HelperFactory helper, const Way &way)
+    {
+        LocalAgents agents(kind, helper, *package, way.isDynamic, way.channels);
+        const std::string activity = "<Activity id='7' kind='" + std::to_string(kind) + "' local='" +
+                                     std::to_string(way.isLocal) + "'/><Activity id='8' kind='workunitwrite' in='7'/>";
+        std::string all;
+        for (unsigned channel = 1; channel <= (way.isLocal ? way.channels : 1); ++channel) {
+            TestGraph graph(activity.c_str());
+            graph.helper(7, helper).files(*package, way.isDynamic, way.isLocal ? channel : 0);
+            graph.options().disableLocalOptimizations = way.isForced;
+            const std::string rows = graph.run();
+            all += (all.empty() || rows.empty() ? "" : "; ") + rows;
+        }
+        return all;
+    }
+
+    const Owned<TestPackage> package{new TestPackage};
+    unsigned filesWritten = 0;
+};
+
+std::multiset<std::string> rowsOf(const std::string &text)
+{
+    std::multiset<std::string> rows;
+    for (size_t begin = 0, end; begin < text.size(); begin = end + 2) {
+        end = std::min(text.find("; ", begin), text.size());
+        rows.insert(text.substr(begin, end - begin));
+    }
+    return rows;
+}
+
+TEST_F(DiskReads, GiveTheSameRowsInAllWays)
+{
+    const struct
+    {
+        const char *name;
+        VundActivityKind kind;
+        HelperFactory helper;
+        Writer write;
+        bool isSum;
+        const char *start; // of the rows in the file's order
+    } cases[] = {
+        {"rows", VAKdiskread, make<Rows>, flat, false, "0,101; 1,102; 2,103; 3,104; 4,105; 7,108"},
+        {"csv", VAKcsvread, make<CsvRows>, csv, false, "0,0; 1,1; 2,2; 3,3"},
+        {"xml", VAKxmlread, make<XmlRows>, xml, false, "0,0; 1,1; 2,2; 3,3"},
+        {"json", VAKjsonread, make<JsonRows>, json, false, "0,0; 1,1; 2,2; 3,3"},
+        {"normalize", VAKdisknormalize, make<Children>, flat, false, "0,101; 0,102; 1,102; 0,103; 1,103; 2,103"},
+        {"count", VAKdiskcount, make<Count>, flat, true, "720"},
+        {"aggregate", VAKdiskaggregate, make<Sum>, flat, true, "0,399600"},
+        {"groups", VAKdiskgroupaggregate, make<SumsByKey>, flat, true, "0,39600; 1,39680; 2,39760"}};
+    const Way ways[] = {
+        {1, 1},       {1, 1, false, true}, {1, 2, false, false, true}, {7, 1}, {7, 2}, {7, 7}, {7, 7, false, true},
+        {7, 1, true}, {7, 2, true}};
+    linesBefore = 1;
+    indexReadChunkSize = 500;
+    for (const auto &c : cases) {
+        std::multiset<std::string> expected;
+        for (const Way &way : ways) {
+            if (c.isSum && way.isLocal && way.channels > 1)
+                continue;
+            createFile(way.numParts, c.write);
+            const std::string text = read(c.kind, c.helper, way);
+            if (expected.empty()) {
+                EXPECT_THAT(text, testing::StartsWith(c.start));
+                expected = rowsOf(text);
+            }
+            EXPECT_EQ(rowsOf(text), expected) << c.name << ": " << way.numParts << " parts, " << way.channels
+                                              << " channels" << (way.isLocal ? ", local" : "")
+                                              << (way.isDynamic ? ", dynamic" : "") << (way.isForced ? ", forced" : "");
+        }
+    }
+    indexReadChunkSize = 60000;
+}
+
+TEST_F(DiskReads, KeepGroups)
+{
+    std::string expected = "0,101";
+    for (unsigned i = 101, last = 100; i < 900; ++i) {
+        if (pairAt(i).key == 5 || pairAt(i).key == 6)
+            continue;
+        expected += (i / 7 == last / 7 ? "; " : " | ") + std::to_string(pairAt(i).key) + "," + std::to_string(i + 1);
+        last = i;
+    }
+    createFile(1, groups);
+    EXPECT_EQ(read(VAKdiskread, make<GroupedRows>, {1, 1}), expected);
+    EXPECT_EQ(read(VAKdiskread, make<GroupedRows>, {1, 1, false, false, true}), expected);
+}
+
+TEST_F(DiskReads, KeepLimits)
+{
+    const Way ways[] = {{1, 1}, {1, 1, false, false, true}, {7, 7}};
+    for (const Way &way : ways) {
+        createFile(way.numParts, flat);
+        auto rows = [&] { return read(VAKdiskread, make<Rows>, way); };
+        auto numberOf = [&] { return rowsOf(rows()).size(); };
+        firstRows = 2;
+        EXPECT_EQ(numberOf(), 2u);
+        firstRows = NoChooseLimit;
+        limitOfRows = 640;
+        EXPECT_EQ(numberOf(), 640u);
+        helperFlags = VDRlimitskips;
+        EXPECT_EQ(numberOf(), 640u);
+        limitOfRows = 639;
+        EXPECT_EQ(rows(), "");
+        helperFlags = VDRlimitcreates;
+        EXPECT_EQ(rows(), "0,77");
+        helperFlags = 0;
+        EXPECT_THAT(rows(), testing::HasSubstr("Row limit exceeded"));
+
+        auto count = [&] { return read(VAKdiskcount, make<Count>, way); };
+        limitOfRows = 719;
+        EXPECT_THAT(count(), testing::HasSubstr("Row limit exceeded"));
+        helperFlags = VDRlimitskips;
+        EXPECT_EQ(count(), "0");
+        helperFlags = VDRlimitcreates;
+        EXPECT_EQ(count(), "1");
+        helperFlags = 0;
+        limitOfRows = NoLimit64;
+        firstRows = 5;
+        EXPECT_EQ(count(), "5");
+        firstRows = NoChooseLimit;
+
+        fileName = "a::missing";
+        helperFlags = VDRoptional;
+        EXPECT_EQ(rows(), "");
+        EXPECT_EQ(count(), "0");
+        fileName = "a::file";
+        helperFlags = 0;
+    }
+}
+
+} // namespace
