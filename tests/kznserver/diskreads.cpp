@@ -22,7 +22,12 @@ struct Pair
 {
     unsigned key, amount;
 };
-const Pair &pairOf(const void *row) { return *static_cast<const Pair *>(row); }
+Pair pairOf(const void *row) // which may lie at any address of a reply
+{
+    Pair pair;
+    memcpy(&pair, row, sizeof(pair));
+    return pair;
+}
 Pair pairAt(unsigned number) { return {number % 10, number}; }
 
 IOutputMetaData *pairMeta()
@@ -37,8 +42,9 @@ IOutputMetaData *groupedPairMeta()
 }
 size32_t writePair(ARowBuilder &out, unsigned key, unsigned amount)
 {
-    *reinterpret_cast<Pair *>(out.row()) = {key, amount};
-    return sizeof(Pair);
+    const Pair pair{key, amount};
+    memcpy(out.row(), &pair, sizeof(pair));
+    return sizeof(pair);
 }
 
 template <class Arg> struct Reads : CVundArgOf<Arg>
