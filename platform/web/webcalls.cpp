@@ -431,8 +431,8 @@ void WebCalls::writeRequest(const void *row, WebRequest &request)
     request.body.assign(writer.str(), writer.length());
     request.headers.push_back("Content-Type: text/xml; charset=utf-8");
     if (isSoap) {
-        request.body = std::string("<soap:Envelope xmlns:soap=\"") + envelopeNamespace + "\"><soap:Body>" +
-                       request.body + "</soap:Body></soap:Envelope>";
+        request.body.insert(0, "\"><soap:Body>").insert(0, envelopeNamespace).insert(0, "<soap:Envelope xmlns:soap=\"");
+        request.body += "</soap:Body></soap:Envelope>";
         const char *action = helper.querySoapAction();
         request.headers.push_back(std::string("SOAPAction: \"") + (action ? action : "") + "\"");
     }

@@ -19,27 +19,6 @@ std::string AgentActivities::toBytes(const std::string &text, bool grouped)
     return bytes;
 }
 
-Owned<IMessageResult> AgentActivities::serve(const IAgentActivityFactory &factory, const std::string &continuation,
-                                             unsigned channel, const std::function<void(IQuirnAgentActivity &)> &before)
-{
-    QuirnPacketHeader header({TestAgentQuery::hash, 7}, request.replies->queryRUID(), channel, 0);
-    header.continueSequence = !continuation.empty();
-    MemoryBuffer message(sizeof(header), &header);
-    message.append(byte(LOGGING_FLAGSPRESENT)).append("test");
-    message.append(continuation.size(), continuation.data()).append(context.size(), context.data());
-    Owned<ISerializedQuirnQueryPacket> sent(createSerializedQuirnPacket(message));
-    logctx.set(sent.get());
-    Owned<IQuirnQueryPacket> packet(sent->deserialize());
-    Owned<IQuirnAgentActivity> activity(factory.createActivity(logctx, packet.get()));
-    if (before)
-        before(*activity);
-    Owned<IMessagePacker> reply(activity->process());
-    activity.clear();
-    if (reply)
-        reply->flush();
-    return request.receiveResult(0);
-}
-
 std::string AgentActivities::describe(IMessageResult &reply, IOutputMetaData &meta)
 {
     unsigned length;

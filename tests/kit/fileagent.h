@@ -1,0 +1,124 @@
+#pragma once
+
+// Activities of agents over one file, asked as a server asks them.
+
+#include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznfile/fileioarray.h"
+#include "kzn/kznfile/indexmanager.h"
+#include "kzn/kznfile/translatorset.h"
+#include "kzn/kznstate/packagenode.h"
+#include "platform/tree/tree.h"
+#include "tests/kit/agents.h"
+#include "tests/kit/file.h"
+
+struct StoredFile
+{
+    Owned<IOutputMetaData> layout;
+    std::vector<std::function<IFileIO *()>> parts; // each opens it
+    Owned<IPropertyTree> properties;
+};
+
+class DataFile final : public TestFile
+{
+public:
+    explicit DataFile(const StoredFile &stored) : TestFile("a::file", 1), stored(stored) {}
+
+    ITranslatorSet *getTranslators(int projectedCrc, IOutputMetaData *projected, int expectedCrc,
+                                   IOutputMetaData *expected, RecordTranslationMode mode, FileFormatMode fileMode,
+                                   const char *queryName) const override
+    {
+        IOutputMetaData *layout = stored.layout.get();
+        return createTranslatorSet({{"a::file", true, fileMode, int(rtlFormatCrc(layout)), layout}},
+                                   {projectedCrc, projected, expectedCrc, expected, mode, fileMode, queryName});
+    }
+    IInMemoryIndexManager *getIndexManager(bool isOpt, unsigned channel, IOutputMetaData *layout,
+                                           bool preload) const override
+    {
+        Owned<CFileIOArray> files(new CFileIOArray);
+        offset_t base = 0;
+        for (unsigned i = 0; i < stored.parts.size(); ++i) {
+            const bool isHere = i % numChannels == channel - 1;
+            Owned<IFileIO> part(stored.parts[i]());
+            files->addFile(isHere ? part.getLink() : nullptr, base, 0, "a::file", 0);
+            base += part->size();
+        }
+        Owned<IInMemoryIndexManager> manager(
+            createInMemoryIndexManager(layout->queryRecordAccessor(true), isOpt, "a::file"));
+        manager->load(files.get(), preload);
+        return manager.detach();
+    }
+    const IPropertyTree *queryProperties() const override { return stored.properties.get(); }
+
+private:
+    const StoredFile &stored;
+};
+
+/// One file, "a::file".
+class DataPackageNode : public CPackageNodeOf<IQuirnPackage>
+{
+public:
+    explicit DataPackageNode(const StoredFile &stored) : CPackageNodeOf(nullptr), stored(stored) {}
+
+    const IResolvedFile *lookupFileName(const char *name, bool opt, bool, bool, IConstWorkUnit *, bool,
+                                        bool) const override
+    {
+        if (!strcmp(name, "a::file"))
+            return new DataFile(stored);
+        if (!opt)
+            throwErrorf(1410, "Could not resolve filename %s", name);
+        return nullptr;
+    }
+    IQuirnWriteHandler *createWriteHandler(const char *, bool, bool, const StringArray &, IConstWorkUnit *,
+                                           bool) const override
+    {
+        return nullptr;
+    }
+    IPTreeIterator *getInMemoryIndexInfo(const IPropertyTree &) const override { return nullptr; }
+    void setHash(hash64_t) override {}
+    RecordTranslationMode getSysFieldTranslationEnabled() const override { return RecordTranslationMode::Payload; }
+    void checkPreload() override {}
+
+private:
+    const StoredFile &stored;
+};
+
+class DataQuery final : public CQueryFactory
+{
+public:
+    DataQuery(const IQuirnPackage &package, unsigned channel)
+        : CQueryFactory({"test", nullptr, package, 4712, channel, false})
+    {
+    }
+    IQuirnAgentContext *createAgentContext(const AgentContextLogger &logctx, IQuirnQueryPacket *packet,
+                                           bool hasChildren) const override
+    {
+        return ::createAgentContext(this, logctx, packet, hasChildren);
+    }
+    IConstWorkUnit *queryWorkUnit() const override { return nullptr; }
+
+private:
+    ActivityArray *loadGraph(const IPropertyTree &) override { return nullptr; }
+};
+
+/// An agent in the process that has the file.
+class FileAgent
+{
+public:
+    /// Of the activity 7. `more`: elements of its node.
+    Owned<IAgentActivityFactory> createFactory(VundActivityKind kind, HelperFactory helper,
+                                               const std::string &more = "", unsigned channel = 1);
+    /// The reply to one packet, or null. `before` sees the activity before it runs.
+    Owned<IMessageResult> serve(const IAgentActivityFactory &factory, const std::string &continuation = "",
+                                unsigned channel = 1, const std::function<void(IQuirnAgentActivity &)> &before = {});
+
+    StoredFile stored;
+    std::string context = std::string(4, '\0'); // of the packets: an empty parent extract
+    AgentContextLogger logctx;
+    Owned<IPropertyTree> tree;
+    Owned<DataQuery> query;
+
+protected:
+    const Owned<const IQuirnPackage> package{new CResolvedPackage<DataPackageNode>(stored)};
+    LocalAgents agents{[](TestActivity &) -> IMessagePacker * { return nullptr; }};
+    Request request;
+};
