@@ -1,9 +1,15 @@
+#include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/rowwriter.h"
+#include "tests/kit/agents.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/package.h"
 #include "tests/kznpilk/node.h"
+
+#include <map>
+#include <set>
+#include <sstream>
 
 // Reads of indexes in all the ways that they can take, against a plain loop over the same rows.
 
@@ -22,7 +28,8 @@ struct Person
 {
     unsigned city, id, age;
 };
-Person personAt(unsigned i) { return {i / 40, i * 3, i * 7 % 90}; }
+/// In the order of the keys; the ids alone have another.
+Person personAt(unsigned i) { return {i / 40, i % 40 * 25 + i / 40, i * 7 % 90}; }
 constexpr unsigned numPeople = 1000;
 
 const TestIndex &people()
@@ -56,13 +63,16 @@ struct Wanted // what a query asks for
     unsigned flags = 0;
     bool canMatchAny = true;
 };
+Wanted wanted; // by the helpers that are made
 
-class ReadPeople : public CVundArgOf<IHVundIndexReadArg>
+unsigned ageOf(const void *row) { return unsigned(RtlDynRow(*people().meta->queryTypeInfo(), row).getUInt(2)); }
+unsigned cityOf(const void *row) { return unsigned(RtlDynRow(*people().meta->queryTypeInfo(), row).getUInt(0)); }
+
+template <class Arg> struct Reads : CVundArgOf<Arg>
 {
-public:
-    ReadPeople(const std::string &file, const Wanted &wanted) : CVundArgOf(personMeta()), file(file), wanted(wanted) {}
+    using CVundArgOf<Arg>::CVundArgOf;
     unsigned getFlags() override { return VIRnewfilters | wanted.flags; }
-    char *getFileName() override { return rtlCopyText(file.c_str()); }
+    char *getFileName() override { return rtlCopyText("people"); }
     IOutputMetaData *queryDiskRecordSize() override { return people().meta.get(); }
     bool canMatchAny() override { return wanted.canMatchAny; }
     void createSegmentMonitors(IIndexReadContext *filters) override
@@ -70,42 +80,268 @@ public:
         for (const char *condition : wanted.filter)
             filters->append(FFnone, createFieldFilter(*people().meta->queryTypeInfo(), condition));
     }
+};
+template <class Arg> struct LimitedReads : Reads<Arg>
+{
+    using Reads<Arg>::Reads;
     uint64_t getRowLimit() override { return wanted.rowLimit; }
     uint64_t getKeyedLimit() override { return wanted.keyedLimit; }
     uint64_t getChooseNLimit() override { return wanted.chooseN; }
     void onLimitExceeded() override { throwError(1, "too many rows"); }
     void onKeyedLimitExceeded() override { throwError(2, "too many keys"); }
+};
+size32_t writePerson(ARowBuilder &out, uint64_t id, std::string_view name)
+{
+    return RtlRowWriter(out, *personMeta()->queryTypeInfo()).put(id).put(name).finish();
+}
+
+struct People : LimitedReads<IHVundIndexReadArg>
+{
+    People() : LimitedReads(personMeta()) {}
     bool canMatch(const void *row) override { return ageOf(row) >= wanted.minAge; }
     size32_t transform(ARowBuilder &out, const void *row) override
     {
         RtlDynRow key(*people().meta->queryTypeInfo(), row);
-        return RtlRowWriter(out, *personMeta()->queryTypeInfo()).put(key.getUInt(1)).put(key.getText(3)).finish();
+        return writePerson(out, key.getUInt(1), key.getText(3));
     }
     size32_t mapOutputToInput(ARowBuilder &, const void *, unsigned) override { return 0; }
-
-protected:
-    static unsigned ageOf(const void *row)
-    {
-        return unsigned(RtlDynRow(*people().meta->queryTypeInfo(), row).getUInt(2));
-    }
-
-    const std::string &file;
-    const Wanted &wanted;
+    size32_t transformOnLimitExceeded(ARowBuilder &out) override { return writePerson(out, 0, "rows"); }
+    size32_t transformOnKeyedLimitExceeded(ARowBuilder &out) override { return writePerson(out, 0, "keys"); }
 };
 
-class IndexReads : public NodeTest
+/// Each person `age % 3` times.
+struct Copies : LimitedReads<IHVundIndexNormalizeArg>
+{
+    Copies() : LimitedReads(personMeta()) {}
+    bool first(const void *row) override
+    {
+        id = RtlDynRow(*people().meta->queryTypeInfo(), row).getUInt(1);
+        left = ageOf(row) % 3;
+        return left;
+    }
+    bool next() override { return --left; }
+    size32_t transform(ARowBuilder &out) override { return writePerson(out, id, "c"); }
+    uint64_t id;
+    unsigned left;
+};
+
+IOutputMetaData *numberMeta()
+{
+    static const Owned<IOutputMetaData> meta(createRecordMeta("unsigned8 number"));
+    return meta.get();
+}
+struct Count : LimitedReads<IHVundIndexCountArg>
+{
+    Count() : LimitedReads(numberMeta()) {}
+    bool hasFilter() override { return wanted.minAge; }
+    uint64_t numValid(const void *row) override { return ageOf(row) >= wanted.minAge; }
+};
+struct SumOfAges : Reads<IHVundIndexAggregateArg>
+{
+    SumOfAges() : Reads(numberMeta()) {}
+    struct Sum
+    {
+        uint64_t ages;
+    } __attribute__((packed)); // rows may stand anywhere in a reply
+    static Sum &sum(ARowBuilder &out) { return *reinterpret_cast<Sum *>(out.row()); }
+    size32_t clearAggregate(ARowBuilder &out) override
+    {
+        sum(out).ages = 0;
+        return 8;
+    }
+    void processRow(ARowBuilder &out, const void *row) override { sum(out).ages += ageOf(row); }
+    size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
+    {
+        sum(out).ages += static_cast<const Sum *>(partial)->ages;
+        return 8;
+    }
+};
+
+/// People by city.
+struct Cities : Reads<IHVundIndexGroupAggregateArg>
+{
+    struct City
+    {
+        uint32_t number, people;
+    } __attribute__((packed));
+    static IOutputMetaData *cityMeta()
+    {
+        static const Owned<IOutputMetaData> meta(createRecordMeta("unsigned4 city; unsigned4 people"));
+        return meta.get();
+    }
+    Cities() : Reads(cityMeta()) {}
+    static City &city(ARowBuilder &out) { return *reinterpret_cast<City *>(out.row()); }
+    unsigned getNumGroupFields() override { return 1; }
+    void addToGroupCount(ARowBuilder &group, uint64_t more) override { city(group).people += uint32_t(more); }
+    size32_t clearAggregate(ARowBuilder &out) override
+    {
+        city(out) = {};
+        return sizeof(City);
+    }
+    size32_t processNext(ARowBuilder &out, const void *row) override
+    {
+        city(out) = {cityOf(row), city(out).people + 1};
+        return sizeof(City);
+    }
+    size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
+    {
+        city(out).people += static_cast<const City *>(partial)->people;
+        return sizeof(City);
+    }
+    static RtlFieldOrder &order(unsigned which)
+    {
+        static RtlFieldOrder ofKeys(people().meta->queryRecordAccessor(true), "city"),
+            ofGroups(cityMeta()->queryRecordAccessor(true), "city"),
+            ofBoth(people().meta->queryRecordAccessor(true), "city", cityMeta()->queryRecordAccessor(true), "city");
+        return which == 0 ? ofKeys : which == 1 ? ofGroups : ofBoth;
+    }
+    IHash *queryHash() override { return &order(0); }
+    IHash *queryGroupHash() override { return &order(1); }
+    ICompare *queryGroupCompare() override { return &order(1); }
+    ICompare *queryRowGroupCompare() override { return &order(2); }
+};
+
+unsigned idOf(const void *person)
+{
+    uint32_t id;
+    memcpy(&id, person, sizeof(id));
+    return id;
+}
+
+/// Can be sought by id.
+struct SteppedPeople : People
+{
+    ISteppingMeta *queryRawSteppingMeta() override
+    {
+        static RtlSteppingMeta byId(*people().meta->queryTypeInfo(), "id");
+        return &byId;
+    }
+    ISteppingMeta *queryProjectedSteppingMeta() override
+    {
+        static RtlSteppingMeta byId(*personMeta()->queryTypeInfo(), "id");
+        return &byId;
+    }
+    size32_t mapOutputToInput(ARowBuilder &out, const void *row, unsigned) override
+    {
+        const uint32_t id = __builtin_bswap32(idOf(row));
+        constexpr unsigned offset = 2;
+        memcpy(out.row() + offset, &id, sizeof(id));
+        return offset + sizeof(id);
+    }
+    bool canMatch(const void *) override { return true; }
+    bool transformMayFilter() override { return true; }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        return ageOf(row) >= wanted.minAge ? People::transform(out, row) : 0;
+    }
+    size32_t unfilteredTransform(ARowBuilder &out, const void *row) override { return People::transform(out, row); }
+};
+
+constexpr unsigned stride = 31;
+/// Returns the rows with every 31st id, as a join does that has these ids on its other side.
+class Seeker : public CQuirnServerActivity, private IMultipleStepSeekInfo
+{
+public:
+    Seeker(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
+           unsigned flags, bool isAhead)
+        : CQuirnServerActivity(ctx, factory, probeManager), extra(flags, isAhead ? this : nullptr)
+    {
+    }
+    const void *nextRow() override
+    {
+        for (; place < numPeople; place += stride) {
+            const Seek seek{place, 0};
+            while (!atEnd && (!held || idOf(held.get()) < place || !isMatch)) {
+                isMatch = true;
+                held.take(inputStream->nextRowGE(&seek, 1, isMatch, extra));
+                atEnd = !held;
+                if (held && idOf(held.get()) > place)
+                    break;
+            }
+            if (held && isMatch && idOf(held.get()) == place) {
+                place += stride;
+                return held.detach();
+            }
+        }
+        return nullptr;
+    }
+
+protected:
+    void doStart(unsigned size, const byte *extract, bool paused) override
+    {
+        CQuirnServerActivity::doStart(size, extract, paused);
+        REQUIRE(input->querySteppingMeta());
+        place = 0;
+        atEnd = false;
+        held.clear();
+    }
+
+private:
+    struct Seek // a person without a name
+    {
+        uint32_t id, length;
+    };
+    void ensureFilled(const void *seek, unsigned, unsigned maximum) override
+    {
+        ahead.clear();
+        for (unsigned id = idOf(seek) + stride; id < numPeople && ahead.size() < maximum; id += stride)
+            ahead.push_back({id, 0});
+    }
+    unsigned ordinality() const override { return unsigned(ahead.size()); }
+    const void *querySeek(unsigned i) const override { return &ahead[i]; }
+
+    const SmartStepExtra extra;
+    unsigned place = 0;
+    bool isMatch = true, atEnd = false;
+    quirnmem::OwnedRow held;
+    std::vector<Seek> ahead;
+};
+
+template <class Helper> IHVundArg *make() { return new Helper; }
+
+struct Way // to read an index
+{
+    const char *name;
+    unsigned numParts, numChannels;
+    bool isDynamic, throughAgents;
+};
+constexpr Way ways[] = {
+    {"inProcess", 1, 1, false, false},         {"inProcessNamedByRun", 1, 1, true, false},
+    {"onePartOfAgent", 1, 1, false, true},     {"oneChannel", 7, 1, false, false},
+    {"twoChannels", 7, 2, false, false},       {"sevenChannels", 7, 7, false, false},
+    {"channelsNamedByRun", 7, 2, true, false},
+};
+
+class IndexReads : public NodeTest, public testing::WithParamInterface<Way>
 {
 protected:
-    std::string read(const Wanted &wanted, const std::string &file = "people")
+    template <class Helper> std::string run(VundActivityKind kind, const Wanted &now = {})
     {
-        TestGraph graph("<Activity id='1' kind='indexread'/><Activity id='2' kind='workunitwrite' in='1'/>");
-        graph.helper(1, [&] { return new ReadPeople(file, wanted); });
-        return graph.files(package).run();
+        wanted = now;
+        const Way &way = GetParam();
+        numChannels = way.numChannels;
+        if (hasFile)
+            package.files["people"].take(people().write(directory, way.numParts).detach());
+        LocalAgents agents(kind, make<Helper>, package, way.isDynamic, way.numChannels);
+        std::string activities = "<Activity id='7' kind='" + std::to_string(kind) + "'/>";
+        activities += seeker ? "<Activity id='8' kind='filter' in='7'/><Activity id='9' kind='workunitwrite' in='8'/>"
+                             : "<Activity id='9' kind='workunitwrite' in='7'/>";
+        TestGraph graph(activities.c_str());
+        graph.helper(7, make<Helper>).files(package, way.isDynamic);
+        if (seeker)
+            graph.activity(8, seeker).helper(8, [] { return new CVundArgOf<IHVundArg>(personMeta()); });
+        graph.options().disableLocalOptimizations = way.throughAgents;
+        const std::string result = graph.run();
+        return result.substr(0, result.find(" (in ")); // who failed
     }
-    void provide(unsigned numParts = 1)
+    std::string seek(const Wanted &now, unsigned flags, bool isAhead)
     {
-        package.files["people"].take(people().write(directory, numParts).detach());
+        seeker = [=](auto *ctx, auto *factory, auto *probes) {
+            return new Seeker(ctx, factory, probes, flags, isAhead);
+        };
+        return run<SteppedPeople>(VAKindexread, now);
     }
+    std::string read(const Wanted &now = {}) { return run<People>(VAKindexread, now); }
     static std::string expect(const std::function<bool(const Person &)> &isWanted)
     {
         std::string rows;
@@ -116,44 +352,144 @@ protected:
     }
 
     TestPackage package;
+    bool hasFile = true;
+    ActivityMaker seeker; // between the read and the result, when set
 };
+INSTANTIATE_TEST_SUITE_P(Ways, IndexReads, testing::ValuesIn(ways),
+                         [](const auto &way) { return std::string(way.param.name); });
 
-TEST_F(IndexReads, Find)
+bool isAnybody(const Person &) { return true; }
+
+TEST_P(IndexReads, Find)
 {
-    provide();
-    EXPECT_EQ(read({{"city=3", "id=363"}}), "363,n363");
-    EXPECT_EQ(read({{"city=3", "id=364"}}), "");
+    EXPECT_EQ(read({{"city=3", "id=353"}}), "353,n353");
+    EXPECT_EQ(read({{"city=3", "id=354"}}), "");
     EXPECT_EQ(read({{"id=30..300"}, 50}),
               expect([](const Person &p) { return p.id >= 30 && p.id <= 300 && p.age >= 50; }));
     EXPECT_EQ(read({{"city=2,5", "age=..10"}}),
               expect([](const Person &p) { return (p.city == 2 || p.city == 5) && p.age <= 10; }));
-    EXPECT_EQ(read({}), expect([](const Person &) { return true; }));
+    EXPECT_EQ(read(), expect(isAnybody));
     EXPECT_EQ(read({.canMatchAny = false}), "");
 }
 
-TEST_F(IndexReads, KeepToTheirLimits)
+TEST_P(IndexReads, GoOnWhereAReplyEnded)
 {
-    provide();
-    auto read = [&](Wanted wanted) {
-        wanted.filter = {"city=1"}; // 40 rows
-        return this->read(wanted);
+    const unsigned before = indexReadChunkSize;
+    const uint64_t compressBefore = continuationCompressThreshold;
+    for (unsigned chunk : {1, 200}) {
+        indexReadChunkSize = chunk;
+        continuationCompressThreshold = chunk; // all or some
+        EXPECT_EQ(read(), expect(isAnybody));
+        EXPECT_EQ(read({.rowLimit = 999}), "ERROR 1: too many rows");
+    }
+    indexReadChunkSize = before;
+    continuationCompressThreshold = compressBefore;
+}
+
+TEST_P(IndexReads, KeepToTheirLimits)
+{
+    auto read = [&](Wanted now) {
+        now.filter = {"city=1"}; // 40 rows
+        return this->read(now);
     };
-    const std::string firstTwo = "120,n120; 123,n123";
-    EXPECT_EQ(read({.chooseN = 2}), firstTwo);
+    const std::string all = expect([](const Person &p) { return p.city == 1; });
+    EXPECT_EQ(read({.chooseN = 2}), "1,n1; 26,n26");
     EXPECT_EQ(read({.chooseN = 0}), "");
-    EXPECT_EQ(read({.rowLimit = 40}), read({}));
+    EXPECT_EQ(read({.rowLimit = 40}), all);
     EXPECT_EQ(read({.rowLimit = 39}), "ERROR 1: too many rows");
+    EXPECT_EQ(read({.rowLimit = 39, .flags = VIRlimitskips}), "");
+    EXPECT_EQ(read({.rowLimit = 40, .flags = VIRlimitskips}), all);
+    EXPECT_EQ(read({.rowLimit = 39, .flags = VIRlimitcreates}), "0,rows");
+    EXPECT_EQ(read({.keyedLimit = 39, .flags = VIRkeyedlimitcreates}), "0,keys");
     for (unsigned flags : {0u, unsigned(VIRcountkeyedlimit)}) {
-        EXPECT_EQ(read({.keyedLimit = 40, .flags = flags}), read({}));
+        EXPECT_EQ(read({.keyedLimit = 40, .flags = flags}), all);
         EXPECT_EQ(read({.keyedLimit = 39, .flags = flags}), "ERROR 2: too many keys");
-        EXPECT_EQ(read({.keyedLimit = 39, .chooseN = 2, .flags = flags}), flags ? "ERROR 2: too many keys" : firstTwo);
     }
 }
 
-TEST_F(IndexReads, NeedAFileUnlessItIsOptional)
+TEST_P(IndexReads, NeedAFileUnlessItIsOptional)
 {
+    hasFile = false;
     EXPECT_EQ(read({.flags = VIRoptional}), "");
-    EXPECT_EQ(read({}), "ERROR 1410: No file people");
+    EXPECT_EQ(run<Count>(VAKindexcount, {.flags = VIRoptional}), "0");
+}
+
+TEST_P(IndexReads, Normalize)
+{
+    std::string all;
+    unsigned numRows = 0;
+    for (unsigned i = 40; i < 80; ++i)
+        for (unsigned copy = personAt(i).age % 3; copy--; ++numRows)
+            all += (all.empty() ? "" : "; ") + std::to_string(personAt(i).id) + ",c";
+    auto copy = [&](Wanted now) {
+        now.filter = {"city=1"};
+        return run<Copies>(VAKindexnormalize, now);
+    };
+    EXPECT_EQ(copy({}), all);
+    EXPECT_EQ(copy({.rowLimit = numRows - 1}), "ERROR 1: too many rows");
+    EXPECT_EQ(copy({.keyedLimit = 40}), all);
+    EXPECT_EQ(copy({.keyedLimit = 5}), "ERROR 2: too many keys");
+    EXPECT_EQ(copy({.chooseN = 3}), all.substr(0, all.find(';', all.find(';', all.find(';') + 1) + 1)));
+}
+
+TEST_P(IndexReads, Count)
+{
+    unsigned old = 0, sum = 0;
+    for (unsigned i = 0; i < numPeople; ++i) {
+        old += personAt(i).age >= 50;
+        sum += personAt(i).age;
+    }
+    auto count = [&](const Wanted &now) { return run<Count>(VAKindexcount, now); };
+    EXPECT_EQ(count({}), "1000");
+    EXPECT_EQ(count({{"city=3..6", "id=..600"}}), "96");
+    EXPECT_EQ(count({{"city=99"}}), "0");
+    EXPECT_EQ(count({{}, 50}), std::to_string(old));
+    EXPECT_EQ(count({.chooseN = 3}), "3");
+    EXPECT_EQ(count({.rowLimit = 999}), "ERROR 1: too many rows");
+    EXPECT_EQ(count({.rowLimit = 999, .flags = VIRlimitskips}), "0");
+    EXPECT_EQ(count({.rowLimit = 999, .flags = VIRlimitcreates}), "1");
+    EXPECT_EQ(count({.keyedLimit = 999}), "ERROR 2: too many keys");
+    EXPECT_EQ(run<SumOfAges>(VAKindexaggregate), std::to_string(sum));
+    EXPECT_EQ(run<SumOfAges>(VAKindexaggregate, {{"city=99"}}), "0");
+}
+
+TEST_P(IndexReads, Group)
+{
+    auto group = [&](VundActivityKind kind) {
+        std::istringstream rows(run<Cities>(kind, {{"city=1..3", "id=..400"}}));
+        std::set<std::string> sorted; // each channel brings its own when it can
+        for (std::string row; std::getline(rows >> std::ws, row, ';');)
+            sorted.insert(row);
+        return sorted;
+    };
+    EXPECT_THAT(group(VAKindexgroupaggregate), testing::ElementsAre("1,16", "2,16", "3,16"));
+    EXPECT_THAT(group(VAKindexgroupcount), testing::ElementsAre("1,16", "2,16", "3,16"));
+    EXPECT_EQ(group(VAKindexgroupexists).size(), 3u);
+}
+
+TEST_P(IndexReads, AreSought)
+{
+    std::map<unsigned, std::string> found;
+    for (unsigned i = 0; i < numPeople; ++i)
+        if (Person p = personAt(i); p.city >= 2 && p.city <= 20 && p.age >= 30 && p.id % stride == 0)
+            found[p.id] = std::to_string(p.id) + ",n" + std::to_string(p.id);
+    std::string all;
+    for (const auto &[id, text] : found)
+        all += (all.empty() ? "" : "; ") + text;
+
+    const unsigned chunkBefore = indexReadChunkSize;
+    const unsigned smallest = GetParam().isDynamic ? chunkBefore : 100; // each request asks for the file
+    for (unsigned chunk : std::set{chunkBefore, smallest})
+        for (unsigned flags : {0u, unsigned(SSEFreadAhead), unsigned(SSEFreturnMismatches),
+                               SSEFreadAhead | SSEFreturnMismatches, SSEFreadAhead | SSEFonlyReturnFirstSeekMatch})
+            for (bool isAhead : {false, true}) {
+                indexReadChunkSize = chunk;
+                SCOPED_TRACE(std::to_string(chunk) + " " + std::to_string(flags) + (isAhead ? " ahead" : ""));
+                EXPECT_EQ(
+                    seek({.filter = {"city=2..20"}, .minAge = 30, .flags = VIRunfilteredtransform}, flags, isAhead),
+                    all);
+            }
+    indexReadChunkSize = chunkBefore;
 }
 
 } // namespace

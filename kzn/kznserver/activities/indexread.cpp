@@ -1,21 +1,174 @@
+#include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/activities/indexsource.h"
+#include "kzn/kznserver/activities/remoteindex.h"
 #include "kzn/kznserver/simpleactivities.h"
+#include "platform/runtime/rowbuilder.h"
+
+// INDEX READ through agents. simpleindexread.cpp has the one that needs none.
 
 namespace {
+
+class CQuirnServerIndexReadActivity : public CQuirnServerIndexReadBaseActivity<IHVundIndexReadArg>,
+                                      public IIndexReadActivityInfo
+{
+public:
+    CQuirnServerIndexReadActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
+                                  IProbeManager *probeManager, unsigned maxSeekLookahead)
+        : CQuirnServerIndexReadBaseActivity(ctx, factory, probeManager), stepping(readHelper, factory->flags),
+          maxSeekLookahead(maxSeekLookahead)
+    {
+        seekGEOffset = stepping.queryOffset();
+        if (stepping.isPossible())
+            remote.setMergeOrder(stepping.queryOrder());
+    }
+
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        if (!seek || !numFields)
+            return nextRow();
+        ActivityTimer timer(activityStats, timeActivities);
+        const RemoteSeek wanted{seek, stepping.mapSeek(seek, numFields, seekRoom), numFields,
+                                stepping.seekLength(numFields), stepExtra};
+        const void *row = wrapped([&] { return remote.nextRowGE(wanted, wasCompleteMatch); });
+        if (row && wasCompleteMatch)
+            ++processed;
+        return row;
+    }
+    IInputSteppingMeta *querySteppingMeta() override { return stepping.queryOffered(); }
+    void serializeSkipInfo(MemoryBuffer &out, unsigned seekLen, const void *rawSeek, unsigned numFields,
+                           const void *seek, const SmartStepExtra &stepExtra) const override;
+    void reset() override
+    {
+        CQuirnServerIndexReadBaseActivity::reset();
+        localReaders.clear();
+    }
+
+    IIndexReadActivityInfo *queryIndexReadActivity() override
+    {
+        if (variableInfoPending)
+            setVariableFileInfo();
+        return this;
+    }
+    IKeyArray *getKeySet() const override { return index.keySet.getLink(); }
+    const IResolvedFile *getVarFileInfo() const override { return varFileInfo.getLink(); }
+    ITranslatorSet *getTranslators() const override { return index.translators.getLink(); }
+    void mergeSegmentMonitors(IIndexReadContext *irc) const override { readHelper.createSegmentMonitors(irc); }
+    IQuirnServerActivity *queryActivity() override { return this; }
+    const RemoteActivityId &queryRemoteId() const override { return indexFactory.remoteId; }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerIndexReadBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        const uint64_t chooseNLimit = readHelper.getChooseNLimit();
+        stepping.start(readHelper.querySteppedExtra(), chooseNLimit);
+        stepping.setDistributed();
+        keyedLimit = readHelper.getKeyedLimit();
+        processAllKeys(readHelper.getRowLimit(), keyedLimit, chooseNLimit);
+    }
+    bool processSingleKey(Owned<IKeyManager> keys, bool) override
+    {
+        localReaders.push_back(std::make_unique<LazyLocalKeyReader>(*this, std::move(keys)));
+        remote.injectResult(createLocalRowsResult(*localReaders.back()));
+        return true;
+    }
+
+private:
+    /// Reads a key as its rows are asked for, in the place of an agent's reply. The adaptor counts what it returns.
+    class LazyLocalKeyReader : public ILocalRowSource
+    {
+    public:
+        LazyLocalKeyReader(CQuirnServerIndexReadActivity &owner, Owned<IKeyManager> keys)
+            : owner(owner), keys(std::move(keys))
+        {
+        }
+        const void *nextLocalRow(bool &isEnd) override
+        {
+            TransformCallbackAssociation association(owner.callback, keys.get(), &owner);
+            while (keys->nextMatch()) {
+                owner.checkAbort();
+                if (++keyedCount > owner.keyedLimit)
+                    owner.onLimitExceeded(true);
+                const byte *keyRow = keys->queryRow();
+                RtlDynamicRowBuilder builder(owner.rowAllocator.get());
+                const size32_t size =
+                    owner.readHelper.canMatch(keyRow) ? owner.readHelper.transform(builder, keyRow) : 0;
+                owner.callback.finishedRow();
+                if (size) {
+                    ++owner.accepted;
+                    return builder.finish(size);
+                }
+                ++owner.rejected;
+            }
+            isEnd = true;
+            return nullptr;
+        }
+
+    private:
+        CQuirnServerIndexReadActivity &owner;
+        const Owned<IKeyManager> keys;
+        uint64_t keyedCount = 0;
+    };
+
+    IndexStepping stepping;
+    std::vector<byte> seekRoom;
+    const unsigned maxSeekLookahead; // values that one request may have; 0: as many as fit
+    std::vector<std::unique_ptr<LazyLocalKeyReader>> localReaders;
+};
+
+/// What the agent's half of the read reads back.
+void CQuirnServerIndexReadActivity::serializeSkipInfo(MemoryBuffer &out, unsigned seekLen, const void *rawSeek,
+                                                      unsigned numFields, const void *seek,
+                                                      const SmartStepExtra &stepExtra) const
+{
+    out.append(uint16_t(numFields)).append(uint16_t(seekLen)).append(uint16_t(stepExtra.queryFlags()));
+    IMultipleStepSeekInfo *seeks = stepExtra.queryExtraSeeks();
+    unsigned available = 0;
+    bool isEndBehindLast = false;
+    if (seeks) {
+        constexpr unsigned maxBytes = 40000;
+        unsigned maximum = maxBytes / seekLen;
+        if (maxSeekLookahead)
+            maximum = std::min(maximum, maxSeekLookahead);
+        seeks->ensureFilled(seek, numFields, maximum);
+        available = seeks->ordinality();
+        isEndBehindLast = available != maximum;
+    }
+    out.append(isEndBehindLast);
+    const unsigned countPlace = out.length();
+    out.append(0u).append(seekLen, rawSeek);
+    unsigned count = 1;
+    std::vector<byte> room;
+    for (unsigned i = 0; i < available; ++i) {
+        const byte *value = stepping.mapSeek(seeks->querySeek(i), numFields, room);
+        if (memcmp(value, out.toByteArray() + out.length() - seekLen, seekLen) <= 0)
+            continue;
+        out.append(seekLen, value);
+        ++count;
+    }
+    out.writeAt(countPlace, count);
+}
 
 class CQuirnServerIndexReadActivityFactory : public CQuirnServerBaseIndexActivityFactory
 {
 public:
-    using CQuirnServerBaseIndexActivityFactory::CQuirnServerBaseIndexActivityFactory;
+    explicit CQuirnServerIndexReadActivityFactory(const ActivityNode &node)
+        : CQuirnServerBaseIndexActivityFactory(node),
+          maxSeekLookahead(unsigned(node.tree.readInt("hint[@name='maxseeklookahead']/@value")))
+    {
+    }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
         if (isKnownToBeEmpty())
             return createQuirnServerNullActivity(ctx, this, probeManager);
         if (isSimple && !maySkip)
             return createQuirnServerSimpleIndexReadActivity(ctx, this, probeManager);
-        throwUnimplemented("reading an index through agents");
+        return new CQuirnServerIndexReadActivity(ctx, this, probeManager, maxSeekLookahead);
     }
+
+private:
+    const unsigned maxSeekLookahead;
 };
 
 } // namespace

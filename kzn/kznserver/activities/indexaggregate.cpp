@@ -1,0 +1,243 @@
+#include "kzn/kznkey/indexgroups.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/remoteindex.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/streams/aggregator.h"
+
+// Counts and aggregates of indexes. Each key that is read here and each agent gives a part, and all are put together
+// when the result is asked for.
+
+namespace {
+
+class CQuirnServerIndexCountActivity final : public CQuirnServerIndexActivity
+{
+public:
+    using CQuirnServerIndexActivity::CQuirnServerIndexActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (std::exchange(done, true))
+            return nullptr;
+        const void *row = makeRow(findTotal());
+        ++processed;
+        return row;
+    }
+    void onLimitExceeded(bool isKeyed) override
+    {
+        noteLimit(isKeyed);
+        if (isKeyed)
+            countHelper.onKeyedLimitExceeded();
+        else
+            countHelper.onLimitExceeded();
+        throwInternalError();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        done = false;
+        CQuirnServerIndexActivity::doStart(parentExtractSize, parentExtract, paused);
+        choosenLimit = countHelper.getChooseNLimit();
+        rowLimit = countHelper.getRowLimit();
+        keyedLimit = countHelper.getKeyedLimit();
+        processAllKeys(noRowLimit, noRowLimit, noStopAfter); // the adaptor's rows are counts
+    }
+    bool processSingleKey(Owned<IKeyManager> keys, bool) override
+    {
+        const uint64_t count = countHelper.hasFilter() ? countRows(*keys) : keys->countMatches();
+        if (!count)
+            return true;
+        Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
+        result->append(makeRow(count));
+        remote.injectResult(result.detach());
+        return count < choosenLimit;
+    }
+
+private:
+    uint64_t countRows(IKeyManager &keys)
+    {
+        TransformCallbackAssociation association(callback, &keys, this);
+        uint64_t count = 0, keyedCount = 0;
+        while (count < choosenLimit && keys.nextMatch()) {
+            checkAbort();
+            if (++keyedCount > keyedLimit)
+                onLimitExceeded(true);
+            count += wrapped([&] { return countHelper.numValid(keys.queryRow()); });
+            callback.finishedRow();
+            ++accepted;
+        }
+        return count;
+    }
+    uint64_t findTotal()
+    {
+        try {
+            const bool hasLimit = rowLimit != NoLimit64 || keyedLimit != NoLimit64;
+            const uint64_t enough = hasLimit ? rowLimit : choosenLimit;
+            uint64_t total = 0;
+            while (total <= enough) {
+                const quirnmem::OwnedRow row(remote.nextRow());
+                if (!row)
+                    break;
+                total += readCount(static_cast<const byte *>(row.get()));
+            }
+            if (total > rowLimit)
+                onLimitExceeded(false);
+            if (total > keyedLimit)
+                onLimitExceeded(true);
+            return std::min(total, choosenLimit);
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            if (!dynamic_cast<LimitSkipException *>(e))
+                throw caught.detach();
+            const bool isKeyed = e->errorCode();
+            const bool hasFailRow = indexFactory.flags & (isKeyed ? VIRkeyedlimitcreates : VIRlimitcreates);
+            return hasFailRow && choosenLimit;
+        }
+    }
+    uint64_t readCount(const byte *row) const
+    {
+        uint64_t count = *row;
+        if (meta.getFixedSize() != 1)
+            memcpy(&count, row, sizeof(count));
+        return count;
+    }
+    const void *makeRow(uint64_t count)
+    {
+        const size32_t size = meta.getFixedSize();
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        if (size == 1)
+            count = std::min<uint64_t>(count, UINT8_MAX);
+        else
+            REQUIRE_AS(size == sizeof(count), "meta.getFixedSize() == sizeof(unsigned __int64)");
+        memcpy(builder.row(), &count, size);
+        return builder.finish(size);
+    }
+
+    IHVundIndexCountArg &countHelper = helperOf<IHVundIndexCountArg>();
+    uint64_t rowLimit = NoLimit64, choosenLimit = NoChooseLimit;
+    bool done = false;
+};
+
+class CQuirnServerIndexAggregateActivity final : public CQuirnServerIndexActivity
+{
+public:
+    using CQuirnServerIndexActivity::CQuirnServerIndexActivity;
+
+    /// Always one row.
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (std::exchange(done, true))
+            return nullptr;
+        RtlDynamicRowBuilder total(rowAllocator.get());
+        if (const quirnmem::OwnedRow first{remote.nextRow()})
+            cloneRow(total, first.get(), meta);
+        else
+            wrapped([&] { aggregateHelper.clearAggregate(total); });
+        while (const quirnmem::OwnedRow partial{remote.nextRow()})
+            wrapped([&] { aggregateHelper.mergeAggregate(total, partial.get()); });
+        ++processed;
+        return total.finish(meta.getRecordSize(total.row()));
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        done = false;
+        CQuirnServerIndexActivity::doStart(parentExtractSize, parentExtract, paused);
+        processAllKeys(noRowLimit, noRowLimit, noStopAfter);
+    }
+    bool processSingleKey(Owned<IKeyManager> keys, bool) override
+    {
+        TransformCallbackAssociation association(callback, keys.get(), this);
+        RtlDynamicRowBuilder total(rowAllocator.get());
+        bool any = false;
+        while (keys->nextMatch()) {
+            checkAbort();
+            wrapped([&] {
+                if (!std::exchange(any, true))
+                    aggregateHelper.clearAggregate(total);
+                aggregateHelper.processRow(total, keys->queryRow());
+            });
+            callback.finishedRow();
+            ++accepted;
+        }
+        if (any && aggregateHelper.processedAny()) {
+            Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
+            result->append(total.finish(meta.getRecordSize(total.row())));
+            remote.injectResult(result.detach());
+        }
+        return true;
+    }
+
+private:
+    IHVundIndexAggregateArg &aggregateHelper = helperOf<IHVundIndexAggregateArg>();
+    bool done = false;
+};
+
+class CQuirnServerIndexGroupAggregateActivity final : public CQuirnServerIndexActivity
+{
+public:
+    using CQuirnServerIndexActivity::CQuirnServerIndexActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (!std::exchange(gathered, true))
+            while (const quirnmem::OwnedRow group{remote.nextRow()})
+                wrapped([&] { resultAggregator.mergeElement(group.get()); });
+        const Owned<AggregateRowBuilder> group(resultAggregator.nextResult());
+        if (!group)
+            return nullptr;
+        ++processed;
+        return group->finishRow();
+    }
+    void reset() override
+    {
+        resultAggregator.reset();
+        CQuirnServerIndexActivity::reset();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        gathered = false;
+        CQuirnServerIndexActivity::doStart(parentExtractSize, parentExtract, paused);
+        resultAggregator.start(rowAllocator.get(), queryCodeContext(), activityId);
+        processAllKeys(noRowLimit, noRowLimit, noStopAfter);
+    }
+    bool processSingleKey(Owned<IKeyManager> keys, bool isTranslated) override
+    {
+        TransformCallbackAssociation association(callback, keys.get(), this);
+        accepted += wrapped([&] {
+            return addIndexGroups(resultAggregator, *keys, callback, aggregateHelper, getKind(), isTranslated, [this] {
+                checkAbort();
+                return false;
+            });
+        });
+        return true;
+    }
+
+private:
+    IHVundIndexGroupAggregateArg &aggregateHelper = helperOf<IHVundIndexGroupAggregateArg>();
+    RowAggregator resultAggregator{aggregateHelper, aggregateHelper};
+    bool gathered = false;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerIndexCountActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerIndexFactory<CQuirnServerIndexCountActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerIndexAggregateActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerIndexFactory<CQuirnServerIndexAggregateActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerIndexGroupAggregateActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerIndexFactory<CQuirnServerIndexGroupAggregateActivity>(node);
+}

@@ -1,0 +1,59 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/remoteindex.h"
+#include "platform/runtime/rowbuilder.h"
+
+namespace {
+
+/// Several rows for each key row.
+class CQuirnServerIndexNormalizeActivity : public CQuirnServerIndexReadBaseActivity<IHVundIndexNormalizeArg>
+{
+public:
+    using CQuirnServerIndexReadBaseActivity::CQuirnServerIndexReadBaseActivity;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerIndexReadBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        chooseNLimit = readHelper.getChooseNLimit();
+        keyedLimit = readHelper.getKeyedLimit();
+        processAllKeys(readHelper.getRowLimit(), noRowLimit, chooseNLimit); // a key may have any number of rows
+    }
+    bool processSingleKey(Owned<IKeyManager> keys, bool) override
+    {
+        TransformCallbackAssociation association(callback, keys.get(), this);
+        Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
+        uint64_t keyedCount = 0;
+        while (accepted < chooseNLimit && keys->nextMatch()) {
+            checkAbort();
+            if (++keyedCount > keyedLimit)
+                onLimitExceeded(true);
+            wrapped([&] { addChildren(keys->queryRow(), *result); });
+            callback.finishedRow();
+        }
+        remote.injectResult(result.detach());
+        return accepted < chooseNLimit;
+    }
+
+private:
+    void addChildren(const byte *keyRow, CRowArrayMessageResult &result)
+    {
+        for (bool more = readHelper.first(keyRow); more && accepted < chooseNLimit; more = readHelper.next()) {
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            if (const size32_t size = readHelper.transform(builder)) {
+                ++accepted;
+                result.append(builder.finish(size));
+            } else {
+                ++rejected;
+            }
+        }
+    }
+
+    uint64_t chooseNLimit = NoChooseLimit;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerIndexNormalizeActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerIndexFactory<CQuirnServerIndexNormalizeActivity>(node);
+}

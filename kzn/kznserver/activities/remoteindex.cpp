@@ -1,0 +1,189 @@
+#include "kzn/kznserver/activities/remoteindex.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznplan/queryoptions.h"
+#include "platform/debugger/debugger.h"
+#include "platform/runtime/rowbuilder.h"
+
+CQuirnServerIndexActivity::CQuirnServerIndexActivity(IQuirnAgentContext *ctx,
+                                                     const CQuirnServerBaseIndexActivityFactory *factory,
+                                                     IProbeManager *probeManager, bool maySkip)
+    : SourceActivity(ctx, factory, probeManager), indexFactory(*factory), index(factory->index),
+      remote(maySkip, ctx, *this, factory->remoteId, meta, *basehelper, *this, false, factory->isSimple)
+{
+    indexHelper.setCallback(&callback);
+}
+
+// ---- A run -------------------------------------------------------------------------------------------------------
+
+void CQuirnServerIndexActivity::onCreate(IHVundArg *newColocalParent)
+{
+    SourceActivity::onCreate(newColocalParent);
+    // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+    remote.onCreate(newColocalParent, indexFactory.variableFileName);
+}
+
+void CQuirnServerIndexActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    accepted = rejected = keyedCount = 0;
+    SourceActivity::doStart(parentExtractSize, parentExtract, paused);
+    remote.onStart(parentExtractSize, parentExtract);
+    variableInfoPending = indexFactory.variableFileName;
+}
+
+void CQuirnServerIndexActivity::stop()
+{
+    remote.onStop();
+    SourceActivity::stop();
+}
+
+void CQuirnServerIndexActivity::reset()
+{
+    SourceActivity::reset();
+    if (accepted)
+        noteStatistic(StNumIndexAccepted, accepted);
+    if (rejected)
+        noteStatistic(StNumIndexRejected, rejected);
+    accepted = rejected = 0;
+    remote.onReset();
+    variableInfoPending = false;
+    if (indexFactory.variableFileName) {
+        varFileInfo.clear();
+        index.clear();
+    }
+}
+
+void CQuirnServerIndexActivity::gatherStats(CRuntimeStatisticCollection &merged) const
+{
+    SourceActivity::gatherStats(merged);
+    remote.gatherStats(merged);
+}
+
+void CQuirnServerIndexActivity::setVariableFileInfo()
+{
+    variableInfoPending = false;
+    RtlText name(indexHelper.getFileName());
+    varFileInfo.take(
+        resolveLFNIndex(name.get(), indexFactory.flags & VIRoptional, indexFactory.isActivityCodeSigned()));
+    indexFactory.openIndex(index, varFileInfo.get());
+}
+
+// ---- What is read, and where -------------------------------------------------------------------------------------
+
+void CQuirnServerIndexActivity::processAllKeys(uint64_t rowLimit, uint64_t keyedRowLimit, uint64_t chooseNLimit)
+{
+    remote.setLimits(rowLimit, keyedRowLimit, chooseNLimit);
+    try {
+        if (indexHelper.canMatchAny()) {
+            if (variableInfoPending)
+                setVariableFileInfo();
+            askForParts();
+        }
+        remote.flush();
+    } catch (IException *e) {
+        remote.setException(e); // for whoever reads the rows
+    }
+    remote.senddone();
+}
+
+void CQuirnServerIndexActivity::askForParts()
+{
+    const bool forceRemote =
+        !indexFactory.isLocal && (ctx->queryOptions().disableLocalOptimizations || seekGEOffset != 0);
+    const unsigned numParts = index.keySet ? index.keySet->length() : 0;
+    for (unsigned part = 0; part < numParts; ++part) {
+        IKeyIndexSet *subFiles = index.keySet->querySet(part);
+        for (unsigned i = 0; subFiles && i < subFiles->count(); ++i) {
+            IKeyIndex *key = subFiles->queryKey(i);
+            if (key && !processKey(*key, i, forceRemote))
+                return;
+        }
+    }
+}
+
+bool CQuirnServerIndexActivity::processKey(IKeyIndex &key, unsigned subFile, bool forceRemote)
+{
+    if (key.isTopLevelKey()) {
+        askForPartsOf(key, subFile);
+        return true;
+    }
+    if (forceRemote) {
+        constexpr unsigned onlyPart = 1;
+        requestPart(onlyPart, subFile);
+        return true;
+    }
+    const RtlRecord &record = indexFactory.format.record;
+    Owned<IKeyManager> keys(seekGEOffset ? createSingleKeyMerger(record, &key, seekGEOffset, this, true, !isBlind())
+                                         : createLocalKeyManager(record, &key, this, true, !isBlind()));
+    const IDynamicTransform *translator = index.queryTranslator(subFile);
+    keys->useTranslator(translator);
+    applyFilter(*keys, indexHelper);
+    reportFilter(*keys, *this, probeManager);
+    checkKeyedLimit(*keys);
+    keys->rewind(false);
+    return processSingleKey(std::move(keys), translator);
+}
+
+void CQuirnServerIndexActivity::checkKeyedLimit(IKeyManager &keys)
+{
+    if (keyedLimit == NoLimit64 || !(indexFactory.flags & VIRcountkeyedlimit))
+        return;
+    keyedCount += keys.countMatches(keyedLimit - keyedCount);
+    if (keyedCount > keyedLimit)
+        onLimitExceeded(true);
+}
+
+void CQuirnServerIndexActivity::askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile)
+{
+    Owned<IKeyManager> keys(createLocalKeyManager(indexFactory.format.record, &topLevelKey, this, true, !isBlind()));
+    applyFilter(*keys, indexHelper);
+    reportFilter(*keys, *this, probeManager);
+    keys->rewind(false);
+    if (!topLevelKey.isFullySorted())
+        return requestPart(keys->selectedPartition(), subFile);
+    while (keys->nextMatch())
+        requestPart(unsigned(keys->queryFilePosition()), subFile);
+}
+
+void CQuirnServerIndexActivity::requestPart(unsigned partNo, unsigned subFile)
+{
+    ++accepted;
+    remote.getMem(partNo, subFile, 0);
+    const bool isInOrder = !(indexFactory.flags & VIRunordered);
+    if (isInOrder && numChannels > 1 && !seekGEOffset)
+        remote.flush(); // replies are read in the order of their requests
+}
+
+// ---- Limits ------------------------------------------------------------------------------------------------------
+
+void CQuirnServerIndexActivity::onLimitExceeded(bool isKeyed)
+{
+    if (doTrace(traceLimitExceeded, traceDetailed))
+        CTXLOG("onLimitExceeded isKeyed = %d line = %d", isKeyed, __LINE__);
+    throwInternalError();
+}
+
+const void *CQuirnServerIndexActivity::createLimitFailRow(bool) { throwInternalError(); }
+
+void CQuirnServerIndexActivity::noteLimit(bool isKeyed)
+{
+    if (doTrace(traceLimitExceeded, traceDetailed))
+        CTXLOG("onLimitExceeded isKeyed = %d  line = %d", isKeyed, __LINE__);
+    const unsigned skipping = isKeyed ? VIRkeyedlimitskips | VIRkeyedlimitcreates : VIRlimitskips | VIRlimitcreates;
+    if (!(indexFactory.flags & skipping))
+        return;
+    if (IDebuggableContext *debugContext = ctx->queryDebugContext())
+        debugContext->checkBreakpoint(DebugStateLimit, nullptr, static_cast<IActivityBase *>(this));
+    throw makeLimitSkipException(isKeyed);
+}
+
+const void *CQuirnServerIndexActivity::makeLimitFailRow(bool isKeyed)
+{
+    if (!(indexFactory.flags & (isKeyed ? VIRkeyedlimitcreates : VIRlimitcreates)))
+        return nullptr;
+    IHVundSourceLimitTransformExtra *limitTransformExtra = indexHelper.queryLimitTransformExtra();
+    REQUIRE(limitTransformExtra);
+    RtlDynamicRowBuilder builder(rowAllocator.get());
+    const size32_t size = isKeyed ? limitTransformExtra->transformOnKeyedLimitExceeded(builder)
+                                  : limitTransformExtra->transformOnLimitExceeded(builder);
+    return size ? builder.finish(size) : nullptr;
+}
