@@ -39,3 +39,10 @@ private:
     bool kept = false; // a row of the present group
     bool ended = false;
 };
+
+/// The next row of any group; null at the end of the stream.
+inline const void *nextUngrouped(IEngineRowStream &stream)
+{
+    const void *row = stream.nextRow();
+    return row ? row : stream.nextRow();
+}

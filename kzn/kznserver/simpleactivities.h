@@ -19,5 +19,9 @@ IQuirnServerActivity *createQuirnServerNullActivity(IQuirnAgentContext *ctx, con
 IQuirnServerActivity *createQuirnServerNullSinkActivity(IQuirnAgentContext *ctx,
                                                         const IQuirnServerActivityFactory *factory,
                                                         IProbeManager *probeManager);
-/// Gives the rows of one input to several outputs; made while a query runs.
+/// Gives the rows of one input to `num` outputs, each at its own pace.
+IQuirnServerActivity *createQuirnServerThroughSpillActivity(IQuirnAgentContext *ctx,
+                                                            const IQuirnServerActivityFactory *factory,
+                                                            IProbeManager *probeManager, unsigned num);
+/// The same for a place between activities; made while a query runs.
 IQuirnServerActivityFactory *createQuirnServerSplitterFactory(IQueryFactory &queryFactory, unsigned numOutputs);

@@ -5,6 +5,7 @@
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznstate/package.h"
 #include "platform/core/clock.h"
 #include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
@@ -19,7 +20,8 @@ class TestContext : public CInterfaceOf<IQuirnAgentContext>, private IRowAllocat
 public:
     explicit TestContext(const QueryOptions &options, bool checkRows = true);
 
-    mutable std::string log; // one line each
+    mutable std::string log;         // one line each
+    Linked<IConstWorkUnit> workUnit; // may be null
     bool hasLiveRows() const { return rowManager->hasLiveRows(); }
     void setGraph(IActivityGraph *borrowed) { graph = borrowed; }
     void setPackage(const IQuirnPackage *borrowed) { package = borrowed; } // where files are found
@@ -39,9 +41,11 @@ public:
     void addAgentsReplyLen(unsigned, unsigned, unsigned) override {}
     const char *queryAuthToken() const override { return ""; }
     const IResolvedFile *resolveLFN(const char *name, bool isOpt, bool isPrivilegedUser) override;
-    IQuirnWriteHandler *createWriteHandler(const char *, bool, bool, const StringArray &, bool) override
+    IQuirnWriteHandler *createWriteHandler(const char *name, bool overwrite, bool extend, const StringArray &clusters,
+                                           bool isPrivilegedUser) override
     {
-        throwUnexpectedCall("createWriteHandler");
+        return queryRootQuirnPackage().createWriteHandler(name, overwrite, extend, clusters, workUnit.get(),
+                                                          isPrivilegedUser);
     }
     void onFileCallback(const QuirnPacketHeader &header, const char *name, bool isOpt, bool isLocal,
                         bool isPrivilegedUser) override;
@@ -52,8 +56,8 @@ public:
     void printResults(IXmlWriter *, const char *, unsigned) override {}
     void setWUState(WUState) override {}
     bool checkWuAborted() override { return false; }
-    IWorkUnit *updateWorkUnit() const override { return nullptr; }
-    IConstWorkUnit *queryWorkUnit() const override { return nullptr; }
+    IWorkUnit *updateWorkUnit() const override { return workUnit ? workUnit->lock() : nullptr; }
+    IConstWorkUnit *queryWorkUnit() const override { return workUnit.get(); }
     IQuirnServerContext *queryServerContext() override { return nullptr; }
     IWorkUnitRowReader *getWorkunitRowReader(const char *, const char *, unsigned, IXmlToRowTransformer *,
                                              IEngineRowAllocator *, bool) override

@@ -286,6 +286,7 @@ struct TestGraph::Parts
     std::map<unsigned, OwnActivity> activityMakers;
     std::map<unsigned, std::string> collected;
     Owned<ActivityArray> loaded; // its factories use all of the above
+    Linked<IConstWorkUnit> workUnit;
     std::string log, statistics;
 
     void load()
@@ -418,6 +419,12 @@ TestGraph::TestGraph(const char *activities, const char *flags) : parts(new Part
 
 TestGraph::~TestGraph() = default;
 
+TestGraph &TestGraph::workunit(IConstWorkUnit *wu)
+{
+    parts->workUnit.link(wu);
+    return *this;
+}
+
 QueryOptions &TestGraph::options() { return parts->query.options; }
 
 const std::string &TestGraph::log() const { return parts->log; }
@@ -464,6 +471,7 @@ std::string TestGraph::run()
 {
     TestContext context(options());
     context.setPackage(parts->query.package);
+    context.workUnit = parts->workUnit;
     std::string outcome;
     try {
         Owned<IActivityGraph> graph = parts->create(context);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/groups.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/rowbuilder.h"
@@ -28,13 +29,6 @@ void runLoopBody(IQuirnServerChildGraph &body, const IQuirnContextLogger &logctx
         throw;
     }
     body.afterExecute();
-}
-
-/// The next row of any group; null at the end of the stream.
-inline const void *nextUngrouped(IEngineRowStream &stream)
-{
-    const void *row = stream.nextRow();
-    return row ? row : stream.nextRow();
 }
 
 /// Applies a graph to its input's rows, then to what came out of it, and so on. The graph, the loop's body, reads the

@@ -349,7 +349,7 @@ public:
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
-        return new CQuirnServerThroughSpillActivity(ctx, this, probeManager, numOutputs);
+        return createQuirnServerThroughSpillActivity(ctx, this, probeManager, numOutputs);
     }
 };
 
@@ -376,6 +376,13 @@ public:
 };
 
 } // namespace
+
+IQuirnServerActivity *createQuirnServerThroughSpillActivity(IQuirnAgentContext *ctx,
+                                                            const IQuirnServerActivityFactory *factory,
+                                                            IProbeManager *probeManager, unsigned num)
+{
+    return new CQuirnServerThroughSpillActivity(ctx, factory, probeManager, num);
+}
 
 IQuirnServerActivityFactory *createQuirnServerSplitActivityFactory(const ActivityNode &node)
 {

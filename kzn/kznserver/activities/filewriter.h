@@ -1,0 +1,148 @@
+#pragma once
+
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/writehandler.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznserver/groups.h"
+#include "kzn/kznserver/internalsink.h"
+#include "platform/runtime/activities/write.h"
+#include "platform/runtime/storedlayout.h"
+#include "platform/store/filedesc.h"
+#include "platform/store/planes.h"
+
+/// What the writers of files and of indexes share. The whole file is written by writeFile; `stop` then gives it its
+/// name. When writing or publishing fails, what had the name before stays.
+template <class Helper> class FileWriterActivity : public CQuirnServerInternalSinkActivity, public IQuirnPublishCallback
+{
+public:
+    FileWriterActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager)
+        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, 0)
+    {
+    }
+
+    void onExecute() final
+    {
+        numRows = 0;
+        writeFile();
+        isWritten = true;
+    }
+    void stop() override
+    {
+        try {
+            end();
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            ctx->notifyException(e);
+        }
+        CQuirnServerInternalSinkActivity::stop();
+    }
+    void reset() override
+    {
+        CQuirnServerInternalSinkActivity::reset();
+        writer.clear();
+    }
+    IUserDescriptor *queryUserDescriptor() const override
+    {
+        if (IConstWorkUnit *wu = ctx->queryWorkUnit())
+            return wu->queryUserDescriptor();
+        return Owned<IQuirnPilkHelper>(connectToPilk(0))->queryUserDescriptor(); // the write handler keeps it
+    }
+
+protected:
+    virtual void writeFile() = 0; // into the writer's file, which is closed then
+    /// Tells the workunit of the published file.
+    virtual void noteFile(IWorkUnit &wu, const char *expandedName, const IQuirnWriteHandler &file) = 0;
+
+    StringArray getHelpersClusters() const
+    {
+        StringArray clusters;
+        for (unsigned i = 0; const char *cluster = helper.getCluster(i); ++i)
+            clusters.append(cluster);
+        return clusters;
+    }
+    /// Where a file goes for which the query names no place.
+    static StringBuffer getDefaultCluster(bool isPersist)
+    {
+        StringBuffer cluster;
+        if (isPersist)
+            getPersistPlane(cluster);
+        else
+            getDefaultStoragePlane(cluster);
+        if (cluster.isEmpty())
+            cluster.append(quirnName.isEmpty() ? "." : quirnName.text());
+        return cluster;
+    }
+    void openWriter(const StringArray &clusters, bool overwrite, bool extend)
+    {
+        RtlText name(helper.getFileName());
+        REQUIRE_AS(name, "rawLogicalName");
+        fileName = StringBuffer(name.get());
+        isWritten = false;
+        writer.take(ctx->createWriteHandler(name.get(), overwrite, extend, clusters, true));
+    }
+    const void *nextUngroupedRow()
+    {
+        const void *row = nextUngrouped(*inputStream);
+        countRow(row);
+        return row;
+    }
+    void countRow(const void *row)
+    {
+        if (row) {
+            ++processed;
+            ++numRows;
+        }
+    }
+
+    struct PropertyFlags // of the helper, for what it has to say of any file
+    {
+        unsigned expires, update, restricted;
+    };
+    void setCommonProperties(IPropertyTree &file, const PropertyFlags &flags) const
+    {
+        file.writeInt64("@recordCount", int64_t(numRows));
+        if (IConstWorkUnit *wu = ctx->queryWorkUnit()) {
+            file.writeText("@owner", wu->queryUser());
+            file.writeText("@workunit", wu->queryId());
+            file.writeText("@job", wu->queryJobName());
+        }
+        if (helper.getFlags() & flags.expires)
+            setExpiryTime(file, helper.getExpiryDays());
+        if (helper.getFlags() & flags.update) {
+            unsigned oxtCrc;
+            uint64_t totalCrc;
+            helper.getUpdateCRCs(oxtCrc, totalCrc);
+            file.writeInt64("@oxtCRC", oxtCrc);
+            file.writeInt64("@totalCRC", int64_t(totalCrc));
+        }
+        file.writeInt64("@formatCrc", helper.getFormatCrc());
+        if (helper.getFlags() & flags.restricted)
+            file.writeBool("restricted", true);
+        const char *layout = helper.queryRecordOXT();
+        if (layout && *layout)
+            file.writeText("OXT", layout);
+        setRtlFormat(file, helper.queryDiskRecordSize());
+    }
+
+    Helper &helper = helperOf<Helper>();
+    Owned<IQuirnWriteHandler> writer; // from the start to the stop
+    uint64_t numRows = 0;             // of this run
+
+private:
+    void end()
+    {
+        Owned<IQuirnWriteHandler> ended(std::move(writer));
+        if (!ended)
+            return;
+        ended->finish(isWritten, this);
+        if (Owned<IWorkUnit> wu(isWritten ? ctx->updateWorkUnit() : nullptr); wu) {
+            StringBuffer name;
+            expandLogicalFilename(name, fileName.text(), wu.get(), false, false);
+            if (!name.isEmpty())
+                noteFile(*wu, name.text(), *ended);
+        }
+    }
+
+    StringBuffer fileName; // as the helper has it
+    bool isWritten = false;
+};
