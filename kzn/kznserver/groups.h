@@ -34,6 +34,8 @@ public:
     }
     /// The row is returned, or one that was made from it.
     void keep() { kept = true; }
+    /// The last null was the end of the stream.
+    bool hasEnded() const { return ended; }
 
 private:
     bool kept = false; // a row of the present group

@@ -1,0 +1,49 @@
+#include "kzn/kznserver/activities/joins.h"
+#include "kzn/kznplan/queryfactory.h"
+
+void JoinInputs::setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed)
+{
+    if (idx == 0 && helperOf<IHVundJoinCommon>().getJoinFlags() & JFparallel) {
+        puller.take(new CQuirnServerReadAheadInput(ctx, unsigned(ctx->queryOptions().parallelJoinPreload)));
+        puller->setInput(newSourceIdx, borrowed);
+        CQuirnServerTwoInputActivity::setInput(0, 0, puller.get());
+    } else
+        CQuirnServerTwoInputActivity::setInput(idx, newSourceIdx, borrowed);
+}
+
+CQuirnServerJoinActivityFactory::CQuirnServerJoinActivityFactory(const ActivityNode &node)
+    : CQuirnServerActivityFactory(node, joinStatistics),
+      forceSpill(node.tree.readBool("hint[@name='spill']/@value", node.queryFactory.queryOptions().allSortsMaySpill))
+{
+}
+
+void CQuirnServerJoinActivityFactory::setInput(unsigned idx, unsigned source, unsigned sourceidx)
+{
+    if (idx == 1) {
+        input2 = source;
+        input2idx = sourceidx;
+    } else
+        CQuirnServerActivityFactory::setInput(idx, source, sourceidx);
+}
+
+unsigned CQuirnServerJoinActivityFactory::getInput(unsigned idx, unsigned &sourceidx) const
+{
+    if (idx != 1)
+        return CQuirnServerActivityFactory::getInput(idx, sourceidx);
+    sourceidx = input2idx;
+    return input2;
+}
+
+void CQuirnServerJoinActivityFactory::refuseFlags(unsigned refused, const char *message) const
+{
+    Owned<IHVundArg> basehelper(&getHelper());
+    if (helperAs<IHVundJoinCommon>(*basehelper, id, kind).getJoinFlags() & refused)
+        throwError(errorJoinFlags, message);
+}
+
+QuirnSortAlgorithm getJoinSort(bool maySpill, unsigned joinFlags)
+{
+    if (maySpill)
+        return joinFlags & JFunstable ? spillingQuickSortAlgorithm : stableSpillingQuickSortAlgorithm;
+    return joinFlags & JFunstable ? quickSortAlgorithm : stableQuickSortAlgorithm;
+}

@@ -1,0 +1,197 @@
+#include "kzn/kznserver/activities/lookuptable.h"
+#include "kzn/kzn/errors.h"
+#include "platform/runtime/activities/relational.h"
+
+LookupTable::LookupTable(IHVundHashJoinArg &helper)
+    : leftRightCompare(helper.queryLeftRightCompare()), rightCompare(helper.queryRightCompare()),
+      leftHash(helper.queryLeftHash()), rightHash(helper.queryRightHash())
+{
+}
+
+namespace {
+
+[[noreturn]] void throwFull(const char *when)
+{
+    throwErrorf(errorKeyedMatchLimit, "Internal error in lookup join activity (hash table full on %s)", when);
+}
+
+/// Slots that hold rows.
+class RowTable : public LookupTable
+{
+public:
+    RowTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : LookupTable(helper)
+    {
+        rows.swap(taken);
+        setSize(rows.length());
+        table.resize(size);
+    }
+
+protected:
+    quirnmem::RowArray rows;         // owns them
+    std::vector<const void *> table; // null = free
+};
+
+class DedupLookupTable : public RowTable
+{
+public:
+    DedupLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : RowTable(taken, helper)
+    {
+        quirnmem::RowArray all;
+        all.swap(rows);
+        while (all.length()) {
+            quirnmem::OwnedRow row(all.takeFirst());
+            if (add(row.get())) {
+                rows.append(row.get());
+                (void)row.detach();
+            }
+        }
+    }
+    const void *find(const void *left) override
+    {
+        const uint64_t start = leftHash->hash(left) % size;
+        uint64_t slot = start;
+        do {
+            const void *row = table[slot];
+            if (!row || sameKey(left, row))
+                return row;
+            slot = following(slot);
+        } while (slot != start);
+        throwFull("lookup");
+    }
+    const void *findNext(const void *) override { return nullptr; }
+
+private:
+    /// False: there is a row of this key.
+    bool add(const void *row)
+    {
+        const uint64_t start = rightHash->hash(row) % size;
+        uint64_t slot = start;
+        do {
+            if (!table[slot]) {
+                table[slot] = row;
+                return true;
+            }
+            if (sameRight(table[slot], row))
+                return false;
+            slot = following(slot);
+        } while (slot != start);
+        throwFull("add");
+    }
+};
+
+class FewLookupTable : public RowTable
+{
+public:
+    FewLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : RowTable(taken, helper)
+    {
+        for (const void *row : rows) {
+            uint64_t slot = rightHash->hash(row) % size;
+            while (table[slot]) // there are more slots than rows
+                slot = following(slot);
+            table[slot] = row;
+        }
+    }
+    const void *find(const void *left) override
+    {
+        start = current = leftHash->hash(left) % size;
+        return probe(left);
+    }
+    const void *findNext(const void *left) override
+    {
+        if (current == none)
+            return nullptr;
+        advance();
+        return probe(left);
+    }
+
+private:
+    const void *probe(const void *left)
+    {
+        for (;; advance()) {
+            const void *row = table[current];
+            if (!row)
+                current = none;
+            if (!row || sameKey(left, row))
+                return row;
+        }
+    }
+    void advance()
+    {
+        current = following(current);
+        if (current == start)
+            throwFull("lookup");
+    }
+
+    static constexpr uint64_t none = UINT64_MAX;
+    uint64_t start = none, current = none;
+};
+
+class ManyLookupTable : public LookupTable
+{
+public:
+    ManyLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : LookupTable(helper)
+    {
+        rowtable.swap(taken);
+        std::vector<Run> runs;
+        for (size_t i = 0; i < rowtable.length(); ++i) {
+            if (runs.empty() || !sameRight(rowtable.item(runs.back().first), rowtable.item(i)))
+                runs.push_back({i, 0});
+            ++runs.back().count;
+        }
+        setSize(runs.size());
+        table.resize(size);
+        for (const Run &run : runs) {
+            uint64_t slot = rightHash->hash(rowtable.item(run.first)) % size;
+            while (table[slot].count) // there are more slots than runs
+                slot = following(slot);
+            table[slot] = run;
+        }
+    }
+    const void *find(const void *left) override
+    {
+        const uint64_t start = leftHash->hash(left) % size;
+        uint64_t slot = start;
+        do {
+            current = table[slot];
+            if (!current.count)
+                return nullptr;
+            if (sameKey(left, rowtable.item(current.first)))
+                return findNext(left);
+            slot = following(slot);
+        } while (slot != start);
+        throwFull("lookup");
+    }
+    const void *findNext(const void *) override
+    {
+        if (!current.count)
+            return nullptr;
+        --current.count;
+        return rowtable.item(current.first++);
+    }
+
+private:
+    struct Run
+    {
+        size_t first = 0, count = 0;
+    };
+    quirnmem::RowArray rowtable;
+    std::vector<Run> table; // count 0 = free
+    Run current;            // what is left of the run that was found
+};
+
+} // namespace
+
+std::unique_ptr<LookupTable> createDedupLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper)
+{
+    return std::make_unique<DedupLookupTable>(rows, helper);
+}
+
+std::unique_ptr<LookupTable> createFewLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper)
+{
+    return std::make_unique<FewLookupTable>(rows, helper);
+}
+
+std::unique_ptr<LookupTable> createManyLookupTable(quirnmem::RowArray &rows, IHVundHashJoinArg &helper)
+{
+    return std::make_unique<ManyLookupTable>(rows, helper);
+}

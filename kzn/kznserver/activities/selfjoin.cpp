@@ -1,0 +1,214 @@
+#include "kzn/kzn/settings.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/joins.h"
+#include "platform/streams/inputreaders.h"
+#include "platform/streams/limitedjoin.h"
+
+// SELF JOIN: each row of the input with the rows of its key, itself included.
+
+namespace {
+
+class CQuirnServerSelfJoinActivity : public LimitedJoinActivity<CQuirnServerActivity, IHVundJoinArg>
+{
+public:
+    CQuirnServerSelfJoinActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                 IProbeManager *probeManager, bool forceSpill)
+        : LimitedJoinActivity(ctx, factory, probeManager), forceSpill(forceSpill)
+    {
+        REQUIRE(!(joinFlags & (JFfirst | JFfirstleft | JFfirstright)));
+        if (joinFlags & JFslidingmatch)
+            throwError(errorKeepRight, "Internal Error: Sliding self join not supported");
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            const void *row = nullptr;
+            if (left) {
+                row = nextMatched(group);
+                if (!row) {
+                    row = leftOnly();
+                    left.clear();
+                }
+            } else if (limitedhelper)
+                row = startLimited();
+            else if (isTooLarge)
+                row = nextUnjoined();
+            else if (leftIndex < group.length()) {
+                quirnmem::linkRow(group.item(leftIndex));
+                startLeft(group.item(leftIndex++));
+                group.startScan(group.length());
+            } else if (rightOuterJoin && group.length()) {
+                row = rightOnly(group, 1);
+                leftIndex = group.length();
+            } else
+                fillGroup();
+            if (row)
+                return returned(row);
+        }
+        return nullptr;
+    }
+    void reset() override
+    {
+        LimitedJoinActivity::reset();
+        forgetRows();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        forgetRows();
+        LimitedJoinActivity::doStart(parentExtractSize, parentExtract, paused);
+        IOutputMetaData *inputMeta = input->queryOutputMeta();
+        startLimitedJoin(inputMeta, inputMeta);
+        const bool hasAtmost = atmostLimit != UINT32_MAX;
+        REQUIRE(!(hasAtmost && rightOuterJoin));
+
+        ICompare *compare = helper.queryLeftCompare();
+        groupedInput.take(helper.isLeftAlreadySorted()
+                              ? createGroupedInputReader(inputStream, compare)
+                              : createSortedGroupedInputReader(inputStream, compare,
+                                                               createSortAlgorithm(getJoinSort(forceSpill, joinFlags),
+                                                                                   compare, ctx->queryRowManager(),
+                                                                                   inputMeta, queryCodeContext(),
+                                                                                   spillDirectory.text(), activityId)));
+        if (joinFlags & JFlimitedprefixjoin && hasAtmost) {
+            dualcache.take(new CRHDualCache);
+            dualcache->init(groupedInput.get());
+            limitedhelper.take(createRHLimitedCompareHelper());
+            limitedhelper->init(atmostLimit, dualcache->queryOut2(), helper.queryLeftRightCompare(),
+                                helper.queryPrefixCompare());
+        }
+    }
+
+private:
+    void forgetRows()
+    {
+        eof = false;
+        forgetGroup();
+        limitedhelper.clear(); // reads the others
+        dualcache.clear();
+        groupedInput.clear();
+    }
+    void forgetGroup()
+    {
+        group.clear();
+        leftIndex = 0;
+        isTooLarge = false;
+        failingLimit.clear();
+    }
+    [[noreturn]] void failLimit(const void *row)
+    {
+        LimitedJoinActivity::failLimit(row, input->queryOutputMeta(), XWFtrim | XWFopt, "self-join");
+    }
+
+    /// Reads a group, or finds the end. Of one with too many rows only the first are read, or none are left.
+    void fillGroup()
+    {
+        forgetGroup();
+        const size_t most = std::min(abortLimit, atmostLimit);
+        while (const void *row = groupedInput->nextRow()) {
+            group.append(row);
+            if (group.length() <= most)
+                continue;
+            isTooLarge = true;
+            if (!keepsUnjoined(row)) {
+                while (quirnmem::OwnedRow(groupedInput->nextRow()))
+                    ;
+                forgetGroup();
+                return;
+            }
+            break;
+        }
+        eof = !group.length();
+    }
+    /// Whether the rows of a group with too many make rows each for itself.
+    bool keepsUnjoined(const void *breakingRow)
+    {
+        if (atmostLimit < abortLimit) {
+            noteAtmost();
+            return leftOuterJoin;
+        }
+        failingLimit.take(limitExceeded([&] { failLimit(breakingRow); }));
+        return bool(failingLimit);
+    }
+    const void *nextUnjoined()
+    {
+        const void *next = groupedInputRow();
+        if (!next) {
+            forgetGroup();
+            return nullptr;
+        }
+        startLeft(next);
+        quirnmem::OwnedRow row(failingLimit ? joinException(left.get(), failingLimit.get()) : leftOnly());
+        left.clear();
+        return row.detach();
+    }
+    const void *groupedInputRow()
+    {
+        if (leftIndex == group.length())
+            return groupedInput->nextRow();
+        quirnmem::linkRow(group.item(leftIndex));
+        return group.item(leftIndex++);
+    }
+
+    /// The next left row with candidates of its own. Returns the ONFAIL row when they are too many.
+    const void *startLimited()
+    {
+        const void *next = dualcache->queryOut1()->nextRow();
+        if (!next)
+            next = dualcache->queryOut1()->nextRow();
+        startLeft(next);
+        group.clear();
+        eof = !left;
+        if (eof)
+            return nullptr;
+        quirnmem::RowArray candidates;
+        limitedhelper->readCandidates(candidates, left.get());
+        while (candidates.length())
+            group.append(candidates.takeFirst());
+        group.startScan(group.length());
+        if (group.length() <= abortLimit)
+            return nullptr;
+        Owned<IException> failure(limitExceeded([this] { failLimit(left.get()); }));
+        quirnmem::OwnedRow failed(std::move(left));
+        return failure ? joinException(failed.get(), failure.get()) : nullptr;
+    }
+
+    const bool forceSpill;
+    bool eof = false;
+    bool isTooLarge = false;        // the rest of the group is still in the input
+    RightRows group;                // in a limited join: the candidates of the left row
+    size_t leftIndex = 0;           // rows of the group that have been left rows
+    Owned<IException> failingLimit; // of the group, for ONFAIL
+    Owned<IRowStream> groupedInput;
+    Owned<CRHDualCache> dualcache; // left rows, and candidates
+    Owned<IRHLimitedCompareHelper> limitedhelper;
+};
+
+class CQuirnServerSelfJoinActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerSelfJoinActivityFactory(const ActivityNode &node)
+        : CQuirnServerActivityFactory(node, joinStatistics),
+          forceSpill(node.queryFactory.queryOptions().allSortsMaySpill ||
+                     node.tree.readBool("hint[@name='spill']/@value"))
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerSelfJoinActivity(ctx, this, probeManager, forceSpill);
+    }
+
+private:
+    const bool forceSpill;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerSelfJoinActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerSelfJoinActivityFactory(node);
+}
