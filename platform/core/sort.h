@@ -37,7 +37,7 @@ protected:
     ~IHash() = default;
 };
 
-/// Sorts in place. Whatever `compare` answers or throws, every row is in the array exactly once afterwards.
+/// Stable, in place. Whatever `compare` answers or throws, every row is in the array exactly once afterwards.
 void qsortvec(void **rows, size_t n, const ICompare &compare);
 
 /// Inserts after all equal rows of a sorted array that has room for n + 1.

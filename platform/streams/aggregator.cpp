@@ -32,69 +32,62 @@ void RowAggregator::reset()
 }
 
 /// The slot of the group, or the free one where it belongs.
-template <class Matches> size_t RowAggregator::findSlot(unsigned hash, Matches matches) const
+template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned hash, Matches matches)
 {
     REQUIRE(!slots.empty());
-    size_t mask = slots.size() - 1, slot = hash & mask;
-    for (; slots[slot]; slot = (slot + 1) & mask) {
-        const AggregateRowBuilder &group = *groups[slots[slot] - 1];
-        if (group.queryHash() == hash && matches(group.queryRow()))
-            break;
+    size_t mask = slots.size() - 1;
+    for (size_t at = hash & mask;; at = (at + 1) & mask) {
+        Slot &slot = slots[at];
+        if (!slot.group || (slot.hash == hash && matches(slot.group->queryRow())))
+            return slot;
     }
-    return slot;
 }
 
 void RowAggregator::widen()
 {
-    std::vector<uint32_t> wider(slots.size() * 2);
-    size_t mask = wider.size() - 1;
-    for (size_t i = 0; i < groups.size(); ++i) {
-        size_t slot = groups[i]->queryHash() & mask;
-        while (wider[slot])
-            slot = (slot + 1) & mask;
-        wider[slot] = uint32_t(i + 1);
-    }
-    slots.swap(wider);
+    std::vector<Slot> old(slots.size() * 2);
+    old.swap(slots);
+    for (const Slot &each : old)
+        if (each.group)
+            findSlot(each.hash, [](const void *) { return false; }) = each;
 }
 
-AggregateRowBuilder &RowAggregator::addGroup(size_t slot, Owned<AggregateRowBuilder> group)
+AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, unsigned hash, Owned<AggregateRowBuilder> taken)
 {
-    groups.push_back(std::move(group));
-    slots[slot] = uint32_t(groups.size());
-    AggregateRowBuilder &added = *groups.back();
+    groups.push_back(std::move(taken));
+    AggregateRowBuilder &group = *groups.back();
+    slot = {&group, hash};
     if (groups.size() * 2 > slots.size())
         widen();
-    return added;
+    return group;
 }
 
 AggregateRowBuilder &RowAggregator::addRow(const void *row)
 {
     unsigned hash = keys.queryHash()->hash(row);
     ICompare &compare = *keys.queryRowGroupCompare();
-    size_t slot = findSlot(hash, [&](const void *group) { return compare.docompare(row, group) == 0; });
-    if (slots[slot]) {
-        AggregateRowBuilder &group = *groups[slots[slot] - 1];
-        group.setSize(helper.processNext(group, row));
-        return group;
+    Slot &slot = findSlot(hash, [&](const void *group) { return compare.docompare(row, group) == 0; });
+    if (slot.group) {
+        slot.group->setSize(helper.processNext(*slot.group, row));
+        return *slot.group;
     }
-    Owned<AggregateRowBuilder> group(new AggregateRowBuilder(allocator, hash));
+    Owned<AggregateRowBuilder> group(new AggregateRowBuilder(allocator));
     group->setSize(helper.processFirst(*group, row));
-    return addGroup(slot, std::move(group));
+    return addGroup(slot, hash, std::move(group));
 }
 
 AggregateRowBuilder &RowAggregator::mergeElement(const void *partial)
 {
     unsigned hash = keys.queryGroupHash()->hash(partial);
     ICompare &compare = *keys.queryGroupCompare();
-    size_t slot = findSlot(hash, [&](const void *group) { return compare.docompare(partial, group) == 0; });
-    if (slots[slot]) {
-        AggregateRowBuilder &group = *groups[slots[slot] - 1];
-        group.setSize(helper.mergeAggregate(group, partial));
-        return group;
+    Slot &slot = findSlot(hash, [&](const void *group) { return compare.docompare(partial, group) == 0; });
+    if (slot.group) {
+        slot.group->setSize(helper.mergeAggregate(*slot.group, partial));
+        return *slot.group;
     }
-    Owned<AggregateRowBuilder> group(new AggregateRowBuilder(allocator, hash));
+    Owned<AggregateRowBuilder> group(new AggregateRowBuilder(allocator));
     group->setSize(cloneRow(*group, partial, allocator->queryOutputMeta()));
-    return addGroup(slot, std::move(group));
+    return addGroup(slot, hash, std::move(group));
 }
 
 AggregateRowBuilder *RowAggregator::nextResult() { return given < groups.size() ? groups[given++].detach() : nullptr; }

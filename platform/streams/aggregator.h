@@ -13,19 +13,15 @@ struct IHVundRowAggregator;
 class AggregateRowBuilder : public CInterface, public RtlDynamicRowBuilder
 {
 public:
-    AggregateRowBuilder(IEngineRowAllocator *allocator, unsigned hash) : RtlDynamicRowBuilder(allocator), keyHash(hash)
-    {
-    }
+    explicit AggregateRowBuilder(IEngineRowAllocator *allocator) : RtlDynamicRowBuilder(allocator) {}
     ~AggregateRowBuilder() override;
 
     unsigned size() const { return rowSize; }
     void setSize(unsigned size) { rowSize = size; }
-    unsigned queryHash() const { return keyHash; }
     const void *queryRow() const { return self; }
     const void *finishRow(); // the reference passes to the caller; empty afterwards
 
 private:
-    const unsigned keyHash;
     unsigned rowSize = 0; // 0: nothing in it yet
 };
 
@@ -45,15 +41,20 @@ public:
     void reset();                                           // ready for start; at any time
 
 private:
-    template <class Matches> size_t findSlot(unsigned hash, Matches matches) const;
-    AggregateRowBuilder &addGroup(size_t slot, Owned<AggregateRowBuilder> group);
+    struct Slot
+    {
+        AggregateRowBuilder *group = nullptr; // null: free
+        unsigned hash = 0;
+    };
+    template <class Matches> Slot &findSlot(unsigned hash, Matches matches);
+    AggregateRowBuilder &addGroup(Slot &slot, unsigned hash, Owned<AggregateRowBuilder> group);
     void widen();
 
     IHVundHashAggregateExtra &keys;
     IHVundRowAggregator &helper;
     IEngineRowAllocator *allocator = nullptr;
     std::vector<Owned<AggregateRowBuilder>> groups;
-    std::vector<uint32_t> slots; // place in `groups` + 1, 0 = free; a power of two, at most half full
+    std::vector<Slot> slots; // a power of two, at most half full
     size_t given = 0;
 };
 

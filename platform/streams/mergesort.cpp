@@ -5,49 +5,6 @@
 #include <cstring>
 #include <memory>
 
-static constexpr size_t shortRun = 8;
-
-static void insertionSort(void **rows, size_t n, const ICompare &compare)
-{
-    for (size_t i = 1; i < n; ++i) {
-        void *row = rows[i];
-        size_t place = i;
-        while (place && compare.docompare(rows[place - 1], row) > 0)
-            --place;
-        memmove(rows + place + 1, rows + place, (i - place) * sizeof(*rows));
-        rows[place] = row;
-    }
-}
-
-/// Two sorted runs that lie side by side become one.
-static void mergeInPlace(void **rows, size_t leftLength, size_t n, const ICompare &compare, void **scratch)
-{
-    if (compare.docompare(rows[leftLength - 1], rows[leftLength]) <= 0)
-        return;
-    memcpy(scratch, rows, leftLength * sizeof(*rows));
-    struct Merge
-    {
-        ~Merge() { memcpy(out, left, (leftEnd - left) * sizeof(*out)); } // the gap is as long as what is left of it
-        void **out, **left, **leftEnd;
-    } merge{rows, scratch, scratch + leftLength};
-    for (void **right = rows + leftLength, **end = rows + n; merge.left < merge.leftEnd && right < end;)
-        *merge.out++ = compare.docompare(*merge.left, *right) <= 0 ? *merge.left++ : *right++;
-}
-
-void msortvecstableinplace(void **rows, size_t n, const ICompare &compare, void **scratch)
-{
-    if (n <= shortRun) {
-        insertionSort(rows, n, compare);
-        return;
-    }
-    size_t half = n / 2;
-    msortvecstableinplace(rows, half, compare, scratch);
-    msortvecstableinplace(rows + half, n - half, compare, scratch);
-    mergeInPlace(rows, half, n, compare, scratch);
-}
-
-// ---- On several threads ----------------------------------------------------------------------------------------
-
 namespace {
 
 /// Sorts parts side by side, then merges neighbours, round by round, from one array into the other. Each merge is cut
@@ -55,8 +12,8 @@ namespace {
 class ParallelSort : private CAsyncFor
 {
 public:
-    ParallelSort(void **rows, size_t n, const ICompare &compare, bool isStable, unsigned threads)
-        : rows(rows), n(n), compare(compare), isStable(isStable), threads(threads)
+    ParallelSort(void **rows, size_t n, const ICompare &compare, unsigned threads)
+        : rows(rows), n(n), compare(compare), threads(threads)
     {
     }
 
@@ -90,10 +47,7 @@ private:
             return;
         }
         size_t start = boundary(part, parts), length = boundary(part + 1, parts) - start;
-        if (isStable)
-            msortvecstableinplace(from + start, length, compare, to + start);
-        else
-            qsortvec(from + start, length, compare);
+        qsortvec(from + start, length, compare);
     }
 
     void mergePiece(size_t part)
@@ -129,7 +83,6 @@ private:
     void **const rows;
     const size_t n;
     const ICompare &compare;
-    const bool isStable;
     const unsigned threads;
     void **from = nullptr, **to = nullptr;
     size_t parts = 0, runs = 0;
@@ -138,7 +91,7 @@ private:
 
 } // namespace
 
-void sortInParallel(void **rows, size_t n, const ICompare &compare, bool isStable, unsigned maxThreads)
+void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads)
 {
-    ParallelSort(rows, n, compare, isStable, std::max(maxThreads, 1u)).sort();
+    ParallelSort(rows, n, compare, std::max(maxThreads, 1u)).sort();
 }

@@ -25,35 +25,21 @@ namespace {
 
 constexpr size_t fewRows = 10000; // not worth further threads
 
-enum class Method
-{
-    unstable,
-    stable,
-    parallelUnstable,
-    parallelStable
-};
-
-void sortRows(RowArray &rows, const ICompare &compare, Method method)
+void sortRows(RowArray &rows, const ICompare &compare, bool inParallel)
 {
     auto first = const_cast<void **>(rows.begin());
-    size_t n = rows.length();
-    bool isStable = method == Method::stable || method == Method::parallelStable;
-    if (method >= Method::parallelUnstable && n >= fewRows) {
-        sortInParallel(first, n, compare, isStable, getAffinityCpus());
-    } else if (isStable) {
-        std::unique_ptr<void *[]> scratch(new void *[n]);
-        msortvecstableinplace(first, n, compare, scratch.get());
-    } else {
-        qsortvec(first, n, compare);
-    }
+    if (inParallel && rows.length() >= fewRows)
+        sortInParallel(first, rows.length(), compare, getAffinityCpus());
+    else
+        qsortvec(first, rows.length(), compare);
 }
 
 /// Gathers the rows, then sorts all of them.
 class MemorySort : public CInterfaceOf<ISortAlgorithm>
 {
 public:
-    MemorySort(ICompare *compare, quirnmem::IRowManager *manager, unsigned activityId, Method method)
-        : compare(*compare), rows(manager, activityId), method(method)
+    MemorySort(ICompare *compare, quirnmem::IRowManager *manager, unsigned activityId, bool inParallel)
+        : compare(*compare), rows(manager, activityId), inParallel(inParallel)
     {
     }
 
@@ -89,87 +75,14 @@ public:
 
 protected:
     virtual void add(const void *row) { rows.append(row); }
-    virtual void finishGroup() { sortRows(rows, compare, method); }
+    virtual void finishGroup() { sortRows(rows, compare, inParallel); }
 
     const ICompare &compare;
     RowArray rows;
-    const Method method;
+    const bool inParallel;
 
 private:
     uint64_t sortCycles = 0;
-};
-
-/// Puts each row in its place as it comes.
-class InsertionSort : public MemorySort
-{
-public:
-    using MemorySort::MemorySort;
-
-private:
-    void add(const void *row) override
-    {
-        rows.append(row);
-        const void **first = rows.begin();
-        size_t before = rows.length() - 1;
-        const void *last = first[before];
-        try {
-            binary_vec_insert_stable(last, first, before, compare);
-        } catch (...) {
-            first[before] = nullptr; // the caller still has it
-            throw;
-        }
-    }
-    void finishGroup() override {}
-};
-
-/// A heap whose entries carry their place of arrival. Whoever reads only the first rows pays for those alone.
-class HeapSort : public MemorySort
-{
-public:
-    using MemorySort::MemorySort;
-
-    const void *nextSorted() override
-    {
-        if (heap.empty())
-            return nullptr;
-        size_t first = heap.front();
-        std::pop_heap(heap.begin(), heap.end(), After{*this});
-        heap.pop_back();
-        return rows.detachItem(first);
-    }
-    void reset() override
-    {
-        heap.clear();
-        MemorySort::reset();
-    }
-    void handOver(RowArray &out) override
-    {
-        out.ensure(out.length() + heap.size());
-        while (const void *row = nextSorted())
-            out.append(row);
-        reset();
-    }
-
-private:
-    struct After
-    {
-        bool operator()(size_t left, size_t right) const
-        {
-            int order = sort.compare.docompare(sort.rows.item(left), sort.rows.item(right));
-            return order > 0 || (order == 0 && left > right);
-        }
-        HeapSort &sort;
-    };
-
-    void finishGroup() override
-    {
-        heap.resize(rows.length());
-        for (size_t i = 0; i < heap.size(); ++i)
-            heap[i] = i;
-        std::make_heap(heap.begin(), heap.end(), After{*this});
-    }
-
-    std::vector<size_t> heap; // places in `rows`
 };
 
 /// Writes what it holds to disk, as a sorted run, when the query's memory runs short. Reading merges the runs and what
@@ -181,8 +94,8 @@ class SpillingSort : public MemorySort, private quirnmem::IMemoryReliever
 {
 public:
     SpillingSort(ICompare *compare, quirnmem::IRowManager &manager, IOutputMetaData *format, ICodeContext *context,
-                 const char *directory, unsigned activityId, Method method)
-        : MemorySort(compare, &manager, activityId, method), manager(manager), directory(directory),
+                 const char *directory, unsigned activityId, bool inParallel)
+        : MemorySort(compare, &manager, activityId, inParallel), manager(manager), directory(directory),
           allocator(context->getRowAllocator(format, activityId)), serializer(allocator->createDiskSerializer(context)),
           deserializer(allocator->createDiskDeserializer(context))
     {
@@ -280,7 +193,7 @@ private:
         Work work(*this);
         failure.throwIfAny();
         isGathering = false;
-        sortRows(rows, compare, method);
+        sortRows(rows, compare, inParallel);
         if (runs.empty())
             return;
         for (unsigned i = 0; i <= runs.size(); ++i) {
@@ -327,7 +240,7 @@ private:
     /// Rows go once all of them are written.
     void spill()
     {
-        sortRows(rows, compare, method);
+        sortRows(rows, compare, inParallel);
         if (!file)
             file.take(createUnlinkedFile(directory.get()));
         offset_t start = fileSize;
@@ -365,51 +278,22 @@ private:
 
 } // namespace
 
-ISortAlgorithm *createQuickSortAlgorithm(ICompare *compare)
-{
-    return new MemorySort(compare, nullptr, 0, Method::unstable);
-}
-
-ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare)
-{
-    return new MemorySort(compare, nullptr, 0, Method::stable);
-}
+ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare) { return new MemorySort(compare, nullptr, 0, false); }
 
 ISortAlgorithm *createSortAlgorithm(QuirnSortAlgorithm algorithm, ICompare *compare, quirnmem::IRowManager &manager,
                                     IOutputMetaData *rowFormat, ICodeContext *context, const char *spillDirectory,
                                     unsigned activityId)
 {
-    auto inMemory = [&](Method method) { return new MemorySort(compare, &manager, activityId, method); };
-    auto spilling = [&](Method method) {
-        return new SpillingSort(compare, manager, rowFormat, context, spillDirectory, activityId, method);
-    };
+    REQUIRE(algorithm < unknownSortAlgorithm);
+    bool inParallel = algorithm == parallelMergeSortAlgorithm || algorithm == spillingParallelMergeSortAlgorithm ||
+                      algorithm >= parallelQuickSortAlgorithm;
     switch (algorithm) {
-    case heapSortAlgorithm:
-        return new HeapSort(compare, &manager, activityId, Method::stable);
-    case insertionSortAlgorithm:
-        return new InsertionSort(compare, &manager, activityId, Method::stable);
-    case quickSortAlgorithm:
-    case unusedSortAlgorithm10:
-        return inMemory(Method::unstable);
-    case stableQuickSortAlgorithm:
-    case unusedSortAlgorithm11:
-    case mergeSortAlgorithm:
-        return inMemory(Method::stable);
-    case parallelQuickSortAlgorithm:
-    case parallelTaskQuickSortAlgorithm:
-        return inMemory(Method::parallelUnstable);
-    case parallelStableQuickSortAlgorithm:
-    case parallelTaskStableQuickSortAlgorithm:
-    case parallelMergeSortAlgorithm:
-        return inMemory(Method::parallelStable);
     case spillingQuickSortAlgorithm:
-        return spilling(Method::unstable);
     case stableSpillingQuickSortAlgorithm:
     case spillingMergeSortAlgorithm:
-        return spilling(Method::stable);
     case spillingParallelMergeSortAlgorithm:
-        return spilling(Method::parallelStable);
+        return new SpillingSort(compare, manager, rowFormat, context, spillDirectory, activityId, inParallel);
     default:
-        throwUnexpected("sort algorithm", __func__);
+        return new MemorySort(compare, &manager, activityId, inParallel);
     }
 }

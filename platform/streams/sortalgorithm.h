@@ -9,8 +9,8 @@ class RowArray;
 } // namespace quirnmem
 struct ICodeContext;
 
-/// Stable kinds keep equal rows as they arrived. They are those named stable, insertion, all merge sorts, and heap
-/// sort. Spilling kinds write rows to disk when the query's memory runs short.
+/// What a query can ask for. All of them are stable merge sorts. Parallel kinds use several threads; spilling kinds
+/// write rows to disk when the query's memory runs short.
 enum QuirnSortAlgorithm
 {
     heapSortAlgorithm = 0,
@@ -46,11 +46,7 @@ public:
 ISortAlgorithm *createSortAlgorithm(QuirnSortAlgorithm algorithm, ICompare *compare, quirnmem::IRowManager &rowManager,
                                     IOutputMetaData *rowFormat, ICodeContext *context, const char *spillDirectory,
                                     unsigned activityId);
-ISortAlgorithm *createQuickSortAlgorithm(ICompare *compare); // in memory, unstable
-ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare); // in memory, stable
+ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare); // in memory
 
-/// Stable. `scratch` has room for n pointers. Whatever the compare answers or throws, every row is in the array exactly
-/// once afterwards.
-void msortvecstableinplace(void **rows, size_t n, const ICompare &compare, void **scratch);
-/// The same on several threads.
-void sortInParallel(void **rows, size_t n, const ICompare &compare, bool isStable, unsigned maxThreads);
+/// As qsortvec, on several threads.
+void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads);

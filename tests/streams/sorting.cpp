@@ -121,7 +121,7 @@ protected:
     }
 };
 
-TEST_F(SortingTest, EveryAlgorithmSortsAndTheStableOnesKeepTheOrder)
+TEST_F(SortingTest, EveryAlgorithmSortsAndKeepsEqualRowsInOrder)
 {
     for (unsigned count : {0u, 1u, 9u, 300u, 20000u}) {
         Numbers values;
@@ -130,22 +130,12 @@ TEST_F(SortingTest, EveryAlgorithmSortsAndTheStableOnesKeepTheOrder)
         Numbers expected = values;
         std::stable_sort(expected.begin(), expected.end(), [](int a, int b) { return a / 1000 < b / 1000; });
         for (unsigned kind = heapSortAlgorithm; kind < unknownSortAlgorithm; ++kind) {
-            if (kind == insertionSortAlgorithm && count > 1000)
-                continue;
             Owned<Source> source(new Source(*this, values));
             Owned<ISortAlgorithm> sorter(
                 createSortAlgorithm(QuirnSortAlgorithm(kind), &keys, *manager, numbers.get(), &context, "/tmp", 1));
             sorter->takeGroup(source.get());
             Numbers sorted = collect([&] { return sorter->nextSorted(); });
-            bool isUnstable = kind == 2 || kind == 4 || kind == 10 || kind == 12 || kind == 14;
-            if (isUnstable) {
-                std::sort(sorted.begin(), sorted.end() - (count ? 1 : 0));
-                Numbers all = expected;
-                std::sort(all.begin(), all.end());
-                EXPECT_EQ(sorted, rows(all)) << kind;
-            } else {
-                EXPECT_EQ(sorted, rows(expected)) << kind;
-            }
+            EXPECT_EQ(sorted, rows(expected)) << kind;
         }
     }
     EXPECT_NE(errorOf([&] {
@@ -157,14 +147,11 @@ TEST_F(SortingTest, EveryAlgorithmSortsAndTheStableOnesKeepTheOrder)
 TEST_F(SortingTest, AFailingCompareLosesNoRow)
 {
     Numbers values = randomRows(20000, 50);
-    for (unsigned kind : {0u, 1u, 2u, 6u, 7u})
+    for (auto kind : {mergeSortAlgorithm, spillingMergeSortAlgorithm})
         for (int throwsAt : {1, 100, 3000}) {
-            Owned<Source> source(
-                new Source(*this, Numbers(values.begin(), values.begin() + (kind == 1 ? 200 : 20000))));
+            Owned<Source> source(new Source(*this, values));
             Owned<ISortAlgorithm> sorter(
-                createSortAlgorithm(QuirnSortAlgorithm(kind), &keys, *manager, numbers.get(), &context, "/tmp", 1));
-            if (kind == 1 && throwsAt == 3000)
-                continue; // done by then
+                createSortAlgorithm(kind, &keys, *manager, numbers.get(), &context, "/tmp", 1));
             keys.throwsAt = throwsAt;
             EXPECT_EQ(errorOf([&] { sorter->takeGroup(source.get()); }), "79 compare failed") << kind;
             keys.throwsAt = 0;

@@ -3,7 +3,6 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
-#include "platform/streams/sortalgorithm.h"
 
 // DEDUP: drops rows that match another one of their group: a neighbour, or with ALL any row.
 
@@ -196,8 +195,7 @@ private:
             dedupRange(group.begin(), group.end());
             return;
         }
-        std::unique_ptr<void *[]> scratch(new void *[group.length()]);
-        msortvecstableinplace(const_cast<void **>(group.begin()), group.length(), *primaryCompare, scratch.get());
+        qsortvec(const_cast<void **>(group.begin()), group.length(), *primaryCompare);
         for (const void **first = group.begin(), **last; first != group.end(); first = last) {
             last = std::find_if(first + 1, group.end(),
                                 [&](const void *row) { return primaryCompare->docompare(*first, row) != 0; });

@@ -35,9 +35,7 @@ class CQuirnServerQuantileActivity : public CQuirnServerActivity
 public:
     CQuirnServerQuantileActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                  IProbeManager *probeManager, unsigned flags)
-        : CQuirnServerActivity(ctx, factory, probeManager), flags(flags),
-          sorter(flags & TQFunstable ? createQuickSortAlgorithm(helper.queryRowCompare())
-                                     : createMergeSortAlgorithm(helper.queryRowCompare()))
+        : CQuirnServerActivity(ctx, factory, probeManager), flags(flags)
     {
     }
 
@@ -148,7 +146,7 @@ private:
 
     IHVundQuantileArg &helper = helperOf<IHVundQuantileArg>();
     const unsigned flags;
-    const Owned<ISortAlgorithm> sorter;
+    const Owned<ISortAlgorithm> sorter{createMergeSortAlgorithm(helper.queryRowCompare())};
     QuantileRange range;
     quirnmem::RowArray sorted; // the present group
     uint64_t numDivisions = 1;
