@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <functional>
 #include <unordered_set>
 #include <vector>
@@ -62,14 +63,20 @@ __attribute__((noinline)) static KeyOrder *queryOrder()
     return &order;
 }
 
-/// The least time of several attempts, in seconds.
-static double bestOf(int attempts, const std::function<void()> &work)
+/// The least of several attempts, which others on the machine disturbed least.
+struct Seconds
 {
-    double best = 1e9;
+    double ofProcessor = 1e9, passed = 1e9;
+};
+static Seconds bestOf(int attempts, const std::function<void()> &work)
+{
+    Seconds best;
     while (attempts--) {
         uint64_t start = nsTick();
+        std::clock_t startOfProcessor = std::clock();
         work();
-        best = std::min(best, double(nsTick() - start) / 1e9);
+        best.ofProcessor = std::min(best.ofProcessor, double(std::clock() - startOfProcessor) / CLOCKS_PER_SEC);
+        best.passed = std::min(best.passed, double(nsTick() - start) / 1e9);
     }
     return best;
 }
@@ -120,7 +127,7 @@ private:
     size_t next = 0;
 };
 
-static double secondsToSort(const char *name, unsigned flags)
+static Seconds secondsToSort(const char *name, unsigned flags)
 {
     return bestOf(3, [&] {
         TestGraph graph("<Activity id='1' kind='null'/><Activity id='2' kind='sort' in='1'/>"
@@ -146,23 +153,24 @@ static void benchSorts()
     }
     sorted.reserve(numRows);
     std::vector<const void *> expected;
-    double standard = bestOf(3, [&] {
+    Seconds standard = bestOf(3, [&] {
         expected = unsorted;
         const ICompare &compare = *queryOrder();
         std::stable_sort(expected.begin(), expected.end(),
                          [&](const void *left, const void *right) { return compare.docompare(left, right) < 0; });
     });
     auto compare = [&](const char *figure, const char *name, unsigned flags) {
-        double seconds = secondsToSort(name, flags);
+        Seconds seconds = secondsToSort(name, flags);
         if (sorted != expected) {
             std::printf("%s: the order is wrong\n", figure);
             exit(1);
         }
-        return seconds / standard;
+        return seconds;
     };
-    report("sort_stable_by_stable_sort", compare("stable", nullptr, 0), atMost, 1.1);
-    report("sort_unstable_by_stable_sort", compare("unstable", nullptr, TAFunstable), atMost, 1.1);
-    report("stable_sort_by_sort_parallel", 1 / compare("parallel", "parquicksort", 0), atLeast, 4);
+    report("sort_stable_by_stable_sort", compare("stable", nullptr, 0).ofProcessor / standard.ofProcessor, atMost, 1.1);
+    report("sort_unstable_by_stable_sort", compare("unstable", nullptr, TAFunstable).ofProcessor / standard.ofProcessor,
+           atMost, 1.1);
+    report("stable_sort_by_sort_parallel", standard.passed / compare("parallel", "parquicksort", 0).passed, atLeast, 4);
     quirnmem::releaseRows(unsorted.size(), unsorted.data());
     unsorted = sorted = {};
 }
@@ -178,8 +186,8 @@ template <uint64_t numKeys> struct Table : CVundArgOf<IHVundInlineTableArg>
 
 static uint64_t sum; // a check that both sides did the same
 
-static double secondsForGraph(int attempts, const char *kind, const HelperMaker &table, const HelperMaker &helper,
-                              memsize_t memoryLimit = 0)
+static Seconds secondsForGraph(int attempts, const char *kind, const HelperMaker &table, const HelperMaker &helper,
+                               memsize_t memoryLimit = 0)
 {
     return bestOf(attempts, [&] {
         TestGraph graph(("<Activity id='1' kind='inlinetable'/><Activity id='2' in='1' kind='" + std::string(kind) +
@@ -206,8 +214,8 @@ static void benchSpill()
             2, "sort", [] { return new Table<~uint64_t(0)>; }, [] { return new Sort(nullptr, TAFspill); }, limit);
     };
     constexpr memsize_t ofAllRows = numRows * (sizeof(Row) + 2 * sizeof(void *));
-    double inMemory = seconds(0);
-    report("sort_spilling_by_in_memory", seconds(ofAllRows / 4) / inMemory, atMost, 3);
+    Seconds inMemory = seconds(0);
+    report("sort_spilling_by_in_memory", seconds(ofAllRows / 4).passed / inMemory.passed, atMost, 3);
 }
 
 // ---- Aggregate and dedup -----------------------------------------------------------------------------------------
@@ -318,17 +326,17 @@ static void compareWithHand(const char *figure, const char *kind, void (*byHand)
     auto table = [] { return new Table<numGroups>; };
     Owned<IHVundInlineTableArg> rows(table());
     Owned<IHVundArg> helper(make());
-    double hand = bestOf(3, [&] {
+    Seconds hand = bestOf(3, [&] {
         sum = 0;
         byHand(*rows, dynamic_cast<Helper &>(*helper));
     });
     uint64_t expected = sum;
-    double engine = secondsForGraph(3, kind, table, make);
+    Seconds engine = secondsForGraph(3, kind, table, make);
     if (sum != expected) {
         std::printf("%s: the rows differ\n", figure);
         exit(1);
     }
-    report(figure, engine / hand, atMost, 1.5);
+    report(figure, engine.ofProcessor / hand.ofProcessor, atMost, 1.5);
 }
 
 int main()

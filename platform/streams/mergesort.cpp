@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr size_t ahead = 4; // rows on their way into the cache
+
 /// Sorts parts side by side, then merges neighbours, round by round, from one array into the other. Each merge is cut
 /// into pieces of equal length, so that all threads have work in every round.
 class ParallelSort : private CAsyncFor
@@ -19,11 +21,19 @@ public:
 
     void sort()
     {
-        // Only whole results come back into the array: a compare that throws loses no row.
-        std::unique_ptr<void *[]> work(new void *[n]), other(new void *[n]);
-        memcpy(work.get(), rows, n * sizeof(*rows));
-        from = work.get();
+        std::unique_ptr<void *[]> other(new void *[n]);
+        from = rows;
         to = other.get();
+        // A round only reads `from`, which has every row even after a compare that throws.
+        struct BringBack
+        {
+            ~BringBack()
+            {
+                if (sort.from != sort.rows)
+                    memcpy(sort.rows, sort.from, sort.n * sizeof(*sort.rows));
+            }
+            ParallelSort &sort;
+        } bringBack{*this};
         parts = 1;
         while (parts * 2 <= threads)
             parts *= 2;
@@ -34,7 +44,6 @@ public:
             For(parts, threads);
             std::swap(from, to);
         }
-        memcpy(rows, from, n * sizeof(*rows));
     }
 
 private:
@@ -60,10 +69,17 @@ private:
         size_t leftLength = middle - start, rightLength = end - middle;
         size_t l = splitAt(first, left, leftLength, right, rightLength), r = first - l;
         size_t leftEnd = splitAt(last, left, leftLength, right, rightLength), rightEnd = last - leftEnd;
-        for (void **out = to + start + first; l < leftEnd || r < rightEnd;) {
-            bool takeLeft = r == rightEnd || (l < leftEnd && compare.docompare(left[l], right[r]) <= 0);
-            *out++ = takeLeft ? left[l++] : right[r++];
+        void **out = to + start + first;
+        while (l < leftEnd && r < rightEnd) {
+            __builtin_prefetch(left[std::min(l + ahead, leftEnd - 1)]);
+            __builtin_prefetch(right[std::min(r + ahead, rightEnd - 1)]);
+            size_t fromLeft = compare.docompare(left[l], right[r]) <= 0; // no branch: nothing could predict it
+            *out++ = *(fromLeft ? left + l : right + r);
+            l += fromLeft;
+            r += 1 - fromLeft;
         }
+        out = std::copy(left + l, left + leftEnd, out);
+        std::copy(right + r, right + rightEnd, out);
     }
 
     /// How many of the first `count` merged rows come from the left run.
