@@ -15,7 +15,7 @@ public:
     void aggregate()
     {
         CallbackScope callback(helper, *reader);
-        AggregateRowBuilder total(rowAllocator.get(), 0);
+        AggregateRowBuilder total(rowAllocator.get());
         total.setSize(aggregateHelper.clearAggregate(total));
         while (const byte *row = nextRow()) {
             aggregateHelper.processRow(total, row);
@@ -40,7 +40,7 @@ private:
     }
     void merge(const void *partial)
     {
-        AggregateRowBuilder merged(rowAllocator.get(), 0);
+        AggregateRowBuilder merged(rowAllocator.get());
         merged.setSize(cloneRow(merged, result ? result.get() : partial, meta));
         setResult(merged, result ? aggregateHelper.mergeAggregate(merged, partial) : merged.size());
     }

@@ -329,4 +329,47 @@ TEST(Distribution, SendsWhatItGathered)
     EXPECT_EQ(sent, "<XML>7</XML> 7");
 }
 
+// ---- All of them -------------------------------------------------------------------------------------------------
+
+struct FirstRow : CVundArgOf<IHVundFirstNArg>
+{
+    FirstRow() : CVundArgOf(idMeta()) {}
+    uint64_t getLimit() override { return 1; }
+};
+
+TEST(Groups, PassFailuresOnAndMayBeLeftEarly)
+{
+    auto dedup = [](unsigned flags) { return [=] { return new Dedup(idMeta("|"), flags, 1, true); }; };
+    auto hashDedup = [](unsigned flags) { return [=] { return new HashDedup(idMeta("|"), flags); }; };
+    const struct
+    {
+        const char *kind;
+        HelperMaker helper;
+    } cases[] = {
+        {"group", [] { return new Group(nullptr); }},
+        {"degroup", [] { return new Degroup(nullptr); }},
+        {"dedup", dedup(HDFkeepleft)},
+        {"dedup", dedup(0)},
+        {"dedup", dedup(HDFcompareall)},
+        {"hashdedup", hashDedup(0)},
+        {"hashdedup", hashDedup(HDFkeepbest)},
+        {"rollup", [] { return new Rollup(idMeta("|"), 0); }},
+        {"rollupgroup", [] { return new RollupGroup(nullptr); }},
+        {"hashaggregate", [] { return new HashSumOf<IHVundHashAggregateArg>; }},
+        {"aggregate", [] { return new SumOf<IHVundAggregateArg>; }},
+    };
+    for (const auto &each : cases) {
+        const std::string first =
+            "<Activity id='1' kind='inlinetable'/><Activity id='2' in='1' kind='" + std::string(each.kind) + "'/>";
+        TestGraph failing((first + "<Activity id='3' kind='workunitwrite' in='2'/>").c_str());
+        failing.rows(1, idLayout, "11; 12 | 21; 22 | 31").failure(1, 9, "broken").helper(2, each.helper);
+        EXPECT_EQ(failing.run(), "ERROR 9: broken") << each.kind;
+
+        TestGraph left(
+            (first + "<Activity id='3' kind='firstn' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>").c_str());
+        left.rows(1, idLayout, "11; 12 | 21; 22 | 31").helper(2, each.helper).helper(3, [] { return new FirstRow; });
+        EXPECT_EQ(left.run().find("ERROR"), std::string::npos) << each.kind;
+    }
+}
+
 } // namespace
