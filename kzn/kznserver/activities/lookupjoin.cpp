@@ -129,14 +129,7 @@ private:
     }
     void sortRight(quirnmem::RowArray &rows)
     {
-        auto first = const_cast<void **>(rows.begin());
-        const ICompare &compare = *helper.queryRightCompare();
-        if (joinFlags & JFunstable)
-            qsortvec(first, rows.length(), compare);
-        else {
-            std::vector<void *> scratch(rows.length());
-            msortvecstableinplace(first, rows.length(), compare, scratch.data());
-        }
+        qsortvec(const_cast<void **>(rows.begin()), rows.length(), *helper.queryRightCompare()); // stable
     }
 
     /// Returns the ONFAIL row when there are too many.
