@@ -19,6 +19,20 @@ struct Wish
     bool grouped = false;
 } wish;
 
+/// Rows lie at any address.
+template <class T> T valueAt(const void *row, unsigned index)
+{
+    T value;
+    memcpy(&value, static_cast<const byte *>(row) + index * sizeof(T), sizeof(value));
+    return value;
+}
+
+template <class T> void addAt(ARowBuilder &row, unsigned index, T more)
+{
+    const T value = valueAt<T>(row.row(), index) + more;
+    memcpy(row.row() + index * sizeof(T), &value, sizeof(value));
+}
+
 template <class I> class FileHelper : public CVundArgOf<I>
 {
 public:
@@ -39,7 +53,7 @@ public:
     }
 
 protected:
-    static unsigned idOf(const void *row) { return *static_cast<const uint32_t *>(row); }
+    static unsigned idOf(const void *row) { return valueAt<uint32_t>(row, 0); }
 
     const Owned<IOutputMetaData> read;
 };
@@ -94,16 +108,14 @@ struct Summer : FileHelper<IHVundDiskAggregateArg>
     }
     size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
     {
-        const auto *values = static_cast<const uint64_t *>(partial);
-        add(out, values[0], values[1]);
+        add(out, valueAt<uint64_t>(partial, 0), valueAt<uint64_t>(partial, 1));
         return 16;
     }
     bool processedAny() override { return any; }
     static void add(ARowBuilder &out, uint64_t sum, uint64_t rows)
     {
-        auto *values = reinterpret_cast<uint64_t *>(out.row());
-        values[0] += sum;
-        values[1] += rows;
+        addAt(out, 0, sum);
+        addAt(out, 1, rows);
     }
 
     bool any = false;
@@ -130,17 +142,17 @@ struct Grouper : FileHelper<IHVundDiskGroupAggregateArg>, IHash, ICompare
     size32_t processFirst(ARowBuilder &out, const void *row) override
     {
         clearAggregate(out);
-        *reinterpret_cast<uint32_t *>(out.row()) = idOf(row) % 2;
+        addAt(out, 0, idOf(row) % 2);
         return processNext(out, row);
     }
     size32_t processNext(ARowBuilder &out, const void *) override { return add(out, 1); }
     size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
     {
-        return add(out, static_cast<const uint32_t *>(partial)[1]);
+        return add(out, valueAt<uint32_t>(partial, 1));
     }
     static size32_t add(ARowBuilder &out, uint32_t rows)
     {
-        reinterpret_cast<uint32_t *>(out.row())[1] += rows;
+        addAt(out, 1, rows);
         return 8;
     }
 };
