@@ -128,8 +128,8 @@ TEST_F(FileCacheTest, ClosesThePartsThatWereUsedLongestAgo)
     readAll(*parts[4]);
     readAll(*parts[5]);
     queryFileCache()->closeExpired(false);
-    EXPECT_TRUE(soon([&] { return numFilesOpen[LocalFiles] <= 2; }));
-    EXPECT_FALSE(isOpen(0));
+    EXPECT_TRUE(
+        soon([&] { return !isOpen(0) && numFilesOpen[LocalFiles] <= 3; })); // the last may open after the closing
     unsigned reopened = filesReopened;
     EXPECT_EQ(readAll(*parts[0]), "text");
     EXPECT_EQ(filesReopened, reopened + 1);
