@@ -1,5 +1,7 @@
 // quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...
-// Publishes query libraries in the cluster store, for all engines that serve the query set.
+// quirnpublish --querySet=SET --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]
+// Publishes query libraries, or a package map that tells which files they see, in the cluster store, for all engines
+// that serve the query set.
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/publish.h"
@@ -51,14 +53,21 @@ int main(int argc, char **argv)
         Owned<IPropertyTree> options(loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr));
         const char *querySet = options->queryAttribute("@querySet");
         const char *id = options->queryAttribute("@id");
-        if (querySet && (libraries.size() == 1 || (!libraries.empty() && !id))) {
+        const char *packages = options->queryAttribute("@packages");
+        if (querySet && packages && libraries.empty()) {
+            connectToStore(*options);
+            publishPackageMap(packages, querySet, id ? id : querySet);
+            result = 0;
+        } else if (querySet && !packages && (libraries.size() == 1 || (!libraries.empty() && !id))) {
             connectToStore(*options);
             for (const char *library : libraries)
                 publish(library, querySet, id);
             result = 0;
         } else {
-            fputs("Usage: quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n",
-                  stderr);
+            fputs(
+                "Usage: quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n"
+                "       quirnpublish --querySet=SET --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n",
+                stderr);
         }
     } catch (IException *e) {
         Owned<IException> failure(e);

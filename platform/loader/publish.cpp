@@ -2,7 +2,10 @@
 #include "platform/core/hash.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
+#include "platform/store/store.h"
+#include "platform/tree/path.h"
 #include "platform/tree/tree.h"
+#include "platform/tree/xml.h"
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
 
@@ -44,4 +47,42 @@ StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const
         publishQuery(querySet, queryId, name.c_str(), stored->queryId());
     }
     return installed.append(name.c_str());
+}
+
+/// Made when it is missing.
+static Owned<IRemoteConnection> connectForUpdate(const char *parent, const char *element, const char *id)
+{
+    constexpr unsigned lockTimeoutMs = 60000;
+    StringBuffer path(parent);
+    appendPathValue(path.append('/').append(element).append("[@id="), id).append(']');
+    return Owned<IRemoteConnection>(
+        querySDS().connect(path.text(), 0, StoreModeWrite | StoreModeCreate, lockTimeoutMs));
+}
+
+void publishPackageMap(const char *file, const char *querySet, const char *id)
+{
+    StringBuffer text;
+    if (!readWholeFile(file, text))
+        throwErrorf(MSGAUD_user, errno, "Cannot open package map %s", file);
+    Owned<IPropertyTree> map(createPTreeFromXMLString(text.text()));
+    if (strcmp(map->queryName(), "PackageMap") != 0)
+        throwErrorf(MSGAUD_user, -1, "%s holds no PackageMap", file);
+    {
+        Owned<IRemoteConnection> stored = connectForUpdate("PackageMaps", "PackageMap", id);
+        IPropertyTree &root = *stored->queryTree();
+        for (IPropertyTree &old : eachMatch(root, "*"))
+            root.removeChild(&old);
+        for (IPropertyTree &child : eachMatch(*map, "*"))
+            root.addChild(nullptr, linked(&child));
+        stored->commit();
+    }
+    Owned<IRemoteConnection> users = connectForUpdate("PackageSets", "PackageSet", querySet);
+    IPropertyTree &root = *users->queryTree();
+    for (const IPropertyTree &entry : eachMatch(root, "PackageMap"))
+        if (const char *known = entry.queryAttribute("@id"); known && strcmp(known, id) == 0)
+            return;
+    IPropertyTree *entry = root.addChild("PackageMap", createPTree("PackageMap"));
+    entry->setAttribute("@id", id);
+    entry->setAttribute("@querySet", querySet);
+    users->commit();
 }

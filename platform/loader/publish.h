@@ -7,3 +7,7 @@
 /// name is appended. A library that is the query's already changes nothing.
 StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
                              const char *user);
+
+/// Makes the "PackageMap" of an XML file the one of that id in the cluster store, and has the engines use it for the
+/// query set.
+void publishPackageMap(const char *file, const char *querySet, const char *id);

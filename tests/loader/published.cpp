@@ -2,6 +2,7 @@
 #include "platform/loader/dllserver.h"
 #include "platform/loader/embed.h"
 #include "platform/loader/publish.h"
+#include "platform/tree/xml.h"
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
 #include "tests/loader/library.h"
@@ -49,4 +50,27 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     EXPECT_THAT(errorOf([&] { server.ensureAvailable("libother.so", DllLocationDirectory); }),
                 testing::StartsWith("4161 "));
     EXPECT_TRUE(std::filesystem::is_empty(local));
+}
+
+TEST_F(Published, PackageMapsReplaceThoseOfTheirName)
+{
+    ASSERT_TRUE(connectStore());
+    const std::string file = directory + "/map.xml";
+    for (const char *package : {"old", "new"}) {
+        std::ofstream(file) << "<PackageMap><Package id='" << package << "'/></PackageMap>";
+        publishPackageMap(file.c_str(), "main", "it's");
+    }
+    Owned<IRemoteConnection> maps(querySDS().connect("PackageMaps", 0, StoreModeNone, 5000));
+    StringBuffer text;
+    toXML(maps->queryTree(), text, 0, ptw_oneLine);
+    EXPECT_STREQ(text.text(),
+                 "<PackageMaps><PackageMap id=\"it&apos;s\"><Package id=\"new\"/></PackageMap></PackageMaps>");
+    Owned<IRemoteConnection> sets(querySDS().connect("PackageSets", 0, StoreModeNone, 5000));
+    text.clear();
+    toXML(sets->queryTree(), text, 0, ptw_oneLine);
+    EXPECT_STREQ(text.text(), "<PackageSets><PackageSet id=\"main\"><PackageMap id=\"it&apos;s\" querySet=\"main\"/>"
+                              "</PackageSet></PackageSets>");
+    std::ofstream(file) << "<Other/>";
+    EXPECT_THAT(errorOf([&] { publishPackageMap(file.c_str(), "main", "it's"); }),
+                testing::HasSubstr("holds no PackageMap"));
 }
