@@ -31,9 +31,9 @@ public:
         int32_t more = distance(highest + 1 + udpMinSlotsPerSender, limit);
         return more > 0 ? unsigned(more) : 0;
     }
-    /// What it has waiting, or as much as it sent since the last permit: then a sender of many short replies is not
+    /// What it has waiting, or twice what it sent since the last permit: then a sender of many short replies is not
     /// stopped after each few of them.
-    unsigned demand() const { return std::max(waiting, unacknowledged); }
+    unsigned demand() const { return std::max(waiting, 2 * unacknowledged); }
     bool isWaiting() const { return waiting != 0; }
     unsigned silence(unsigned now) const { return now - session.lastHeard(); }
 

@@ -37,17 +37,31 @@ public:
         removed.take(found->second.detach());
         shard.collators.erase(found);
     }
-    /// Calls use(collator) while nobody can detach it. False: there is none.
-    template <class F> bool with(ruid_t ruid, F use)
+    /// Finds collators for one datagram after another, most of which belong together. Nobody can detach the last one
+    /// that was found while this lives.
+    class Finder
     {
-        Shard &shard = shardOf(ruid);
-        std::lock_guard<std::mutex> block(shard.lock);
-        auto found = shard.collators.find(ruid);
-        if (found == shard.collators.end())
-            return false;
-        use(*found->second);
-        return true;
-    }
+    public:
+        explicit Finder(Collators &all) : all(all) {}
+        MessageCollator *find(ruid_t ruid) // null: there is none
+        {
+            if (!block || ruid != last) {
+                last = ruid;
+                Shard &shard = all.shardOf(ruid);
+                block = {}; // one lock at a time
+                block = std::unique_lock<std::mutex>(shard.lock);
+                auto place = shard.collators.find(ruid);
+                found = place == shard.collators.end() ? nullptr : place->second.get();
+            }
+            return found;
+        }
+
+    private:
+        Collators &all;
+        std::unique_lock<std::mutex> block;
+        ruid_t last = 0;
+        MessageCollator *found = nullptr;
+    };
 
 private:
     struct Shard
@@ -111,12 +125,15 @@ private:
         if (!data.receive(batch) && !(std::exchange(flowReady, false) && flow.receive(batch)))
             flowReady = waitForDatagrams(data, &flow, msToNextPermit()).second;
         const unsigned now = msTick();
-        while (!batch.left.empty())
-            receive(batch.from, batch.next(), now);
+        {
+            Collators::Finder finder(collators);
+            while (!batch.left.empty())
+                receive(batch.from, batch.next(), finder, now);
+        }
         sendDuePermits(now);
     }
 
-    void receive(ServerIdentifier from, std::string_view bytes, unsigned now)
+    void receive(ServerIdentifier from, std::string_view bytes, Collators::Finder &finder, unsigned now)
     {
         Datagram datagram;
         if (!readDatagram(bytes.data(), bytes.size(), key, opened, datagram) || datagram.head.node != from ||
@@ -134,10 +151,10 @@ private:
         }
         dataPacketsReceived.fetch_add(1, std::memory_order_relaxed);
         if (link->isNew(head.seq)) {
-            if (!deliver(datagram))
+            if (!deliver(datagram, finder))
                 return; // no memory: the sender will repeat it
-        } else {
-            collators.with(head.ruid, [](MessageCollator &collator) { collator.noteRepeated(); });
+        } else if (MessageCollator *collator = finder.find(head.ruid)) {
+            collator->noteRepeated();
         }
         link->mark(head.seq);
         if (link->needsPermitNow(head))
@@ -146,20 +163,22 @@ private:
             schedulePermit(*link, now);
     }
 
-    bool deliver(const Datagram &datagram)
+    bool deliver(const Datagram &datagram, Collators::Finder &finder)
     {
         const DatagramHead &head = datagram.head;
         Message::Part part{Owned<quirnmem::DataBlock>(bufferManager->tryAllocate()), head.part, datagram.length};
         if (!part.block)
             return false;
         memcpy(part.block->data(), datagram.content, datagram.length);
-        auto add = [&](MessageCollator &collator) { collator.add(head, std::move(part)); };
-        if (!collators.with(head.ruid, add)) {
+        MessageCollator *collator = finder.find(head.ruid);
+        if (!collator) {
             unwantedDiscarded.fetch_add(1, std::memory_order_relaxed);
             // What the discarder looks for is short. The rest of a reply whose reader has gone would never be whole.
             if (head.parts == 1)
-                collators.with(discardRuid, add);
+                collator = finder.find(discardRuid);
         }
+        if (collator)
+            collator->add(head, std::move(part));
         return true;
     }
 
