@@ -361,11 +361,13 @@ template <class F> static double secondsFor(F work)
     return double(timer.elapsedNs()) / 1e9;
 }
 
+// In pieces of the default size: on some virtual machines a file that was written in larger ones is slow to reach for
+// minutes, though all of it is in the page cache.
 static void buildIndex(const std::string &path, const std::vector<Row> &rows)
 {
     Owned<IFile> file(createFileObject(path.c_str()));
     Owned<IFileIO> io(file->open(IFOcreate));
-    Owned<IFileIOStream> out(createBufferedIOStream(io.get(), 0x100000));
+    Owned<IFileIOStream> out(createBufferedIOStream(io.get()));
     Owned<IKeyBuilder> builder(createKeyBuilder(out.get(), 0, 68, 8192, 8, 0, nullptr, nullptr, true, false));
     for (const Row &row : rows) {
         uint64_t position;

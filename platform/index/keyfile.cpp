@@ -177,7 +177,7 @@ void KeyFile::open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats
     else
         openCached(ref, kind, node, stats.caches[kind]);
     ref.number = node;
-    for (unsigned line = 0; line < 12; line++) // of a leaf: its keys, mostly
+    for (unsigned line = 0; line < 16; line++) // of a leaf: its keys and positions, mostly
         __builtin_prefetch(ref.node + line * 64);
     if (ref.node[0] != type) {
         ref.release();

@@ -179,6 +179,16 @@ uint64_t KeyReader::filePosition() const
     return __builtin_bswap64(load<uint64_t>(position));
 }
 
+void KeyReader::bringRowNear() const
+{
+    if (row - unpackedFirst < unpackedRows)
+        return;
+    size32_t packedSize;
+    const byte *packed = leaf.packed(leaf.blockOf(row), packedSize);
+    for (size32_t line = 0; line < std::min(packedSize, 1024u); line += 64)
+        __builtin_prefetch(packed + line);
+}
+
 const byte *KeyReader::readRow(size32_t &size)
 {
     if (row - unpackedFirst >= unpackedRows)
@@ -202,8 +212,6 @@ void KeyReader::unpack()
     const bool isFurther = readsOn || (unpackedRows && unpackedFirst == first);
     size32_t packedSize;
     const byte *packed = leaf.packed(block, packedSize);
-    for (size32_t line = 0; line < packedSize; line += 64)
-        __builtin_prefetch(packed + line);
     unpackedRows = 0;
     unpackedFirst = first;
     const size32_t whole = leaf.sizeBetween(first, end);

@@ -53,6 +53,7 @@ public:
 
     void getKey(byte *out) const { leaf.keys.get(row, out); }
     uint64_t filePosition() const;
+    void bringRowNear() const; // it will be read soon
     // The whole row with its position; valid until this reader reads another.
     const byte *readRow(size32_t &size);
 

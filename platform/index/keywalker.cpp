@@ -33,6 +33,7 @@ bool KeyWalker::findAllowed(bool isInRun)
 {
     if (!goToAllowed(isInRun))
         return false;
+    reader.bringRowNear();
     if (memcmp(wanted.data(), runEnd.data(), keySize))
         reader.expectMore();
     return true;

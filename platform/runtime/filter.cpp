@@ -158,6 +158,8 @@ private:
     void normalize()
     {
         std::erase_if(ranges, [this](const Range &r) { return isEmpty(r); });
+        if (ranges.size() < 2)
+            return;
         std::stable_sort(ranges.begin(), ranges.end(),
                          [this](const Range &left, const Range &right) { return beginsBefore(left, right); });
         std::vector<Range> merged;

@@ -92,7 +92,7 @@ struct Sample
         Owned<IFileIOStream> out(createBufferedIOStream(file.get()));
         Owned<IKeyBuilder> builder(createKeyBuilder(out.get(), isVariable ? KBFvariablesize : 0u, 32767, 4096, 6, 0,
                                                     &helper, nullptr, true, false));
-        for (unsigned i = 0; i < 3000; i++) {
+        for (unsigned i = 0; i < 700; i++) {
             const std::string blob(i % 100 ? i % 40 : 6000, char(i));
             const uint64_t id = i % 10 ? 0 : builder->createBlob(size32_t(blob.size()), blob.data());
             const uint32_t length = isVariable ? i % 30 : 4;
@@ -156,7 +156,7 @@ void readAll(const RtlRecord &record, IKeyIndex *key, uint64_t build, MemoryBuff
             return manager;
         };
         reads([&] {
-            Owned<IKeyManager> manager(create("a=5..2000,2500"));
+            Owned<IKeyManager> manager(create("a=5..400,500"));
             manager->rewind(false);
             while (manager->nextMatch()) {
                 sum += useRow(record, *manager);

@@ -1,7 +1,6 @@
-#include "platform/index/keycache.h"
-#include "platform/tree/tree.h"
 #include "platform/tree/xml.h"
-#include <gtest/gtest.h>
+#include "tests/index/support.h"
+#include <map>
 
 namespace {
 
@@ -22,6 +21,79 @@ TEST(KeyCache, ReportsItsLimits)
     setBlobCacheMem(0);
     releaseNodeCaches();
     EXPECT_FALSE(releaseNodeCaches());
+}
+
+class SmallIndex : public testing::Test
+{
+protected:
+    SmallIndex() : data("bigunsigned4 k; payload: bigunsigned8 p @fileposition")
+    {
+        for (unsigned i = 0; i < 5000; i++)
+            data.rows.push_back({0, 0, char(i >> 8), char(i), 0, 0, 0, 0, 0, 0, 0, 1});
+        data.build(directory / "index");
+    }
+    IKeyIndex *create(unsigned crc, unsigned fileIdx = NotFound)
+    {
+        Owned<IDelayedFile> file(new DelayedFile(directory / "index"));
+        return createKeyIndex((directory / "index").c_str(), crc, file.get(), fileIdx, false, 0);
+    }
+
+    TestDirectory directory;
+    TestRows data;
+};
+
+TEST_F(SmallIndex, IsSharedUntilItIsDropped)
+{
+    Owned<IKeyIndex> first(create(1)), same(create(1)), other(create(2));
+    EXPECT_EQ(first.get(), same.get());
+    EXPECT_NE(first.get(), other.get());
+    clearKeyStoreCache(false); // it is in use
+    same.take(create(1));
+    EXPECT_EQ(first.get(), same.get());
+    clearKeyStoreCacheEntry((directory / "index").c_str());
+    same.take(create(1));
+    EXPECT_NE(first.get(), same.get());
+    EXPECT_EQ(first->numRows(), data.rows.size()); // its readers go on
+}
+
+TEST_F(SmallIndex, TellsAndLoadsWarmNodes)
+{
+    struct Recorder : CInterfaceOf<ICacheInfoRecorder>
+    {
+        void noteWarm(unsigned fileIdx, offset_t pos, unsigned len, NodeType type) override
+        {
+            if (fileIdx == 77)
+                nodes[pos] = type;
+            EXPECT_EQ(len, 4096u);
+        }
+        std::map<offset_t, NodeType> nodes;
+    };
+    auto readOne = [&](IKeyIndex *key) {
+        Owned<IKeyManager> manager(createLocalKeyManager(data.record, key, nullptr, true, true));
+        manager->sealFilter();
+        manager->rewind(false);
+        EXPECT_TRUE(manager->nextMatch());
+    };
+    Recorder before;
+    Owned<IKeyIndex> key(create(3, 77));
+    readOne(key.get());
+    getNodeCacheInfo(before);
+    ASSERT_EQ(before.nodes.size(), 2u);
+    EXPECT_EQ(before.nodes[4096], NodeLeaf);
+
+    releaseNodeCaches();
+    clearKeyStoreCache(true);
+    key.take(create(3, 77));
+    for (auto [pos, type] : before.nodes)
+        EXPECT_TRUE(key->preloadNode(pos, type));
+    Recorder after;
+    getNodeCacheInfo(after);
+    EXPECT_EQ(after.nodes, before.nodes);
+
+    for (offset_t wrong : {offset_t(0), offset_t(100), offset_t(4096 * 1000), offset_t(1) << 50})
+        EXPECT_FALSE(key->preloadNode(wrong, NodeLeaf)) << wrong;
+    EXPECT_FALSE(key->preloadNode(4096, NodeBlob));
+    EXPECT_FALSE(key->preloadNode(4096, NodeBranch));
 }
 
 } // namespace
