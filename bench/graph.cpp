@@ -1,5 +1,6 @@
 #include "tests/kit/graph.h"
 #include "bench/report.h"
+#include "bench/yardstick.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/rowwriter.h"
@@ -43,25 +44,6 @@ struct First : CVundArgOf<IHVundFirstNArg>
     First() : CVundArgOf(format.get()) {}
     uint64_t getLimit() override { return 10; }
 };
-
-static double cpuSeconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-}
-
-static double secondsForMalloc()
-{
-    constexpr unsigned pairs = 4000000;
-    double start = cpuSeconds();
-    for (unsigned i = 0; i < pairs; i++) {
-        void *block = malloc(64);
-        *static_cast<volatile unsigned *>(block) = i;
-        free(block);
-    }
-    return (cpuSeconds() - start) / pairs;
-}
 
 static double secondsForGraph(TestGraph &graph)
 {

@@ -1,4 +1,5 @@
 #include "bench/report.h"
+#include "bench/yardstick.h"
 #include "kzn/kzn/process.h"
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/rowwriter.h"
@@ -50,25 +51,6 @@ static TestIndex makeRows()
         rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
     }
     return {rtlLayoutText(keyFormat.get()), std::move(rows)};
-}
-
-static double cpuSeconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-}
-
-static double secondsForMalloc()
-{
-    constexpr unsigned pairs = 4000000;
-    double start = cpuSeconds();
-    for (unsigned i = 0; i < pairs; i++) {
-        void *block = malloc(64);
-        *static_cast<volatile unsigned *>(block) = i;
-        free(block);
-    }
-    return (cpuSeconds() - start) / pairs;
 }
 
 static double secondsForLookup(TestGraph &graph)
