@@ -1,14 +1,15 @@
 # Sourced by ./run, ./test and bench/run: installs what is missing on a Debian machine and builds a preset.
 
 packages="g++ cmake ninja-build ccache mold libssl-dev libxxhash-dev libre2-dev libexpat1-dev rapidjson-dev
-  libyaml-cpp-dev liblz4-dev libsqlite3-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev libbenchmark-dev"
+  libyaml-cpp-dev liblz4-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev libbenchmark-dev"
 
 say() { printf '%s\n' "$*" >&2; }
 
+# install_missing [PACKAGE...]: those above and these
 install_missing() {
-  command -v dpkg-query >/dev/null || { say "This is no Debian machine: install by hand $(echo $packages)"; return; }
+  command -v dpkg-query >/dev/null || { say "This is no Debian machine: install by hand $(echo $packages "$@")"; return; }
   local missing=""
-  for package in $packages; do
+  for package in $packages "$@"; do
     dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing="$missing $package"
   done
   [ -z "$missing" ] && return

@@ -72,5 +72,9 @@ Owned<IStoreBackend> getStoreBackend();
 /// SQLite: one file for all processes of this machine. The directory is made when missing.
 IStoreBackend *createSqliteStore(const char *directory);
 
+/// A database for all machines of a cluster: settings as libpq takes them ("dbname=quirn user=quirn"), and where its
+/// servers are unless those say it. The password is the secret "system/store/password", if there is one.
+IStoreBackend *createPostgresStore(const char *settings, const char *hosts, bool mustExist);
+
 [[noreturn]] void throwStoreError(const char *text);
 [[noreturn]] void throwLockTimeout(const char *path);

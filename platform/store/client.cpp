@@ -53,11 +53,20 @@ IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
 {
     Owned<IPropertyTree> config(getComponentConfig());
     const char *kind = config->queryText("expert/@storeBackend");
+    if (kind && strcmp(kind, "postgres") == 0) {
+        std::string hosts;
+        for (unsigned i = 0; i < servers.ordinality(); ++i) {
+            StringBuffer host;
+            hosts.append(i ? "," : "").append(servers.queryEndpoint(i).address.getText(host).text());
+        }
+        const char *settings = config->queryAttribute("@storeDatabase");
+        return createPostgresStore(settings ? settings : "", hosts.c_str(), mustExist);
+    }
     if (kind && *kind && strcmp(kind, "embedded") != 0) {
         StringBuffer text;
-        throwStoreError(text.append("back end \"")
+        throwStoreError(text.append("there is no back end \"")
                             .append(kind)
-                            .append("\" is not supported: \"embedded\" is the only one so far")
+                            .append("\": there are \"embedded\" and \"postgres\"")
                             .text());
     }
     if (!isAllOnThisMachine(servers)) {

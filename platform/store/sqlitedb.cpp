@@ -32,84 +32,68 @@ SqliteDb::SqliteDb(const char *path)
     sqlite3_busy_handler(db, waitWhileBusy, nullptr);
 }
 
-SqliteDb::~SqliteDb()
+// The statements go after it: the last one closes the file.
+SqliteDb::~SqliteDb() { sqlite3_close_v2(db); }
+
+static void check(sqlite3 *db, int result)
 {
-    for (const Prepared &entry : prepared)
-        sqlite3_finalize(entry.statement);
-    sqlite3_close_v2(db);
+    if (result != SQLITE_OK)
+        throwStoreError(sqlite3_errmsg(db));
 }
 
-void SqliteDb::fail() const { throwStoreError(sqlite3_errmsg(db)); }
+void SqliteDb::execute(const char *sql) { check(db, sqlite3_exec(db, sql, nullptr, nullptr, nullptr)); }
 
-void SqliteDb::execute(const char *sql)
+namespace {
+
+class SqliteStatement final : public SqlStatement
 {
-    if (sqlite3_exec(db, sql, nullptr, nullptr, nullptr) != SQLITE_OK)
-        fail();
-}
+public:
+    SqliteStatement(sqlite3 *db, const char *literal) : db(db)
+    {
+        check(db, sqlite3_prepare_v3(db, literal, -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr));
+    }
+    ~SqliteStatement() override { sqlite3_finalize(statement); }
 
-int64_t SqliteDb::lastRowId() const { return sqlite3_last_insert_rowid(db); }
+    void bindText(int parameter, std::string_view text) override
+    {
+        check(db, sqlite3_bind_text64(statement, parameter, text.data() ? text.data() : "", text.size(), SQLITE_STATIC,
+                                      SQLITE_UTF8));
+    }
+    void bindBytes(int parameter, std::string_view bytes) override
+    {
+        check(db, sqlite3_bind_blob64(statement, parameter, bytes.data(), bytes.size(), SQLITE_STATIC));
+    }
+    void bindNumber(int parameter, int64_t value) override
+    {
+        check(db, sqlite3_bind_int64(statement, parameter, value));
+    }
+    bool next() override
+    {
+        int result = sqlite3_step(statement);
+        if (result != SQLITE_ROW && result != SQLITE_DONE)
+            throwStoreError(sqlite3_errmsg(db));
+        return result == SQLITE_ROW;
+    }
+    int64_t number(int column) const override { return sqlite3_column_int64(statement, column); }
+    std::string_view bytes(int column) const override
+    {
+        const void *data = sqlite3_column_blob(statement, column);
+        return {data ? static_cast<const char *>(data) : "", size_t(sqlite3_column_bytes(statement, column))};
+    }
+    void reset() override
+    {
+        sqlite3_reset(statement);
+        sqlite3_clear_bindings(statement);
+    }
 
-sqlite3_stmt *SqliteDb::prepare(const char *sql)
-{
-    for (const Prepared &entry : prepared)
-        if (entry.sql == sql)
-            return entry.statement;
+private:
+    sqlite3 *db;
     sqlite3_stmt *statement = nullptr;
-    if (sqlite3_prepare_v3(db, sql, -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr) != SQLITE_OK)
-        fail();
-    prepared.push_back({sql, statement});
-    return statement;
-}
+};
 
-SqliteQuery::~SqliteQuery()
+} // namespace
+
+std::unique_ptr<SqlStatement> SqliteDb::prepare(const char *literal)
 {
-    sqlite3_reset(statement);
-    sqlite3_clear_bindings(statement);
-}
-
-SqliteQuery &SqliteQuery::bind(std::string_view text)
-{
-    if (sqlite3_bind_text64(statement, ++bound, text.data() ? text.data() : "", text.size(), SQLITE_STATIC,
-                            SQLITE_UTF8) != SQLITE_OK)
-        db.fail();
-    return *this;
-}
-
-SqliteQuery &SqliteQuery::bind(int64_t value)
-{
-    if (sqlite3_bind_int64(statement, ++bound, value) != SQLITE_OK)
-        db.fail();
-    return *this;
-}
-
-SqliteQuery &SqliteQuery::bind(const MemoryBuffer &value)
-{
-    if (sqlite3_bind_blob64(statement, ++bound, value.length() ? static_cast<const void *>(value.toByteArray()) : "",
-                            value.length(), SQLITE_STATIC) != SQLITE_OK)
-        db.fail();
-    return *this;
-}
-
-bool SqliteQuery::next()
-{
-    int result = sqlite3_step(statement);
-    if (result == SQLITE_ROW)
-        return true;
-    if (result != SQLITE_DONE)
-        db.fail();
-    return false;
-}
-
-int64_t SqliteQuery::number(int column) const { return sqlite3_column_int64(statement, column); }
-
-const char *SqliteQuery::text(int column) const
-{
-    const unsigned char *text = sqlite3_column_text(statement, column);
-    return text ? reinterpret_cast<const char *>(text) : "";
-}
-
-std::string_view SqliteQuery::bytes(int column) const
-{
-    const void *data = sqlite3_column_blob(statement, column);
-    return {data ? static_cast<const char *>(data) : "", size_t(sqlite3_column_bytes(statement, column))};
+    return std::make_unique<SqliteStatement>(db, literal);
 }

@@ -142,8 +142,10 @@ TEST_F(StoreProcesses, IdsAreGivenOnce)
 
 // ---- Connecting ----------------------------------------------------------------------------------------------------
 
-TEST_F(StoreProcesses, ConnectsToThisMachineAlone)
+TEST_F(StoreProcesses, EmbeddedStoreServesThisMachineAlone)
 {
+    if (queryPostgres())
+        GTEST_SKIP() << "of the embedded store";
     Owned<IGroup> far(createIGroup("127.0.0.1,192.0.2.1", 7070));
     EXPECT_FALSE(initClientProcess(far.get(), StoreRoleTool, 0, nullptr, nullptr, 100, false));
     EXPECT_FALSE(initClientProcess(nullptr, StoreRoleTool, 0, nullptr, nullptr, 100, false));
@@ -162,11 +164,11 @@ TEST_F(StoreProcesses, ConnectsToThisMachineAlone)
     EXPECT_FALSE(Owned<IPropertyTree>(querySessionManager().getSession(own)));
 }
 
-TEST_F(StoreProcesses, OtherBackEndsAreRefusedPlainly)
+TEST_F(StoreProcesses, UnknownBackEndsAreRefusedPlainly)
 {
-    config->writeText("expert/@storeBackend", "postgres");
+    config->writeText("expert/@storeBackend", "paper");
     testing::internal::CaptureStderr();
     EXPECT_FALSE(connectStore());
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
-                testing::HasSubstr("back end \"postgres\" is not supported: \"embedded\" is the only one so far"));
+                testing::HasSubstr("there is no back end \"paper\": there are \"embedded\" and \"postgres\""));
 }

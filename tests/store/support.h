@@ -1,11 +1,14 @@
 #pragma once
 
-// A store of its own for each test, and other processes that use it.
+// A store of its own for each test, and other processes that use it. With QUIRN_TEST_STORE=postgres in the environment
+// the stores are in a database.
 
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/store/client.h"
+#include "platform/store/postgresdb.h"
 #include "platform/tree/config.h"
+#include "tests/kit/postgres.h"
 
 #include <csignal>
 #include <cstdlib>
@@ -23,6 +26,15 @@ inline bool connectStore()
     return initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, false);
 }
 
+/// The server of the tests of this process; null: they use the embedded store.
+inline PrivatePostgres *queryPostgres()
+{
+    static const char *wanted = getenv("QUIRN_TEST_STORE");
+    static std::unique_ptr<PrivatePostgres> server =
+        wanted && strcmp(wanted, "postgres") == 0 ? std::make_unique<PrivatePostgres>() : nullptr;
+    return server.get();
+}
+
 class StoreTest : public testing::Test
 {
 protected:
@@ -30,8 +42,14 @@ protected:
     {
         char name[] = "/tmp/storetest.XXXXXX";
         directory = mkdtemp(name);
-        std::string yaml =
-            "version: \"1.0\"\nquirn:\n  name: mycluster\n  storeDirectory: " + directory + "/store\n" + moreOptions;
+        std::string yaml = "version: \"1.0\"\nquirn:\n  name: mycluster\n";
+        if (PrivatePostgres *server = queryPostgres()) {
+            PostgresDb(server->settings().c_str()).execute("DROP SCHEMA IF EXISTS quirn CASCADE");
+            yaml += "  expert:\n    storeBackend: postgres\n  storeDatabase: " + server->settings() + "\n";
+        } else {
+            yaml += "  storeDirectory: " + directory + "/store\n";
+        }
+        yaml += moreOptions;
         const char *argv[] = {"test", nullptr};
         config.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", "/nonexistent.xml"));
         setBaseDirectory((directory + "/data").c_str(), 0);

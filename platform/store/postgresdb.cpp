@@ -1,0 +1,229 @@
+#include "platform/store/postgresdb.h"
+#include "platform/core/clock.h"
+#include "platform/store/backend.h"
+#include <endian.h>
+#include <libpq-fe.h>
+#include <poll.h>
+
+namespace {
+
+constexpr int64_t patience = 20000; // ms for one answer: a server that is stopped or cut off sends none
+
+// "server closed the connection\n\tThis probably means ..." as one line.
+std::string oneLine(const char *message)
+{
+    std::string line;
+    for (; *message; ++message) {
+        bool isSpace = *message == '\n' || *message == '\t' || *message == ' ';
+        if (!isSpace)
+            line += *message;
+        else if (!line.empty() && line.back() != ' ')
+            line += ' ';
+    }
+    while (!line.empty() && line.back() == ' ')
+        line.pop_back();
+    return line;
+}
+
+struct FreeResult
+{
+    void operator()(PGresult *result) const { PQclear(result); }
+};
+using Result = std::unique_ptr<PGresult, FreeResult>;
+
+} // namespace
+
+PostgresDb::PostgresDb(const char *settings, const char *host, const char *password)
+{
+    // What comes later holds. The settings are expanded where "dbname" stands.
+    const char *names[] = {"host",
+                           "password",
+                           "connect_timeout",
+                           "keepalives_idle",
+                           "keepalives_interval",
+                           "keepalives_count",
+                           "tcp_user_timeout",
+                           "target_session_attrs",
+                           "application_name",
+                           "dbname",
+                           nullptr};
+    const char *values[] = {host, password, "5", "5", "5", "3", "20000", "read-write", "quirn", settings, nullptr};
+    connection = PQconnectdbParams(names, values, 1);
+    if (PQstatus(connection) != CONNECTION_OK) {
+        std::string reason = oneLine(PQerrorMessage(connection));
+        PQfinish(connection);
+        throwStoreError(reason.c_str());
+    }
+    PQsetNoticeProcessor(
+        connection, [](void *, const char *) {}, nullptr);
+    PQsetnonblocking(connection, 1);
+}
+
+PostgresDb::~PostgresDb() { PQfinish(connection); }
+
+void PostgresDb::fail()
+{
+    std::string reason = oneLine(PQerrorMessage(connection));
+    if (PQstatus(connection) != CONNECTION_OK)
+        lost.store(true, std::memory_order_release);
+    throwStoreError(reason.empty() ? "the connection is lost" : reason.c_str());
+}
+
+void PostgresDb::waitForServer(short events, int64_t deadline)
+{
+    pollfd socket{PQsocket(connection), events, 0};
+    int64_t left = deadline - int64_t(nsTick() / 1000000);
+    if (left > 0 && poll(&socket, 1, int(left)) != 0)
+        return;
+    lost.store(true, std::memory_order_release); // the answer may still come: nobody could tell which it is
+    throwStoreError("the database does not answer");
+}
+
+// The last result, or the error.
+PGresult *PostgresDb::finish(int sent)
+{
+    if (!sent)
+        fail();
+    int64_t deadline = int64_t(nsTick() / 1000000) + patience;
+    for (int more; (more = PQflush(connection)) != 0;) {
+        if (more < 0)
+            fail();
+        waitForServer(POLLIN | POLLOUT, deadline);
+        if (!PQconsumeInput(connection))
+            fail();
+    }
+    Result last;
+    for (;;) {
+        while (PQisBusy(connection)) {
+            waitForServer(POLLIN, deadline);
+            if (!PQconsumeInput(connection))
+                fail();
+        }
+        Result next(PQgetResult(connection));
+        if (!next)
+            break;
+        if (!last || PQresultStatus(last.get()) != PGRES_FATAL_ERROR)
+            last = std::move(next);
+    }
+    if (!last || PQstatus(connection) != CONNECTION_OK)
+        fail();
+    if (PQresultStatus(last.get()) == PGRES_FATAL_ERROR)
+        throwStoreError(oneLine(PQresultErrorMessage(last.get())).c_str());
+    return last.release();
+}
+
+void PostgresDb::execute(const char *sql)
+{
+    if (isLost())
+        throwStoreError("the connection is lost");
+    PQclear(finish(PQsendQuery(connection, sql)));
+}
+
+int PostgresDb::querySocket() const { return PQsocket(connection); }
+
+void PostgresDb::takeNotices()
+{
+    if (!PQconsumeInput(connection))
+        fail();
+    while (PGnotify *notice = PQnotifies(connection))
+        PQfreemem(notice);
+}
+
+class PostgresStatement final : public SqlStatement
+{
+public:
+    PostgresStatement(PostgresDb &db, const char *literal) : db(db), name("s" + std::to_string(++db.statements))
+    {
+        PQclear(db.finish(PQsendPrepare(db.connection, name.c_str(), literal, 0, nullptr)));
+    }
+
+    void bindText(int parameter, std::string_view text) override { bindBytes(parameter, text); }
+    void bindBytes(int parameter, std::string_view bytes) override
+    {
+        Value &value = at(parameter);
+        value.start = bytes.data() ? bytes.data() : "";
+        value.length = bytes.size();
+    }
+    void bindNumber(int parameter, int64_t number) override
+    {
+        Value &value = at(parameter);
+        value.number = htobe64(uint64_t(number));
+        value.start = nullptr; // its own number: the list may still grow
+        value.length = sizeof value.number;
+    }
+    bool next() override
+    {
+        if (!result)
+            run();
+        return ++row < PQntuples(result.get());
+    }
+    int64_t number(int column) const override
+    {
+        const char *value = PQgetvalue(result.get(), row, column);
+        switch (PQgetlength(result.get(), row, column)) {
+        case 8: {
+            uint64_t wide;
+            memcpy(&wide, value, sizeof wide);
+            return int64_t(be64toh(wide));
+        }
+        case 4: {
+            uint32_t narrow;
+            memcpy(&narrow, value, sizeof narrow);
+            return int32_t(be32toh(narrow));
+        }
+        }
+        return 0;
+    }
+    std::string_view bytes(int column) const override
+    {
+        return {PQgetvalue(result.get(), row, column), size_t(PQgetlength(result.get(), row, column))};
+    }
+    void reset() override
+    {
+        result.reset();
+        values.clear();
+    }
+
+private:
+    struct Value
+    {
+        const char *start = nullptr;
+        size_t length = 0;
+        uint64_t number = 0;
+    };
+    Value &at(int parameter)
+    {
+        if (values.size() < size_t(parameter))
+            values.resize(size_t(parameter));
+        return values[size_t(parameter) - 1];
+    }
+    void run()
+    {
+        if (db.isLost())
+            throwStoreError("the connection is lost");
+        std::vector<const char *> starts;
+        std::vector<int> lengths, formats(values.size(), 1);
+        for (const Value &value : values) {
+            if (value.length > size_t(INT32_MAX))
+                throwStoreError("an entry is too large");
+            starts.push_back(value.start ? value.start : reinterpret_cast<const char *>(&value.number));
+            lengths.push_back(int(value.length));
+        }
+        result.reset(db.finish(PQsendQueryPrepared(db.connection, name.c_str(), int(values.size()), starts.data(),
+                                                   lengths.data(), formats.data(), 1)));
+        row = -1;
+    }
+
+    PostgresDb &db;
+    std::string name;
+    std::vector<Value> values;
+    Result result;
+    int row = -1;
+};
+
+std::unique_ptr<SqlStatement> PostgresDb::prepare(const char *literal)
+{
+    if (isLost())
+        throwStoreError("the connection is lost");
+    return std::make_unique<PostgresStatement>(*this, literal);
+}

@@ -1,0 +1,34 @@
+#pragma once
+#include "platform/store/sqldb.h"
+#include <atomic>
+#include <string>
+
+struct pg_conn;
+struct pg_result;
+
+/// Numbers travel as BIGINT, texts and bytes as BYTEA. A call that gets no answer for a while loses the connection, and
+/// with it whatever the server kept for it; a lost one stays lost.
+class PostgresDb final : public SqlDb
+{
+public:
+    /// Settings as in "host=db1 dbname=quirn user=quirn" or "postgresql://db1/quirn"; the host and the password given
+    /// apart hold where the settings name none.
+    explicit PostgresDb(const char *settings, const char *host = "", const char *password = "");
+    ~PostgresDb() override;
+    void execute(const char *sql) override;
+    bool isLost() const override { return lost.load(std::memory_order_acquire); }
+
+    int querySocket() const;
+    void takeNotices(); // that have arrived, after a LISTEN; drops them
+
+private:
+    friend class PostgresStatement;
+    std::unique_ptr<SqlStatement> prepare(const char *literal) override;
+    pg_result *finish(int sent);
+    void waitForServer(short events, int64_t deadline);
+    [[noreturn]] void fail();
+
+    pg_conn *connection = nullptr;
+    std::atomic<bool> lost{false};
+    unsigned statements = 0;
+};

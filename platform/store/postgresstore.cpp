@@ -1,0 +1,204 @@
+// The store in a database that all machines of a cluster reach.
+//
+// A session is the connection on which the process writes: it holds an advisory lock with the session's number, which
+// the server drops however the connection ends. So a process that has lost its session can write nothing under locks
+// that others have taken since, and nobody sends heartbeats.
+
+#include "platform/io/secret.h"
+#include "platform/store/postgresdb.h"
+#include "platform/store/sqlstore.h"
+#include "platform/threads/thread.h"
+#include <condition_variable>
+#include <openssl/crypto.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr int schemaVersion = 1;
+
+// The lock of (1363762542, 0) is held by whoever writes, that of (1363762543, N) by session N.
+constexpr const char *beginWriting = "BEGIN; SELECT pg_advisory_xact_lock(1363762542, 0)";
+constexpr const char *beginWritingLightly =
+    "BEGIN; SET LOCAL synchronous_commit=off; SELECT pg_advisory_xact_lock(1363762542, 0)";
+
+constexpr const char *schema = R"(
+CREATE SCHEMA IF NOT EXISTS quirn;
+CREATE TABLE IF NOT EXISTS quirn.meta(schema BIGINT NOT NULL);
+CREATE TABLE IF NOT EXISTS quirn.entry(path BYTEA PRIMARY KEY, version BIGINT NOT NULL, ephemeral BIGINT NOT NULL,
+                                       tree BYTEA NOT NULL);
+CREATE TABLE IF NOT EXISTS quirn.session(id BIGINT GENERATED ALWAYS AS IDENTITY PRIMARY KEY, info BYTEA NOT NULL);
+CREATE TABLE IF NOT EXISTS quirn.lock(path BYTEA, connection BIGINT, session BIGINT NOT NULL, mode BIGINT NOT NULL,
+                                      PRIMARY KEY(path, connection));
+CREATE INDEX IF NOT EXISTS lockSession ON quirn.lock(session);
+CREATE TABLE IF NOT EXISTS quirn.waiter(seq BIGINT GENERATED ALWAYS AS IDENTITY PRIMARY KEY, path BYTEA NOT NULL,
+                                        connection BIGINT NOT NULL, session BIGINT NOT NULL, mode BIGINT NOT NULL);
+CREATE INDEX IF NOT EXISTS waiterPath ON quirn.waiter(path, seq);
+CREATE TABLE IF NOT EXISTS quirn.change(seq BIGINT PRIMARY KEY, path BYTEA NOT NULL, kind BIGINT NOT NULL,
+                                        time BIGINT NOT NULL);
+CREATE TABLE IF NOT EXISTS quirn.counter(next BIGINT NOT NULL);
+INSERT INTO quirn.counter SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.counter);
+INSERT INTO quirn.meta SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.meta);
+)";
+
+// One who is stopped while he writes would hold up the whole cluster.
+constexpr const char *prepareConnection = "SET search_path=quirn; SET idle_in_transaction_session_timeout=5000; "
+                                          "SET tcp_keepalives_idle=5; SET tcp_keepalives_interval=5; "
+                                          "SET tcp_keepalives_count=3; SET client_min_messages=warning";
+
+// Read anew for each connection and wiped after it.
+struct Password
+{
+    Password()
+    {
+        MemoryBuffer secret;
+        getSecret(secret, "system", "store", "password");
+        secret.append('\0');
+        unsigned length;
+        text = {static_cast<char *>(secret.detach(&length)), free};
+        size = length;
+    }
+    ~Password() { OPENSSL_cleanse(text.get(), size); }
+
+    std::unique_ptr<char, void (*)(void *)> text{nullptr, free};
+    size_t size;
+};
+
+struct Access
+{
+    std::string settings, host;
+
+    std::unique_ptr<PostgresDb> open() const
+    {
+        auto db = std::make_unique<PostgresDb>(settings.c_str(), host.c_str(), Password().text.get());
+        db->execute(prepareConnection);
+        return db;
+    }
+};
+
+/// Counts the commits of all processes, as far as the server tells of them.
+class ChangeListener final : public Thread
+{
+public:
+    explicit ChangeListener(const Access &access)
+        : Thread("store notices"), access(access), wake(eventfd(0, EFD_CLOEXEC))
+    {
+    }
+    ~ChangeListener() override { close(wake); }
+
+    unsigned query()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        return counter;
+    }
+    void raise()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        ++counter;
+        changed.notify_all();
+    }
+    void wait(unsigned seen, unsigned timeoutMs)
+    {
+        std::unique_lock<std::mutex> block(lock);
+        changed.wait_for(block, std::chrono::milliseconds(timeoutMs), [&] { return counter != seen; });
+    }
+    void stop()
+    {
+        stopping = true;
+        uint64_t one = 1;
+        [[maybe_unused]] ssize_t written = write(wake, &one, sizeof one);
+        join();
+    }
+
+private:
+    int run() override
+    {
+        constexpr int pause = 1000; // ms between tries to connect: until then everybody looks for himself
+        while (!stopping) {
+            try {
+                std::unique_ptr<PostgresDb> db = access.open();
+                db->execute("LISTEN quirn");
+                for (raise(); !stopping; raise()) {
+                    sleepUntil(db->querySocket(), -1);
+                    db->takeNotices();
+                }
+            } catch (IException *e) { // whoever uses the store reports it
+                e->Release();
+                sleepUntil(-1, pause);
+            }
+        }
+        return 0;
+    }
+    void sleepUntil(int socket, int timeoutMs)
+    {
+        pollfd events[] = {{wake, POLLIN, 0}, {socket, POLLIN, 0}};
+        poll(events, 2, timeoutMs);
+    }
+
+    Access access;
+    int wake;
+    std::atomic<bool> stopping{false};
+    std::mutex lock;
+    std::condition_variable changed;
+    unsigned counter = 0;
+};
+
+class PostgresStore final : public SqlStore
+{
+public:
+    PostgresStore(const Access &access, bool mustExist);
+    ~PostgresStore() override { listener->stop(); }
+
+    unsigned queryMark() override { return listener->query(); }
+    void waitForChange(unsigned mark, unsigned timeoutMs) override { listener->wait(mark, timeoutMs); }
+    void wakeWaiters() override { listener->raise(); }
+
+private:
+    std::unique_ptr<SqlDb> connect() override { return access.open(); }
+    void begin(SqlDb &db, bool durable) override { db.execute(durable ? beginWriting : beginWritingLightly); }
+    void commit(SqlDb &db) override { db.execute("NOTIFY quirn; COMMIT"); }
+    bool isThere() override { return !writer->isLost(); }
+    bool isAlive(SqlDb &db, SessionId session) override;
+    void markAlive(SqlDb &db, SessionId session) override
+    {
+        SqlQuery(db, "SELECT pg_advisory_lock(1363762543, $1::BIGINT::INTEGER)").bind(session).run();
+    }
+    void markEnded(SqlDb &db, SessionId session) override
+    {
+        SqlQuery(db, "SELECT pg_advisory_unlock(1363762543, $1::BIGINT::INTEGER)").bind(session).run();
+    }
+
+    Access access;
+    Owned<ChangeListener> listener;
+};
+
+PostgresStore::PostgresStore(const Access &_access, bool mustExist) : access(_access)
+{
+    writer = access.open();
+    if (mustExist && !SqlQuery(*writer, "SELECT 1 FROM pg_namespace WHERE nspname='quirn'").next())
+        throwStoreError("the database holds no store");
+    writer->execute(beginWriting);
+    writer->execute(schema);
+    writer->execute("COMMIT");
+    SqlQuery version(*writer, "SELECT schema FROM meta");
+    if (!version.next() || version.number(0) != schemaVersion)
+        throwStoreError("the store in the database has another version than this program");
+    listener.take(new ChangeListener(access));
+    listener->start();
+}
+
+bool PostgresStore::isAlive(SqlDb &db, SessionId session)
+{
+    if (&db == writer.get() && session == ownSession)
+        return true; // it would get its own lock once more
+    SqlQuery tried(db, "SELECT pg_try_advisory_xact_lock_shared(1363762543, $1::BIGINT::INTEGER)::INTEGER");
+    return tried.bind(session).next() && !tried.number(0);
+}
+
+} // namespace
+
+IStoreBackend *createPostgresStore(const char *settings, const char *host, bool mustExist)
+{
+    return new PostgresStore({settings, host}, mustExist);
+}

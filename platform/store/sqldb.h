@@ -1,0 +1,96 @@
+// A connection to a database, and runs of its statements, as both stores use them.
+#pragma once
+#include "platform/core/buffer.h"
+#include "platform/core/text.h"
+#include <memory>
+#include <string_view>
+#include <vector>
+
+/// Parameters stand in the text as $1, $2 ..., numbered in the order in which they first appear.
+class SqlStatement
+{
+public:
+    virtual ~SqlStatement() = default;
+    virtual void bindText(int parameter, std::string_view text) = 0;
+    virtual void bindBytes(int parameter, std::string_view bytes) = 0;
+    virtual void bindNumber(int parameter, int64_t value) = 0;
+    virtual bool next() = 0;
+    virtual int64_t number(int column) const = 0; // 0 for null
+    virtual std::string_view bytes(int column) const = 0;
+    virtual void reset() = 0;
+};
+
+/// For one thread at a time. Failures are IPilkClient_Exceptions.
+class SqlDb
+{
+public:
+    SqlDb() = default;
+    virtual ~SqlDb() = default;
+    SqlDb(const SqlDb &) = delete;
+    SqlDb &operator=(const SqlDb &) = delete;
+
+    virtual void execute(const char *sql) = 0; // several statements may stand in the text
+    virtual bool isLost() const { return false; }
+
+protected:
+    friend class SqlQuery;
+    virtual std::unique_ptr<SqlStatement> prepare(const char *literal) = 0;
+
+private:
+    SqlStatement &find(const char *literal)
+    {
+        for (const Prepared &entry : prepared)
+            if (entry.literal == literal)
+                return *entry.statement;
+        return *prepared.emplace_back(Prepared{literal, prepare(literal)}).statement;
+    }
+
+    struct Prepared
+    {
+        const char *literal; // found by its address
+        std::unique_ptr<SqlStatement> statement;
+    };
+    std::vector<Prepared> prepared;
+};
+
+/// One run of a statement. What it gives is valid until the next step; bound texts must outlive it.
+class SqlQuery
+{
+public:
+    SqlQuery(SqlDb &db, const char *literal) : statement(db.find(literal)) {}
+    ~SqlQuery() { statement.reset(); }
+    SqlQuery(const SqlQuery &) = delete;
+    SqlQuery &operator=(const SqlQuery &) = delete;
+
+    SqlQuery &bind(std::string_view text)
+    {
+        statement.bindText(++bound, text);
+        return *this;
+    }
+    SqlQuery &bind(const char *text) { return bind(std::string_view(text)); }
+    SqlQuery &bind(int64_t value)
+    {
+        statement.bindNumber(++bound, value);
+        return *this;
+    }
+    SqlQuery &bind(const MemoryBuffer &value)
+    {
+        const void *start = value.toByteArray();
+        statement.bindBytes(++bound, {start ? static_cast<const char *>(start) : "", value.length()});
+        return *this;
+    }
+
+    bool next() { return statement.next(); } // false: no further row
+    void run()
+    {
+        while (next()) {
+        }
+    }
+    int64_t number(int column) const { return statement.number(column); }
+    std::string_view bytes(int column) const { return statement.bytes(column); }
+    std::string text(int column) const { return std::string(bytes(column)); }
+
+private:
+    SqlStatement &statement;
+    int bound = 0;
+};

@@ -1,0 +1,398 @@
+#include "platform/store/sqlstore.h"
+#include "platform/store/storepath.h"
+#include <cstring>
+#include <ctime>
+
+namespace {
+
+constexpr int64_t changesKeptFor = 600; // seconds
+constexpr unsigned trimEvery = 64;      // changes
+
+constexpr unsigned lockBits = StoreModeRead | StoreModeWrite;
+bool excludes(unsigned left, unsigned right)
+{
+    return (left & lockBits) && (right & lockBits) && ((left | right) & StoreModeWrite);
+}
+
+} // namespace
+
+SqlStore::Transaction::Transaction(SqlStore &_store, bool durable) : store(_store), lock(_store.writeLock)
+{
+    store.begin(db(), durable);
+}
+
+SqlStore::Transaction::~Transaction()
+{
+    if (!open)
+        return;
+    try {
+        db().execute("ROLLBACK");
+    } catch (IException *e) { // some failures have undone it already
+        e->Release();
+    }
+}
+
+void SqlStore::Transaction::commit()
+{
+    store.commit(db());
+    open = false;
+}
+
+SqlStore::Reader::Reader(SqlStore &_store) : store(_store)
+{
+    {
+        std::lock_guard<std::mutex> block(store.readersLock);
+        if (!store.readers.empty()) {
+            db = std::move(store.readers.back());
+            store.readers.pop_back();
+        }
+    }
+    if (!db)
+        db = store.connect();
+}
+
+SqlStore::Reader::~Reader()
+{
+    if (db->isLost())
+        return;
+    std::lock_guard<std::mutex> block(store.readersLock);
+    store.readers.push_back(std::move(db));
+}
+
+// ---- Sessions ------------------------------------------------------------------------------------------------------
+
+SessionId SqlStore::openSession(const char *info)
+{
+    Transaction transaction(*this, false);
+    SqlDb &db = transaction.db();
+    std::vector<SessionId> known;
+    {
+        SqlQuery sessions(db, "SELECT id FROM session");
+        while (sessions.next())
+            known.push_back(sessions.number(0));
+    }
+    for (SessionId session : known)
+        if (!isAlive(db, session))
+            dropSession(db, session);
+
+    SessionId session;
+    {
+        SqlQuery made(db, "INSERT INTO session(info) VALUES($1) RETURNING id");
+        REQUIRE(made.bind(info).next());
+        session = made.number(0);
+        made.run();
+    }
+    markAlive(db, session); // before the commit, so that nobody sees a session that looks dead
+    transaction.commit();
+    ownSession = session;
+    return session;
+}
+
+void SqlStore::closeSession(SessionId session)
+{
+    Transaction transaction(*this, false);
+    dropSession(transaction.db(), session);
+    transaction.commit();
+    if (ownSession == session) {
+        ownSession = 0;
+        markEnded(transaction.db(), session);
+    }
+}
+
+bool SqlStore::getSession(SessionId session, StringBuffer &info)
+{
+    if (!isThere())
+        return false;
+    Reader reader(*this);
+    SqlQuery query(*reader, "SELECT info FROM session WHERE id=$1");
+    if (!query.bind(session).next() || !isAlive(*reader, session))
+        return false;
+    info.append(query.text(0).c_str());
+    return true;
+}
+
+void SqlStore::dropSession(SqlDb &db, SessionId session)
+{
+    std::vector<std::string> paths;
+    {
+        SqlQuery locked(db, "SELECT DISTINCT path FROM lock WHERE session=$1");
+        locked.bind(session);
+        while (locked.next())
+            paths.emplace_back(locked.text(0));
+    }
+    SqlQuery(db, "DELETE FROM lock WHERE session=$1").bind(session).run();
+    SqlQuery(db, "DELETE FROM waiter WHERE session=$1").bind(session).run();
+    for (const std::string &path : paths)
+        dropEphemeral(db, path);
+    deleteEntry(db, collectionEntry("Servers/Server", std::to_string(session).c_str()));
+    SqlQuery(db, "DELETE FROM session WHERE id=$1").bind(session).run();
+    forget(session);
+}
+
+// ---- Entries -------------------------------------------------------------------------------------------------------
+
+uint64_t SqlStore::noteChange(SqlDb &db, std::string_view path, StoreChange kind)
+{
+    int64_t now = time(nullptr), seq;
+    {
+        SqlQuery noted(db, "INSERT INTO change(seq, path, kind, time) "
+                           "VALUES((SELECT coalesce(max(seq), 0) + 1 FROM change), $1, $2, $3) RETURNING seq");
+        REQUIRE(noted.bind(path).bind(int64_t(kind)).bind(now).next());
+        seq = noted.number(0);
+        noted.run();
+    }
+    if (++changesSinceTrim >= trimEvery) { // the newest stays: readers tell by it whether they missed some
+        changesSinceTrim = 0;
+        SqlQuery(db, "DELETE FROM change WHERE seq IN (SELECT seq FROM change ORDER BY seq LIMIT 256) AND time<$1 AND "
+                     "seq<$2")
+            .bind(now - changesKeptFor)
+            .bind(seq)
+            .run();
+    }
+    return uint64_t(seq);
+}
+
+bool SqlStore::deleteEntry(SqlDb &db, std::string_view path)
+{
+    {
+        SqlQuery deleted(db, "DELETE FROM entry WHERE path=$1 RETURNING 1");
+        if (!deleted.bind(path).next())
+            return false;
+        deleted.run();
+    }
+    noteChange(db, path, StoreDeleted);
+    return true;
+}
+
+bool SqlStore::read(const char *entry, MemoryBuffer &tree, uint64_t &version)
+{
+    Reader reader(*this);
+    SqlQuery query(*reader, "SELECT version, tree FROM entry WHERE path=$1");
+    if (!query.bind(entry).next())
+        return false;
+    version = uint64_t(query.number(0));
+    std::string_view bytes = query.bytes(1);
+    tree.append(bytes.size(), bytes.data());
+    return true;
+}
+
+// "a" holds "a" itself and all from "a/" to before "a0", the next character.
+void SqlStore::readAll(const char *prefix, std::vector<StoreEntry> &entries)
+{
+    std::string first = std::string(prefix) + "/", end = std::string(prefix) + "0";
+    Reader reader(*this);
+    SqlQuery query(*reader, "SELECT path, version, tree FROM entry WHERE path=$1 UNION ALL "
+                            "SELECT path, version, tree FROM entry WHERE path>=$2 AND path<$3 ORDER BY path");
+    query.bind(prefix).bind(first).bind(end);
+    while (query.next()) {
+        StoreEntry &entry = entries.emplace_back();
+        entry.path = query.text(0);
+        entry.version = uint64_t(query.number(1));
+        std::string_view bytes = query.bytes(2);
+        entry.tree.append(bytes.size(), bytes.data());
+    }
+}
+
+void SqlStore::list(const char *prefix, StringArray &entries)
+{
+    std::string first = std::string(prefix) + "/", end = std::string(prefix) + "0";
+    Reader reader(*this);
+    SqlQuery query(*reader, "SELECT path FROM entry WHERE path=$1 UNION ALL "
+                            "SELECT path FROM entry WHERE path>=$2 AND path<$3 ORDER BY path");
+    query.bind(prefix).bind(first).bind(end);
+    while (query.next())
+        entries.append(query.text(0).c_str());
+}
+
+bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, bool &changed)
+{
+    {
+        SqlQuery present(db, "SELECT version, tree FROM entry WHERE path=$1");
+        bool found = present.bind(write.entry).next();
+        if (write.expectedVersion >= 0 && write.expectedVersion != (found ? present.number(0) : 0))
+            return false;
+        if (!write.tree && !found)
+            return true;
+        if (write.tree && found) {
+            std::string_view bytes = present.bytes(1);
+            if (bytes.size() == write.tree->length() &&
+                memcmp(bytes.data(), write.tree->toByteArray(), bytes.size()) == 0)
+                return true;
+        }
+    }
+    changed = true;
+    if (!write.tree) {
+        deleteEntry(db, write.entry);
+        return true;
+    }
+    // Numbers of changes serve as versions: they are never given twice.
+    uint64_t version = noteChange(db, write.entry, StoreChanged);
+    SqlQuery(db, "INSERT INTO entry(path, version, ephemeral, tree) VALUES($1,$2,0,$3) "
+                 "ON CONFLICT(path) DO UPDATE SET version=excluded.version, tree=excluded.tree")
+        .bind(write.entry)
+        .bind(int64_t(version))
+        .bind(*write.tree)
+        .run();
+    return true;
+}
+
+bool SqlStore::write(const StoreWrite *writes, unsigned count, bool durable)
+{
+    Transaction transaction(*this, durable);
+    bool changed = false;
+    for (unsigned i = 0; i < count; ++i)
+        if (!applyWrite(transaction.db(), writes[i], changed))
+            return false;
+    if (changed)
+        transaction.commit();
+    return true;
+}
+
+uint64_t SqlStore::nextIds(unsigned num)
+{
+    Transaction transaction(*this, true);
+    uint64_t end;
+    {
+        SqlQuery moved(transaction.db(), "UPDATE counter SET next=next+$1 RETURNING next");
+        REQUIRE(moved.bind(int64_t(num)).next());
+        end = uint64_t(moved.number(0));
+        moved.run();
+    }
+    transaction.commit();
+    return end - num;
+}
+
+// ---- Locks ---------------------------------------------------------------------------------------------------------
+
+SqlStore::Standing SqlStore::lookAtQueue(SqlDb &db, const char *path, uint64_t connection, unsigned mode)
+{
+    Standing standing;
+    bool holds = false;
+    auto meet = [&](SessionId owner) {
+        standing.blocked = true;
+        if (!standing.dead && !isAlive(db, owner))
+            standing.dead = owner;
+    };
+    SqlQuery locks(db, "SELECT connection, session, mode FROM lock WHERE path=$1");
+    locks.bind(path);
+    while (locks.next()) {
+        if (uint64_t(locks.number(0)) == connection)
+            holds = locks.number(2) & lockBits;
+        else if (excludes(mode, unsigned(locks.number(2))))
+            meet(locks.number(1));
+    }
+    SqlQuery waiters(db, "SELECT connection, session, mode FROM waiter WHERE path=$1 ORDER BY seq");
+    waiters.bind(path);
+    while (!standing.queued && waiters.next()) {
+        if (uint64_t(waiters.number(0)) == connection)
+            standing.queued = true;
+        else if (!holds &&
+                 excludes(mode, unsigned(waiters.number(2)))) // they may wait for what a holder has: it goes first
+            meet(waiters.number(1));
+    }
+    return standing;
+}
+
+bool SqlStore::lock(const char *path, uint64_t connection, SessionId session, unsigned mode, bool queue)
+{
+    {
+        Reader reader(*this); // most tries of waiters end here
+        Standing standing = lookAtQueue(*reader, path, connection, mode);
+        if (standing.blocked && !standing.dead && (standing.queued || !queue))
+            return false;
+    }
+    Transaction transaction(*this, false);
+    SqlDb &db = transaction.db();
+    Standing standing = lookAtQueue(db, path, connection, mode);
+    while (standing.dead) {
+        dropSession(db, standing.dead);
+        standing = lookAtQueue(db, path, connection, mode);
+    }
+    if (standing.blocked) {
+        if (queue && !standing.queued)
+            SqlQuery(db, "INSERT INTO waiter(path, connection, session, mode) VALUES($1,$2,$3,$4)")
+                .bind(path)
+                .bind(int64_t(connection))
+                .bind(session)
+                .bind(int64_t(mode))
+                .run();
+        transaction.commit();
+        return false;
+    }
+    if (standing.queued)
+        SqlQuery(db, "DELETE FROM waiter WHERE path=$1 AND connection=$2").bind(path).bind(int64_t(connection)).run();
+    SqlQuery(db, "INSERT INTO lock(path, connection, session, mode) VALUES($1,$2,$3,$4) "
+                 "ON CONFLICT(path, connection) DO UPDATE SET mode=excluded.mode")
+        .bind(path)
+        .bind(int64_t(connection))
+        .bind(session)
+        .bind(int64_t(mode & (lockBits | StoreModeEphemeral)))
+        .run();
+    if (mode & StoreModeCreate) {
+        bool missing = !SqlQuery(db, "SELECT 1 FROM entry WHERE path=$1").bind(path).next();
+        if (missing)
+            SqlQuery(db, "INSERT INTO entry(path, version, ephemeral, tree) VALUES($1,$2,$3,$4)")
+                .bind(path)
+                .bind(int64_t(noteChange(db, path, StoreChanged)))
+                .bind(int64_t(mode & StoreModeEphemeral ? 1 : 0))
+                .bind(MemoryBuffer())
+                .run();
+    }
+    transaction.commit();
+    return true;
+}
+
+void SqlStore::leaveQueue(const char *path, uint64_t connection)
+{
+    Transaction transaction(*this, false);
+    SqlQuery(transaction.db(), "DELETE FROM waiter WHERE path=$1 AND connection=$2")
+        .bind(path)
+        .bind(int64_t(connection))
+        .run();
+    transaction.commit();
+}
+
+void SqlStore::unlock(const char *path, uint64_t connection)
+{
+    Transaction transaction(*this, false);
+    SqlQuery(transaction.db(), "DELETE FROM lock WHERE path=$1 AND connection=$2")
+        .bind(path)
+        .bind(int64_t(connection))
+        .run();
+    dropEphemeral(transaction.db(), path);
+    transaction.commit();
+}
+
+void SqlStore::dropEphemeral(SqlDb &db, const std::string &path)
+{
+    bool left = SqlQuery(db, "SELECT 1 FROM entry WHERE path=$1 AND ephemeral=1 AND "
+                             "NOT EXISTS (SELECT 1 FROM lock WHERE path=$1)")
+                    .bind(path)
+                    .next();
+    if (left)
+        deleteEntry(db, path);
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+uint64_t SqlStore::lastChange()
+{
+    Reader reader(*this);
+    SqlQuery query(*reader, "SELECT max(seq) FROM change");
+    return query.next() ? uint64_t(query.number(0)) : 0;
+}
+
+bool SqlStore::changesSince(uint64_t &seq, StoreChanges &out)
+{
+    Reader reader(*this);
+    SqlQuery query(*reader, "SELECT seq, path, kind FROM change WHERE seq>$1 ORDER BY seq");
+    query.bind(int64_t(seq));
+    bool complete = true;
+    while (query.next()) {
+        uint64_t found = uint64_t(query.number(0));
+        complete = complete && found == seq + 1;
+        out.push_back({found, StringAttr(query.text(1).c_str()), StoreChange(query.number(2))});
+        seq = found;
+    }
+    return complete;
+}

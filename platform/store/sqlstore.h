@@ -1,0 +1,90 @@
+// Sessions, entries, locks and changes as tables, the same in every database. What the databases do differently are the
+// virtual functions.
+//
+// One transaction writes at a time, in all processes together. So the numbers of changes grow without gaps in the order
+// in which they can be read, and a blocker that was found dead is removed in the transaction that found it.
+#pragma once
+#include "platform/store/backend.h"
+#include "platform/store/sqldb.h"
+#include <atomic>
+#include <mutex>
+
+class SqlStore : public CInterfaceOf<IStoreBackend>
+{
+public:
+    SessionId openSession(const char *info) override;
+    void closeSession(SessionId session) override;
+    bool getSession(SessionId session, StringBuffer &info) override;
+    bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) override;
+    void readAll(const char *prefix, std::vector<StoreEntry> &entries) override;
+    void list(const char *prefix, StringArray &entries) override;
+    bool write(const StoreWrite *writes, unsigned count, bool durable) override;
+    bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, bool queue) override;
+    void leaveQueue(const char *path, uint64_t connection) override;
+    void unlock(const char *path, uint64_t connection) override;
+    uint64_t lastChange() override;
+    bool changesSince(uint64_t &seq, StoreChanges &out) override;
+    uint64_t nextIds(unsigned num) override;
+
+protected:
+    virtual std::unique_ptr<SqlDb> connect() = 0; // one more connection, for reading
+    virtual void begin(SqlDb &db, bool durable) = 0;
+    virtual void commit(SqlDb &db) = 0; // also wakes those who wait for changes
+    virtual bool isThere() = 0;         // false: the store that was opened has been removed or replaced
+    virtual bool isAlive(SqlDb &db, SessionId session) = 0;
+    virtual void markAlive(SqlDb &db, SessionId session) = 0; // until markEnded, or until this process ends in any way
+    virtual void markEnded(SqlDb &db, SessionId session) = 0;
+    virtual void forget(SessionId) {} // what is kept of a dead session outside the tables
+
+    std::unique_ptr<SqlDb> writer; // made by the constructor of the database's class
+    std::atomic<SessionId> ownSession{0};
+
+private:
+    // The one writing connection, for the length of a transaction. Undone unless committed.
+    class Transaction
+    {
+    public:
+        Transaction(SqlStore &store, bool durable);
+        ~Transaction();
+        void commit();
+        SqlDb &db() { return *store.writer; }
+
+    private:
+        SqlStore &store;
+        std::unique_lock<std::mutex> lock;
+        bool open = true;
+    };
+
+    // A reading connection of one's own: readers never wait for each other, nor for a writer.
+    class Reader
+    {
+    public:
+        explicit Reader(SqlStore &store);
+        ~Reader();
+        SqlDb &operator*() { return *db; }
+
+    private:
+        SqlStore &store;
+        std::unique_ptr<SqlDb> db;
+    };
+
+    struct Standing // of a connection that wants a lock
+    {
+        bool blocked = false;
+        bool queued = false;
+        SessionId dead = 0; // a session that blocks and is no more
+    };
+    Standing lookAtQueue(SqlDb &db, const char *path, uint64_t connection, unsigned mode);
+
+    void dropSession(SqlDb &db, SessionId session);
+    void dropEphemeral(SqlDb &db, const std::string &path);
+    uint64_t noteChange(SqlDb &db, std::string_view path, StoreChange kind);
+    bool deleteEntry(SqlDb &db, std::string_view path);
+    bool applyWrite(SqlDb &db, const StoreWrite &write, bool &changed);
+
+    std::mutex writeLock;
+    unsigned changesSinceTrim = 0;
+
+    std::mutex readersLock;
+    std::vector<std::unique_ptr<SqlDb>> readers; // idle
+};

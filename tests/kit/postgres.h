@@ -1,0 +1,104 @@
+#pragma once
+
+// A database server of one's own, in a directory of its own, for as long as the object lives. It listens on a socket in
+// that directory alone.
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <grp.h>
+#include <pwd.h>
+#include <string>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+class PrivatePostgres
+{
+public:
+    PrivatePostgres()
+    {
+        char name[] = "/tmp/postgres.XXXXXX";
+        directory = mkdtemp(name);
+        if (geteuid() == 0) { // the server refuses to run as root
+            user = getpwnam("postgres");
+            if (!user)
+                user = getpwnam("nobody");
+            if (chown(directory.c_str(), user->pw_uid, user->pw_gid) != 0)
+                abort();
+        }
+        waitFor(run({"initdb", "--auth=trust", "--username=quirn", "--no-sync", "--encoding=UTF8", "--locale=C",
+                     "--pgdata=" + directory + "/data"}));
+        start();
+    }
+    ~PrivatePostgres()
+    {
+        stop();
+        std::filesystem::remove_all(directory);
+    }
+    PrivatePostgres(const PrivatePostgres &) = delete;
+    PrivatePostgres &operator=(const PrivatePostgres &) = delete;
+
+    std::string settings() const { return "host=" + directory + " user=quirn dbname=postgres"; }
+    void start()
+    {
+        server = run({"postgres", "-D", directory + "/data", "-c", "listen_addresses=", "-c",
+                      "unix_socket_directories=" + directory, "-c", "fsync=off"});
+        while (waitFor(run({"pg_isready", "--quiet", "--host=" + directory})) != 0)
+            if (usleep(20000) != 0 || ::kill(server, 0) != 0)
+                break;
+    }
+    /// At once: connections end without a word.
+    void stop()
+    {
+        if (server > 0) {
+            ::kill(server, SIGQUIT);
+            waitFor(server);
+        }
+        server = 0;
+    }
+
+private:
+    static int waitFor(pid_t process)
+    {
+        int status = -1;
+        return waitpid(process, &status, 0) == process ? status : -1;
+    }
+    static std::string find(const std::string &program)
+    {
+        for (int version = 30; version > 9; --version) {
+            std::string path = "/usr/lib/postgresql/" + std::to_string(version) + "/bin/" + program;
+            if (access(path.c_str(), X_OK) == 0)
+                return path;
+        }
+        return program; // from the PATH
+    }
+    pid_t run(std::vector<std::string> words) const
+    {
+        std::string program = find(words[0]), log = directory + "/log";
+        pid_t process = fork();
+        if (process != 0)
+            return process;
+        if (user && (setgroups(0, nullptr) != 0 || setgid(user->pw_gid) != 0 || setuid(user->pw_uid) != 0))
+            _exit(1);
+        prctl(PR_SET_PDEATHSIG, SIGQUIT); // not left behind by a test that is killed
+        if (chdir(directory.c_str()) != 0)
+            _exit(1);
+        int output = open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
+        dup2(output, 1);
+        dup2(output, 2);
+        std::vector<char *> arguments;
+        for (std::string &word : words)
+            arguments.push_back(word.data());
+        arguments.push_back(nullptr);
+        execvp(program.c_str(), arguments.data());
+        _exit(127);
+    }
+
+    std::string directory;
+    const passwd *user = nullptr;
+    pid_t server = 0;
+};

@@ -1,0 +1,62 @@
+// The store in a database whose server goes away.
+#include "support.h"
+
+namespace {
+
+class StoreOutage : public StoreTest
+{
+protected:
+    void SetUp() override
+    {
+        if (!queryPostgres())
+            GTEST_SKIP() << "of the store in a database";
+        ASSERT_TRUE(connectStore());
+    }
+};
+
+bool isStoreError(const std::string &text) { return text.rfind("4121 Cluster store: ", 0) == 0; }
+
+} // namespace
+
+TEST_F(StoreOutage, SessionAndLocksEndWithTheServerAndTheTreeStays)
+{
+    Owned<IRemoteConnection> held = connectTo("Held", StoreModeWrite | StoreModeCreate);
+    held->queryTree()->writeInt("@n", 1);
+    held->commit();
+    SessionId old = querySessionManager().queryOwnSession();
+
+    queryPostgres()->stop();
+    EXPECT_TRUE(isStoreError(errorOf([] { connectTo("Held", StoreModeNone); })));
+    EXPECT_TRUE(isStoreError(errorOf([&] { Owned<IPropertyTree>(querySessionManager().getSession(old)); })));
+    queryPostgres()->start();
+
+    // Others may have the lock by now.
+    held->queryTree()->writeInt("@n", 2);
+    EXPECT_TRUE(isStoreError(errorOf([&] { held->commit(); })));
+    EXPECT_FALSE(Owned<IPropertyTree>(querySessionManager().getSession(old))) << "so the engine connects anew";
+
+    closedownClientProcess();
+    ASSERT_TRUE(connectStore());
+    EXPECT_NE(querySessionManager().queryOwnSession(), old);
+    Owned<IRemoteConnection> again = connectTo("Held", StoreModeWrite);
+    ASSERT_TRUE(again) << "free";
+    EXPECT_EQ(again->queryTree()->readInt("@n"), 1);
+}
+
+TEST_F(StoreOutage, SubscribersHearOfChangesAfterIt)
+{
+    class Listener : public CInterfaceOf<ISDSSubscription>
+    {
+    public:
+        void notify(SubscriptionId, const char *, int, unsigned, const void *) override { came = true; }
+        std::atomic<bool> came{false};
+    };
+    Owned<Listener> listener(new Listener);
+    querySDS().subscribe("Watched", listener.get(), true, false);
+    queryPostgres()->stop();
+    sleepMs(100);
+    queryPostgres()->start();
+    for (unsigned i = 0; i < 1000 && !listener->came; ++i)
+        sleepMs(10);
+    EXPECT_TRUE(listener->came) << "something may have changed meanwhile";
+}
