@@ -45,9 +45,12 @@ private:
 
         if (activity->numInputs() < countNeededInputs(activity->getKind()))
             refuse(*activity, "lacks an input");
-        unsigned output;
-        for (unsigned i = 0, source; (source = activity->getInput(i, output)) != NotFound; ++i)
-            check(source);
+        for (unsigned i = 0; i < activity->numInputs(); ++i) {
+            unsigned output = 0;
+            unsigned source = activity->getInput(i, output);
+            if (source != NotFound)
+                check(source);
+        }
         for (int source : activity->queryDependencies())
             check(unsigned(source));
         states[position] = State::good;

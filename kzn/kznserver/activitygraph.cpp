@@ -103,12 +103,11 @@ void CActivityGraph::createGraph()
 void CActivityGraph::connectActivity(unsigned position)
 {
     const IQuirnServerActivityFactory &factory = graphDefinition.serverItem(position);
-    for (unsigned idx = 0;; ++idx) {
+    for (unsigned idx = 0; idx < factory.numInputs(); ++idx) {
         unsigned sourceIdx = 0;
         unsigned source = factory.getInput(idx, sourceIdx);
-        if (source == NotFound)
-            break;
-        connectInput(position, idx, source, sourceIdx, 0);
+        if (source != NotFound)
+            connectInput(position, idx, source, sourceIdx, 0);
     }
 
     const IntArray &sources = factory.queryDependencies();

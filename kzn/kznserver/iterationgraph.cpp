@@ -72,12 +72,11 @@ private:
         } else {
             place(position, factory.createActivity(&graphAgentContext, probeManager));
             activities.item(position)->resetOutputsUsed();
-            for (unsigned idx = 0;; ++idx) {
+            for (unsigned idx = 0; idx < factory.numInputs(); ++idx) {
                 unsigned sourceIdx = 0;
                 unsigned source = factory.getInput(idx, sourceIdx);
-                if (source == NotFound)
-                    break;
-                createInput(position, idx, source, sourceIdx);
+                if (source != NotFound)
+                    createInput(position, idx, source, sourceIdx);
             }
         }
         createDependencies(position, factory);

@@ -32,6 +32,17 @@ protected:
     virtual const char *kindName() const { return getActivityText(this->getKind()); }
 };
 
+/// The factory of a sink that runs by itself, unless the graph keeps it for other activities to run.
+template <class Activity> class RootSinkFactory : public SimpleServerFactory<Activity>
+{
+public:
+    explicit RootSinkFactory(const ActivityNode &node) : SimpleServerFactory<Activity>(node), isRoot(node.isRoot()) {}
+    bool isSink() const override { return isRoot; }
+
+protected:
+    const bool isRoot;
+};
+
 /// An activity that can be sought when its input can, by the same fields.
 template <class Base = CQuirnServerActivity> class SeeksThrough : public Base
 {

@@ -157,6 +157,13 @@ private:
             return {parseNumber(element, text), 0};
         return {parseNumber(element, text.substr(0, colon)), int(parseNumber(element, text.substr(colon + 1)))};
     }
+    End parseDependency(const IPropertyTree &element, std::string_view text) const
+    {
+        size_t sign = text.find(":-");
+        if (sign == text.npos)
+            return parseEnd(element, text);
+        return {parseNumber(element, text.substr(0, sign)), -int(parseNumber(element, text.substr(sign + 2)))};
+    }
     /// With its empty items: a list "2,,3" has a gap.
     template <class F> static void forEachItem(const char *list, F visit)
     {
@@ -269,7 +276,7 @@ private:
     void writeDependency(IPropertyTree &out, const Dependency &dependency)
     {
         forEachItem(dependency.text.c_str(), [&](std::string_view item) {
-            End from = parseEnd(*dependency.activity, item);
+            End from = parseDependency(*dependency.activity, item);
             if (!ids.count(from.id))
                 source.fail(*dependency.activity, "no activity " + std::to_string(from.id));
             IPropertyTree &edge = addEdge(out, {from.id, 0});

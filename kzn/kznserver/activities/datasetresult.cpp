@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/pieces.h"
 #include "platform/core/buffer.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/serialize.h"
@@ -70,22 +71,9 @@ private:
     }
 };
 
-class CQuirnServerDatasetResultActivityFactory : public SimpleServerFactory<CQuirnServerDatasetResultActivity>
-{
-public:
-    explicit CQuirnServerDatasetResultActivityFactory(const ActivityNode &node)
-        : SimpleServerFactory(node), isRoot(node.isRoot())
-    {
-    }
-    bool isSink() const override { return isRoot; }
-
-private:
-    const bool isRoot;
-};
-
 } // namespace
 
 IQuirnServerActivityFactory *createQuirnServerDatasetResultActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerDatasetResultActivityFactory(node);
+    return new RootSinkFactory<CQuirnServerDatasetResultActivity>(node);
 }

@@ -1,5 +1,6 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/internalsink.h"
+#include "kzn/kznserver/pieces.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
@@ -52,22 +53,9 @@ public:
     }
 };
 
-class CQuirnServerDistributionActivityFactory : public SimpleServerFactory<CQuirnServerDistributionActivity>
-{
-public:
-    explicit CQuirnServerDistributionActivityFactory(const ActivityNode &node)
-        : SimpleServerFactory(node), isRoot(node.isRoot())
-    {
-    }
-    bool isSink() const override { return isRoot; }
-
-private:
-    const bool isRoot;
-};
-
 } // namespace
 
 IQuirnServerActivityFactory *createQuirnServerDistributionActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerDistributionActivityFactory(node);
+    return new RootSinkFactory<CQuirnServerDistributionActivity>(node);
 }

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activity.h"
+
+/// Base of actions. However many ask for it, its work is done once in a run; a failure is thrown to each of them.
+class CQuirnServerActionBaseActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    void execute(unsigned parentExtractSize, const byte *parentExtract) override;
+    void reset() override;
+    const void *nextRow() override; // not supported
+
+protected:
+    virtual void doExecuteAction(unsigned parentExtractSize, const byte *parentExtract) = 0; // between start and stop
+    /// Keeps what the step throws for later callers.
+    template <class Step> void keepingFailure(Step step)
+    {
+        try {
+            step();
+        } catch (IException *e) {
+            exception.set(e);
+            throw;
+        } catch (...) {
+            exception.take(
+                makeErrorf(errorInternal, "Unknown exception caught at %s:%d", sanitizeSourceFile(__FILE__), __LINE__));
+            throw;
+        }
+    }
+
+    CriticalSection ecrit;        // execute; the two below
+    bool executed = false;        // or begun
+    Linked<IException> exception; // of this run
+};

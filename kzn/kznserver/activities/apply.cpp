@@ -1,0 +1,102 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/action.h"
+#include "kzn/kznserver/groups.h"
+#include "kzn/kznserver/internalsink.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/runtime/activities/control.h"
+
+// What the query's own code does: once, or for each row.
+
+namespace {
+
+// ---- Simple actions ----------------------------------------------------------------------------------------------
+
+class CQuirnServerActionActivity : public CQuirnServerInternalSinkActivity
+{
+public:
+    using CQuirnServerInternalSinkActivity::CQuirnServerInternalSinkActivity;
+    void onExecute() override { helperOf<IHVundActionArg>().action(); }
+};
+
+class CQuirnServerActionActivityFactory : public CQuirnServerInternalSinkFactory
+{
+public:
+    explicit CQuirnServerActionActivityFactory(const ActivityNode &node)
+        : CQuirnServerInternalSinkFactory(node, node.usageCount(), false, node.isRoot())
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerActionActivity(ctx, this, probeManager, usageCount);
+    }
+};
+
+// ---- APPLY -------------------------------------------------------------------------------------------------------
+
+class CQuirnServerApplyActivity : public CQuirnServerInternalSinkActivity
+{
+public:
+    CQuirnServerApplyActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                              IProbeManager *probeManager)
+        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, 0)
+    {
+    }
+    void onExecute() override
+    {
+        auto &helper = helperOf<IHVundApplyArg>();
+        helper.start();
+        while (quirnmem::OwnedRow row{nextUngrouped(*inputStream)})
+            helper.apply(row.get());
+        helper.end();
+    }
+};
+
+// ---- Side effects ------------------------------------------------------------------------------------------------
+
+/// May also stand in the way of a dataset, as a source without rows.
+class CQuirnServerSideEffectActivity : public CQuirnServerActionBaseActivity
+{
+public:
+    using CQuirnServerActionBaseActivity::CQuirnServerActionBaseActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        LockScope block(ecrit);
+        if (exception)
+            throw exception.getLink();
+        if (!std::exchange(executed, true))
+            keepingFailure([this] { helper.action(); });
+        return nullptr;
+    }
+
+protected:
+    void doExecuteAction(unsigned, const byte *) override { helper.action(); }
+
+private:
+    IHVundSideEffectArg &helper = helperOf<IHVundSideEffectArg>();
+};
+
+class CQuirnServerSideEffectActivityFactory : public RootSinkFactory<CQuirnServerSideEffectActivity>
+{
+public:
+    using RootSinkFactory::RootSinkFactory;
+    bool isSink() const override { return isRoot && !meta.queryMeta(); }
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerActionActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerActionActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerApplyActivityFactory(const ActivityNode &node)
+{
+    return new RootSinkFactory<CQuirnServerApplyActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerSideEffectActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerSideEffectActivityFactory(node);
+}

@@ -1,0 +1,124 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/buffered.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/runtime/activities/control.h"
+
+// CATCH: a failure of the input becomes one of the helper's, or leaves nothing or one row of the helper's instead of
+// all rows.
+
+namespace {
+
+class CQuirnServerCatchActivity : public SeeksThrough<>
+{
+public:
+    using SeeksThrough::SeeksThrough;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = guarded([&] { return inputStream->nextRow(); });
+        processed += row != nullptr;
+        return row;
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = guarded([&] { return inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra); });
+        processed += row && wasCompleteMatch;
+        return row;
+    }
+    void resetEOF() override { inputStream->resetEOF(); }
+
+private:
+    template <class Read> const void *guarded(Read read)
+    {
+        try {
+            return read();
+        } catch (IException *e) {
+            e->Release();
+        } catch (...) {
+        }
+        helperOf<IHVundCatchArg>().onException();
+        throwInternalError(); // it has to throw
+    }
+};
+
+class CQuirnServerSkipCatchActivity : public BufferingActivity
+{
+public:
+    using BufferingActivity::BufferingActivity;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        helperStarted = false;
+        auto start = [&] { BufferingActivity::doStart(parentExtractSize, parentExtract, paused); };
+        if (Owned<IException> failure{failureOf(start)}) {
+            if (!helperStarted)
+                startHelper(parentExtract);
+            replaceInput(failure.get());
+            filled = true;
+        }
+    }
+    void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        helperStarted = true;
+        BufferingActivity::startInputs(parentExtractSize, parentExtract, paused);
+    }
+    void fill() override
+    {
+        if (Owned<IException> failure{failureOf([this] { keepInput(NoLimit64); })})
+            replaceInput(failure.get());
+    }
+
+private:
+    /// New; null when there was none.
+    template <class Step> static IException *failureOf(Step step)
+    {
+        try {
+            step();
+            return nullptr;
+        } catch (IException *e) {
+            return e;
+        } catch (...) {
+            return makeError(errorInternal, "Unknown exception caught");
+        }
+    }
+    /// A dependency failed before the helper heard of this run, or the helper itself did.
+    void startHelper(const byte *parentExtract)
+    {
+        ensureCreated();
+        Owned<IException> known(failureOf([&] { basehelper->onStart(parentExtract, nullptr); }));
+    }
+    void replaceInput(IException *failure)
+    {
+        safeStop(inputStream);
+        rows.clear();
+        if (getKind() == VAKcreaterowcatch)
+            replaceRows([&](ARowBuilder &out) { return helper.transformException(out, failure); });
+    }
+
+    IHVundCatchArg &helper = helperOf<IHVundCatchArg>();
+    bool helperStarted = false;
+};
+
+class CQuirnServerCatchActivityFactory : public CQuirnServerActivityFactory
+{
+public:
+    using CQuirnServerActivityFactory::CQuirnServerActivityFactory;
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        if (kind == VAKcatch)
+            return new CQuirnServerCatchActivity(ctx, this, probeManager);
+        return new CQuirnServerSkipCatchActivity(ctx, this, probeManager);
+    }
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerCatchActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerCatchActivityFactory(node);
+}

@@ -1,0 +1,155 @@
+#include "kzn/kzn/settings.h"
+#include "kzn/kznplan/indexreadinfo.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/runtime/activities/framework.h"
+
+// IF and CASE: the rows of one input, which is chosen at each start. The others never run.
+
+namespace {
+
+class ChoiceActivity : public CQuirnServerMultiInputBaseActivity
+{
+public:
+    using CQuirnServerMultiInputBaseActivity::CQuirnServerMultiInputBaseActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = active && active->stream ? active->stream->nextRow() : nullptr;
+        processed += row != nullptr;
+        return row;
+    }
+    void stop() override
+    {
+        for (const Input &each : inputs)
+            if (!active || &each == active)
+                safeStop(each.stream);
+        CQuirnServerActivity::stop();
+    }
+    void reset() override
+    {
+        active = nullptr;
+        CQuirnServerMultiInputBaseActivity::reset();
+    }
+
+    // To its consumer it is one input
+    IFinalQuirnInput *queryConcreteInput(unsigned idx) override
+    {
+        return CQuirnServerActivity::queryConcreteInput(idx);
+    }
+    IEngineRowStream *queryConcreteOutputStream(unsigned idx) override
+    {
+        return CQuirnServerActivity::queryConcreteOutputStream(idx);
+    }
+    IStrandJunction *queryConcreteOutputJunction(unsigned) const override { return nullptr; }
+    IIndexReadActivityInfo *queryIndexReadActivity() override
+    {
+        return active && active->input ? active->input->queryIndexReadActivity() : &queryDummyIndexReadInfo();
+    }
+
+protected:
+    virtual unsigned choose() = 0; // may lie beyond the inputs: no rows
+
+    void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        const unsigned chosen = choose();
+        const Input *choice = chosen < inputs.size() ? &inputs[chosen] : nullptr;
+        if (choice && choice->input) {
+            choice->input->start(parentExtractSize, parentExtract, paused);
+            startJunction(choice->junction.get());
+        }
+        for (const Input &each : inputs)
+            if (&each != choice)
+                safeStop(each.stream);
+        active = choice;
+    }
+
+private:
+    const Input *active = nullptr; // from start to reset; the others are stopped then
+};
+
+class CQuirnServerIfActivity : public ChoiceActivity
+{
+public:
+    static constexpr unsigned whenTrue = 0, whenFalse = 1, numBranches = 2; // each may be missing
+
+    CQuirnServerIfActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                           IProbeManager *probeManager)
+        : ChoiceActivity(ctx, factory, probeManager, numBranches)
+    {
+    }
+
+protected:
+    unsigned choose() override
+    {
+        const bool cond = helperOf<IHVundIfArg>().isTrue();
+        if (traceStartStop)
+            CTXLOG("IfActivity::startInputs %u - cond = %d", activityId, cond);
+        return cond ? whenTrue : whenFalse;
+    }
+};
+
+class CQuirnServerCaseActivity : public ChoiceActivity
+{
+public:
+    using ChoiceActivity::ChoiceActivity;
+
+protected:
+    unsigned choose() override
+    {
+        const unsigned branch = helperOf<IHVundCaseArg>().getBranchNumber();
+        return numInputs() ? std::min(branch, numInputs() - 1) : 0;
+    }
+};
+
+template <class Base> class ChoiceFactory : public Base
+{
+public:
+    explicit ChoiceFactory(const ActivityNode &node) : Base(node), graphInvariant(node.isGraphInvariant()) {}
+    bool isGraphInvariant() const override { return graphInvariant; }
+
+private:
+    const bool graphInvariant;
+};
+
+/// Input 0 is the base's.
+class CQuirnServerIfActivityFactory : public ChoiceFactory<SimpleServerFactory<CQuirnServerIfActivity>>
+{
+public:
+    using ChoiceFactory::ChoiceFactory;
+
+    void setInput(unsigned idx, unsigned source, unsigned sourceidx) override
+    {
+        if (idx != CQuirnServerIfActivity::whenFalse) {
+            ChoiceFactory::setInput(idx, source, sourceidx);
+            return;
+        }
+        input2 = source;
+        input2idx = sourceidx;
+    }
+    unsigned getInput(unsigned idx, unsigned &sourceidx) const override
+    {
+        if (idx != CQuirnServerIfActivity::whenFalse)
+            return ChoiceFactory::getInput(idx, sourceidx);
+        sourceidx = input2idx;
+        return input2;
+    }
+    unsigned numInputs() const override { return input2 == NotFound ? 1 : 2; }
+
+private:
+    unsigned input2 = NotFound;
+    unsigned input2idx = 0;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerIfActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerIfActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerCaseActivityFactory(const ActivityNode &node)
+{
+    return new ChoiceFactory<SimpleMultiInputFactory<CQuirnServerCaseActivity>>(node);
+}

@@ -1,0 +1,143 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/groups.h"
+#include "platform/runtime/activities/project.h"
+
+// Transforms that carry something from row to row. Each group begins anew.
+
+namespace {
+
+/// ITERATE: each row is made from the one before it.
+class CQuirnServerIterateActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (quirnmem::OwnedRow right = groups.next(*inputStream, [this] { startGroup(); })) {
+            const void *previous = left ? left.get() : defaultRecord.get();
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            if (size32_t size = wrapped([&] { return helper.transform(builder, previous, right.get(), ++counter); })) {
+                left.take(builder.finish(size));
+                groups.keep();
+                ++processed;
+                return left.getLink();
+            }
+        }
+        return nullptr;
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        defaultRecord.clear();
+        left.clear();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        groups.start();
+        startGroup();
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        size32_t size = helper.createDefault(builder);
+        defaultRecord.take(builder.finish(size));
+    }
+
+private:
+    void startGroup()
+    {
+        left.clear();
+        counter = 0;
+    }
+
+    IHVundIterateArg &helper = helperOf<IHVundIterateArg>();
+    KeptGroups groups;
+    quirnmem::OwnedRow defaultRecord; // stands before the first row of each group
+    quirnmem::OwnedRow left;          // the last row made in the group
+    unsigned counter = 0;             // input rows of the group
+};
+
+/// PROCESS: beside the output each transform makes the state for the next one.
+class CQuirnServerProcessActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerActivity::onCreate(newColocalParent);
+        rightMeta = helper.queryRightMeta();
+        rightRowAllocator.take(createRowAllocator(rightMeta));
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (quirnmem::OwnedRow row = groups.next(*inputStream, [this] { startGroup(); })) {
+            RtlDynamicRowBuilder builder(rowAllocator.get());
+            RtlDynamicRowBuilder nextRight(rightRowAllocator.get());
+            if (size32_t size = wrapped(
+                    [&] { return helper.transform(builder, nextRight, row.get(), curRight.get(), ++counter); })) {
+                curRight.take(nextRight.finish(rightMeta->getRecordSize(nextRight.row())));
+                groups.keep();
+                ++processed;
+                return builder.finish(size);
+            }
+        }
+        return nullptr;
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        initialRight.clear();
+        curRight.clear();
+    }
+    void gatherStats(CRuntimeStatisticCollection &merged) const override
+    {
+        CQuirnServerActivity::gatherStats(merged);
+        if (rightRowAllocator)
+            rightRowAllocator->gatherStats(merged);
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        groups.start();
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        RtlDynamicRowBuilder builder(rightRowAllocator.get());
+        size32_t size = helper.createInitialRight(builder);
+        initialRight.take(builder.finish(size));
+        startGroup();
+    }
+
+private:
+    void startGroup()
+    {
+        curRight.link(initialRight.get());
+        counter = 0;
+    }
+
+    IHVundProcessArg &helper = helperOf<IHVundProcessArg>();
+    IOutputMetaData *rightMeta = nullptr; // the helper's
+    Owned<IEngineRowAllocator> rightRowAllocator;
+    KeptGroups groups;
+    quirnmem::OwnedRow initialRight; // the state before the first row of each group
+    quirnmem::OwnedRow curRight;
+    unsigned counter = 0; // input rows of the group
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerIterateActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerIterateActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerProcessActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerProcessActivity>(node);
+}

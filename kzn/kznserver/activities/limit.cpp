@@ -1,0 +1,103 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/buffered.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/debugger/debugger.h"
+#include "platform/runtime/activities/control.h"
+
+// LIMIT: more rows than allowed fail the query, or leave nothing or one row of the helper's instead of them all.
+
+namespace {
+
+class CQuirnServerLimitActivity : public SeeksThrough<>
+{
+public:
+    using SeeksThrough::SeeksThrough;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return checked(inputStream->nextRow(), true);
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra);
+        return checked(row, wasCompleteMatch);
+    }
+    void resetEOF() override { inputStream->resetEOF(); }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        numRows = 0;
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        rowLimit = helper.getRowLimit();
+    }
+
+private:
+    const void *checked(const void *taken, bool counts)
+    {
+        quirnmem::OwnedRow row(taken);
+        if (row && counts) {
+            ++processed;
+            ++numRows;
+        }
+        if (numRows > rowLimit) {
+            row.clear();
+            failLimit();
+        }
+        return row.detach();
+    }
+    [[noreturn]] void failLimit()
+    {
+        if (doTrace(traceLimitExceeded, traceDetailed))
+            CTXLOG("onLimitExceeded line = %d", __LINE__);
+        helper.onLimitExceeded();
+        throwInternalError(); // it has to throw
+    }
+
+    IHVundLimitArg &helper = helperOf<IHVundLimitArg>();
+    uint64_t rowLimit = 0;
+    uint64_t numRows = 0; // of this run
+};
+
+class CQuirnServerSkipLimitActivity : public BufferingActivity
+{
+public:
+    using BufferingActivity::BufferingActivity;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        BufferingActivity::doStart(parentExtractSize, parentExtract, paused);
+        rowLimit = helper.getRowLimit();
+    }
+    void fill() override
+    {
+        if (keepInput(rowLimit))
+            return;
+        rows.clear();
+        if (IDebuggableContext *debugContext = ctx->queryDebugContext())
+            debugContext->checkBreakpoint(DebugStateLimit, nullptr, static_cast<IActivityBase *>(this));
+        if (getKind() == VAKcreaterowlimit)
+            replaceRows([this](ARowBuilder &out) { return helper.transformOnLimitExceeded(out); });
+    }
+
+private:
+    IHVundLimitArg &helper = helperOf<IHVundLimitArg>();
+    uint64_t rowLimit = 0;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerLimitActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerLimitActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerSkipLimitActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerSkipLimitActivity>(node);
+}

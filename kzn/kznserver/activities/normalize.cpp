@@ -1,0 +1,174 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/groups.h"
+#include "platform/runtime/activities/project.h"
+
+// Activities that make any number of rows of each input row.
+
+namespace {
+
+/// NORMALIZE: as many as the helper says.
+class CQuirnServerNormalizeActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        for (;;) {
+            while (curRow != numThisRow) {
+                RtlDynamicRowBuilder builder(rowAllocator.get());
+                ++curRow;
+                if (size32_t size = wrapped([&] { return helper.transform(builder, buffer.get(), curRow); })) {
+                    groups.keep();
+                    ++processed;
+                    return builder.finish(size);
+                }
+            }
+            buffer = groups.next(*inputStream);
+            if (!buffer)
+                return nullptr;
+            curRow = numThisRow = 0;
+            numThisRow = helper.getRowCount(buffer.get());
+        }
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        buffer.clear();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        curRow = numThisRow = 0;
+        groups.start();
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    IHVundNormalizeArg &helper = helperOf<IHVundNormalizeArg>();
+    KeptGroups groups;
+    quirnmem::OwnedRow buffer; // the input row
+    unsigned numThisRow = 0;   // transforms of it
+    unsigned curRow = 0;       // those that were done
+};
+
+/// NORMALIZE CHILD: one of each child row.
+class CQuirnServerNormalizeChildActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        for (;;) {
+            while (curChildRow) {
+                RtlDynamicRowBuilder builder(rowAllocator.get());
+                size32_t size = wrapped([&] {
+                    size32_t made = helper.transform(builder, buffer.get(), curChildRow, ++curRow);
+                    curChildRow = cursor->next();
+                    return made;
+                });
+                if (size) {
+                    groups.keep();
+                    ++processed;
+                    return builder.finish(size);
+                }
+            }
+            buffer = groups.next(*inputStream);
+            if (!buffer)
+                return nullptr;
+            curRow = 0;
+            curChildRow = cursor->first(buffer.get());
+        }
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        curChildRow = nullptr;
+        cursor = nullptr;
+        buffer.clear();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        curRow = 0;
+        curChildRow = nullptr;
+        groups.start();
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        cursor = helper.queryIterator();
+    }
+
+private:
+    IHVundNormalizeChildArg &helper = helperOf<IHVundNormalizeChildArg>();
+    KeptGroups groups;
+    quirnmem::OwnedRow buffer;                 // the input row
+    INormalizeChildIterator *cursor = nullptr; // the helper's
+    const byte *curChildRow = nullptr;         // the next one to transform; the cursor's
+    unsigned curRow = 0;                       // transforms of the input row
+};
+
+/// NORMALIZE LINKED CHILD: the child rows themselves.
+class CQuirnServerNormalizeLinkedChildActivity : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!curChild) {
+            curParent = groups.next(*inputStream);
+            if (!curParent)
+                return nullptr;
+            curChild.link(helper.first(curParent.get()));
+        }
+        quirnmem::OwnedRow result = std::move(curChild);
+        curChild.link(wrapped([&] { return helper.next(); }));
+        groups.keep();
+        ++processed;
+        return result.detach();
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        curParent.clear();
+        curChild.clear();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        groups.start();
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    IHVundNormalizeLinkedChildArg &helper = helperOf<IHVundNormalizeLinkedChildArg>();
+    KeptGroups groups;
+    quirnmem::OwnedRow curParent;
+    quirnmem::OwnedRow curChild; // the next one to return
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerNormalizeActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerNormalizeActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerNormalizeChildActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerNormalizeChildActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerNormalizeLinkedChildActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerNormalizeLinkedChildActivity>(node);
+}

@@ -1,0 +1,217 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/multiinput.h"
+#include "kzn/kznserver/recordpuller.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/flags.h"
+#include "platform/runtime/activities/project.h"
+#include "platform/threads/semaphore.h"
+
+#include <deque>
+
+// A project in two steps. The first prepares the extract for a child query, and runs some rows ahead of the consumer;
+// the second evaluates the query and makes the row when the consumer asks for it.
+//
+// The first step belongs to the puller, on a thread of its own or, when the helper wants it, on the consumer's. Each
+// item that it queues, the ends of groups among them, gives a permit of `ready`, and so does the end of the input: an
+// empty queue behind a permit is the end.
+
+namespace {
+
+struct PrefetchInfo
+{
+    quirnmem::OwnedRow in; // null: the first step dropped it
+    uint64_t recordCount = 0;
+    rtlRowBuilder extract;
+};
+
+class CQuirnServerPrefetchProjectActivity : public CQuirnServerActivity, private IRecordPullerCallback
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    ~CQuirnServerPrefetchProjectActivity() override
+    {
+        interrupt();
+        puller.endThread();
+    }
+
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
+    {
+        if (idx)
+            throwInputOutOfBounds();
+        CQuirnServerActivity::setInput(idx, newSourceIdx, borrowed);
+        puller.setInput(this, newSourceIdx, borrowed);
+    }
+    void connectInputStreams(bool consumerOrdered) override
+    {
+        if (!inputStream) {
+            puller.connectInputStreams(ctx, isInputOrdered(consumerOrdered, 0));
+            inputStream = puller.queryStream();
+        }
+        CQuirnServerActivity::connectInputStreams(consumerOrdered);
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (!eof) {
+            std::unique_ptr<PrefetchInfo> item;
+            if (!takeItem(item)) {
+                eof = true;
+                break;
+            }
+            if (!item) {
+                if (std::exchange(anyThisGroup, false))
+                    return nullptr;
+                continue;
+            }
+            if (const void *row = item->in ? project(*item) : nullptr) {
+                anyThisGroup = true;
+                ++processed;
+                return row;
+            }
+        }
+        return nullptr;
+    }
+    void stop() override
+    {
+        interrupt();
+        puller.endThread();
+        CQuirnServerActivity::stop();
+    }
+    void reset() override
+    {
+        CQuirnServerActivity::reset();
+        puller.reset();
+        pulled.clear();
+        startFailure.clear();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        eof = anyThisGroup = false;
+        recordCount = 0;
+        unsigned preload = helper.getLookahead();
+        if (!preload)
+            preload = unsigned(ctx->queryOptions().prefetchProjectPreload);
+        space.reinitialise(preload);
+        ready.reinitialise(0);
+        puller.start(parentExtractSize, parentExtract, paused, preload, !isThreaded, ctx);
+    }
+
+private:
+    // ---- On the puller's side
+    void processRow(const void *takenRow) override
+    {
+        quirnmem::OwnedRow row(takenRow);
+        auto item = std::make_unique<PrefetchInfo>();
+        ++recordCount;
+        if (helper.preTransform(item->extract, row.get(), recordCount)) {
+            item->in = std::move(row);
+            item->recordCount = recordCount;
+        }
+        queueItem(std::move(item));
+    }
+    void processEOG() override
+    {
+        recordCount = 0;
+        queueItem(nullptr);
+    }
+    void processDone() override
+    {
+        if (isThreaded)
+            ready.signal();
+    }
+    void processGroup(const ConstPointerArray &) override { throwInternalError(); }
+    bool fireException(IException *e) override
+    {
+        if (isThreaded) {
+            ready.interrupt(linked(e));
+            space.interrupt(linked(e));
+        } else
+            startFailure.set(e);
+        return true;
+    }
+    void queueItem(std::unique_ptr<PrefetchInfo> item)
+    {
+        {
+            LockScope block(pulledCrit);
+            pulled.push_back(std::move(item));
+        }
+        if (isThreaded) {
+            ready.signal();
+            space.wait();
+        }
+    }
+
+    // ---- On the consumer's side
+    /// False: the input has ended. A null item ends a group.
+    bool takeItem(std::unique_ptr<PrefetchInfo> &item)
+    {
+        if (isThreaded)
+            ready.wait();
+        else {
+            if (startFailure)
+                throw startFailure.getLink();
+            puller.pullRecords(1);
+        }
+        LockScope block(pulledCrit);
+        if (pulled.empty())
+            return false;
+        item = std::move(pulled.front());
+        pulled.pop_front();
+        space.signal();
+        return true;
+    }
+    /// Null: the transform dropped it.
+    const void *project(PrefetchInfo &item)
+    {
+        if (returnRowsUnchanged)
+            return item.in.detach();
+        IVundChildGraph *childQuery = helper.queryChildQuery();
+        Owned<IOxtGraphResults> results(childQuery ? childQuery->evaluate(item.extract.size(), item.extract.bytes())
+                                                   : nullptr);
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        size32_t size =
+            wrapped([&] { return helper.transform(builder, item.in.get(), results.get(), item.recordCount); });
+        return size ? builder.finish(size) : nullptr;
+    }
+    void interrupt()
+    {
+        space.interrupt();
+        ready.interrupt();
+    }
+
+    IHVundPrefetchProjectArg &helper = helperOf<IHVundPrefetchProjectArg>();
+    const unsigned flags = helper.getFlags();
+    const bool isThreaded = !(flags & PPFsequential); // the puller has a thread
+    const bool returnRowsUnchanged = flags & PPFnulltransform;
+
+    InterruptableSemaphore ready;
+    InterruptableSemaphore space;                     // items that the puller may still queue before it waits
+    CriticalSection pulledCrit;                       // `pulled`
+    std::deque<std::unique_ptr<PrefetchInfo>> pulled; // null entries end groups
+    uint64_t recordCount = 0;                         // input rows of the group; the puller's
+    Linked<IException> startFailure;                  // without a thread: of what was pulled at the start
+    bool eof = false;
+    bool anyThisGroup = false; // rows were returned since the last end of a group
+    RecordPullerThread puller{false};
+};
+
+class CQuirnServerPrefetchProjectActivityFactory : public SimpleServerFactory<CQuirnServerPrefetchProjectActivity>
+{
+public:
+    explicit CQuirnServerPrefetchProjectActivityFactory(const ActivityNode &node) : SimpleServerFactory(node)
+    {
+        optStableInput = false;
+    }
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerPrefetchProjectActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerPrefetchProjectActivityFactory(node);
+}

@@ -1,0 +1,102 @@
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/control.h"
+#include "platform/runtime/xmlwriter.h"
+
+// TRACE: some of the rows go to the query's log; all of them go on.
+
+namespace {
+
+class CQuirnServerTraceActivity : public SeeksThrough<>
+{
+public:
+    CQuirnServerTraceActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                              IProbeManager *probeManager)
+        : SeeksThrough(ctx, factory, probeManager)
+    {
+        REQUIRE_AS(meta.hasXML(), "meta.hasXML()");
+    }
+
+    bool isPassThrough() const override { return true; }
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerActivity::onCreate(newColocalParent);
+        traceEnabled = ctx->queryOptions().traceEnabled && !isBlind();
+    }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return traced(inputStream->nextRow());
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        return traced(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
+    }
+    void resetEOF() override { inputStream->resetEOF(); }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        keepLimit = 0;
+        if (!traceEnabled || !helper.canMatchAny())
+            return;
+        keepLimit = helper.getKeepLimit();
+        if (keepLimit == NotFound)
+            keepLimit = ctx->queryOptions().traceLimit;
+        skip = helper.getSkip();
+        restartSample();
+        name.reset(helper.getName());
+    }
+
+private:
+    const void *traced(const void *taken)
+    {
+        quirnmem::OwnedRow row(taken);
+        if (row) {
+            if (keepLimit && helper.accepts(row.get()))
+                traceAccepted(row.get());
+            ++processed;
+        }
+        return row.detach();
+    }
+    void traceAccepted(const void *row)
+    {
+        if (skip) {
+            --skip;
+            return;
+        }
+        if (sample) {
+            --sample;
+            return;
+        }
+        CommonXmlWriter xml(XWFnoindent);
+        meta.queryMeta()->toXML(static_cast<const byte *>(row), xml);
+        const char *tag = name ? name.get() : "Row";
+        CTXLOG("TRACE: <%s>%s<%s>", tag, xml.str(), tag);
+        --keepLimit;
+        restartSample();
+    }
+    void restartSample()
+    {
+        unsigned interval = helper.getSample();
+        sample = interval ? interval - 1 : 0;
+    }
+
+    IHVundTraceArg &helper = helperOf<IHVundTraceArg>();
+    RtlText name;           // null: "Row"
+    unsigned keepLimit = 0; // rows that may still be logged
+    unsigned skip = 0;      // accepted rows to pass over first
+    unsigned sample = 0;    // and before the next one
+    bool traceEnabled = false;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerTraceActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerTraceActivity>(node);
+}

@@ -1,0 +1,136 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/action.h"
+#include "kzn/kznserver/pieces.h"
+#include "platform/runtime/activities/flags.h"
+
+// WHEN: actions before, beside and after the rows of a dataset, or another action. Those afterwards depend on how it
+// went.
+
+namespace {
+
+template <class Base> class WhenBase : public Base
+{
+public:
+    using Base::Base;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        savedExtractSize = parentExtractSize;
+        savedExtract = parentExtract;
+        Base::doStart(parentExtractSize, parentExtract, paused);
+        this->executeDependencies(parentExtractSize, parentExtract, WhenBeforeId);
+        this->executeDependencies(parentExtractSize, parentExtract, WhenParallelId);
+    }
+    /// `completed`: all was done that is to be done before the actions afterwards.
+    void stopWhen(bool completed)
+    {
+        if (this->state == STATEreset || (!completed && !this->aborted)) {
+            stopActions(WhenSuccessId);
+            stopActions(WhenFailureId);
+        } else if (this->state != STATEstopped) {
+            stopActions(this->aborted ? WhenSuccessId : WhenFailureId);
+            runActions(this->aborted ? WhenFailureId : WhenSuccessId);
+        }
+        Base::stop();
+    }
+
+private:
+    void stopActions(int controlId) { this->stopDependencies(savedExtractSize, savedExtract, controlId); }
+    /// Their failures are the query's, not those of whoever stops the activity.
+    void runActions(int controlId)
+    {
+        Owned<IException> failure;
+        try {
+            this->executeDependencies(savedExtractSize, savedExtract, controlId);
+            return;
+        } catch (IException *e) {
+            failure.take(e);
+        } catch (...) {
+            failure.take(
+                makeErrorf(errorInternal, "Unknown exception caught at %s:%d", sanitizeSourceFile(__FILE__), __LINE__));
+        }
+        this->ctx->notifyException(failure.get());
+        stopActions(controlId);
+    }
+
+    unsigned savedExtractSize = 0;
+    const byte *savedExtract = nullptr; // the caller's, until the activity stops
+};
+
+class CQuirnServerWhenActivity : public WhenBase<CQuirnServerActivity>
+{
+public:
+    using WhenBase::WhenBase;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = failing([&] { return inputStream->nextRow(); });
+        if (row)
+            ++processed;
+        else if (eogseen)
+            eofseen = true;
+        eogseen = !row;
+        return row;
+    }
+    void stop() override { stopWhen(eofseen || (eogseen && !meta.isGrouped())); }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        eofseen = eogseen = false;
+        failing([&] { WhenBase::doStart(parentExtractSize, parentExtract, paused); });
+    }
+
+private:
+    template <class Step> auto failing(Step step) -> decltype(step())
+    {
+        try {
+            return step();
+        } catch (...) {
+            aborted = true;
+            throw;
+        }
+    }
+
+    bool eofseen = false;
+    bool eogseen = false; // the last item was a null
+};
+
+class CQuirnServerWhenActionActivity : public WhenBase<CQuirnServerActionBaseActivity>
+{
+public:
+    using WhenBase::WhenBase;
+
+    void stop() override { stopWhen(completed); }
+    void reset() override
+    {
+        WhenBase::reset();
+        completed = false;
+    }
+
+protected:
+    void doExecuteAction(unsigned parentExtractSize, const byte *parentExtract) override
+    {
+        constexpr int theAction = 1;
+        executeDependencies(parentExtractSize, parentExtract, theAction);
+        completed = true;
+    }
+
+private:
+    std::atomic<bool> completed{false}; // others may stop it while it runs
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerWhenActivityFactory(const ActivityNode &node)
+{
+    return new SimpleServerFactory<CQuirnServerWhenActivity>(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerWhenActionActivityFactory(const ActivityNode &node)
+{
+    return new RootSinkFactory<CQuirnServerWhenActionActivity>(node);
+}

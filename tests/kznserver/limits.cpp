@@ -1,0 +1,195 @@
+#include "kzn/kznserver/activity.h"
+#include "platform/runtime/activities/control.h"
+#include "tests/kznserver/ids.h"
+
+// Guards of a stream: limits, catches, traces.
+
+namespace {
+
+// ---- LIMIT -------------------------------------------------------------------------------------------------------
+
+/// At most so many rows; else the row 99, or none for a limit of 0.
+struct Limit : CVundArgOf<IHVundLimitArg>
+{
+    Limit(IOutputMetaData *meta, uint64_t limit) : CVundArgOf(meta), limit(limit) {}
+    uint64_t getRowLimit() override { return limit; }
+    size32_t transformOnLimitExceeded(ARowBuilder &out) override { return limit ? writeId(out, 99) : 0; }
+    const uint64_t limit;
+};
+
+TEST(Limit, CountsTheRowsOfTheRun)
+{
+    struct Case
+    {
+        const char *rows;
+        uint64_t limit;
+        bool isExceeded;
+    };
+    const std::string failure = "ERROR 3108: Row limit exceeded";
+    for (const Case &c : {Case{"1; 2; 3", 3, false}, Case{"1; 2; 3; 4", 3, true}, Case{"1 | 2 | 3", 3, false},
+                          Case{"1 | 2; 3 | 4", 3, true}, Case{"", 0, false}, Case{"1", 0, true}}) {
+        auto run = [&](VundActivityKind kind) { return runOnIds<Limit>(kind, c.rows, c.limit); };
+        EXPECT_EQ(run(VAKlimit), c.isExceeded ? failure : c.rows) << c.rows;
+        EXPECT_EQ(run(VAKskiplimit), c.isExceeded ? "" : c.rows) << c.rows;
+        EXPECT_EQ(run(VAKcreaterowlimit), c.isExceeded ? (c.limit ? "99" : "") : c.rows) << c.rows;
+    }
+}
+
+// ---- CATCH -------------------------------------------------------------------------------------------------------
+
+struct Catch : CVundArgOf<IHVundCatchArg>
+{
+    explicit Catch(bool raises = true) : CVundArgOf(idMeta()), raises(raises) {}
+    void onStart(const byte *extract, MemoryBuffer *extra) override
+    {
+        CVundArgOf::onStart(extract, extra);
+        isStarted = true;
+    }
+    void onException() override
+    {
+        if (raises)
+            throwError(5, "caught");
+    }
+    size32_t transformException(ARowBuilder &out, IException *e) override
+    {
+        return writeId(out, isStarted ? unsigned(e->errorCode()) : 0);
+    }
+    const bool raises;
+    bool isStarted = false;
+};
+
+/// Fails before it gives a row.
+class Failing : public CQuirnServerActivity
+{
+public:
+    enum class At
+    {
+        start,
+        foreignStart,
+        foreignRow,
+        execute
+    };
+
+    Failing(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager, At at)
+        : CQuirnServerActivity(ctx, factory, probeManager), at(at)
+    {
+    }
+    const void *nextRow() override
+    {
+        if (at == At::foreignRow)
+            throw 1;
+        ADD_FAILURE() << "read without a start";
+        return nullptr;
+    }
+    void execute(unsigned, const byte *) override { throwError(42, "cannot"); }
+    void stopSink(unsigned) override {}
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        if (at == At::start)
+            throwError(42, "cannot");
+        if (at == At::foreignStart)
+            throw 1;
+    }
+
+private:
+    const At at;
+};
+
+TEST(Catch, LeavesNothingOrTheHelpersRow)
+{
+    auto run = [](const char *kind, const char *rows, bool fails, bool raises = true) {
+        TestGraph graph(("<Activity id='1' kind='inlinetable'/><Activity id='2' in='1' kind='" + std::string(kind) +
+                         "'/><Activity id='3' kind='workunitwrite' in='2'/>")
+                            .c_str());
+        graph.rows(1, idLayout, rows).helper(2, [=] { return new Catch(raises); });
+        if (fails)
+            graph.failure(1, 42, "cannot");
+        return graph.run();
+    };
+    for (const char *kind : {"catch", "skipcatch", "createrowcatch"})
+        EXPECT_EQ(run(kind, "1; 2; 3", false), "1; 2; 3") << kind;
+    EXPECT_EQ(run("catch", "1; 2", true), "ERROR 5: caught");
+    EXPECT_EQ(run("catch", "1; 2", true, false).substr(0, 11), "ERROR 1413:");
+    EXPECT_EQ(run("skipcatch", "1; 2", true), "");
+    EXPECT_EQ(run("createrowcatch", "1; 2", true), "42");
+}
+
+TEST(Catch, TakesFailuresOfTheStart)
+{
+    using At = Failing::At;
+    auto run = [](At at) {
+        const bool isAction = at == At::execute;
+        TestGraph graph(("<Activity id='1' kind='inlinetable'/>"
+                         "<Activity id='2' kind='createrowcatch' in='1'" +
+                         std::string(isAction ? " after='4'" : "") +
+                         "/><Activity id='3' kind='workunitwrite' in='2'/>"
+                         "<Activity id='4' kind='sideeffect'/>")
+                            .c_str());
+        auto make = [=](auto... with) { return new Failing(with..., at); };
+        if (isAction)
+            graph.rows(1, idLayout, "1");
+        else
+            graph.activity(1, make);
+        graph.activity(4, make).helper(2, [] { return new Catch; });
+        return graph.run();
+    };
+    EXPECT_EQ(run(At::start), "42");
+    EXPECT_EQ(run(At::execute), "42"); // before the helper was started
+    EXPECT_EQ(run(At::foreignStart), "1413");
+    EXPECT_EQ(run(At::foreignRow), "1413");
+}
+
+// ---- TRACE -------------------------------------------------------------------------------------------------------
+
+struct Trace : CVundArgOf<IHVundTraceArg>
+{
+    Trace(unsigned keep, unsigned skip, unsigned sample, const char *name)
+        : CVundArgOf(idMeta()), keep(keep), skip(skip), sample(sample), name(name)
+    {
+    }
+    unsigned getKeepLimit() override { return keep; }
+    unsigned getSkip() override { return skip; }
+    unsigned getSample() override { return sample; }
+    char *getName() override { return rtlCopyText(name); }
+    bool accepts(const void *row) override { return idOf(row) != 100; }
+    const unsigned keep, skip, sample;
+    const char *const name;
+};
+
+TEST(Trace, LogsTheRowsThatTheHelperSelects)
+{
+    auto traced = [](unsigned keep, unsigned skip, unsigned sample, const char *name = nullptr, bool enabled = true) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='trace' in='1'/>"
+                        "<Activity id='3' kind='workunitwrite' in='2'/>");
+        graph.options().traceEnabled = enabled;
+        graph.options().traceLimit = 3;
+        const std::string rows = "100; " + listIds(1, 20);
+        graph.rows(1, idLayout, rows.c_str());
+        graph.helper(2, [=] { return new Trace(keep, skip, sample, name); });
+        EXPECT_EQ(graph.run(), rows);
+        std::string found, log = graph.log();
+        for (size_t at = 0; (at = log.find("TRACE: ", at)) != std::string::npos;) {
+            at += 7;
+            found += log.substr(at, log.find('\n', at) - at) + "\n";
+        }
+        EXPECT_EQ(found.substr(0, found.size() / 2), found.substr(found.size() / 2)); // two runs
+        return found.substr(0, found.size() / 2);
+    };
+    EXPECT_EQ(traced(2, 2, 3), "<Row><id>5</id><Row>\n<Row><id>8</id><Row>\n");
+    EXPECT_EQ(traced(2, 0, 1, "It"), "<It><id>1</id><It>\n<It><id>2</id><It>\n");
+    EXPECT_EQ(traced(NotFound, 17, 0), "<Row><id>18</id><Row>\n<Row><id>19</id><Row>\n<Row><id>20</id><Row>\n");
+    EXPECT_EQ(traced(NotFound, 0, 0, nullptr, false), "");
+}
+
+// ---- PULL --------------------------------------------------------------------------------------------------------
+
+TEST(Pull, ReturnsItsInput)
+{
+    for (const char *rows : {"1; 2; 3", "1; 2 | 3 | 4", ""})
+        EXPECT_EQ(runOnIds<CVundArgOf<IHVundArg>>(VAKpull, rows), rows);
+}
+
+} // namespace
