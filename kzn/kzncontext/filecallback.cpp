@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznfile/dynamicfiles.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznqueue/packet.h"
 #include "platform/udp/transport.h"
@@ -19,7 +20,10 @@ void answerFileCallback(IQuirnAgentContext &ctx, const QuirnPacketHeader &header
     answerHeader.retries = 0;
     MemoryBuffer answer(sizeof(answerHeader), &answerHeader);
     answer.append(lfn);
-    file->serializePartial(answer, header.channel, isLocal);
+    MemoryBuffer information;
+    file->serializePartial(information, header.channel, isLocal);
+    packFileInformation(information);
+    answer.append(information.length(), information.toByteArray());
     Owned<IQuirnQueryPacket> packet(createQuirnPacket(answer));
     QOQ->sendPacket(packet.get(), ctx);
 }

@@ -7,6 +7,7 @@
 #include "kzn/kznfile/filecache.h"
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
+#include "platform/io/compress.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/threads/lock.h"
 #include "platform/udp/messagepacker.h"
@@ -14,7 +15,30 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
 #include <vector>
+
+// Takes the place of the file's kind, with which the description begins.
+constexpr byte packedInformation = 0xff;
+
+void packFileInformation(MemoryBuffer &information)
+{
+    constexpr unsigned fitsAnyDatagram = 32768;
+    if (information.length() <= fitsAnyDatagram)
+        return;
+    MemoryBuffer packed;
+    packed.append(packedInformation);
+    compressToBuffer(packed, information.length(), information.toByteArray(), COMPRESS_METHOD_LZ4);
+    information.swap(packed);
+}
+
+static void unpackFileInformation(MemoryBuffer &information, MemoryBuffer &unpacked)
+{
+    if (!information.remaining() || information.peek<byte>() != packedInformation)
+        return;
+    information.skip(1);
+    decompressToBuffer(unpacked, information);
+}
 
 namespace {
 
@@ -79,6 +103,10 @@ public:
             StringBuffer packet;
             logctx.CTXLOG("lookupDynamicFile %s for packet %s", lfn, header.toString(packet).text());
         }
+        const bool isContinued = header.continueSequence & ~CONTINUE_SEQUENCE_SKIPTO;
+        if (isContinued)
+            if (const IResolvedFile *known = findOfRequest(lfn, header, isLocal))
+                return known;
         if (!cacheDate.isNull())
             if (const IResolvedFile *known = find(lfn, cacheDate, checksum, header, isOpt, isLocal))
                 return known;
@@ -86,13 +114,16 @@ public:
                                isLocal};
         if (!made.file->isSuperFile())
             add(made);
+        noteRequest(made, header.uid);
         return made.file.getLink();
     }
     void releaseAll() override
     {
         std::vector<DynamicFile> released; // outside the lock: the last release of a file takes others
+        std::deque<RequestsFile> releasedToo;
         LockScope block(crit);
         released.swap(files);
+        releasedToo.swap(ofRequests);
     }
 
 private:
@@ -103,6 +134,12 @@ private:
         ServerIdentifier server;
         bool isOpt;
         bool isLocal; // only the parts of that channel are known
+    };
+    /// What a request reads, its continuations read, too: they need not ask again, whatever the file's date says.
+    struct RequestsFile
+    {
+        DynamicFile found;
+        ruid_t uid;
     };
 
     static Linked<const IResolvedFile> fetch(const IQuirnContextLogger &logctx, const char *lfn,
@@ -115,15 +152,21 @@ private:
             logctx.CTXLOG("Processing information from server in response to %s",
                           callback.queryHeader().toString(text).text());
         }
-        return Linked<const IResolvedFile>(Owned<const IResolvedFile>(createResolvedFile(lfn, information)).get());
+        MemoryBuffer unpacked;
+        unpackFileInformation(information, unpacked);
+        MemoryBuffer &plain = unpacked.length() ? unpacked : information;
+        return Linked<const IResolvedFile>(Owned<const IResolvedFile>(createResolvedFile(lfn, plain)).get());
     }
 
     const IResolvedFile *find(const char *lfn, const CDateTime &date, unsigned checksum,
                               const QuirnPacketHeader &header, bool isOpt, bool isLocal);
     void add(const DynamicFile &made);
+    const IResolvedFile *findOfRequest(const char *lfn, const QuirnPacketHeader &header, bool isLocal);
+    void noteRequest(const DynamicFile &made, ruid_t uid);
 
     CriticalSection crit;
-    std::vector<DynamicFile> files; // those used last are in front
+    std::deque<RequestsFile> ofRequests; // the latest ones
+    std::vector<DynamicFile> files;      // those used last are in front
 };
 
 const IResolvedFile *CAgentDynamicFileCache::find(const char *lfn, const CDateTime &date, unsigned checksum,
@@ -157,6 +200,27 @@ void CAgentDynamicFileCache::add(const DynamicFile &made)
     for (; files.size() > tableSize; files.pop_back())
         dropped.push_back(std::move(files.back()));
     files.insert(files.begin(), made);
+}
+
+const IResolvedFile *CAgentDynamicFileCache::findOfRequest(const char *lfn, const QuirnPacketHeader &header,
+                                                           bool isLocal)
+{
+    LockScope block(crit);
+    for (const auto &[found, uid] : ofRequests)
+        if (uid == header.uid && found.server == header.serverId && found.channel == header.channel &&
+            found.isLocal == isLocal && equalNoCase(found.file->queryFileName(), lfn))
+            return found.file.getLink();
+    return nullptr;
+}
+
+void CAgentDynamicFileCache::noteRequest(const DynamicFile &made, ruid_t uid)
+{
+    constexpr size_t most = 100;
+    std::vector<RequestsFile> dropped;
+    LockScope block(crit);
+    for (; ofRequests.size() >= most; ofRequests.pop_back())
+        dropped.push_back(std::move(ofRequests.back()));
+    ofRequests.push_front({made, uid});
 }
 
 } // namespace

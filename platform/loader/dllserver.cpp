@@ -3,7 +3,7 @@
 #include "platform/core/hash.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllentry.h"
-#include "platform/store/store.h"
+#include "platform/store/backend.h"
 #include "platform/threads/lock.h"
 
 #include <cerrno>
@@ -25,24 +25,31 @@ void checkName(const char *name)
 }
 
 /// "Dlls/Dll[@name='...']" in the cluster store: @path, where it was published from, and @hash. Null: none, or no
-/// store.
-Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode)
+/// store. "DllFiles/Dll[@name='...']" holds the file itself where machines share no disk.
+Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode, const char *collection = "Dlls")
 {
     if (!querySessionManager().queryOwnSession())
         return {};
-    StringBuffer entry("Dlls/Dll[@name=");
+    StringBuffer entry(collection);
+    entry.append("/Dll[@name=");
     appendPathValue(entry, name).append(']');
     return Owned<IRemoteConnection>(querySDS().connect(entry.text(), 0, mode, storeTimeoutMs));
 }
 Owned<IRemoteConnection> findRegistered(const char *name) { return connectToDll(name, StoreModeNone); }
 
-StringBuffer hashOfFile(const char *path)
+StringBuffer readLibrary(const char *path)
 {
-    StringBuffer bytes, hash;
+    StringBuffer bytes;
     if (!readWholeFile(path, bytes)) {
         int code = errno;
         throwErrorf(MSGAUD_operator, code, "Cannot open query library %s: %s", path, strerror(code));
     }
+    return bytes;
+}
+
+StringBuffer hashOf(const StringBuffer &bytes)
+{
+    StringBuffer hash;
     hash.appendFormat("%016llx", static_cast<unsigned long long>(hashBytes64(bytes.length(), bytes.text(), 0)));
     return hash;
 }
@@ -159,8 +166,16 @@ void DllServer::fetch(const char *name, const char *path)
     StringBuffer unfinished(path);
     unfinished.append(".fetch-").append(int(getpid()));
     Owned<IFile> from(createFileObject(source)), to(createFileObject(unfinished.text()));
-    copyFile(to.get(), from.get());
-    if (strcmp(hashOfFile(unfinished.text()).text(), hash ? hash : "") != 0) {
+    if (Owned<IRemoteConnection> stored = connectToDll(name, StoreModeNone, "DllFiles")) {
+        MemoryBuffer bytes;
+        stored->queryTree()->readBinary(nullptr, bytes);
+        Owned<IFileIO> out(to->open(IFOcreate));
+        out->write(0, bytes.length(), bytes.toByteArray());
+        out->close();
+    } else {
+        copyFile(to.get(), from.get());
+    }
+    if (strcmp(hashOf(readLibrary(unfinished.text())).text(), hash ? hash : "") != 0) {
         to->remove();
         throwErrorf(MSGAUD_operator, DllErrDamaged, "Query library %s is damaged: %s has other contents than published",
                     name, source);
@@ -171,14 +186,19 @@ void DllServer::fetch(const char *name, const char *path)
 void DllServer::registerDll(const char *name, const char *kind, const char *dllPath)
 {
     checkName(name);
-    StringBuffer hash = hashOfFile(dllPath);
+    const StringBuffer bytes = readLibrary(dllPath);
+    if (querySessionManager().queryOwnSession() && getStoreBackend()->isForManyMachines()) {
+        Owned<IRemoteConnection> stored = connectToDll(name, StoreModeWrite | StoreModeCreate, "DllFiles");
+        stored->queryTree()->writeBinary(nullptr, bytes.length(), bytes.text());
+        stored->commit();
+    }
     Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite | StoreModeCreate);
     if (!entry)
         throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s cannot be published without a cluster store",
                     name);
     entry->queryTree()->setAttribute("@kind", kind);
     entry->queryTree()->setAttribute("@path", dllPath);
-    entry->queryTree()->setAttribute("@hash", hash.text());
+    entry->queryTree()->setAttribute("@hash", hashOf(bytes).text());
     entry->commit();
 }
 
@@ -186,8 +206,9 @@ void DllServer::registerDll(const char *name, const char *kind, const char *dllP
 void DllServer::removeDll(const char *name, bool removeDlls, bool)
 {
     checkName(name);
-    if (Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite))
-        entry->close(true);
+    for (const char *collection : {"Dlls", "DllFiles"})
+        if (Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite, collection))
+            entry->close(true);
     LockScope block(lock);
     StringBuffer path;
     if (removeDlls && findLocal(name, path))

@@ -34,6 +34,9 @@ struct StoreEntry
 class IStoreBackend : public IInterface
 {
 public:
+    /// Machines that have no disk in common use it: files that all need go into it.
+    virtual bool isForManyMachines() const = 0;
+
     virtual SessionId openSession(const char *info) = 0;
     /// With all that belongs to it: locks, waiters, ephemeral entries, its place among the servers.
     virtual void closeSession(SessionId session) = 0;

@@ -150,6 +150,7 @@ public:
     PostgresStore(const Access &access, bool mustExist);
     ~PostgresStore() override { listener->stop(); }
 
+    bool isForManyMachines() const override { return true; }
     unsigned queryMark() override { return listener->query(); }
     void waitForChange(unsigned mark, unsigned timeoutMs) override { listener->wait(mark, timeoutMs); }
     void wakeWaiters() override { listener->raise(); }

@@ -77,6 +77,7 @@ class SqliteStore final : public SqlStore
 public:
     explicit SqliteStore(const char *directory);
 
+    bool isForManyMachines() const override { return false; }
     unsigned queryMark() override { return signal->query(); }
     void waitForChange(unsigned mark, unsigned timeoutMs) override { signal->wait(mark, timeoutMs); }
     void wakeWaiters() override { signal->raise(); }

@@ -11,6 +11,7 @@ struct Collection
 };
 constexpr Collection collections[] = {
     {"Dlls/Dll", "@name"},
+    {"DllFiles/Dll", "@name"},
     {"Files/File", "@name"},
     {"Files/SuperFile", "@name"},
     {"FileAccess/File", "@name"},

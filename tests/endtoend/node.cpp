@@ -13,12 +13,12 @@
 
 namespace fs = std::filesystem;
 
-static fs::path builtIn(const char *folder)
+std::string builtFile(const std::string &name)
 {
-    return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / folder;
+    return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / name;
 }
 
-static std::string readAll(const std::string &path)
+std::string readFile(const std::string &path)
 {
     std::ifstream file(path);
     return {std::istreambuf_iterator<char>(file), {}};
@@ -26,8 +26,8 @@ static std::string readAll(const std::string &path)
 
 // ---- The client ----------------------------------------------------------------------------------------------------
 
-HttpClient::HttpClient(unsigned short port)
-    : address("http://127.0.0.1:" + std::to_string(port) + "/"), curl(curl_easy_init())
+HttpClient::HttpClient(unsigned short port, const std::string &host)
+    : address("http://" + host + ":" + std::to_string(port) + "/"), curl(curl_easy_init())
 {
 }
 
@@ -79,7 +79,7 @@ void NodeTest::SetUp()
     directory = pattern;
     std::vector<std::string> publishing{"--config=node.yaml", "--querySet=examples"};
     for (const char *query : queries) {
-        fs::copy_file(builtIn("lib") / (std::string("lib") + query + ".so"), libraryPath(query));
+        fs::copy_file(builtFile(std::string("lib/lib") + query + ".so"), libraryPath(query));
         publishing.push_back(libraryPath(query));
     }
     port = reservePort();
@@ -101,7 +101,7 @@ void NodeTest::SetUp()
                                                "  storeDirectory: "
                                             << storeDirectory() << "\n";
     ASSERT_EQ(run("quirnpublish", publishing), 0);
-    node = start("quirn", {"--config=node.yaml"}, "node.log");
+    node = startProgram(directory, "quirn", {"--config=node.yaml"}, "node.log");
     ASSERT_GT(node, 0);
     for (int i = 0; i < 6000 && tail().find("Waiting for queries") == std::string::npos; i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -118,32 +118,38 @@ void NodeTest::TearDown()
     fs::remove_all(directory);
 }
 
-int NodeTest::start(const std::string &program, std::vector<std::string> arguments, const std::string &output)
+int startProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,
+                 const std::string &output, std::vector<std::string> environment)
 {
-    std::string path = builtIn("bin") / program;
-    std::vector<char *> argv{path.data()};
+    std::string path = builtFile("bin/" + program);
+    std::vector<char *> argv{path.data()}, variables;
     for (std::string &argument : arguments)
         argv.push_back(argument.data());
     argv.push_back(nullptr);
+    for (char **variable = environ; *variable; ++variable)
+        variables.push_back(*variable);
+    for (std::string &variable : environment)
+        variables.push_back(variable.data());
+    variables.push_back(nullptr);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addchdir_np(&actions, directory.c_str());
     posix_spawn_file_actions_addopen(&actions, 1, output.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND, 0600);
     posix_spawn_file_actions_adddup2(&actions, 1, 2);
     pid_t process = 0;
-    int failure = posix_spawn(&process, path.c_str(), &actions, nullptr, argv.data(), environ);
+    int failure = posix_spawn(&process, path.c_str(), &actions, nullptr, argv.data(), variables.data());
     posix_spawn_file_actions_destroy(&actions);
     return failure ? -1 : process;
 }
 
 int NodeTest::run(const std::string &program, std::vector<std::string> arguments, std::string *output)
 {
-    int process = start(program, std::move(arguments), "output");
+    int process = startProgram(directory, program, std::move(arguments), "output");
     int status = -1;
     if (process < 0 || waitpid(process, &status, 0) != process)
         return -1;
     if (output)
-        *output = readAll(directory + "/output");
+        *output = readFile(directory + "/output");
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
@@ -154,13 +160,13 @@ int NodeTest::publish(const std::string &library, const std::string &query)
 
 long NodeTest::residentKiB() const
 {
-    std::string status = readAll("/proc/" + std::to_string(node) + "/status");
+    std::string status = readFile("/proc/" + std::to_string(node) + "/status");
     return atol(status.c_str() + status.find("VmRSS:") + 6);
 }
 
 std::string NodeTest::tail() const
 {
     constexpr size_t enough = 4000;
-    std::string log = readAll(directory + "/node.log");
+    std::string log = readFile(directory + "/node.log");
     return log.size() > enough ? log.substr(log.size() - enough) : log;
 }

@@ -17,7 +17,7 @@ struct Reply
 class HttpClient
 {
 public:
-    explicit HttpClient(unsigned short port);
+    explicit HttpClient(unsigned short port, const std::string &host = "127.0.0.1");
     ~HttpClient();
     HttpClient(const HttpClient &) = delete;
     HttpClient &operator=(const HttpClient &) = delete;
@@ -37,6 +37,13 @@ private:
     long connections = 0;
 };
 
+/// Runs one of the project's programs in that directory, where its output goes to the file `output`. Its process, or
+/// -1.
+int startProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,
+                 const std::string &output, std::vector<std::string> environment = {});
+std::string builtFile(const std::string &name); // such as "lib/libpeople.so"
+std::string readFile(const std::string &path);
+
 class NodeTest : public testing::Test
 {
 protected:
@@ -54,8 +61,6 @@ protected:
     unsigned short port = 0;
 
 private:
-    int start(const std::string &program, std::vector<std::string> arguments, const std::string &output);
-
     std::string directory;
     int node = 0;
 };

@@ -141,6 +141,8 @@ private:
         MemoryBuffer stamp;
         date.serialize(stamp);
         answer.writeAt(1, stamp.peek<uint64_t>());
+        packFileInformation(answer);
+        EXPECT_LT(answer.length(), 65000u) << "one datagram";
     }
     void Link() const override { CInterfaceOf<IQuirnOutputQueueManager>::Link(); }
     bool Release() const override { return CInterfaceOf<IQuirnOutputQueueManager>::Release(); }
@@ -194,6 +196,17 @@ TEST(DynamicFiles, AreAskedForUntilTheServerAnswersAndThenKept)
     EXPECT_EQ(server.numAsked, 7u);
 
     date.clear();
+    packet.continueSequence = 1;
+    Owned<const IResolvedFile> continued = find(true);
+    EXPECT_EQ(find(true).get(), continued.get()) << "the same request";
+    EXPECT_EQ(server.numAsked, 7u);
+    packet.continueSequence = 0;
+
+    Owned<IResolvedFileCreator> large(createResolvedFile("a::file", nullptr, false));
+    large->addSubFile(createFile(3000, "unsigned4 id", 5).get(), nullptr);
+    server.file.take(large.detach());
+    EXPECT_EQ(find(true)->getNumParts(), 3000u);
+
     callbackRetries = 1;
     callbackTimeout = 50;
     server.numLost = 100;

@@ -45,6 +45,8 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     EXPECT_FALSE(std::filesystem::exists(local / name.text()));
     EXPECT_FALSE(server.isAvailable(name.text()));
 
+    if (queryPostgres())
+        return; // which has the library itself
     server.registerDll("libother.so", "query", (published / "libsales.so").c_str());
     std::filesystem::resize_file(published / "libsales.so", 1000);
     EXPECT_THAT(errorOf([&] { server.ensureAvailable("libother.so", DllLocationDirectory); }),

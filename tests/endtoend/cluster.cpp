@@ -1,0 +1,296 @@
+// A cluster of processes, each with an address of its own, whose store is in a database. They share no directory but
+// that of the data.
+
+#include "platform/core/clock.h"
+#include "platform/runtime/record.h"
+#include "platform/runtime/rowwriter.h"
+#include "tests/endtoend/node.h"
+#include "tests/kit/indexes.h"
+#include "tests/kit/port.h"
+#include "tests/kit/postgres.h"
+
+#include <atomic>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <sys/wait.h>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr unsigned numKeys = 50, numRows = 40000, numParts = 8;
+
+class Cluster : public testing::Test
+{
+protected:
+    struct Node
+    {
+        std::string host, directory;
+        pid_t process = 0;
+    };
+
+    Cluster()
+    {
+        std::string pattern = testing::TempDir() + "clusterXXXXXX";
+        directory = mkdtemp(pattern.data());
+        port = reservePort();
+        writeData();
+    }
+    ~Cluster() override
+    {
+        for (Node &node : nodes)
+            end(node, SIGTERM);
+        fs::remove_all(directory);
+    }
+
+    void writeData() const
+    {
+        fs::create_directory(directory + "/data");
+        for (unsigned part = 0; part < numParts; ++part) {
+            std::ofstream file(directory + "/data/rows." + std::to_string(part + 1));
+            for (unsigned i = part; i < numRows; i += numParts) {
+                const unsigned row[] = {i % numKeys, i};
+                file.write(reinterpret_cast<const char *>(row), sizeof(row));
+            }
+        }
+        const char *layout = "bigunsigned4 key; payload: string name; bigunsigned8 place @fileposition";
+        Owned<IOutputMetaData> meta(createRecordMeta(layout));
+        std::vector<std::string> rows;
+        for (unsigned i = 0; i < numKeys * 20; ++i) {
+            MemoryBuffer row;
+            RtlBufferRowBuilder builder(row);
+            builder.finish(RtlRowWriter(builder, *meta->queryTypeInfo())
+                               .put(i / 20)
+                               .put("n" + std::to_string(i % 20))
+                               .put(i)
+                               .finish());
+            rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
+        }
+        TestIndex(layout, std::move(rows)).write(directory + "/data", numParts);
+        std::ofstream packages(directory + "/packages.xml");
+        auto writeFile = [&](const char *id, const char *mask, unsigned parts, const char *more) {
+            packages << "<File id='" << id << "' numparts='" << parts << "' directory='" << directory
+                     << "/data' partmask='" << mask << ".%p'" << more << ">";
+            for (unsigned part = 1; part <= parts; ++part)
+                packages << "<Part num='" << part << "' size='"
+                         << fs::file_size(directory + "/data/" + mask + "." + std::to_string(part)) << "'/>";
+            packages << "</File>";
+        };
+        packages << "<PackageMap><Package id='data'>";
+        writeFile("census::rows", "rows", numParts, "");
+        writeFile("census::names", "test::index1", numParts + 1, " kind='key'");
+        packages << "</Package><Package id='census'><Base id='data'/></Package></PackageMap>";
+    }
+
+    /// As many nodes with that many copies of each channel.
+    void start(unsigned count, unsigned copies, unsigned faults = 0)
+    {
+        const auto process = unsigned(getpid());
+        for (unsigned i = 0; i < count; ++i) {
+            Node node;
+            node.host = "127." + std::to_string(process >> 8 & 0x7f) + "." + std::to_string(process & 0xff) + "." +
+                        std::to_string(nodes.size() + 10);
+            node.directory = directory + "/" + std::to_string(nodes.size());
+            fs::create_directory(node.directory);
+            nodes.push_back(node);
+        }
+        std::ofstream config(directory + "/node.yaml");
+        config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  expert:\n    storeBackend: postgres\n"
+               << "  storeDatabase: " << database.settings() << "\n  querySets: examples\n  queryDir: queries\n"
+               << "  numDataCopies: " << copies << "\n  lowTimeout: 1000\n  maxHttpConnectionRequests: 1000000\n"
+               << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
+        for (const Node &node : nodes)
+            config << "    - netAddress: " << node.host << "\n";
+        config.close();
+        if (!std::exchange(isPublished, true))
+            publish();
+        for (Node &node : nodes)
+            run(node, faults);
+        for (Node &node : nodes)
+            waitFor(node);
+    }
+    void publish()
+    {
+        fs::copy_file(builtFile("lib/libcensus.so"), directory + "/libcensus.so");
+        const std::string config = "--config=" + directory + "/node.yaml";
+        for (const char *what : {"libcensus.so", "--packages=packages.xml"}) {
+            int status = -1;
+            waitpid(startProgram(directory, "quirnpublish", {config, "--querySet=examples", what}, "output"), &status,
+                    0);
+            ASSERT_EQ(status, 0) << readFile(directory + "/output");
+        }
+        fs::remove(directory + "/libcensus.so"); // nodes have it from the store
+        for (const auto &file : fs::directory_iterator(directory))
+            if (file.path().extension() == ".so")
+                fs::remove(file);
+    }
+    void run(Node &node, unsigned faults = 0)
+    {
+        std::vector<std::string> environment{"QUIRN_HOST=" + node.host};
+        if (faults) {
+            environment.push_back("LD_PRELOAD=" + builtFile("lib/libfaultynet.so"));
+            environment.push_back("FAULTY_DATAGRAMS=" + std::to_string(faults));
+        }
+        node.process =
+            startProgram(node.directory, "quirn", {"--config=" + directory + "/node.yaml"}, "log", environment);
+        ASSERT_GT(node.process, 0);
+    }
+    static void waitFor(const Node &node)
+    {
+        auto serves = [&] {
+            return readFile(node.directory + "/log").find("Waiting for queries") != std::string::npos;
+        };
+        for (int i = 0; i < 6000 && !serves(); ++i)
+            sleepMs(10);
+        ASSERT_TRUE(serves()) << readFile(node.directory + "/log");
+    }
+    static void end(Node &node, int signal)
+    {
+        if (!node.process)
+            return;
+        int status = -1;
+        kill(node.process, signal);
+        waitpid(std::exchange(node.process, 0), &status, 0);
+        EXPECT_EQ(status, signal == SIGKILL ? SIGKILL : 0) << readFile(node.directory + "/log");
+    }
+    std::string ask(const Node &node, unsigned key) const
+    {
+        const Reply reply = HttpClient(port, node.host).get(pathOf(key));
+        return reply.status == 200 ? reply.body : "status " + std::to_string(reply.status) + reply.body;
+    }
+    static std::string pathOf(unsigned key) { return "examples/census/json?key=" + std::to_string(key); }
+
+    /// The answer to each key, computed here.
+    static std::string expectedAnswer(unsigned key)
+    {
+        auto list = [](const char *name, const std::string &rows) {
+            return "\"" + std::string(name) + "\": {\"Row\": [" + rows + "]}";
+        };
+        std::string rows, names;
+        unsigned count = 0;
+        uint64_t sum = 0;
+        for (unsigned i = key; i < numRows; i += numKeys, ++count, sum += i - numKeys)
+            rows +=
+                (count ? "," : "") + ("{\"key\": " + std::to_string(key)) + ",\"amount\": " + std::to_string(i) + "}";
+        std::vector<std::string> sorted;
+        for (unsigned i = 0; i < 20; ++i)
+            sorted.push_back("n" + std::to_string(i));
+        std::sort(sorted.begin(), sorted.end());
+        for (const std::string &name : sorted)
+            names += (names.empty() ? "" : ",") + ("{\"key\": " + std::to_string(key)) + ",\"name\": \"" + name +
+                     "\",\"place\": " + std::to_string(key * 20 + unsigned(atoi(name.c_str() + 1))) + "}";
+        return "{\"censusResponse\":  {\"sequence\": 0,\"Results\":  {" + list("Rows", rows) + "," +
+               list("Total", "{\"key\": " + std::to_string(count) + ",\"amount\": " + std::to_string(sum) + "}") + "," +
+               list("Names", names) + "}}}";
+    }
+
+    /// Clients that ask the given nodes, without a pause, until they are told to end.
+    class Load
+    {
+    public:
+        Load(const Cluster &cluster, std::vector<unsigned> asked, unsigned clientsOfEach = 1)
+        {
+            for (unsigned key = 0; key < numKeys; ++key)
+                expected.push_back(expectedAnswer(key));
+            for (unsigned node : asked)
+                for (unsigned i = 0; i < clientsOfEach; ++i)
+                    clients.emplace_back([this, host = cluster.nodes[node].host, port = cluster.port, first = i] {
+                        run(host, port, first);
+                    });
+        }
+        ~Load() { end(); }
+        void end()
+        {
+            ending = true;
+            for (std::thread &client : clients)
+                client.join();
+            clients.clear();
+        }
+        std::atomic<unsigned> answers{0}, longestMs{0};
+
+    private:
+        void run(const std::string &host, unsigned short port, unsigned first)
+        {
+            HttpClient client(port, host);
+            for (unsigned key = first * 7 % numKeys; !ending; key = (key + 1) % numKeys) {
+                ElapsedTimer timer;
+                const Reply reply = client.get(pathOf(key));
+                const unsigned ms = timer.elapsedMs();
+                if (reply.body != expected[key])
+                    ADD_FAILURE() << host << " after " << ms << " ms: " << reply.status << " "
+                                  << reply.body.substr(0, 500) << " ...";
+                ++answers;
+                for (unsigned known = longestMs; ms > known && !longestMs.compare_exchange_weak(known, ms);) {
+                }
+            }
+        }
+
+        std::vector<std::string> expected;
+        std::atomic<bool> ending{false};
+        std::vector<std::thread> clients;
+    };
+
+    std::string directory;
+    unsigned short port;
+    PrivatePostgres database;
+    std::vector<Node> nodes;
+    bool isPublished = false;
+};
+
+TEST_F(Cluster, GivesTheAnswersOfOneNode)
+{
+    start(1, 1);
+    for (unsigned key = 0; key < numKeys; key += 7)
+        EXPECT_EQ(ask(nodes[0], key), expectedAnswer(key));
+    end(nodes[0], SIGTERM);
+    nodes.clear();
+    start(8, 2);
+    for (const Node &node : nodes)
+        for (unsigned key = 0; key < numKeys; key += 7)
+            EXPECT_EQ(ask(node, key), expectedAnswer(key)) << node.host;
+}
+
+TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
+{
+    start(8, 2);
+    Load load(*this, {0, 1, 2, 3});
+    auto phase = [&](const char *name) {
+        const unsigned before = load.answers;
+        load.longestMs = 0;
+        for (int i = 0; i < 3000 && load.answers < before + 40; ++i)
+            sleepMs(10);
+        EXPECT_GE(load.answers, before + 40) << name;
+        EXPECT_LT(load.longestMs, 8000u) << name;
+        RecordProperty(name, int(load.longestMs));
+        printf("%s: %u answers, the slowest after %u ms\n", name, load.answers - before, unsigned(load.longestMs));
+    };
+    phase("all");
+    end(nodes[5], SIGKILL);
+    phase("killed");
+    run(nodes[5]);
+    waitFor(nodes[5]);
+    phase("restarted");
+    kill(nodes[6].process, SIGSTOP);
+    phase("stopped");
+    kill(nodes[6].process, SIGCONT);
+    phase("continued");
+    database.stop();
+    phase("withoutStore");
+    database.start();
+    phase("withStore");
+}
+
+TEST_F(Cluster, AnswersOverABadNetwork)
+{
+    start(8, 2, 5);
+    Load load(*this, {0, 5}, 2);
+    for (int i = 0; i < 3000 && load.answers < 200; ++i)
+        sleepMs(10);
+    load.end();
+    EXPECT_GE(load.answers, 200u);
+    printf("%u answers, the slowest after %u ms\n", unsigned(load.answers), unsigned(load.longestMs));
+}
+
+} // namespace
