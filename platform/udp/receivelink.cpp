@@ -14,6 +14,7 @@ bool ReceiveLink::note(const DatagramHead &head, unsigned now)
     }
     highest = later(highest, head.sendNo);
     waiting = head.waiting;
+    usual = std::max(waiting, usual);
     if (distance(base, head.oldest) > 0)
         advance(head.oldest); // the sender has given up what is missing below
     if (head.flags & lateQuestion)
@@ -76,6 +77,7 @@ Permit ReceiveLink::makePermit(unsigned share)
 {
     limit = later(limit, highest + 1 + share);
     unacknowledged = 0;
+    usual -= usual / 32;
     Permit permit;
     permit.session = session.get();
     permit.number = ++permits;
@@ -116,7 +118,7 @@ unsigned ReceiveLinks::shareOf(const ReceiveLink &link, unsigned now) const
     }
     if (given >= slots || holders >= udpMaxPendingPermits)
         return udpMinSlotsPerSender;
+    const unsigned wanted = active > 1 || holders ? link.demand() : std::max(link.demand(), link.usualDemand());
     const unsigned most = unsigned(uint64_t(slots) * std::min(udpMaxClientPercent, 100u) / 100);
-    return udpMinSlotsPerSender +
-           std::min({link.demand(), slots - given, slots / std::max(active, 1u), std::max(most, 1u)});
+    return udpMinSlotsPerSender + std::min({wanted, slots - given, slots / std::max(active, 1u), std::max(most, 1u)});
 }

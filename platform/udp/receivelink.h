@@ -34,6 +34,8 @@ public:
     /// What it has waiting, or twice what it sent since the last permit: then a sender of many short replies is not
     /// stopped after each few of them.
     unsigned demand() const { return std::max(waiting, 2 * unacknowledged); }
+    /// What its replies ask for as a rule: with room for that they need not begin with a question.
+    unsigned usualDemand() const { return usual; }
     bool isWaiting() const { return waiting != 0; }
     unsigned silence(unsigned now) const { return now - session.lastHeard(); }
 
@@ -56,6 +58,7 @@ private:
     bool toldMissing = false;
     unsigned waiting = 0;
     unsigned unacknowledged = 0; // parts since the last permit
+    unsigned usual = 0;          // the highest `waiting` of late
 };
 
 /// Divides the room in the receive socket among the senders.

@@ -11,8 +11,8 @@ namespace {
 
 constexpr unsigned expectedNodes = 64; // each may always send a few datagrams
 
-/// A datagram of usual length, with what the system adds.
-constexpr size32_t bytesPerSlot = 2560;
+/// The longest datagram that other nodes send, with what the system adds.
+size32_t bytesPerSlot() { return std::max(mtu_size, 1500u) * 5 / 4 + 700; }
 
 unsigned slotsFor(unsigned queueSize) { return queueSize + expectedNodes * (udpMinSlotsPerSender + 1); }
 
@@ -80,9 +80,9 @@ class ReceiveManager final : public CInterfaceOf<IReceiveManager>, private IThre
 public:
     ReceiveManager(int flowPort, int dataPort, int permitPort, unsigned queueSize, bool encrypted)
         : permitPort(permitPort), key(encrypted ? &getSecretUdpKey() : nullptr), session(createSession()),
-          data(dataPort, myNode.getIpAddress(), slotsFor(queueSize) * bytesPerSlot, udpFlowSocketsSize),
+          data(dataPort, myNode.getIpAddress(), slotsFor(queueSize) * bytesPerSlot(), udpFlowSocketsSize),
           flow(flowPort, myNode.getIpAddress(), udpFlowSocketsSize, udpFlowSocketsSize),
-          links(std::min(slotsFor(queueSize), data.receiveBufferSize() / bytesPerSlot)), thread("UdpReceiver", this)
+          links(std::min(slotsFor(queueSize), data.receiveBufferSize() / bytesPerSlot())), thread("UdpReceiver", this)
     {
         thread.start();
     }

@@ -217,6 +217,8 @@ void SendLink::transmit(uint32_t seq, Batch &batch)
     slot.sendNo = sendNo++;
     DatagramHead head = makeHead();
     asked = head.waiting && (!maySend() || (!lost && !hasPlace()));
+    if (asked)
+        askedWith = slot.sendNo;
     head.flags =
         uint16_t((asked ? senderBlocked : 0) | (reply.queue ? 0 : outOfBand) | (slot.repeated ? sentAgain : 0));
     head.sendNo = slot.sendNo;
@@ -281,7 +283,8 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
     lastPermit = permit.number;
     heard = quiet = now;
     patience = udpRequestTimeout;
-    asked = false;
+    if (distance(permit.seen, askedWith) <= 0) // else the answer is on its way
+        asked = false;
     limit = later(limit, permit.limit);
 
     const uint32_t proven = later(permit.seen - provenBehind(), permit.settled);

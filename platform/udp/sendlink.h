@@ -118,7 +118,8 @@ private:
     unsigned lost = 0;           // slots marked so
     uint32_t sendNo = 0;         // of the next transmission
     uint32_t limit = udpMinSlotsPerSender;
-    bool asked = false; // the receiver knows that there is more
+    bool asked = false;     // the receiver knows that there is more
+    uint32_t askedWith = 0; // sendNo of the last part that told it
 
     PeerSession peer;
     uint32_t lastPermit = 0;
