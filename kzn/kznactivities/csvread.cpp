@@ -1,9 +1,8 @@
 #include "kzn/kznactivities/activities.h"
+#include "kzn/kznactivities/csvlines.h"
 #include "kzn/kznactivities/diskactivity.h"
 #include "platform/formats/csv.h"
 #include "platform/observe/timing.h"
-#include "platform/tree/tree.h"
-#include "platform/workunit/workunit.h"
 
 namespace {
 
@@ -24,7 +23,8 @@ private:
         TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         CallbackScope callback(helper, *reader);
         setLimits(csvHelper);
-        initSplitter();
+        initSplitter(splitter, csvHelper.getMaxColumns(), csvHelper.queryCsvParameters(),
+                     varFileInfo ? varFileInfo.get() : factory.queryDataFile());
         skipHeader();
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         while (const size32_t lineLength = nextLine()) {
@@ -38,14 +38,6 @@ private:
         }
     }
 
-    void initSplitter()
-    {
-        const IResolvedFile *file = varFileInfo ? varFileInfo.get() : factory.queryDataFile();
-        const IPropertyTree *properties = file ? file->queryProperties() : nullptr;
-        auto property = [&](const char *name) { return properties ? properties->queryAttribute(name) : nullptr; };
-        splitter.init(csvHelper.getMaxColumns(), csvHelper.queryCsvParameters(), property("@csvQuote"),
-                      property("@csvSeparate"), property("@csvTerminate"), property("@csvEscape"));
-    }
     /// The file begins on the first channel.
     void skipHeader()
     {
@@ -61,18 +53,11 @@ private:
     CSVSplitter splitter;
 };
 
-size32_t readMaxRowSize(const IConstWorkUnit *workunit)
-{
-    constexpr int64_t defaultMb = 10, mostMb = 4095;
-    const int64_t mb = workunit ? workunit->getOptionInt64("maxCsvRowSizeMb", defaultMb) : defaultMb;
-    return size32_t(std::clamp<int64_t>(mb, 1, mostMb) << 20);
-}
-
 class CQuirnCsvReadActivityFactory final : public CQuirnDiskBaseActivityFactory
 {
 public:
     explicit CQuirnCsvReadActivityFactory(const ActivityNode &node)
-        : CQuirnDiskBaseActivityFactory(node), maxRowSize(readMaxRowSize(queryFactory.queryWorkUnit()))
+        : CQuirnDiskBaseActivityFactory(node), maxRowSize(readMaxCsvRowSize(queryFactory.queryWorkUnit()))
     {
     }
     IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const override

@@ -1,6 +1,5 @@
 #include "kzn/kznactivities/indexactivity.h"
 #include "kzn/kzn/settings.h"
-#include "platform/io/compress.h"
 #include "platform/udp/messagepacker.h"
 
 CQuirnIndexActivityFactory::CQuirnIndexActivityFactory(const ActivityNode &node, const char *name,
@@ -114,9 +113,6 @@ void CQuirnIndexActivity::noteStats()
 
 // ---- From one reply to the next ------------------------------------------------------------------------------------
 
-/// So that the server can send it back in a datagram.
-constexpr unsigned maxContinuation = 48000;
-
 bool CQuirnIndexActivity::sendContinuation(IMessagePacker &output)
 {
     MemoryBuffer rest;
@@ -124,31 +120,9 @@ bool CQuirnIndexActivity::sendContinuation(IMessagePacker &output)
     rest.append(lastPartNo.partNo).append(lastPartNo.fileNo);
     tlk->saveCursor(rest);
 
-    const unsigned plainSize = sizeof(unsigned) + 2 + rest.length();
-    const uint64_t threshold = continuationCompressThreshold;
-    const bool isCompressed = threshold && plainSize > threshold;
-    MemoryBuffer block;
-    block.append(0u).append(isCompressed).append(lastRowCompleteMatch);
-    if (isCompressed)
-        compressToBuffer(block, rest.length(), rest.toByteArray(), COMPRESS_METHOD_LZW_LITTLE_ENDIAN);
-    else
-        block.append(rest.length(), rest.toByteArray());
-
-    if (isCompressed && logctx.queryTraceLevel() && (doTrace(traceQuirnPackets) || plainSize > 32767))
-        logctx.CTXLOG("WARNING: continuation data size %u for %u cursor positions is large - compressed to %u",
-                      plainSize, tlk->numCursors(), block.length());
-    if (block.length() > maxContinuation) {
-        logctx.CTXLOG("ERROR: continuation data size %u for %u cursor positions is too large", block.length(),
-                      tlk->numCursors());
-        if (!isCompressed)
-            logctx.CTXLOG("ERROR: set continuationCompressThreshold to compress it");
-        logctx.CTXLOG("ERROR: result will be sent as single message, and performance may be degraded");
-        return false;
-    }
-    const unsigned length = block.length() - unsigned(sizeof(unsigned));
-    block.writeAt(0, length);
-    output.sendMetaInfo(block.toByteArray(), block.length());
-    return true;
+    MemoryBuffer head;
+    head.append(lastRowCompleteMatch);
+    return sendContinuationBlock(output, head, rest);
 }
 
 void CQuirnIndexActivity::readContinuationInfo()
@@ -156,12 +130,7 @@ void CQuirnIndexActivity::readContinuationInfo()
     bool isCompressed;
     resentInfo.read(isCompressed).read(lastRowCompleteMatch);
     MemoryBuffer expanded;
-    if (isCompressed) {
-        decompressToBuffer(expanded, resentInfo);
-        if (doTrace(traceQuirnPackets))
-            logctx.CTXLOG("readContinuationInfo: decompressed from %u to %u", resentInfo.length(), expanded.length());
-    }
-    MemoryBuffer &rest = isCompressed ? expanded : resentInfo;
+    MemoryBuffer &rest = openContinuation(isCompressed, expanded);
     PartNoType part;
     rest.read(inputsDone).read(processed).read(keyprocessed).read(part.partNo).read(part.fileNo);
     keyprocessedBefore = keyprocessed;

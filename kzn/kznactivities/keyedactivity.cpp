@@ -1,5 +1,9 @@
 #include "kzn/kznactivities/keyedactivity.h"
 
+#include "kzn/kzn/settings.h"
+#include "platform/io/compress.h"
+#include "platform/udp/messagepacker.h"
+
 void CQuirnKeyedActivityFactory::openDataFile(const char *fileName, bool isOpt, const ActivityNode &node)
 {
     datafile = findFile(fileName, isOpt, node);
@@ -38,4 +42,49 @@ void CQuirnKeyedActivity::setPartNo(bool fileChanged)
         return tlk->useKey(keys->queryKey(0));
     tlk.take(createLocalKeyManager(factory.format.record, keys->queryKey(0), &logctx, true, !logctx.isBlind()));
     createSegmentMonitorsPending = true;
+}
+
+// ---- From one reply to the next ------------------------------------------------------------------------------------
+
+/// So that the server can send it back in a datagram.
+constexpr unsigned maxContinuation = 48000;
+
+bool CQuirnKeyedActivity::sendContinuationBlock(IMessagePacker &output, const MemoryBuffer &head,
+                                                const MemoryBuffer &rest) const
+{
+    const unsigned plainSize = unsigned(sizeof(unsigned)) + 1 + head.length() + rest.length();
+    const uint64_t threshold = continuationCompressThreshold;
+    const bool isCompressed = threshold && plainSize > threshold;
+    MemoryBuffer block;
+    block.append(0u).append(isCompressed).append(head.length(), head.toByteArray());
+    if (isCompressed)
+        compressToBuffer(block, rest.length(), rest.toByteArray(), COMPRESS_METHOD_LZW_LITTLE_ENDIAN);
+    else
+        block.append(rest.length(), rest.toByteArray());
+
+    if (isCompressed && logctx.queryTraceLevel() && (doTrace(traceQuirnPackets) || plainSize > 32767))
+        logctx.CTXLOG("WARNING: continuation data size %u for %u cursor positions is large - compressed to %u",
+                      plainSize, tlk->numCursors(), block.length());
+    if (block.length() > maxContinuation) {
+        logctx.CTXLOG("ERROR: continuation data size %u for %u cursor positions is too large", block.length(),
+                      tlk->numCursors());
+        if (!isCompressed)
+            logctx.CTXLOG("ERROR: set continuationCompressThreshold to compress it");
+        logctx.CTXLOG("ERROR: result will be sent as single message, and performance may be degraded");
+        return false;
+    }
+    const unsigned length = block.length() - unsigned(sizeof(unsigned));
+    block.writeAt(0, length);
+    output.sendMetaInfo(block.toByteArray(), block.length());
+    return true;
+}
+
+MemoryBuffer &CQuirnKeyedActivity::openContinuation(bool isCompressed, MemoryBuffer &room)
+{
+    if (!isCompressed)
+        return resentInfo;
+    decompressToBuffer(room, resentInfo);
+    if (doTrace(traceQuirnPackets))
+        logctx.CTXLOG("readContinuationInfo: decompressed from %u to %u", resentInfo.length(), room.length());
+    return room;
 }

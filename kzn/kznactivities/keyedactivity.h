@@ -50,6 +50,12 @@ protected:
     void addKeys(IKeyIndexSet &keys, PartNoType part) const;
     void mergeKeys(IKeyIndexSet &keys, unsigned stepOffset); // no keys: tlk becomes null
 
+    /// Says behind the rows where the next reply goes on: the block's u32 length, whether `rest` is compressed, `head`,
+    /// `rest`. False: it is too large, and this reply has to hold all.
+    bool sendContinuationBlock(IMessagePacker &output, const MemoryBuffer &head, const MemoryBuffer &rest) const;
+    /// Of the block that the server sent back, read up to `rest`: that, for which `room` may be used.
+    MemoryBuffer &openContinuation(bool isCompressed, MemoryBuffer &room);
+
     const CQuirnKeyedActivityFactory &factory;
     ReadIndex index;
     Owned<IKeyManager> tlk;

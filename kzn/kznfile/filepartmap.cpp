@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 
 #include "platform/core/error.h"
+#include "platform/runtime/transform.h"
 #include "platform/store/filedesc.h"
 
 #include <algorithm>
@@ -70,6 +71,14 @@ private:
 };
 
 } // namespace
+
+unsigned findPart(const IFilePartMap &map, uint64_t position)
+{
+    if (!(position & LocalPositionFlag))
+        return map.mapOffset(position);
+    constexpr unsigned bitsOfOffset = 48;
+    return unsigned((position & ~LocalPositionFlag) >> bitsOfOffset) + 1;
+}
 
 IFilePartMap *createFilePartMap(const char *fileName, IFileDescriptor &descriptor)
 {

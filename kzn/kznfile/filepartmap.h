@@ -17,5 +17,8 @@ public:
     virtual uint64_t getRecordCount() const = 0; // likewise
 };
 
+/// The part of a position that rows tell: one within the file, or with LocalPositionFlag one within a part.
+unsigned findPart(const IFilePartMap &map, uint64_t position);
+
 /// New. 1409 when the sizes of the parts are not known or contradict the file's.
 IFilePartMap *createFilePartMap(const char *fileName, IFileDescriptor &descriptor);

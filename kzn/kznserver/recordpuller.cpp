@@ -29,9 +29,6 @@ void RestartableThread::join()
 
 // ---- Starting and ending -----------------------------------------------------------------------------------------
 
-namespace {
-
-/// Hands the exception that is being handled to the receiver.
 void reportCurrent(IRecordPullerCallback &receiver, const char *textOfUnknown)
 {
     Owned<IException> failure;
@@ -44,8 +41,6 @@ void reportCurrent(IRecordPullerCallback &receiver, const char *textOfUnknown)
     }
     receiver.fireException(failure.get());
 }
-
-} // namespace
 
 void RecordPullerThread::connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered)
 {

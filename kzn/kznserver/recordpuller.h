@@ -45,6 +45,9 @@ protected:
     ~IRecordPullerCallback() = default;
 };
 
+/// Hands the exception that is being handled to the receiver.
+void reportCurrent(IRecordPullerCallback &receiver, const char *textOfUnknown);
+
 /// Reads an input ahead of its consumer. start, stop and reset come from the consumer's thread.
 class RecordPullerThread : public RestartableThread
 {

@@ -258,12 +258,21 @@ void CRemoteResultAdaptor::cacheContext()
 
     cachedContext.clear();
     activity.serializeCreateStartContext(cachedContext);
-    activity.serializeExtra(cachedContext);
-    if (const IResolvedFile *file = activity.queryVarFileInfo()) {
-        file->queryTimeStamp().serialize(cachedContext);
-        cachedContext.append(file->queryCheckSum());
-    }
+    serializeFamily(cachedContext);
     contextCached = true;
+}
+
+void CRemoteResultAdaptor::serializeFamily(MemoryBuffer &out) const
+{
+    activity.serializeExtra(out);
+    if (const IResolvedFile *file = activity.queryVarFileInfo())
+        serializeFile(out, file);
+}
+
+void CRemoteResultAdaptor::serializeFile(MemoryBuffer &out, const IResolvedFile *file)
+{
+    (file ? file->queryTimeStamp() : CDateTime()).serialize(out);
+    out.append(file ? file->queryCheckSum() : 0u);
 }
 
 CRemoteResultAdaptor::ChannelBuffer &CRemoteResultAdaptor::queryChannelBuffer(unsigned channel)

@@ -64,6 +64,9 @@ public:
                          IQuirnServerActivity &activity, bool flowControlled, bool isSimple);
     ~CRemoteResultAdaptor() override;
 
+    /// Which version of a file agents are to use that only a run knows. Null: there is none.
+    static void serializeFile(MemoryBuffer &out, const IResolvedFile *file);
+
     // Before the first run
     /// The agents' rows come in that order, and are merged by it. Borrowed. Nothing is sent before the first row is
     /// asked for, because the agents are to know where to begin.
@@ -113,6 +116,12 @@ public:
     OwnThreadCounter totalCycles;
 
 protected:
+    /// What the other half of the activity reads behind what its helper wrote: the family's data, and which file it is
+    /// that only the run knows.
+    virtual void serializeFamily(MemoryBuffer &out) const;
+    /// A reply's row that came behind its length.
+    virtual const void *makeRow(quirnmem::OwnedRow received, unsigned length);
+
     IQuirnAgentContext *const ctx;
     IQuirnServerActivity &activity;
     IQuirnServerErrorHandler &errorHandler;

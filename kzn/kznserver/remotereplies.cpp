@@ -477,9 +477,14 @@ const void *CRemoteResultAdaptor::getRow(IMessageUnpackCursor &cursor)
     if (!cursor.isSerialized() || (meta.isFixedSize() && !deserializer))
         return cursor.getNext(int(meta.getFixedSize()));
     Message message = nextMessage(cursor);
-    if (!message || !deserializer)
-        return message.row.detach();
-    tempRowBuffer.wrap(message.length, message.row.get());
+    return message ? makeRow(std::move(message.row), message.length) : nullptr;
+}
+
+const void *CRemoteResultAdaptor::makeRow(quirnmem::OwnedRow received, unsigned length)
+{
+    if (!deserializer)
+        return received.detach();
+    tempRowBuffer.wrap(length, received.get());
     RtlDynamicRowBuilder builder(rowAllocator.get());
     const size32_t size = deserializer->deserialize(builder, rowSource);
     return builder.finish(size);

@@ -1,9 +1,13 @@
 #include "tests/kit/agents.h"
 
+#include "kzn/kznactivities/activities.h"
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznplan/dispatch.h"
 #include "kzn/kznstate/package.h"
+#include "platform/runtime/activities/fetch.h"
 #include "platform/threads/semaphore.h"
+
+#include <map>
 
 class TestAgentQuery::Factory final : public CInterfaceOf<IAgentActivityFactory>
 {
@@ -57,13 +61,19 @@ namespace {
 class EngineAgentQuery final : public CQueryFactory
 {
 public:
-    EngineAgentQuery(unsigned channel, VundActivityKind kind, HelperFactory helper, const IQuirnPackage &package,
+    EngineAgentQuery(unsigned channel, const std::vector<EngineActivity> &activities, const IQuirnPackage &package,
                      bool isDynamic)
         : CQueryFactory({"test", nullptr, package, TestAgentQuery::hash, channel, isDynamic}), node(createPTree("node"))
     {
         constexpr unsigned subgraph = 1;
-        factory.take(findAgentActivity(kind)(
-            {activityId, subgraph, kind, *this, helper, *node, {TestAgentQuery::hash, activityId}, this}));
+        for (const auto &[id, kind, helper] : activities) {
+            const ActivityNode described{id, subgraph, kind, *this, helper, *node, {TestAgentQuery::hash, id}, this};
+            factories[id].take(findAgentActivity(kind)(described));
+            const Owned<IHVundArg> made(helper());
+            auto *join = dynamic_cast<IHVundKeyedJoinArg *>(made.get());
+            if (join && join->diskAccessRequired())
+                factories[id | RemoteActivityId::fetchHalf].take(createQuirnKeyedJoinFetchActivityFactory(described));
+        }
     }
     IQuirnAgentContext *createAgentContext(const AgentContextLogger &logctx, IQuirnQueryPacket *packet,
                                            bool hasChildren) const override
@@ -72,16 +82,16 @@ public:
     }
     IAgentActivityFactory *getAgentActivityFactory(unsigned id) const override
     {
-        return id == activityId ? factory.getLink() : nullptr;
+        auto found = factories.find(id);
+        return found == factories.end() ? nullptr : found->second.getLink();
     }
     IConstWorkUnit *queryWorkUnit() const override { return nullptr; }
 
 private:
-    static constexpr unsigned activityId = 7;
     ActivityArray *loadGraph(const IPropertyTree &) override { return nullptr; }
 
     const Owned<IPropertyTree> node;
-    Owned<IAgentActivityFactory> factory;
+    std::map<unsigned, Owned<IAgentActivityFactory>> factories;
 };
 
 } // namespace
@@ -94,13 +104,13 @@ LocalAgents::LocalAgents(TestActivity::Body activity, unsigned channels, unsigne
     start(channels, numWorkers);
 }
 
-LocalAgents::LocalAgents(VundActivityKind kind, HelperFactory helper, const IQuirnPackage &package, bool isDynamic,
+LocalAgents::LocalAgents(const std::vector<EngineActivity> &activities, const IQuirnPackage &package, bool isDynamic,
                          unsigned channels)
 {
     numChannels = channels; // files are shared out among them
     for (unsigned channel = 1; channel <= channels; ++channel) {
         Owned<CQueryFactory> query(CQueryFactory::obtain(TestAgentQuery::hash, channel, false, [&] {
-            return new EngineAgentQuery(channel, kind, helper, package, isDynamic);
+            return new EngineAgentQuery(channel, activities, package, isDynamic);
         }));
         query->init(nullptr);
         queries.append(query.detach());

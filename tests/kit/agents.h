@@ -14,6 +14,7 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
 /// What an activity does for one request.
 class TestActivity final : public CInterfaceOf<IQuirnAgentActivity>
@@ -80,6 +81,14 @@ private:
     const Owned<Factory> factory;
 };
 
+/// One of the engine's own, on agents.
+struct EngineActivity
+{
+    unsigned id;
+    VundActivityKind kind;
+    HelperFactory helper;
+};
+
 /// The transport of a node whose agent is in the process, with one query.
 class LocalAgents
 {
@@ -87,6 +96,11 @@ public:
     explicit LocalAgents(TestActivity::Body activity, unsigned channels = 1, unsigned numWorkers = 4);
     /// The engine's own activity of that kind, whose id is 7. It finds its files there; dynamic: as requests say.
     LocalAgents(VundActivityKind kind, HelperFactory helper, const IQuirnPackage &package, bool isDynamic,
+                unsigned channels)
+        : LocalAgents({{7, kind, helper}}, package, isDynamic, channels)
+    {
+    }
+    LocalAgents(const std::vector<EngineActivity> &activities, const IQuirnPackage &package, bool isDynamic,
                 unsigned channels);
     ~LocalAgents();
 

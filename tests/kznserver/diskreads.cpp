@@ -1,10 +1,9 @@
 // Each read of files gives the same rows however it is done: in the process, by the agents of one or more channels, or
 // by a graph that runs on an agent.
 
-#include "kzn/kznfile/createresolvedfile.h"
 #include "platform/runtime/activities/disk.h"
-#include "platform/store/filedesc.h"
 #include "tests/kit/agents.h"
+#include "tests/kit/datafile.h"
 #include "tests/kit/package.h"
 #include "tests/kznpilk/node.h"
 #include "tests/kznserver/ids.h"
@@ -229,19 +228,10 @@ protected:
 
     void createFile(unsigned numParts, Writer write)
     {
-        Owned<IFileDescriptor> file(createFileDescriptor());
-        file->setPartCount(numParts);
-        for (unsigned i = 0; i < numParts; ++i) {
-            const std::string path = directory + "/part" + std::to_string(++filesWritten);
-            const std::string text = write(numRows * i / numParts, numRows * (i + 1) / numParts);
-            std::ofstream(path) << text;
-            Owned<IPropertyTree> part(createPTree("Part"));
-            part->writeInt64("@size", int64_t(text.size()));
-            file->placePart(i, SocketEndpoint(), path.c_str(), part.detach());
-        }
-        Owned<IResolvedFileCreator> resolved(createResolvedFile("a::file", nullptr, false));
-        resolved->addSubFile(file.get(), nullptr);
-        package->files["a::file"].set(resolved.get());
+        std::vector<std::string> parts;
+        for (unsigned i = 0; i < numParts; ++i)
+            parts.push_back(write(numRows * i / numParts, numRows * (i + 1) / numParts));
+        package->files["a::file"].take(writeDataFile(directory, parts).detach());
     }
 
     struct Way
@@ -268,7 +258,6 @@ protected:
     }
 
     const Owned<TestPackage> package{new TestPackage};
-    unsigned filesWritten = 0;
 };
 
 std::multiset<std::string> rowsOf(const std::string &text)

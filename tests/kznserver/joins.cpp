@@ -1,47 +1,12 @@
+#include "tests/kit/joins.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/relational.h"
 #include "tests/kznserver/ids.h"
-
-#include <algorithm>
-#include <random>
 
 // The local joins of all kinds and types against one nested loop, on random small inputs. Rows have the same key when
 // their tens are the same.
 
 namespace {
-
-struct __attribute__((packed)) Row
-{
-    unsigned id;
-    uint64_t trace = 0; // what it was joined with, four digits each: id, counter, flags
-};
-constexpr const char *layout = "unsigned4 id; unsigned8 trace";
-constexpr Row missingLeft{98}, missingRight{99};
-
-Row rowOf(const void *data)
-{
-    Row row;
-    memcpy(&row, data, sizeof row);
-    return row;
-}
-
-unsigned keyOf(unsigned id) { return id / 10; }
-
-Row joined(Row left, Row right, unsigned counter, unsigned flags)
-{
-    left.trace = left.trace * 10000 + right.id * 100 + counter % 10 * 10 + flags;
-    return left;
-}
-
-bool isMatch(Row left, Row right) { return (left.id + right.id) % 5 != 0; }
-
-struct Case
-{
-    VundActivityKind kind;
-    unsigned flags = 0, keep = 0, atmost = 0, limit = 0;
-    bool useFewTable = false, isSorted = false;
-    bool isSkipped(Row right) const { return flags & JFtransformMaySkip && right.id % 4 == 1; }
-};
 
 // ---- The helper --------------------------------------------------------------------------------------------------
 
@@ -60,7 +25,7 @@ struct ByKey : ICompare, IHash
 
 template <class I> struct JoinCommon : CVundArgOf<I>
 {
-    JoinCommon(IOutputMetaData *meta, const Case &join) : CVundArgOf<I>(meta), join(join) {}
+    JoinCommon(IOutputMetaData *meta, const JoinCase &join) : CVundArgOf<I>(meta), join(join) {}
     unsigned getJoinFlags() override { return join.flags; }
     unsigned getKeepLimit() override { return join.keep; }
     bool match(const void *left, const void *right) override { return isMatch(rowOf(left), rowOf(right)); }
@@ -88,7 +53,7 @@ template <class I> struct JoinCommon : CVundArgOf<I>
         memcpy(out.row(), &row, sizeof row);
         return sizeof row;
     }
-    const Case join;
+    const JoinCase join;
 };
 
 template <class I> struct Join : JoinCommon<I>
@@ -118,254 +83,11 @@ struct HashJoin : Join<IHVundHashJoinArg>
     IHash *queryRightHash() override { return &byKey; }
 };
 
-// ---- The nested loop ---------------------------------------------------------------------------------------------
-
-enum Family
-{
-    merge,
-    lookup,
-    all,
-    self
-};
-
-Family familyOf(VundActivityKind kind)
-{
-    switch (kind) {
-    case VAKjoin:
-    case VAKdenormalize:
-    case VAKdenormalizegroup:
-        return merge;
-    case VAKselfjoin:
-        return self;
-    case VAKalljoin:
-    case VAKalldenormalize:
-    case VAKalldenormalizegroup:
-        return all;
-    default:
-        return lookup;
-    }
-}
-
-using Rows = std::vector<Row>;
-using Groups = std::vector<Rows>;
-
-std::string textOf(const Groups &groups)
-{
-    std::string text;
-    for (const Rows &group : groups) {
-        if (group.empty())
-            continue;
-        text += text.empty() ? "" : " | ";
-        for (size_t i = 0; i < group.size(); ++i)
-            text += (i ? "; " : "") + std::to_string(group[i].id) + "," + std::to_string(group[i].trace);
-    }
-    return text;
-}
-
-void sortByKey(Rows &rows)
-{
-    std::stable_sort(rows.begin(), rows.end(), [](Row a, Row b) { return keyOf(a.id) < keyOf(b.id); });
-}
-
-class NestedLoop
-{
-public:
-    NestedLoop(const Case &join, const Groups &left, const Rows &rightRows)
-        : join(join), family(familyOf(join.kind)), right(rightRows), left(left)
-    {
-        isSorted = family == merge || family == self;
-        if (family != all)
-            sortByKey(right);
-        matched.resize(right.size());
-        gone.resize(right.size());
-    }
-    std::string run()
-    {
-        if (isSorted) {
-            Rows rows;
-            for (const Rows &group : left)
-                rows.insert(rows.end(), group.begin(), group.end());
-            sortByKey(rows);
-            left = {rows};
-        }
-        if (join.flags & JFrightouter && !has(JFslidingmatch) && fails())
-            for (Row row : right)
-                if (join.limit && sameKey(row).size() > join.limit)
-                    return "ERROR 1408";
-        for (const Rows &group : left) {
-            out.emplace_back();
-            for (Row row : group) {
-                if (isSorted)
-                    rightOnly(&row);
-                if (!joinLeft(row))
-                    return "ERROR 1408";
-            }
-        }
-        if (!isSorted)
-            out.emplace_back();
-        rightOnly(nullptr);
-        if (has(JFsmart) || left.size() < 2) {
-            Rows flat;
-            for (const Rows &group : out)
-                flat.insert(flat.end(), group.begin(), group.end());
-            out = {flat};
-        }
-        return textOf(out);
-    }
-
-private:
-    bool has(unsigned flag) const { return join.flags & flag; }
-    bool fails() const { return !has(JFonfail) && !has(JFmatchAbortLimitSkips); }
-    bool isKind(std::initializer_list<VundActivityKind> kinds) const
-    {
-        return std::find(kinds.begin(), kinds.end(), join.kind) != kinds.end();
-    }
-    bool isDenormalize() const
-    {
-        return isKind({VAKdenormalize, VAKalldenormalize, VAKlookupdenormalize, VAKsmartdenormalize});
-    }
-    bool isGroup() const
-    {
-        return isKind(
-            {VAKdenormalizegroup, VAKalldenormalizegroup, VAKlookupdenormalizegroup, VAKsmartdenormalizegroup});
-    }
-    std::vector<size_t> sameKey(Row row) const
-    {
-        const int reach = has(JFslidingmatch) ? 1 : 0;
-        std::vector<size_t> found;
-        for (size_t i = 0; i < right.size(); ++i)
-            if (family == all || std::abs(int(keyOf(right[i].id)) - int(keyOf(row.id))) <= reach)
-                found.push_back(i);
-        return found;
-    }
-
-    bool joinLeft(Row row)
-    {
-        std::vector<size_t> candidates = sameKey(row);
-        const bool many = family != lookup || has(JFmanylookup);
-        if (family == lookup && !has(JFmanylookup | JFmatchrequired | JFtransformMaySkip) && candidates.size() > 1)
-            candidates.resize(1);
-        const size_t atmost = join.atmost ? join.atmost : SIZE_MAX, limit = join.limit ? join.limit : SIZE_MAX;
-        if (has(JFlimitedprefixjoin) && candidates.size() > atmost) {
-            std::erase_if(candidates, [&](size_t i) { return right[i].id / 5 != row.id / 5; });
-            if (candidates.size() > atmost)
-                candidates.clear();
-        }
-        if (limit <= atmost || has(JFlimitedprefixjoin) ? candidates.size() > limit : false) {
-            for (size_t i : candidates)
-                matched[i] = true;
-            if (has(JFonfail) && !has(JFmatchAbortLimitSkips))
-                emit(joined(row, missingRight, 0, 7));
-            return !fails();
-        }
-        if (candidates.size() > atmost)
-            candidates.clear();
-
-        unsigned keep = !many ? 1 : join.keep ? join.keep : UINT32_MAX;
-        unsigned counter = 0;
-        bool any = false, changed = false;
-        Row result = row;
-        for (size_t i : candidates) {
-            if (!keep)
-                break;
-            if (!isMatch(row, right[i]))
-                continue;
-            any = matched[i] = true;
-            if (has(JFexclude))
-                continue;
-            ++counter;
-            if (isGroup()) {
-                result = joined(result, right[i], 0, 3);
-            } else if (join.isSkipped(right[i]) && !(has(JFtransformmatchesleft) && !isDenormalize())) {
-                keep -= family == lookup && isDenormalize();
-                continue;
-            } else if (isDenormalize())
-                result = joined(result, right[i], counter, 3);
-            else
-                emit(has(JFtransformmatchesleft) ? row : joined(row, right[i], counter, 3));
-            changed = true;
-            --keep;
-        }
-        if (changed && (isGroup() || isDenormalize()))
-            emit(result);
-        if (!any && has(JFleftouter))
-            emit(isDenormalize() || (has(JFtransformmatchesleft) && !isGroup()) ? row
-                                                                                : joined(row, missingRight, 0, 1));
-        return true;
-    }
-    /// Right rows that no left row from this one on can match.
-    void rightOnly(const Row *next)
-    {
-        if (!has(JFrightouter))
-            return;
-        for (size_t i = 0; i < right.size();) {
-            size_t end = i + 1;
-            while (end < right.size() && (family == all || keyOf(right[end].id) == keyOf(right[i].id)))
-                ++end;
-            const unsigned reach = has(JFslidingmatch) ? 1 : 0;
-            if (!gone[i] && (!next || keyOf(right[i].id) + reach < keyOf(next->id)))
-                rightOnlyGroup(i, end, next);
-            i = end;
-        }
-    }
-    void rightOnlyGroup(size_t i, size_t end, const Row *next)
-    {
-        gone[i] = true;
-        if (join.limit && end - i > join.limit && !has(JFslidingmatch)) {
-            if (next || family == self)
-                return;
-            end = i + join.limit + 1;
-        }
-        Row result = missingLeft;
-        unsigned counter = 0;
-        for (; i < end; ++i) {
-            if (matched[i])
-                continue;
-            ++counter;
-            if (isGroup() || isDenormalize())
-                result = joined(result, right[i], isGroup() ? 0 : counter, 2);
-            else
-                emit(has(JFtransformmatchesleft) ? missingLeft : joined(missingLeft, right[i], 0, 2));
-        }
-        if (counter && (isGroup() || isDenormalize()))
-            emit(result);
-    }
-    void emit(Row row) { out.back().push_back(row); }
-
-    const Case join;
-    const Family family;
-    Rows right;
-    Groups left;
-    bool isSorted;
-    std::vector<bool> matched, gone;
-    Groups out;
-};
-
 // ---- Random cases ------------------------------------------------------------------------------------------------
 
-class Random
+std::string runJoin(const JoinCase &join, const std::string &left, const std::string &right)
 {
-public:
-    unsigned below(unsigned end) { return std::uniform_int_distribution<unsigned>(0, end - 1)(generator); }
-    template <class T> T oneOf(std::initializer_list<T> values)
-    {
-        return values.begin()[below(unsigned(values.size()))];
-    }
-    Rows rows()
-    {
-        Rows made(oneOf({0u, 1u, 3u, 8u, 14u}));
-        for (Row &row : made)
-            row = Row{10 + below(50)};
-        return made;
-    }
-
-private:
-    std::mt19937 generator{4711};
-};
-
-std::string runJoin(const Case &join, const std::string &left, const std::string &right)
-{
-    static const Owned<IOutputMetaData> plain(createTestMeta(layout, "")), grouped(createTestMeta(layout, "|"));
+    static const Owned<IOutputMetaData> plain(createTestMeta(joinLayout, "")), grouped(createTestMeta(joinLayout, "|"));
     const Family family = familyOf(join.kind);
     const bool keepsGroups = (family == lookup && !(join.flags & JFsmart)) || family == all;
     IOutputMetaData *meta = keepsGroups && left.find('|') != left.npos ? grouped.get() : plain.get();
@@ -384,14 +106,14 @@ std::string runJoin(const Case &join, const std::string &left, const std::string
                      "'><hint name='usefewtable' value='" + (join.useFewTable ? "1" : "0") +
                      "'/></Activity><Activity id='4' kind='workunitwrite' in='3'/>")
                         .c_str());
-    graph.rows(1, layout, left.c_str());
+    graph.rows(1, joinLayout, left.c_str());
     if (family != self)
-        graph.rows(2, layout, right.c_str());
+        graph.rows(2, joinLayout, right.c_str());
     graph.helper(3, helper);
     return graph.run();
 }
 
-void checkAgainstNestedLoop(Random &random, const Case &join)
+void checkAgainstNestedLoop(Random &random, const JoinCase &join)
 {
     Groups left{random.rows()};
     if (random.below(3) == 0)
@@ -412,7 +134,7 @@ void checkAgainstNestedLoop(Random &random, const Case &join)
         if (familyOf(join.kind) == self)
             right = left.empty() ? Rows() : left[0];
     }
-    std::string expected = NestedLoop(join, left, right).run();
+    std::string expected = joinNested(join, left, right);
     std::string found = runJoin(join, textOf(left), textOf({right}));
     if (found.starts_with("ERROR 1408: More than " + std::to_string(join.limit) + " match candidates in "))
         found.resize(10);
@@ -421,10 +143,7 @@ void checkAgainstNestedLoop(Random &random, const Case &join)
                                << textOf(left) << "\nright " << textOf({right});
 }
 
-constexpr std::initializer_list<unsigned> joinTypes{0,          JFleftouter, JFrightouter, JFleftouter | JFrightouter,
-                                                    JFleftonly, JFrightonly, JFtypemask};
-
-void addLimits(Random &random, Case &join)
+void addLimits(Random &random, JoinCase &join)
 {
     join.isSorted = random.below(4) == 0;
     join.flags |= random.below(10) ? 0u : 0u + JFparallel;
@@ -442,7 +161,7 @@ TEST(Join, DoesWhatANestedLoopDoes)
     for (VundActivityKind kind : {VAKjoin, VAKdenormalize, VAKdenormalizegroup})
         for (unsigned type : joinTypes)
             for (int i = 0; i < casesOfEachType && !HasFatalFailure(); ++i) {
-                Case join{kind, type};
+                JoinCase join{kind, type};
                 addLimits(random, join);
                 if (random.below(3) == 0)
                     join.flags |= JFslidingmatch;
@@ -461,7 +180,7 @@ TEST(Join, WithATableDoesWhatANestedLoopDoes)
                                   VAKlookupdenormalizegroup, VAKsmartdenormalizegroup})
         for (unsigned type : {0u, 0u + JFleftouter, 0u + JFleftonly})
             for (int i = 0; i < casesOfEachType && !HasFatalFailure(); ++i) {
-                Case join{kind, type};
+                JoinCase join{kind, type};
                 addLimits(random, join);
                 join.atmost = random.oneOf({0u, 1u, 2u, 4u});
                 join.flags |= random.oneOf({0u, 0u + JFmanylookup, 0u + JFmatchrequired});
@@ -478,7 +197,7 @@ TEST(Join, OfAllRowsDoesWhatANestedLoopDoes)
     for (VundActivityKind kind : {VAKalljoin, VAKalldenormalize, VAKalldenormalizegroup})
         for (unsigned type : joinTypes)
             for (int i = 0; i < casesOfEachType && !HasFatalFailure(); ++i) {
-                Case join{kind, type};
+                JoinCase join{kind, type};
                 addLimits(random, join);
                 join.limit = 0;
                 checkAgainstNestedLoop(random, join);
@@ -490,7 +209,7 @@ TEST(Join, WithItselfDoesWhatANestedLoopDoes)
     Random random;
     for (unsigned type : joinTypes)
         for (int i = 0; i < 3 * casesOfEachType && !HasFatalFailure(); ++i) {
-            Case join{VAKselfjoin, type};
+            JoinCase join{VAKselfjoin, type};
             addLimits(random, join);
             if (!(type & JFrightouter)) {
                 join.atmost = random.oneOf({0u, 1u, 2u, 4u});

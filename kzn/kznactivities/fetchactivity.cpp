@@ -1,0 +1,91 @@
+#include "kzn/kznactivities/fetchactivity.h"
+
+#include "platform/runtime/translate.h"
+
+// ---- Factory -------------------------------------------------------------------------------------------------------
+
+FetchActivityFactory::FetchActivityFactory(const ActivityNode &node, const char *name, IHVundFetchContext &context)
+    : CAgentActivityFactory(node, diskAgentStatistics, name)
+{
+    if (isVariable(context))
+        return;
+    datafile = findFile(RtlText(context.getFileName()).get(), context.getFetchFlags() & FFdatafileoptional, node);
+    if (datafile)
+        file = openFile(*datafile, context, queryFactory.queryChannel());
+}
+
+bool FetchActivityFactory::isVariable(IHVundFetchContext &context) const
+{
+    return areFilesDynamic() || context.getFetchFlags() & (FFvarfilename | FFdynamicfilename);
+}
+
+FetchedFile FetchActivityFactory::openFile(const IResolvedFile &resolved, IHVundFetchContext &context,
+                                           unsigned channel) const
+{
+    FetchedFile opened;
+    opened.translators.take(resolved.getTranslators(
+        int(context.getProjectedFormatCrc()), context.queryProjectedDiskRecordSize(), int(context.getDiskFormatCrc()),
+        context.queryDiskRecordSize(), getEnableFieldTranslation(), expectedFileMode(), queryQueryName()));
+    opened.parts.take(resolved.getIFileIOArray(context.getFetchFlags() & FFdatafileoptional, channel));
+    return opened;
+}
+
+// ---- Activity ------------------------------------------------------------------------------------------------------
+
+void FetchActivity::onCreate()
+{
+    variableFileName = factory.isVariable(queryFetchContext());
+    isOpt = queryFetchContext().getFetchFlags() & FFdatafileoptional;
+    CQuirnAgentActivity::onCreate();
+}
+
+bool FetchActivity::nextEntry()
+{
+    if (isAborted() || !serializedCreate.remaining())
+        return false;
+    PartNoType part;
+    serializedCreate.read(part.partNo).read(part.fileNo);
+    checkPartChanged(part);
+    return true;
+}
+
+void FetchActivity::setPartNo(bool)
+{
+    Owned<IFileIO> part(file.parts ? file.parts->getFilePart(lastPartNo.partNo, base) : nullptr);
+    REQUIRE_AS(part || isOpt, "rawFile != NULL");
+    constexpr size32_t bytesAround = 4096; // the next record is somewhere else
+    stream.take(part ? createFileSerialStream(part.get(), 0, unknownFileSize, bytesAround) : nullptr);
+    record.setStream(stream.get());
+}
+
+offset_t FetchActivity::seek(uint64_t position)
+{
+    constexpr uint64_t offsetInPart = (uint64_t(1) << 48) - 1;
+    const offset_t place = position & LocalPositionFlag ? position & offsetInPart : position - base;
+    stream->reset(place);
+    return place;
+}
+
+const byte *FetchActivity::readRecord(uint64_t position)
+{
+    if (!prefetcher)
+        prefetcher.take(file.translators->getPrefetcher(0));
+    seek(position);
+    record.clear();
+    prefetcher->readAhead(record);
+    const IDynamicTransform *translator = file.translators->queryTranslator(0);
+    if (!translator)
+        return record.queryRow();
+    FetchVirtualFieldCallback callback(position);
+    translated.clear();
+    translator->translate(translated, callback, record.queryRow());
+    return translated.toByteArray();
+}
+
+void FetchActivity::noteStats(unsigned accepted, unsigned rejected)
+{
+    logctx.noteStatistic(StNumDiskSeeks, accepted + rejected);
+    logctx.noteStatistic(StNumDiskRowsRead, accepted + rejected);
+    logctx.noteStatistic(StNumDiskAccepted, accepted);
+    logctx.noteStatistic(StNumDiskRejected, rejected);
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "kzn/kznactivities/codecontext.h"
+#include "kzn/kznplan/keyedjoin.h"
+#include "platform/core/buffer.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/activities/fetch.h"
+#include "platform/runtime/meta.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/udp/messagepacker.h"
+
+// What the two halves of a keyed join on agents have in common: one finds keys, the other one fetches records.
+
+/// Every match becomes a row of the output, so that the limit of these can be checked where they are found.
+bool isEveryMatchOutput(VundActivityKind kind, IHVundKeyedJoinArg &helper);
+
+/// Rows that servers send with an entry.
+class SentRows
+{
+public:
+    explicit SentRows(IOutputMetaData *meta) : fixedSize(rtlNeedMeta(meta).getFixedSize()) {}
+    /// In place.
+    const void *take(MemoryBuffer &entries) const
+    {
+        size32_t size = fixedSize;
+        if (!size)
+            entries.read(size);
+        return entries.take(size);
+    }
+
+private:
+    const size32_t fixedSize; // 0: they have a u32 length in front
+};
+
+/// Writes a reply: headers, and behind those of matches the fields that the join needs of the right side.
+class JoinFieldsWriter
+{
+public:
+    JoinFieldsWriter(IMessagePacker &output, AgentCodeContext &context, IOutputMetaData *fields, unsigned activityId);
+
+    void writeHeader(const KeyedJoinHeader &header);
+    /// `extract` builds the fields and answers their size.
+    template <class Extract> void writeMatch(const KeyedJoinHeader &header, Extract extract)
+    {
+        if (isBuiltInPlace) {
+            byte *room = begin(header, meta.getFixedSize());
+            RtlFixedRowBuilder fields(room + sizeof(header), meta.getFixedSize());
+            commit(room, extract(fields));
+        } else if (!serializer) {
+            scratch.clear();
+            RtlBufferRowBuilder fields(scratch);
+            const size32_t size = extract(fields);
+            writeFields(header, scratch.toByteArray(), size);
+        } else {
+            RtlDynamicRowBuilder fields(allocator.get());
+            const size32_t size = extract(fields);
+            serializeFields(header, quirnmem::OwnedRow(fields.finish(size)).get());
+        }
+    }
+
+private:
+    byte *begin(const KeyedJoinHeader &header, size32_t room);
+    void commit(byte *room, size32_t size) { output.putBuffer(room, unsigned(sizeof(KeyedJoinHeader)) + size, true); }
+    void writeFields(const KeyedJoinHeader &header, const void *fields, size32_t size);
+    void serializeFields(const KeyedJoinHeader &header, const void *fields);
+
+    IMessagePacker &output;
+    const CachedOutputMetaData meta;
+    const bool isBuiltInPlace;
+    MemoryBuffer scratch;                   // for fields of variable size
+    Owned<IOutputRowSerializer> serializer; // for those that own other rows; null: they are sent as their bytes
+    Owned<IEngineRowAllocator> allocator;   // with the serializer
+};

@@ -1,0 +1,296 @@
+#include "kzn/kzn/settings.h"
+#include "kzn/kznactivities/activities.h"
+#include "kzn/kznactivities/keyedactivity.h"
+#include "kzn/kznactivities/keyedjoin.h"
+#include "kzn/kznplan/indexreadinfo.h"
+#include "platform/observe/timing.h"
+
+// The half of a keyed join that finds keys. An entry is the u64 group of a left row and what that brings for the
+// lookup. The answer has each match, and then the end of the lookup with the number of keys that were candidates.
+//
+// Where a reply ends within a lookup, the next one goes on by the block behind its rows (see keyedactivity.h): u32
+// offset of the entry, u32 matches sent, u32 candidates and u32 matches kept of the entry, the part, the key manager's
+// cursor.
+
+namespace {
+
+class CQuirnKeyedJoinIndexActivityFactory final : public CQuirnKeyedActivityFactory
+{
+public:
+    explicit CQuirnKeyedJoinIndexActivityFactory(const ActivityNode &node)
+        : CQuirnKeyedJoinIndexActivityFactory(node, Owned<IHVundArg>(node.helperFactory()))
+    {
+    }
+    IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const override;
+    bool isVariable(IHVundKeyedJoinArg &helper) const
+    {
+        return areFilesDynamic() || helper.getJoinFlags() & varIndexFlags;
+    }
+
+private:
+    CQuirnKeyedJoinIndexActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &made)
+        : CQuirnKeyedJoinIndexActivityFactory(node, helperAs<IHVundKeyedJoinArg>(*made, node.id, node.kind))
+    {
+    }
+    CQuirnKeyedJoinIndexActivityFactory(const ActivityNode &node, IHVundKeyedJoinArg &helper)
+        : CQuirnKeyedActivityFactory(node, "KEYEDJOIN INDEX ",
+                                     {helper.queryProjectedIndexRecordSize(), helper.getProjectedIndexFormatCrc(),
+                                      helper.queryIndexRecordSize(), helper.getIndexFormatCrc()})
+    {
+        if (!isVariable(helper))
+            openDataFile(RtlText(helper.getIndexFileName()).get(), helper.getJoinFlags() & JFindexoptional, node);
+    }
+};
+
+class CQuirnKeyedJoinIndexActivity final : public CQuirnKeyedActivity
+{
+public:
+    CQuirnKeyedJoinIndexActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet,
+                                 const CQuirnKeyedJoinIndexActivityFactory &factory)
+        : CQuirnKeyedActivity(logctx, packet, factory)
+    {
+        variableFileName = factory.isVariable(helper);
+        isOpt = helper.getJoinFlags() & JFindexoptional;
+    }
+    void onCreate() override
+    {
+        CQuirnKeyedActivity::onCreate();
+        firstEntry = serializedCreate.position();
+        if (resent)
+            readContinuationInfo();
+    }
+
+private:
+    struct Entry
+    {
+        uint64_t group;
+        const void *input; // in the packet
+    };
+    enum class Next
+    {
+        entry,
+        nothing // the reply is complete
+    };
+
+    const char *kindName() const override { return "KeyedJoinIndex"; }
+    bool needsRowAllocator() const override { return false; }
+    RtlText queryDynamicFileName() const override
+    {
+        return RtlText(rootIndex ? nullptr : helper.getIndexFileName()); // the index of a read is known already
+    }
+    void deserializeExtra(MemoryBuffer &in) override;
+
+    void doProcess(IMessagePacker &output) override
+    {
+        TIME_SECTION("CQuirnKeyedJoinIndexActivity::process");
+        setLimits();
+        JoinFieldsWriter writer(output, codeContext, helper.queryJoinFieldsMeta(), queryId());
+        const SentRows inputs(helper.queryIndexReadInputMeta());
+        while (!isAborted() && serializedCreate.remaining()) {
+            inputDone = serializedCreate.position() - firstEntry;
+            PartNoType part;
+            Entry entry;
+            serializedCreate.read(part.partNo).read(part.fileNo).read(entry.group);
+            entry.input = inputs.take(serializedCreate);
+            checkPartChanged(part);
+            if (tlk && findMatches(entry, writer, output) == Next::nothing)
+                return;
+            writer.writeHeader({candidateCount, entry.group, KeyedJoinHeader::noPart});
+            candidateCount = keepCount = 0;
+        }
+        if (!isAborted())
+            noteStats();
+    }
+
+    void setLimits()
+    {
+        const unsigned flags = helper.getJoinFlags();
+        const unsigned atMost = helper.getAtMostLimit();
+        candidateLimit = atMost ? atMost : helper.getMatchAbortLimit();
+        if ((flags & (JFleftonly | JFfetchMayFilter)) == JFleftonly)
+            keepLimit = 1; // is enough to drop the left row
+        else if (!(flags & (JFtransformMaySkip | JFfetchMayFilter)))
+            keepLimit = helper.getKeepLimit();
+        rowLimit = isEveryMatchOutput(factory.getKind(), helper) ? helper.getRowLimit() : NoLimit64;
+        isCountedFirst = candidateLimit && (keepLimit || candidateLimit > preabortKeyedJoinsThreshold ||
+                                            (flags & JFcountmatchabortlimit));
+        needsRecords = helper.diskAccessRequired();
+    }
+
+    // ---- One lookup ----------------------------------------------------------------------------------------------
+
+    void createSegmentMonitors() override
+    {
+        if (std::exchange(createSegmentMonitorsPending, false))
+            tlk->useTranslator(index.queryTranslator(lastPartNo.fileNo));
+    }
+    void setFilter(const void *input)
+    {
+        createSegmentMonitors();
+        tlk->clearFilter();
+        helper.createSegmentMonitors(tlk.get(), input);
+        if (rootIndex)
+            rootIndex->mergeSegmentMonitors(tlk.get());
+        tlk->sealFilter();
+    }
+    /// With the last candidate that matters passed, tells whether the keys are to be read.
+    bool startLookup()
+    {
+        const bool isResumed = std::exchange(resent, false);
+        if (isResumed) {
+            tlk->restoreCursor(cursor);
+            REQUIRE_AS(!cursor.remaining(), "resentInfo.remaining() == 0");
+        } else if (isCountedFirst && tlk->countMatches(candidateLimit) > candidateLimit) {
+            candidateCount = candidateLimit + 1; // the server drops the matches, or fails
+            return false;
+        }
+        tlk->rewind(isResumed);
+        return true;
+    }
+
+    Next findMatches(const Entry &entry, JoinFieldsWriter &writer, IMessagePacker &output)
+    {
+        setFilter(entry.input);
+        if (!startLookup())
+            return Next::entry;
+        TransformCallbackAssociation association(callback, tlk.get(), &logctx);
+        while (!isPassed(candidateCount, candidateLimit) && !isAborted() && tlk->nextMatch()) {
+            ++candidateCount;
+            const bool isKept = !isPassed(keepCount + 1, keepLimit);
+            if (!isKept && !candidateLimit)
+                break;
+            if (!isKept) // only the number matters
+                continue;
+            const byte *row = tlk->queryRow();
+            if (!helper.indexMatches(entry.input, row, &callback)) {
+                ++rejected;
+                callback.finishedRow();
+                continue;
+            }
+            if (keepLimit)
+                ++keepCount;
+            if (++processed > rowLimit) {
+                noteStats();
+                limitExceeded(false);
+                return Next::nothing;
+            }
+            writeMatch({tlk->queryFilePosition(), entry.group, lastPartNo.partNo}, row, writer);
+            callback.finishedRow();
+            if (output.size() > indexReadChunkSize && !isContinuationRefused && sendContinuation(output))
+                return Next::nothing;
+        }
+        return Next::entry;
+    }
+    static bool isPassed(unsigned count, unsigned limit) { return limit && count > limit; }
+
+    void writeMatch(const KeyedJoinHeader &header, const byte *row, JoinFieldsWriter &writer)
+    {
+        if (needsRecords)
+            writer.writeHeader(header);
+        else
+            writer.writeMatch(header, [&](ARowBuilder &out) { return helper.extractJoinFields(out, row, &callback); });
+    }
+
+    // ---- From one reply to the next ------------------------------------------------------------------------------
+
+    bool sendContinuation(IMessagePacker &output)
+    {
+        MemoryBuffer rest;
+        rest.append(inputDone).append(processed).append(candidateCount).append(keepCount);
+        rest.append(lastPartNo.partNo).append(lastPartNo.fileNo);
+        tlk->saveCursor(rest);
+        isContinuationRefused = !sendContinuationBlock(output, MemoryBuffer(), rest);
+        if (isContinuationRefused)
+            return false;
+        noteStats();
+        return true;
+    }
+    void readContinuationInfo()
+    {
+        bool isCompressed;
+        resentInfo.read(isCompressed);
+        MemoryBuffer expanded;
+        MemoryBuffer &rest = openContinuation(isCompressed, expanded);
+        PartNoType part;
+        rest.read(inputDone).read(processed).read(candidateCount).read(keepCount).read(part.partNo).read(part.fileNo);
+        cursor.append(rest.remaining(), rest.current());
+        serializedCreate.setPosition(uint64_t(firstEntry) + inputDone);
+        processedBefore = processed;
+        checkPartChanged(part);
+        REQUIRE(tlk);
+    }
+    void noteStats()
+    {
+        const unsigned accepted = processed - processedBefore;
+        logctx.noteStatistic(StNumIndexAccepted, accepted);
+        logctx.noteStatistic(StNumIndexRejected, rejected);
+        logctx.noteStatistic(StNumIndexRowsRead, accepted + rejected);
+    }
+
+    IHVundKeyedJoinArg &helper = static_cast<IHVundKeyedJoinArg &>(*basehelper);
+    CIndexTransformCallback callback;
+    Owned<IQuirnAgentActivity> rootIndexActivity; // null: the join has its own index
+    IIndexReadActivityInfo *rootIndex = nullptr;  // the activity's
+
+    uint64_t rowLimit = NoLimit64;              // of matches, over all replies to the request
+    unsigned candidateLimit = 0, keepLimit = 0; // of each entry; 0: none
+    bool isCountedFirst = false;                // most entries over their limit need not be read then
+    bool needsRecords = false;                  // the other half brings what the join needs
+
+    unsigned firstEntry = 0; // in the packet
+    unsigned inputDone = 0;  // bytes of entries before the present one
+    unsigned processed = 0;  // matches sent, earlier replies included
+    unsigned processedBefore = 0;
+    unsigned candidateCount = 0, keepCount = 0; // of the present entry
+    unsigned rejected = 0;
+    MemoryBuffer cursor; // where the present entry goes on
+    bool isContinuationRefused = false;
+};
+
+IQuirnAgentActivity *CQuirnKeyedJoinIndexActivityFactory::createActivity(AgentContextLogger &logctx,
+                                                                         IQuirnQueryPacket *packet) const
+{
+    return startActivity(new CQuirnKeyedJoinIndexActivity(logctx, packet, *this));
+}
+
+/// Of an index read that stands on the join's right side: u32 activity, u64 query, and behind a u32 length what its
+/// helper wrote on the server. It is made as if it had a request of its own, and tells which index it reads.
+void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
+{
+    if (!(helper.getJoinFlags() & JFindexfromactivity))
+        return;
+    RemoteActivityId id;
+    unsigned length;
+    in.read(id.activityId).read(id.queryHash).read(length);
+    REQUIRE_AS(id.activityId, "indexActivityId.activityId");
+    const void *created = in.take(length);
+
+    QuirnPacketHeader header(queryHeader());
+    header.continueSequence = 0;
+    header.activityId = id.activityId;
+    header.queryHash = id.queryHash;
+    MemoryBuffer context;
+    context.wrap(packet->getContextLength(), packet->queryContextData());
+    const unsigned extractSize = context.peek<unsigned>() + unsigned(sizeof(unsigned));
+    MemoryBuffer request(sizeof(header), &header);
+    request.append(packet->getTraceLength(), packet->queryTraceInfo());
+    request.append(extractSize, context.take(extractSize)).append(length, created);
+
+    Owned<IAgentActivityFactory> indexFactory(factory.queryQueryFactory().getAgentActivityFactory(id.activityId & ~QUIRN_PRIORITY_MASK));
+    REQUIRE_AS(indexFactory, "indexActivityFactory != NULL");
+    Owned<IQuirnQueryPacket> indexPacket(createQuirnPacket(request));
+    // It may ask the server for the file, which answers only about requests that it waits for.
+    indexPacket->queryHeader().continueSequence = queryHeader().continueSequence;
+    rootIndexActivity.take(indexFactory->createActivity(logctx, indexPacket.get()));
+    rootIndex = rootIndexActivity->queryIndexReadActivity();
+    varFileInfo.take(rootIndex->getVarFileInfo());
+    index.translators.take(rootIndex->getTranslators());
+    index.keySet.take(rootIndex->getKeySet());
+}
+
+} // namespace
+
+IAgentActivityFactory *createQuirnKeyedJoinIndexActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnKeyedJoinIndexActivityFactory(node);
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "platform/core/types.h"
+#include "platform/runtime/activities/flags.h"
+
+/// Stands in front of every row of a keyed join, in requests, in replies and within the server. Rows lie anywhere, so
+/// this is packed.
+struct __attribute__((packed)) KeyedJoinHeader
+{
+    static constexpr uint16_t noPart = 0xFFFF;
+
+    uint64_t fpos;      // of the record that the key leads to; in the end of a lookup: how many keys were candidates
+    uint64_t thisGroup; // names the left row to the server. Agents return it as it came
+    uint16_t partNo;    // of the index; noPart: a lookup has ended, or a fetch without a match, and nothing follows
+
+    bool isEnd() const { return partNo == noPart; }
+    static const KeyedJoinHeader &of(const void *row) { return *static_cast<const KeyedJoinHeader *>(row); }
+};
+static_assert(sizeof(KeyedJoinHeader) == 18);
+
+/// Only a run knows the index.
+constexpr unsigned varIndexFlags = JFvarindexfilename | JFdynamicindexfilename | JFindexfromactivity;

@@ -1,0 +1,156 @@
+#include "platform/runtime/activities/fetch.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/filepartmap.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/nodefiles.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/remotelookup.h"
+#include "kzn/kznstate/package.h"
+#include "platform/runtime/rowbuilder.h"
+
+// FETCH and its kinds: each row of the input says where a record stands in a data file. The agents that have the parts
+// read the records, and make the rows of the output from them.
+
+namespace {
+
+class CQuirnServerFetchActivityFactory final : public CQuirnServerActivityFactory
+{
+public:
+    explicit CQuirnServerFetchActivityFactory(const ActivityNode &node)
+        : CQuirnServerActivityFactory(node, diskStatistics), remoteId(node.remoteId)
+    {
+        const Owned<IHVundArg> made(node.helperFactory());
+        auto &helper = helperAs<IHVundFetchBaseArg>(*made, id, kind);
+        isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() ||
+                           (helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename));
+        if (isNamedAtRunTime)
+            return;
+        datafile = findFile(helper, helper.getFetchFlags() & FFdatafileoptional, true);
+        if (datafile)
+            map.take(datafile->getFileMap());
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
+    void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const override
+    {
+        if (datafile)
+            return addXrefFileInfo(reply, *datafile);
+        if (isNamedAtRunTime)
+            return;
+        const Owned<IHVundArg> made(&getHelper());
+        if (Owned<const IResolvedFile> file = findFile(static_cast<IHVundFetchBaseArg &>(*made), true, false))
+            addXrefFileInfo(reply, *file);
+    }
+
+    const RemoteActivityId remoteId;
+    bool isNamedAtRunTime;
+    Linked<IFilePartMap> map; // null: there is no file, or each run finds it
+
+private:
+    Owned<const IResolvedFile> findFile(IHVundFetchBaseArg &helper, bool isOpt, bool cacheResult) const
+    {
+        return Owned<const IResolvedFile>(
+            queryFactory.queryPackage().lookupFileName(RtlText(helper.getFileName()).get(), isOpt, true, cacheResult,
+                                                       queryFactory.queryWorkUnit(), true, isCodeSigned));
+    }
+
+    Owned<const IResolvedFile> datafile;
+};
+
+class CQuirnServerFetchActivity final : public RemoteLookupActivity
+{
+public:
+    CQuirnServerFetchActivity(IQuirnAgentContext *ctx, const CQuirnServerFetchActivityFactory *factory,
+                              IProbeManager *probeManager)
+        : RemoteLookupActivity(ctx, factory, probeManager, remote), factory(*factory),
+          remote(ctx, *this, factory->remoteId, meta, *basehelper, *this, true, false), map(factory->map)
+    {
+        if (IOutputMetaData *extracted = helper.queryExtractedMeta())
+            extractAllocator.take(createRowAllocator(extracted));
+    }
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        RemoteLookupActivity::onCreate(newColocalParent);
+        // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+        remote.onCreate(newColocalParent, factory.isNamedAtRunTime);
+    }
+    void reset() override
+    {
+        RemoteLookupActivity::reset();
+        if (factory.isNamedAtRunTime) {
+            varFileInfo.clear();
+            map.clear();
+        }
+    }
+    const IResolvedFile *queryVarFileInfo() const override { return varFileInfo.get(); }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *row = remote.nextRow();
+        if (row)
+            ++processed;
+        return row;
+    }
+    void onLimitExceeded(bool isKeyed) override
+    {
+        noteLimit(isKeyed);
+        helper.onLimitExceeded();
+    }
+
+    /// Sends what the agent's half of the fetch reads back.
+    void processRow(const void *takenRow) override
+    {
+        const quirnmem::OwnedRow row(takenRow);
+        if (!map) // an optional file that is missing
+            return;
+        const uint64_t position = helper.getFilePosition(row.get());
+        const unsigned part = findPart(*map, position);
+        if (!extractAllocator) {
+            memcpy(remote.getMem(part, 0, sizeof(position)), &position, sizeof(position));
+            return;
+        }
+        RtlDynamicRowBuilder extracted(extractAllocator.get());
+        const uint32_t size = helper.extractFields(extracted, row.get());
+        auto *entry = static_cast<byte *>(remote.getMem(part, 0, sizeof(position) + sizeof(size) + size));
+        memcpy(entry, &position, sizeof(position));
+        memcpy(entry + sizeof(position), &size, sizeof(size));
+        memcpy(entry + sizeof(position) + sizeof(size), extracted.row(), size);
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        RemoteLookupActivity::doStart(parentExtractSize, parentExtract, paused);
+        remote.onStart(parentExtractSize, parentExtract);
+        remote.setLimits(helper.getRowLimit(), noRowLimit, noStopAfter);
+        if (factory.isNamedAtRunTime) {
+            varFileInfo.take(resolveLFNFlat(RtlText(helper.getFileName()).get(),
+                                            helper.getFetchFlags() & FFdatafileoptional,
+                                            factory.isActivityCodeSigned()));
+            map.take(varFileInfo ? varFileInfo->getFileMap() : nullptr);
+        }
+        puller.start(parentExtractSize, parentExtract, paused, unsigned(ctx->queryOptions().fetchPreload), false, ctx);
+    }
+
+private:
+    IHVundFetchBaseArg &helper = helperOf<IHVundFetchBaseArg>();
+    const CQuirnServerFetchActivityFactory &factory;
+    CRemoteResultAdaptor remote;
+    Linked<IFilePartMap> map;
+    Owned<const IResolvedFile> varFileInfo;      // of this run
+    Owned<IEngineRowAllocator> extractAllocator; // null: the agents need nothing of the input's rows
+};
+
+IQuirnServerActivity *CQuirnServerFetchActivityFactory::createActivity(IQuirnAgentContext *ctx,
+                                                                       IProbeManager *probeManager) const
+{
+    return new CQuirnServerFetchActivity(ctx, this, probeManager);
+}
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerFetchActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerFetchActivityFactory(node);
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "kzn/kznplan/keyedjoin.h"
+#include "platform/rowmem/row.h"
+
+#include <deque>
+#include <mutex>
+
+/// The left rows of a keyed join, in their order, while their matches arrive.
+///
+/// One thread looks rows up and adds them; the consumer takes the first one as soon as nothing more is awaited for it.
+/// Answers of agents come in between and name a row by a token. None is used twice: one that is not wanted any more, or
+/// was never sent, finds nothing and fails the query.
+class JoinGroups
+{
+public:
+    struct Group
+    {
+        quirnmem::OwnedRow left; // null: here a group of the input ends
+        quirnmem::RowArray rows; // its matches, each behind its header
+        uint64_t candidates = 0; // keys that were looked at
+        unsigned pending = 0;    // answers that are awaited
+        unsigned fetches = 0;    // records that were asked for
+
+        /// Into the order of the index: by parts, and in each as the keys came.
+        void sortRows();
+    };
+
+    void reset(); // frees what a run has left
+
+    // By the thread that reads the input
+    uint64_t queryNextToken() const { return toToken(next); } // of the group that is added next
+    /// With what is known already. True: no other group is before it.
+    bool add(quirnmem::OwnedRow left, unsigned pending, quirnmem::RowArray &matches, uint64_t candidates);
+    bool addEnd(); // of a group of the input
+
+    // By whoever has an answer
+    void addMatch(const void *takenRow);
+    /// True: the first group is complete now.
+    bool endLookup(uint64_t token, uint64_t candidates);
+    /// For a key that leads to a record: one more answer is awaited. Its header becomes that of the request. Returns
+    /// the left row, a new reference.
+    quirnmem::OwnedRow expectRecord(KeyedJoinHeader &key);
+
+    // By the consumer
+    Group *queryComplete(); // the first group, unless something is awaited for it; stays until removeFirst
+    void removeFirst();
+    bool isEmpty();
+
+private:
+    // Of the low bits, records have their number within the group.
+    static constexpr unsigned bitsOfRecord = 24;
+    static uint64_t toToken(uint64_t number) { return number << bitsOfRecord; }
+    Group &find(uint64_t token); // with the lock held
+
+    std::mutex crit; // of the groups
+    std::deque<Group> groups;
+    uint64_t next = 1; // number of the next group; those that are there go before it. Changed by the input's thread
+};

@@ -1,0 +1,803 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznfile/filepartmap.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/indexreadinfo.h"
+#include "kzn/kznplan/nodefiles.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/joingroups.h"
+#include "kzn/kznserver/activities/keyedlookup.h"
+#include "kzn/kznserver/activities/remotelookup.h"
+#include "kzn/kznserver/multiinput.h"
+#include "kzn/kznstate/package.h"
+#include "platform/debugger/debugger.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/xmlwriter.h"
+#include "platform/streams/prefixedrows.h"
+
+// Keyed joins and denormalizes: the right side is an index.
+//
+//     left input -> [thread] KeyedLookup -> agents with the index -> consumer
+//
+// When the index has not all that the join needs, its keys lead to the records of a data file:
+//
+//     left input -> [thread] KeyedLookup -> agents with the index -> [thread] -> agents with the file -> consumer
+//
+// JoinGroups holds the left rows meanwhile. The consumer joins them in their order, each when all its matches have
+// come. An index of one part is read here, by the consumer, without threads and agents.
+
+namespace {
+
+constexpr size32_t headerSize = sizeof(KeyedJoinHeader);
+
+const byte *fieldsOf(const void *match) { return static_cast<const byte *>(match) + headerSize; }
+
+// ---- Factory -----------------------------------------------------------------------------------------------------
+
+class CQuirnServerKeyedJoinActivityFactory final : public CQuirnServerMultiInputFactory
+{
+public:
+    explicit CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node)
+        : CQuirnServerKeyedJoinActivityFactory(node, Owned<IHVundArg>(node.helperFactory()))
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
+    void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const override
+    {
+        if (datafile)
+            addXrefFileInfo(reply, *datafile);
+        if (indexfile)
+            addXrefFileInfo(reply, *indexfile);
+    }
+
+    ReadIndex openIndex(const IResolvedFile &file, bool isOpt) const
+    {
+        ReadIndex opened;
+        opened.open(file, format, getEnableFieldTranslation(), isOpt, isLocal ? queryFactory.queryChannel() : 0,
+                    queryFactory.queryQueryName());
+        return opened;
+    }
+
+    const RemoteActivityId remoteId, recordsId; // of the halves on agents: one finds keys, the other one records
+    const bool isLocal;                         // the graph runs on an agent, for the parts of its channel
+    const IndexFormat format;
+    const unsigned joinFlags;
+    const bool isHalfKeyed; // the index has all that the join needs
+    const bool variableIndexFileName;
+    const bool variableFetchFileName;
+    ReadIndex index;          // of a fixed name
+    Linked<IFilePartMap> map; // likewise of the data file; null: it is missing, or not needed
+    bool isSimple;            // every lookup can be done here
+
+private:
+    CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &made)
+        : CQuirnServerKeyedJoinActivityFactory(node, helperAs<IHVundKeyedJoinArg>(*made, node.id, node.kind))
+    {
+    }
+    CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node, IHVundKeyedJoinArg &helper);
+
+    Owned<const IResolvedFile> findFile(const char *name, bool isOpt) const
+    {
+        return Owned<const IResolvedFile>(queryFactory.queryPackage().lookupFileName(
+            name, isOpt, true, true, queryFactory.queryWorkUnit(), true, isCodeSigned));
+    }
+    bool isOneKeyHere() const
+    {
+        IKeyIndexSet *part = index.keySet && index.keySet->length() == 1 ? index.keySet->querySet(0) : nullptr;
+        IKeyIndex *key = part && part->count() == 1 ? part->queryKey(0) : nullptr;
+        return key && !key->isTopLevelKey();
+    }
+
+    Owned<const IResolvedFile> indexfile, datafile;
+};
+
+/// What is sent to agents is sent as its bytes.
+void refuseChildRows(IOutputMetaData *sent)
+{
+    if (rtlNeedMeta(sent).getMetaFlags() & MDFneedserializedisk)
+        throwUnimplemented("Child datasets in what a keyed join compares");
+}
+
+CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node,
+                                                                           IHVundKeyedJoinArg &helper)
+    : CQuirnServerMultiInputFactory(node, keyedJoinStatistics), remoteId(node.remoteId), recordsId(remoteId.fetchId()),
+      isLocal(node.tree.readBool("att[@name='local']/@value") && node.queryFactory.queryChannel()),
+      format(helper.queryProjectedIndexRecordSize(), helper.getProjectedIndexFormatCrc(), helper.queryIndexRecordSize(),
+             helper.getIndexFormatCrc()),
+      joinFlags(helper.getJoinFlags()), isHalfKeyed(!helper.diskAccessRequired()),
+      variableIndexFileName(allFilesDynamic || queryFactory.isDynamic() || (joinFlags & varIndexFlags)),
+      variableFetchFileName(allFilesDynamic || queryFactory.isDynamic() ||
+                            (helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename)))
+{
+    size32_t indexLayoutSize = 0;
+    REQUIRE_AS(helper.queryIndexLayout(indexLayoutSize) || !indexLayoutSize, "indexLayoutSize== 0");
+    refuseChildRows(helper.queryIndexReadInputMeta());
+    if (!variableIndexFileName) {
+        const bool isOpt = joinFlags & JFindexoptional;
+        indexfile = findFile(RtlText(helper.getIndexFileName()).get(), isOpt);
+        if (indexfile)
+            index = openIndex(*indexfile, isOpt);
+    }
+    if (!isHalfKeyed) {
+        refuseChildRows(helper.queryFetchInputMeta());
+        if (!variableFetchFileName)
+            datafile = findFile(RtlText(helper.getFileName()).get(), helper.getFetchFlags() & FFdatafileoptional);
+        if (datafile)
+            map.take(datafile->getFileMap());
+    }
+    const bool isAllHere = isLocal || (isOneKeyHere() && !queryFactory.queryOptions().disableLocalOptimizations);
+    isSimple = isHalfKeyed && isAllHere && simpleLocalKeyedJoins;
+}
+
+// ---- Replies -----------------------------------------------------------------------------------------------------
+
+/// Returns the agents' rows, each behind its header.
+class KeyedJoinRemoteAdaptor final : public CRemoteResultAdaptor
+{
+public:
+    /// `file`: the one of the run, if only that knows it; null: as the activity tells.
+    KeyedJoinRemoteAdaptor(IQuirnAgentContext *ctx, RemoteLookupActivity &activity, const RemoteActivityId &remoteId,
+                           IHVundArg &helper, bool isSimple, const Owned<const IResolvedFile> *file)
+        : CRemoteResultAdaptor(ctx, activity, remoteId, nullptr, helper, activity, true, isSimple), file(file)
+    {
+    }
+    /// Matches own other rows, and come in their disk form.
+    void setMatches(IOutputMetaData &matches, IEngineRowAllocator *borrowed)
+    {
+        allocator = borrowed;
+        deserializer.take(matches.createDiskDeserializer(ctx->queryCodeContext(), activity.queryId()));
+        stream.take(createBufferSerialStream(buffer));
+        source.setStream(stream.get());
+    }
+
+protected:
+    void serializeFamily(MemoryBuffer &out) const override
+    {
+        if (!file)
+            CRemoteResultAdaptor::serializeFamily(out);
+        else if (*file)
+            serializeFile(out, file->get());
+    }
+    const void *makeRow(quirnmem::OwnedRow received, unsigned length) override
+    {
+        REQUIRE(length >= headerSize);
+        if (!deserializer || KeyedJoinHeader::of(received.get()).isEnd())
+            return received.detach();
+        buffer.wrap(length, received.get());
+        RtlDynamicRowBuilder row(allocator);
+        const size32_t size = deserializer->deserialize(row, source);
+        return row.finish(size);
+    }
+
+private:
+    const Owned<const IResolvedFile> *const file;
+    IEngineRowAllocator *allocator = nullptr;
+    Owned<IOutputRowDeserializer> deserializer;
+    MemoryBuffer buffer;
+    Owned<ISerialInputStream> stream;
+    CStreamRowSource source;
+};
+
+// ---- The join ----------------------------------------------------------------------------------------------------
+
+class CQuirnServerKeyedJoinActivity final : public RemoteLookupActivity
+{
+public:
+    CQuirnServerKeyedJoinActivity(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory *factory,
+                                  IProbeManager *probeManager);
+
+    void onCreate(IHVundArg *colocalParent) override;
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override;
+    IFinalQuirnInput *queryInput(unsigned idx) const override
+    {
+        return idx == 1 ? indexReadInput : RemoteLookupActivity::queryInput(idx);
+    }
+    void connectInputStreams(bool consumerOrdered) override;
+    void stop() override;
+    void reset() override;
+    void serializeExtra(MemoryBuffer &out) override;
+    const IResolvedFile *queryVarFileInfo() const override { return varIndexFile.get(); }
+    void gatherStats(CRuntimeStatisticCollection &merged) const override;
+
+    const void *nextRow() override;
+    void onLimitExceeded(bool isKeyed) override;
+
+    // On the thread that reads the left input
+    void processRow(const void *takenRow) override;
+    void processEOG() override;
+    bool fireException(IException *e) override;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    void endThreads() override;
+
+private:
+    using Group = JoinGroups::Group;
+
+    // Start
+    void startIndexRead(unsigned parentExtractSize, const byte *parentExtract);
+    void findFiles();
+    void setLimits();
+
+    // Requests
+    const void *makeHeader(const KeyedJoinHeader &header) const;
+    void injectMatches(uint64_t token);
+    void wake(CRemoteResultAdaptor &reader);
+
+    /// Asks for the records that keys lead to.
+    class RecordThread final : public RestartableThread
+    {
+    public:
+        explicit RecordThread(CQuirnServerKeyedJoinActivity &owner) : RestartableThread("KeyedFetch"), owner(owner) {}
+        int run() override;
+
+    private:
+        CQuirnServerKeyedJoinActivity &owner;
+    };
+    void requestRecords();
+    void requestRecord(KeyedJoinHeader key);
+
+    // The output
+    bool readMore();
+    bool readReply();
+    const void *nextJoined();
+    const void *startGroup(Group &group);
+    const void *nextMatch(Group &group);
+    const void *denormalize(Group &group);
+    const void *joinGroup(const void *left, const void *firstRight, unsigned count, const void **rights);
+    const void *unmatched(const void *left);
+    const void *limitExceeded(const void *left);
+    [[noreturn]] void failLimit(const void *left);
+    template <class Transform> const void *makeRow(Transform transform)
+    {
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        const size32_t size = wrapped([&] { return transform(builder); });
+        return size ? builder.finish(size) : nullptr;
+    }
+    bool has(unsigned flag) const { return factory.joinFlags & flag; }
+
+    IHVundKeyedJoinArg &helper = helperOf<IHVundKeyedJoinArg>();
+    const CQuirnServerKeyedJoinActivityFactory &factory;
+    const bool isSimple, preserveGroups;
+    KeyedJoinRemoteAdaptor keys;                     // finds keys
+    std::unique_ptr<KeyedJoinRemoteAdaptor> records; // fetches what they lead to; null when that is not needed
+    RecordThread recordThread{*this};
+    KeyedLookup lookup;
+    JoinGroups groups;
+    CPrefixedOutputMeta matchMeta; // a header and the join's fields
+    Owned<IEngineRowAllocator> matchAllocator;
+    MemoryBuffer fetchInput;
+    const size32_t fixedInputSize, fixedFetchInputSize; // 0: sent behind their length
+
+    // An index read that brings the index, and conditions of its own
+    IFinalQuirnInput *indexReadInput = nullptr;
+    unsigned indexReadIdx = 0;
+    Owned<IStrandJunction> indexReadJunction;
+    IEngineRowStream *indexReadStream = nullptr;
+    IIndexReadActivityInfo *rootIndex = nullptr;
+
+    // Of a run
+    Owned<const IResolvedFile> varIndexFile, varDataFile;
+    Linked<IFilePartMap> map;
+    Linked<IException> failure; // of the left input, when the consumer itself reads it
+    quirnmem::OwnedRow defaultRight;
+    Owned<IEngineRowAllocator> defaultRightAllocator;
+    uint64_t rowLimit = noRowLimit, rowsOfRun = 0;
+    unsigned atMost = 0, abortLimit = 0, keepLimit = 0; // 0xFFFFFFFF: none
+    uint64_t atmostsTriggered = 0;
+    bool allRead = false; // no further answers
+
+    // The group that is being joined
+    Group *current = nullptr;
+    size_t nextRight = 0;    // of its matches, for joins that return a row for each
+    unsigned kept = 0;       // of these rows
+    bool anyInGroup = false; // a row was returned since the last end of a group
+};
+
+CQuirnServerKeyedJoinActivity::CQuirnServerKeyedJoinActivity(IQuirnAgentContext *ctx,
+                                                             const CQuirnServerKeyedJoinActivityFactory *factory,
+                                                             IProbeManager *probeManager)
+    : RemoteLookupActivity(ctx, factory, probeManager, keys), factory(*factory), isSimple(factory->isSimple),
+      preserveGroups(meta.isGrouped()), keys(ctx, *this, factory->remoteId, helper, isSimple, nullptr),
+      lookup(helper, factory->format.record, *this), matchMeta(headerSize, &rtlNeedMeta(helper.queryJoinFieldsMeta())),
+      fixedInputSize(rtlNeedMeta(helper.queryIndexReadInputMeta()).getFixedSize()),
+      fixedFetchInputSize(factory->isHalfKeyed ? 0 : rtlNeedMeta(helper.queryFetchInputMeta()).getFixedSize())
+{
+    if (!factory->isHalfKeyed)
+        records = std::make_unique<KeyedJoinRemoteAdaptor>(ctx, *this, factory->recordsId, helper, false, &varDataFile);
+}
+
+void CQuirnServerKeyedJoinActivity::onCreate(IHVundArg *newColocalParent)
+{
+    rowAllocator.take(createRowAllocatorEx(meta, quirnmem::QHFblocked));
+    RemoteLookupActivity::onCreate(newColocalParent);
+    // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+    keys.onCreate(newColocalParent, factory.variableIndexFileName);
+    if (records)
+        records->onCreate(newColocalParent, factory.variableFetchFileName);
+    const bool ownsRows = matchMeta.getMetaFlags() & MDFneedserializedisk;
+    if (ownsRows || !records)
+        matchAllocator.take(createRowAllocator(&matchMeta));
+    if (!records)
+        lookup.setMatchAllocator(matchAllocator.get());
+    if (ownsRows)
+        (records ? *records : keys).setMatches(matchMeta, matchAllocator.get());
+}
+
+// ---- Inputs ------------------------------------------------------------------------------------------------------
+
+void CQuirnServerKeyedJoinActivity::setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed)
+{
+    if (idx != 1)
+        return RemoteLookupActivity::setInput(idx, newSourceIdx, borrowed);
+    indexReadInput = borrowed;
+    indexReadIdx = newSourceIdx;
+}
+
+void CQuirnServerKeyedJoinActivity::connectInputStreams(bool consumerOrdered)
+{
+    RemoteLookupActivity::connectInputStreams(consumerOrdered);
+    if (indexReadInput && !indexReadStream)
+        indexReadStream = connectSingleStream(ctx, indexReadInput, indexReadIdx, indexReadJunction, consumerOrdered);
+}
+
+void CQuirnServerKeyedJoinActivity::startIndexRead(unsigned parentExtractSize, const byte *parentExtract)
+{
+    if (!indexReadInput)
+        return;
+    indexReadInput->start(parentExtractSize, parentExtract, true);
+    startJunction(indexReadJunction.get());
+    rootIndex = indexReadInput->queryIndexReadActivity();
+    if (!rootIndex)
+        throwErrorf(errorInternal, "Index in keyed join %u could not be resolved", activityId);
+}
+
+void CQuirnServerKeyedJoinActivity::findFiles()
+{
+    ReadIndex index = factory.index;
+    if (rootIndex) {
+        varIndexFile.take(rootIndex->getVarFileInfo());
+        index.translators.take(rootIndex->getTranslators());
+        index.keySet.take(rootIndex->getKeySet());
+    } else if (factory.variableIndexFileName) {
+        varIndexFile.take(resolveLFNIndex(RtlText(helper.getIndexFileName()).get(), has(JFindexoptional),
+                                          factory.isActivityCodeSigned()));
+        if (varIndexFile)
+            index = factory.openIndex(*varIndexFile, false);
+    }
+    lookup.start(index, rootIndex);
+
+    map = factory.map;
+    if (records && factory.variableFetchFileName) {
+        varDataFile.take(resolveLFNFlat(RtlText(helper.getFileName()).get(),
+                                        helper.getFetchFlags() & FFdatafileoptional, factory.isActivityCodeSigned()));
+        map.take(varDataFile ? varDataFile->getFileMap() : nullptr);
+    }
+}
+
+/// What the agents' half of the join reads back, with the time and checksum of the file that it expects because only
+/// the run knows the index.
+void CQuirnServerKeyedJoinActivity::serializeExtra(MemoryBuffer &out)
+{
+    if (!has(JFindexfromactivity))
+        return;
+    REQUIRE(rootIndex);
+    const RemoteActivityId &id = rootIndex->queryRemoteId();
+    out.append(id.activityId).append(id.queryHash);
+    const unsigned lengthPlace = out.length();
+    out.append(0u);
+    IQuirnServerActivity *indexRead = rootIndex->queryActivity();
+    indexRead->serializeCreateStartContext(out);
+    if (const IResolvedFile *file = indexRead->queryVarFileInfo())
+        CRemoteResultAdaptor::serializeFile(out, file);
+    out.writeAt(lengthPlace, unsigned(out.length() - lengthPlace - sizeof(unsigned)));
+    if (!varIndexFile)
+        CRemoteResultAdaptor::serializeFile(out, nullptr);
+}
+
+// ---- A run -------------------------------------------------------------------------------------------------------
+
+static unsigned limitOrNone(unsigned limit) { return limit ? limit : UINT32_MAX; }
+
+void CQuirnServerKeyedJoinActivity::setLimits()
+{
+    rowLimit = helper.getRowLimit();
+    atMost = limitOrNone(helper.getAtMostLimit());
+    abortLimit = helper.getAtMostLimit() ? UINT32_MAX : limitOrNone(helper.getMatchAbortLimit());
+    keepLimit = limitOrNone(helper.getKeepLimit());
+}
+
+void CQuirnServerKeyedJoinActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    RemoteLookupActivity::doStart(parentExtractSize, parentExtract, paused);
+    startIndexRead(parentExtractSize, parentExtract);
+    setLimits();
+    if (!defaultRight && has(JFleftouter | JFonfail)) {
+        if (!defaultRightAllocator)
+            defaultRightAllocator.take(createRowAllocator(helper.queryJoinFieldsMeta()));
+        RtlDynamicRowBuilder builder(defaultRightAllocator.get());
+        const size32_t size = helper.createDefaultRight(builder);
+        defaultRight.take(builder.finish(size));
+    }
+    findFiles();
+    if (!isSimple)
+        keys.onStart(parentExtractSize, parentExtract);
+    if (records)
+        records->onStart(parentExtractSize, parentExtract);
+    const QueryOptions &options = ctx->queryOptions();
+    const int preload = records ? options.fullKeyedJoinPreload : options.keyedJoinPreload;
+    puller.start(parentExtractSize, parentExtract, paused, unsigned(preload), isSimple, ctx);
+    if (records) {
+        StringBuffer prefix("[");
+        recordThread.start(ctx->getLogPrefix(prefix).append("] ").text(), true);
+    }
+}
+
+void CQuirnServerKeyedJoinActivity::endThreads()
+{
+    if (isSimple)
+        return puller.endThread();
+    if (records) {
+        records->onStop();
+        keys.fireException(nullptr);
+        recordThread.join();
+    }
+    RemoteLookupActivity::endThreads();
+}
+
+void CQuirnServerKeyedJoinActivity::stop()
+{
+    RemoteLookupActivity::stop();
+    safeStop(indexReadStream);
+}
+
+void CQuirnServerKeyedJoinActivity::reset()
+{
+    RemoteLookupActivity::reset();
+    if (records)
+        records->onReset();
+    if (indexReadInput)
+        indexReadInput->reset();
+    resetJunction(indexReadJunction.get());
+    auto note = [this](StatisticKind kind, uint64_t &value) {
+        if (value)
+            noteStatistic(kind, value);
+        value = 0;
+    };
+    note(StNumIndexAccepted, lookup.accepted);
+    note(StNumIndexRejected, lookup.rejected);
+    note(StNumAtmostTriggered, atmostsTriggered);
+    current = nullptr;
+    nextRight = kept = 0;
+    rowsOfRun = 0;
+    anyInGroup = allRead = false;
+    rootIndex = nullptr;
+    groups.reset();
+    lookup.reset();
+    varIndexFile.clear();
+    varDataFile.clear();
+    map.clear();
+    failure.clear();
+    defaultRight.clear();
+}
+
+bool CQuirnServerKeyedJoinActivity::fireException(IException *e)
+{
+    if (isSimple) { // the next call for a row meets it
+        failure.set(e);
+        return true;
+    }
+    if (records)
+        records->fireException(e);
+    return keys.fireException(e);
+}
+
+void CQuirnServerKeyedJoinActivity::gatherStats(CRuntimeStatisticCollection &merged) const
+{
+    RemoteLookupActivity::gatherStats(merged);
+    if (records)
+        records->gatherStats(merged);
+    if (matchAllocator)
+        matchAllocator->gatherStats(merged);
+}
+
+void CQuirnServerKeyedJoinActivity::onLimitExceeded(bool isKeyed)
+{
+    noteLimit(isKeyed);
+    helper.onLimitExceeded();
+}
+
+// ---- Left rows ---------------------------------------------------------------------------------------------------
+
+/// Puts an entry into a request: a head, and a row that has its length in front unless all are of one size.
+static void writeEntry(CRemoteResultAdaptor &requests, unsigned partNo, unsigned subFile, const auto &head,
+                       const MemoryBuffer &row, size32_t fixedSize)
+{
+    const uint32_t size = row.length();
+    REQUIRE(!fixedSize || size == fixedSize);
+    const size32_t lengthSize = fixedSize ? 0 : sizeof(size);
+    auto *entry = static_cast<byte *>(requests.getMem(partNo, subFile, sizeof(head) + lengthSize + size));
+    memcpy(entry, &head, sizeof(head));
+    memcpy(entry + sizeof(head), &size, lengthSize);
+    if (size)
+        memcpy(entry + sizeof(head) + lengthSize, row.toByteArray(), size);
+}
+
+void CQuirnServerKeyedJoinActivity::processRow(const void *takenRow)
+{
+    quirnmem::OwnedRow left(takenRow);
+    const uint64_t token = groups.queryNextToken();
+    lookup.find(left.get(), token);
+    unsigned pending = 0;
+    for (const KeyedLookup::Part &part : lookup.parts)
+        pending += part.partNo ? 1 : numChannels;
+    if (records && lookup.isReadHere) { // its keys lead to records
+        quirnmem::RowArray none;
+        groups.add(std::move(left), pending + 1, none, 0);
+        injectMatches(token);
+    } else if (groups.add(std::move(left), pending, lookup.matches, lookup.candidates) && !pending && !isSimple) {
+        wake(keys);
+    }
+    for (const KeyedLookup::Part &part : lookup.parts)
+        writeEntry(keys, part.partNo, part.subFile, token, lookup.input, fixedInputSize);
+}
+
+void CQuirnServerKeyedJoinActivity::processEOG()
+{
+    if (preserveGroups && groups.addEnd() && !isSimple)
+        wake(keys);
+}
+
+const void *CQuirnServerKeyedJoinActivity::makeHeader(const KeyedJoinHeader &header) const
+{
+    void *row = ctx->queryRowManager().allocate(headerSize, activityId);
+    memcpy(row, &header, headerSize);
+    return row;
+}
+
+void CQuirnServerKeyedJoinActivity::injectMatches(uint64_t token)
+{
+    Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
+    while (lookup.matches.length())
+        result->append(lookup.matches.takeFirst());
+    result->append(makeHeader({lookup.candidates, token, KeyedJoinHeader::noPart}));
+    keys.injectResult(result.detach());
+}
+
+/// Whoever reads there may wait for answers while the first group needs none. The end of no group lets him look again.
+void CQuirnServerKeyedJoinActivity::wake(CRemoteResultAdaptor &reader)
+{
+    Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
+    result->append(makeHeader({0, 0, KeyedJoinHeader::noPart}));
+    reader.injectResult(result.detach());
+}
+
+// ---- Records -----------------------------------------------------------------------------------------------------
+
+int CQuirnServerKeyedJoinActivity::RecordThread::run()
+{
+    try {
+        owner.requestRecords();
+    } catch (...) {
+        reportCurrent(owner, "Unexpected exception while records were requested");
+    }
+    return 0;
+}
+
+void CQuirnServerKeyedJoinActivity::requestRecords()
+{
+    while (quirnmem::OwnedRow row{keys.nextRow()}) {
+        const KeyedJoinHeader header = KeyedJoinHeader::of(row.get());
+        if (!header.isEnd())
+            requestRecord(header);
+        else if (!header.thisGroup || groups.endLookup(header.thisGroup, header.fpos))
+            wake(*records);
+    }
+    records->flush();
+    records->senddone();
+}
+
+void CQuirnServerKeyedJoinActivity::requestRecord(KeyedJoinHeader key)
+{
+    if (!map) // an optional file that is missing
+        return;
+    const unsigned partNo = findPart(*map, key.fpos);
+    const quirnmem::OwnedRow left = groups.expectRecord(key);
+    fetchInput.clear();
+    RtlBufferRowBuilder extracted(fetchInput);
+    extracted.finish(helper.extractFetchInput(extracted, left.get()));
+    writeEntry(*records, partNo, 0, key, fetchInput, fixedFetchInputSize);
+}
+
+// ---- The output --------------------------------------------------------------------------------------------------
+
+const void *CQuirnServerKeyedJoinActivity::nextRow()
+{
+    ActivityTimer timer(activityStats, timeActivities);
+    quirnmem::OwnedRow row(nextJoined());
+    if (!row)
+        return nullptr;
+    anyInGroup = true;
+    ++processed;
+    if (++rowsOfRun > rowLimit) {
+        onLimitExceeded(false);
+        throwInternalError(); // it has to throw
+    }
+    return row.detach();
+}
+
+/// Null: a group of the input has ended, or all.
+const void *CQuirnServerKeyedJoinActivity::nextJoined()
+{
+    for (;;) {
+        if (current) {
+            if (const void *row = nextMatch(*current))
+                return row;
+            groups.removeFirst();
+        }
+        current = groups.queryComplete();
+        if (current && current->left) {
+            if (const void *row = startGroup(*current))
+                return row;
+        } else if (current) {
+            if (std::exchange(anyInGroup, false)) // a group without rows has no end either
+                return nullptr;
+        } else if (allRead) {
+            REQUIRE(groups.isEmpty());
+            return nullptr;
+        } else {
+            allRead = !readMore();
+        }
+    }
+}
+
+bool CQuirnServerKeyedJoinActivity::readMore()
+{
+    if (!isSimple)
+        return readReply();
+    if (failure)
+        throw failure.getLink();
+    if (puller.atEOF())
+        return false;
+    puller.pullRecords(1);
+    return true;
+}
+
+bool CQuirnServerKeyedJoinActivity::readReply()
+{
+    quirnmem::OwnedRow row((records ? *records : keys).nextRow());
+    if (!row)
+        return false;
+    const KeyedJoinHeader header = KeyedJoinHeader::of(row.get());
+    if (!header.isEnd()) {
+        groups.addMatch(row.detach());
+        if (records)
+            groups.endLookup(header.thisGroup, 0);
+    } else if (header.thisGroup) {
+        groups.endLookup(header.thisGroup, header.fpos);
+    }
+    return true;
+}
+
+/// The one row that a group has, unless it gets one for each match.
+const void *CQuirnServerKeyedJoinActivity::startGroup(Group &group)
+{
+    const void *left = group.left.get();
+    const size_t numRights = group.rows.length();
+    nextRight = numRights;
+    kept = 0;
+    if (group.candidates > abortLimit)
+        return limitExceeded(left);
+    const bool isOver = group.candidates > atMost;
+    atmostsTriggered += isOver;
+    if (isOver || !numRights)
+        return unmatched(left);
+    if (has(JFexclude))
+        return nullptr;
+    group.sortRows();
+    if (getKind() == VAKkeyeddenormalize)
+        return denormalize(group);
+    if (getKind() == VAKkeyedjoin) {
+        nextRight = 0;
+        return nullptr;
+    }
+    std::vector<const void *> rights(group.rows.begin(), group.rows.begin() + std::min<size_t>(numRights, keepLimit));
+    for (const void *&right : rights)
+        right = fieldsOf(right);
+    return joinGroup(left, rights[0], unsigned(rights.size()), rights.data());
+}
+
+const void *CQuirnServerKeyedJoinActivity::nextMatch(Group &group)
+{
+    while (nextRight < group.rows.length() && kept < keepLimit) {
+        const void *left = group.left.get(), *right = fieldsOf(group.rows.item(nextRight++));
+        const void *row = has(JFtransformmatchesleft) ? group.left.getLink() : makeRow([&](ARowBuilder &out) {
+            return helper.transform(out, left, right, 0, unsigned(nextRight));
+        });
+        if (row) {
+            ++kept;
+            return row;
+        }
+    }
+    return nullptr;
+}
+
+/// The left row, changed by one match after the other.
+const void *CQuirnServerKeyedJoinActivity::denormalize(Group &group)
+{
+    quirnmem::OwnedRow row(group.left.getLink());
+    unsigned changes = 0;
+    for (size_t i = 0; i < group.rows.length() && changes < keepLimit; ++i) {
+        const void *match = group.rows.item(i);
+        const void *changed = makeRow([&](ARowBuilder &out) {
+            return helper.transform(out, row.get(), fieldsOf(match), KeyedJoinHeader::of(match).fpos, unsigned(i + 1));
+        });
+        if (!changed)
+            continue;
+        row.take(changed);
+        ++changes;
+    }
+    return changes ? row.detach() : nullptr;
+}
+
+const void *CQuirnServerKeyedJoinActivity::joinGroup(const void *left, const void *firstRight, unsigned count,
+                                                     const void **rights)
+{
+    if (has(JFtransformmatchesleft))
+        return current->left.getLink();
+    return makeRow([&](ARowBuilder &out) { return helper.transformGroup(out, left, firstRight, count, rights); });
+}
+
+const void *CQuirnServerKeyedJoinActivity::unmatched(const void *left)
+{
+    if (!has(JFleftouter) || has(JFrightouter))
+        return nullptr;
+    if (getKind() == VAKkeyeddenormalize || has(JFtransformmatchesleft))
+        return current->left.getLink();
+    if (getKind() == VAKkeyeddenormalizegroup)
+        return joinGroup(left, defaultRight.get(), 0, nullptr);
+    return makeRow([&](ARowBuilder &out) { return helper.transform(out, left, defaultRight.get(), 0, 0); });
+}
+
+const void *CQuirnServerKeyedJoinActivity::limitExceeded(const void *left)
+{
+    if (!has(JFmatchAbortLimitSkips | JFonfail))
+        failLimit(left);
+    if (IDebuggableContext *debugger = ctx->queryDebugContext())
+        debugger->checkBreakpoint(DebugStateLimit, nullptr, static_cast<IActivityBase *>(this));
+    if (has(JFmatchAbortLimitSkips))
+        return nullptr;
+    Owned<IException> reason;
+    try {
+        failLimit(left);
+    } catch (IException *e) {
+        reason.take(e);
+    }
+    return makeRow(
+        [&](ARowBuilder &out) { return helper.transformOnFail(out, left, defaultRight.get(), 0, reason.get()); });
+}
+
+void CQuirnServerKeyedJoinActivity::failLimit(const void *left)
+{
+    helper.onMatchAbortLimitExceeded();
+    CommonXmlWriter xml(0);
+    IOutputMetaData &leftMeta = rtlNeedMeta(puller.queryInput()->queryOutputMeta());
+    if (!isBlind() && (leftMeta.getMetaFlags() & MDFhasxml))
+        leftMeta.toXML(static_cast<const byte *>(left), xml);
+    throwErrorf(errorKeyedMatchLimit, "More than %u match candidates in keyed join %u for row %s", abortLimit,
+                activityId, xml.str());
+}
+
+IQuirnServerActivity *CQuirnServerKeyedJoinActivityFactory::createActivity(IQuirnAgentContext *ctx,
+                                                                           IProbeManager *probeManager) const
+{
+    return new CQuirnServerKeyedJoinActivity(ctx, this, probeManager);
+}
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerKeyedJoinActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerKeyedJoinActivityFactory(node);
+}

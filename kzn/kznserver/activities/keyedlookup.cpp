@@ -1,0 +1,102 @@
+#include "kzn/kznserver/activities/keyedlookup.h"
+#include "kzn/kznplan/indexreadinfo.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/rowbuilder.h"
+#include "platform/streams/prefixedrows.h"
+
+KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity)
+    : helper(helper), activity(activity),
+      keys(createLocalKeyManager(record, nullptr, &activity, true, !activity.isBlind()))
+{
+}
+
+void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering)
+{
+    index = searched;
+    rootIndex = filtering;
+    accepted = rejected = 0;
+}
+
+void KeyedLookup::reset()
+{
+    keys->clearFilter();
+    keys->useKey(nullptr);
+    index.clear();
+    matches.clear();
+}
+
+void KeyedLookup::find(const void *left, uint64_t token)
+{
+    parts.clear();
+    input.clear();
+    matches.clear();
+    candidates = 0;
+    isReadHere = false;
+    if (index.isEmpty() || !helper.leftRowCanMatch(left))
+        return;
+    RtlBufferRowBuilder extracted(input);
+    extracted.finish(helper.extractIndexReadInput(extracted, left));
+    for (unsigned partNo = 0; partNo < index.keySet->length(); ++partNo) {
+        IKeyIndexSet *subFiles = index.keySet->querySet(partNo);
+        for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
+            if (IKeyIndex *key = subFiles->queryKey(i))
+                findInKey(*key, partNo, i, token);
+    }
+}
+
+void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
+{
+    const bool isTopLevel = key.isTopLevelKey();
+    keys->useKey(&key);
+    keys->useTranslator(isTopLevel ? nullptr : index.queryTranslator(subFile));
+    keys->clearFilter();
+    helper.createSegmentMonitors(keys.get(), input.length() ? input.toByteArray() : nullptr);
+    if (rootIndex)
+        rootIndex->mergeSegmentMonitors(keys.get());
+    keys->sealFilter();
+    keys->rewind(false);
+    if (isTopLevel)
+        addParts(key, subFile);
+    else
+        readKey(partNo, token);
+}
+
+void KeyedLookup::addParts(const IKeyIndex &key, unsigned subFile)
+{
+    if (!key.isFullySorted())
+        return parts.push_back({keys->selectedPartition(), subFile});
+    while (keys->nextMatch())
+        if (const auto partNo = unsigned(keys->queryFilePosition()))
+            parts.push_back({partNo, subFile});
+}
+
+void KeyedLookup::readKey(unsigned partNo, uint64_t token)
+{
+    TransformCallbackAssociation association(callback, keys.get(), &activity);
+    isReadHere = true;
+    while (keys->nextMatch()) {
+        ++candidates;
+        const byte *row = keys->queryRow();
+        if (helper.indexMatches(input.toByteArray(), row, &callback)) {
+            ++accepted;
+            matches.append(makeMatch({keys->queryFilePosition(), token, uint16_t(partNo)}, row));
+        } else {
+            ++rejected;
+        }
+        callback.finishedRow();
+    }
+}
+
+const void *KeyedLookup::makeMatch(const KeyedJoinHeader &header, const byte *row)
+{
+    if (!matchAllocator) {
+        void *match = activity.queryContext()->queryRowManager().allocate(sizeof(header), activity.queryId());
+        memcpy(match, &header, sizeof(header));
+        return match;
+    }
+    RtlDynamicRowBuilder match(matchAllocator);
+    CPrefixedRowBuilder fields(sizeof(header), match);
+    const size32_t size = helper.extractJoinFields(fields, row, &callback);
+    memcpy(match.row(), &header, sizeof(header));
+    return match.finish(size32_t(sizeof(header)) + size);
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "kzn/kznkey/indexread.h"
+#include "kzn/kznplan/keyedjoin.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/core/buffer.h"
+#include "platform/runtime/activities/fetch.h"
+
+#include <vector>
+
+class IIndexReadActivityInfo;
+
+/// Finds out where the matches of a keyed join's left rows are.
+///
+/// The top-level key of an index says which parts can have some: agents are to be asked for these. Keys that are open
+/// in this process are read at once.
+class KeyedLookup
+{
+public:
+    struct Part
+    {
+        unsigned partNo; // 0: all that the channels have
+        unsigned subFile;
+    };
+
+    /// Borrows all. Without an allocator for them, matches are headers alone.
+    KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity);
+    void setMatchAllocator(IEngineRowAllocator *allocator) { matchAllocator = allocator; }
+
+    void start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering); // null: only the join filters
+    void reset();
+
+    void find(const void *left, uint64_t token);
+    // What it has found
+    std::vector<Part> parts;
+    MemoryBuffer input; // of the left row, as the agents need it
+    bool isReadHere;    // some key was; then these are its results
+    quirnmem::RowArray matches;
+    uint64_t candidates;
+
+    uint64_t accepted = 0, rejected = 0; // of all rows of the run
+
+private:
+    void findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
+    void addParts(const IKeyIndex &key, unsigned subFile);
+    void readKey(unsigned partNo, uint64_t token);
+    const void *makeMatch(const KeyedJoinHeader &header, const byte *row);
+
+    IHVundKeyedJoinArg &helper;
+    const CQuirnServerActivity &activity;
+    IEngineRowAllocator *matchAllocator = nullptr;
+    const Owned<IKeyManager> keys;
+    CIndexTransformCallback callback;
+    ReadIndex index;
+    const IIndexReadActivityInfo *rootIndex = nullptr;
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/recordpuller.h"
+#include "kzn/kznserver/remoteadaptor.h"
+
+/// Base of activities that ask the agents for something to each row of their input. The rows are read ahead by a thread
+/// that writes the requests, while the consumer reads the replies.
+class RemoteLookupActivity : public CQuirnServerActivity, public IRecordPullerCallback, public IQuirnServerErrorHandler
+{
+public:
+    /// `requests`: a member of the kind, which takes them.
+    RemoteLookupActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                         IProbeManager *probeManager, CRemoteResultAdaptor &requests)
+        : CQuirnServerActivity(ctx, factory, probeManager), requests(requests)
+    {
+    }
+    void beforeDispose() override;
+
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override;
+    IFinalQuirnInput *queryInput(unsigned idx) const override { return idx == 0 ? puller.queryInput() : nullptr; }
+    void connectInputStreams(bool consumerOrdered) override;
+    void stop() override;
+    void reset() override;
+    uint64_t queryLocalCycles() const override;
+    void gatherStats(CRuntimeStatisticCollection &merged) const override;
+
+    // On the puller's thread
+    void processEOG() override {}
+    void processGroup(const ConstPointerArray &takenRows) override;
+    void processDone() override;
+    bool fireException(IException *e) override { return requests.fireException(e); }
+
+    const void *createLimitFailRow(bool isKeyed) override;
+
+protected:
+    QuirnSourceCharacteristics getAllInputsCharacteristics() const override
+    {
+        return puller.queryInput()->getSourceCharacteristics();
+    }
+    virtual void endThreads(); // of a run
+    void noteLimit(bool isKeyed);
+
+    RecordPullerThread puller{false};
+
+private:
+    CRemoteResultAdaptor &requests;
+};

@@ -1,0 +1,460 @@
+#include "kzn/kznserver/activity.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/activities/fetch.h"
+#include "platform/runtime/activities/index.h"
+#include "platform/runtime/activities/project.h"
+#include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/rowwriter.h"
+#include "tests/kit/agents.h"
+#include "tests/kit/datafile.h"
+#include "tests/kit/indexes.h"
+#include "tests/kit/joins.h"
+#include "tests/kit/package.h"
+#include "tests/kznpilk/node.h"
+#include "tests/kznserver/ids.h"
+
+#include <map>
+#include <numeric>
+
+// Joins to an index against the nested loop of the other joins, on random small inputs: with and without a data file,
+// in the process and through agents, in all formats that travel between them.
+
+namespace {
+
+constexpr const char *keyLayout = "bigunsigned4 key; payload: unsigned4 id; bigunsigned8 place @fileposition";
+constexpr const char *recordLayout = "string padding; unsigned4 id";
+
+IOutputMetaData *metaOf(const char *text)
+{
+    static std::map<std::string, Owned<IOutputMetaData>> made;
+    Owned<IOutputMetaData> &meta = made[text];
+    if (!meta)
+        meta.take(createRecordMeta(text));
+    return meta.get();
+}
+const RtlRecord &recordOf(const char *text) { return *metaOf(text)->queryTypeInfo(); }
+
+struct Wanted
+{
+    JoinCase join;
+    bool isFull = false, isGrouped = false, isDynamic = false;
+    bool isTextSent = false;             // what is sent for a left row has no fixed size
+    const char *fields = "unsigned4 id"; // of the right side
+    bool isIndexOptional = false, isDataFileOptional = false, hasIndexRead = false;
+    unsigned highestId = 1000; // of the index read
+    uint64_t rowLimit = NoLimit64;
+} wanted;
+
+/// What the agents compare with, as a number or a text.
+size32_t writeSent(ARowBuilder &out, const void *left)
+{
+    const uint32_t id = rowOf(left).id;
+    if (wanted.isTextSent)
+        return RtlRowWriter(out, recordOf("string id")).put(std::to_string(id)).finish();
+    memcpy(out.row(), &id, sizeof(id));
+    return sizeof(id);
+}
+Row readSent(const void *sent)
+{
+    if (wanted.isTextSent)
+        return {unsigned(std::stoul(std::string(RtlDynRow(recordOf("string id"), sent).getText(0))))};
+    return {idOf(sent)};
+}
+
+struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
+{
+    KeyedJoin() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(joinLayout, wanted.isGrouped ? "|" : "")).get()) {}
+    unsigned getJoinFlags() override
+    {
+        return wanted.join.flags | JFnewfilters | (wanted.isIndexOptional ? JFindexoptional : 0u) |
+               (wanted.hasIndexRead ? JFindexfromactivity : 0u);
+    }
+    unsigned getAtMostLimit() override { return wanted.join.atmost; }
+    unsigned getKeepLimit() override { return wanted.join.keep; }
+    unsigned getMatchAbortLimit() override { return wanted.join.limit; }
+    uint64_t getRowLimit() override { return wanted.rowLimit; }
+
+    char *getIndexFileName() override { return wanted.hasIndexRead ? nullptr : rtlCopyText("index"); }
+    IOutputMetaData *queryIndexRecordSize() override { return metaOf(keyLayout); }
+    IOutputMetaData *queryIndexReadInputMeta() override
+    {
+        return metaOf(wanted.isTextSent ? "string id" : "unsigned4 id");
+    }
+    size32_t extractIndexReadInput(ARowBuilder &out, const void *left) override { return writeSent(out, left); }
+    bool leftRowCanMatch(const void *left) override { return keyOf(rowOf(left).id) != 5; }
+    void createSegmentMonitors(IIndexReadContext *filters, const void *sent) override
+    {
+        const uint32_t key = __builtin_bswap32(keyOf(readSent(sent).id));
+        filters->append(FFnone, createValueFilter(recordOf(keyLayout), 0, sizeof(key), &key));
+    }
+    bool indexMatches(const void *sent, const void *keyRow, IVundIndexCallback *) override
+    {
+        return wanted.isFull || isMatch(readSent(sent), {unsigned(RtlDynRow(recordOf(keyLayout), keyRow).getUInt(1))});
+    }
+    IOutputMetaData *queryJoinFieldsMeta() override { return metaOf(wanted.fields); }
+    size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
+    {
+        return writeFields(out,
+                           unsigned(RtlDynRow(recordOf(wanted.isFull ? recordLayout : keyLayout), row).getUInt(1)));
+    }
+    size32_t createDefaultRight(ARowBuilder &out) override { return writeFields(out, missingRight.id); }
+
+    bool diskAccessRequired() override { return wanted.isFull; }
+    char *getFileName() override { return rtlCopyText("file"); }
+    unsigned getFetchFlags() override { return wanted.isDataFileOptional ? FFdatafileoptional : 0u; }
+    IOutputMetaData *queryDiskRecordSize() override { return metaOf(recordLayout); }
+    IOutputMetaData *queryFetchInputMeta() override { return queryIndexReadInputMeta(); }
+    size32_t extractFetchInput(ARowBuilder &out, const void *left) override { return writeSent(out, left); }
+    bool fetchMatches(const void *sent, const void *record) override
+    {
+        return isMatch(readSent(sent), {unsigned(RtlDynRow(recordOf(recordLayout), record).getUInt(1))});
+    }
+
+    size32_t transform(ARowBuilder &out, const void *left, const void *right, uint64_t, unsigned counter) override
+    {
+        const Row match = readFields(right);
+        if (match.id != missingRight.id && wanted.join.isSkipped(match))
+            return 0;
+        return write(out, joined(rowOf(left), match, counter, match.id == missingRight.id ? 1 : 3));
+    }
+    size32_t transformOnFail(ARowBuilder &out, const void *left, const void *right, uint64_t, IException *e) override
+    {
+        REQUIRE(e->errorCode() == 1434);
+        return write(out, joined(rowOf(left), readFields(right), 0, 7));
+    }
+    size32_t transformGroup(ARowBuilder &out, const void *left, const void *firstRight, unsigned count,
+                            const void **rows) override
+    {
+        Row row = rowOf(left);
+        if (!count)
+            row = joined(row, readFields(firstRight), 0, 1);
+        for (unsigned i = 0; i < count; ++i)
+            row = joined(row, readFields(rows[i]), 0, 3);
+        return write(out, row);
+    }
+
+    static size32_t write(ARowBuilder &out, Row row)
+    {
+        memcpy(out.row(), &row, sizeof row);
+        return sizeof row;
+    }
+    static size32_t writeFields(ARowBuilder &out, unsigned id)
+    {
+        const RtlRecord &record = recordOf(wanted.fields);
+        if (!strcmp(wanted.fields, "unsigned4 id"))
+            return RtlRowWriter(out, record).put(uint64_t(id)).finish();
+        if (!strcmp(wanted.fields, "string text"))
+            return RtlRowWriter(out, record).put(std::string(id % 7, '0') + std::to_string(id)).finish();
+        const Owned<IEngineRowAllocator> allocator(out.queryAllocator()->getChildAllocator(metaOf("unsigned4 id")));
+        RtlLinkedDatasetBuilder children(allocator.get());
+        for (unsigned child : {id, id + 1}) {
+            RtlDynamicRowBuilder builder(allocator.get());
+            children.append(builder.finish(RtlRowWriter(builder, recordOf("unsigned4 id")).put(child).finish()));
+        }
+        const size32_t count = children.count();
+        return RtlRowWriter(out, record).putRows(count, children.linkRows()).finish();
+    }
+    static Row readFields(const void *fields)
+    {
+        const RtlDynRow row(recordOf(wanted.fields), fields);
+        if (!strcmp(wanted.fields, "unsigned4 id"))
+            return {unsigned(row.getUInt(0))};
+        if (!strcmp(wanted.fields, "string text"))
+            return {unsigned(std::stoul(std::string(row.getText(0))))};
+        size32_t count;
+        const byte **rows = row.queryRows(0, count);
+        REQUIRE(count == 2 && idOf(rows[1]) == idOf(rows[0]) + 1);
+        return {idOf(rows[0])};
+    }
+};
+constexpr std::initializer_list<const char *> fieldFormats{"unsigned4 id", "string text", "dataset{unsigned4 id} ids"};
+
+/// Brings the index, and leaves some of it out.
+struct IndexRead : CVundArgOf<IHVundIndexReadArg>
+{
+    IndexRead() : CVundArgOf(metaOf("unsigned4 id")) {}
+    char *getFileName() override { return rtlCopyText("index"); }
+    IOutputMetaData *queryDiskRecordSize() override { return metaOf(keyLayout); }
+    void createSegmentMonitors(IIndexReadContext *filters) override
+    {
+        filters->append(FFnone,
+                        createFieldFilter(recordOf(keyLayout), ("id=.." + std::to_string(wanted.highestId)).c_str()));
+    }
+    size32_t transform(ARowBuilder &, const void *) override { return 0; }
+    size32_t mapOutputToInput(ARowBuilder &, const void *, unsigned) override { return 0; }
+};
+
+template <class Helper> IHVundArg *make() { return new Helper; }
+
+// ---- Files -------------------------------------------------------------------------------------------------------
+
+struct Way // to get the matches
+{
+    unsigned numParts, numChannels;
+    bool throughAgents = false, isSimple = true;
+};
+constexpr std::initializer_list<Way> ways{{1, 1},        {1, 2},        {1, 1, false, false}, {1, 1, true},
+                                          {3, 1, false}, {7, 2, false}, {7, 7, false}};
+
+class KeyedJoins : public NodeTest
+{
+protected:
+    KeyedJoins() { wanted = {}; }
+    ~KeyedJoins() override
+    {
+        mtu_size = mtuBefore;
+        minPayloadSize = payloadBefore;
+        indexReadChunkSize = chunkBefore;
+        continuationCompressThreshold = compressBefore;
+        simpleLocalKeyedJoins = true;
+    }
+
+    void createFiles(Rows right, unsigned numParts)
+    {
+        std::vector<std::string> parts(numParts);
+        std::vector<uint64_t> positions;
+        offset_t size = 0;
+        for (unsigned i = 0; i < right.size(); ++i) {
+            const unsigned part = i * 5 % numParts; // not in the index's order
+            MemoryBuffer record;
+            RtlBufferRowBuilder builder(record);
+            builder.finish(
+                RtlRowWriter(builder, recordOf(recordLayout)).put(std::string(i % 3, 'x')).put(right[i].id).finish());
+            positions.push_back(LocalPositionFlag | uint64_t(part) << 48 | parts[part].size());
+            parts[part].append(reinterpret_cast<const char *>(record.toByteArray()), record.length());
+            size += record.length();
+        }
+        package->files["file"].take(writeDataFile(directory, parts).detach());
+
+        std::vector<size_t> order(right.size());
+        std::iota(order.begin(), order.end(), 0u);
+        std::stable_sort(order.begin(), order.end(),
+                         [&](size_t a, size_t b) { return keyOf(right[a].id) < keyOf(right[b].id); });
+        std::vector<std::string> keys;
+        for (size_t i : order) {
+            MemoryBuffer row;
+            RtlBufferRowBuilder builder(row);
+            builder.finish(RtlRowWriter(builder, recordOf(keyLayout))
+                               .put(keyOf(right[i].id))
+                               .put(right[i].id)
+                               .put(positions[i])
+                               .finish());
+            keys.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
+        }
+        package->files["index"].take(TestIndex(keyLayout, keys).write(directory, keys.empty() ? 1 : numParts).detach());
+    }
+
+    /// `more`: changes the graph before it runs.
+    std::string run(
+        const std::string &left, const Way &way, const std::function<void(TestGraph &)> &more = [](TestGraph &) {})
+    {
+        const VundActivityKind kind = wanted.join.kind;
+        simpleLocalKeyedJoins = way.isSimple;
+        std::vector<EngineActivity> remote{{7, kind, make<KeyedJoin>}};
+        std::string activities = "<Activity id='1' kind='inlinetable'/>", inputs = "1";
+        if (wanted.hasIndexRead) {
+            remote.push_back({2, VAKindexread, make<IndexRead>});
+            activities += "<Activity id='2' kind='indexread'/>";
+            inputs = "1,2";
+        }
+        LocalAgents agents(remote, *package, wanted.isDynamic, way.numChannels);
+        activities += "<Activity id='7' kind='" + std::to_string(kind) + "' in='" + inputs + "'/>" + behind;
+        if (isChildQuery)
+            activities =
+                "<Activity id='10' kind='sideeffect'/><ChildQuery id='20' of='10'>" + activities + "</ChildQuery>";
+        TestGraph graph(activities.c_str());
+        graph.rows(1, joinLayout, left.c_str()).helper(7, make<KeyedJoin>).files(*package, wanted.isDynamic);
+        if (wanted.hasIndexRead)
+            graph.helper(2, make<IndexRead>);
+        graph.options().disableLocalOptimizations = way.throughAgents;
+        more(graph);
+        return graph.run();
+    }
+    /// With each way, for joins to the index alone and to the data file.
+    void forAllWays(const std::function<void(const Way &)> &check)
+    {
+        const Wanted before = wanted;
+        for (const Way &way : ways)
+            for (bool isFull : {false, true}) {
+                SCOPED_TRACE(std::to_string(way.numParts) + " parts, " + std::to_string(way.numChannels) + " channels" +
+                             (way.throughAgents ? ", forced" : "") + (way.isSimple ? "" : ", not simple") +
+                             (isFull ? ", full" : ", half"));
+                wanted = before;
+                wanted.isFull = isFull;
+                check(way);
+            }
+    }
+
+    std::string behind = "<Activity id='8' kind='workunitwrite' in='7'/>"; // the join
+    bool isChildQuery = false;
+    const Owned<TestPackage> package{new TestPackage};
+    const unsigned mtuBefore = mtu_size, payloadBefore = minPayloadSize, chunkBefore = indexReadChunkSize;
+    const uint64_t compressBefore = continuationCompressThreshold;
+};
+
+TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
+{
+    Random random;
+    for (VundActivityKind kind : {VAKkeyedjoin, VAKkeyeddenormalize, VAKkeyeddenormalizegroup})
+        for (unsigned type : {0u, 0u + JFleftouter, 0u + JFleftonly})
+            for (int i = 0; i < 25 && !HasFatalFailure(); ++i) {
+                wanted = {};
+                JoinCase &join = wanted.join;
+                join.kind = kind;
+                join.flags = type | random.oneOf({0u, 0u, 0u + JFtransformMaySkip, 0u + JFtransformmatchesleft}) |
+                             random.oneOf({0u, 0u + JFonfail, 0u + JFmatchAbortLimitSkips}) |
+                             random.oneOf({0u, 0u + JFcountmatchabortlimit});
+                join.keep = random.oneOf({0u, 0u, 1u, 2u});
+                join.limit = random.oneOf({0u, 0u, 1u, 3u});
+                join.atmost = random.oneOf({0u, 0u, 1u, 2u, 4u});
+                wanted.isFull = random.below(2);
+                if (wanted.isFull)
+                    join.flags |= JFfetchMayFilter;
+                wanted.isDynamic = random.below(4) == 0;
+                wanted.isTextSent = random.below(2);
+                wanted.fields = random.oneOf(fieldFormats);
+                wanted.hasIndexRead = random.below(4) == 0;
+
+                mtu_size = random.oneOf({mtuBefore, 300u});
+                minPayloadSize = random.oneOf({payloadBefore, 30u});
+                indexReadChunkSize = random.oneOf({chunkBefore, 1u, 60u});
+                continuationCompressThreshold = random.oneOf({0u, 1u, 1024u});
+                preabortKeyedJoinsThreshold = random.oneOf({0u, 100u});
+
+                Groups left{random.rows()};
+                if (random.below(3) == 0)
+                    left = {random.rows(), random.rows(), random.rows()};
+                std::erase_if(left, [](const Rows &group) { return group.empty(); });
+                wanted.isGrouped = left.size() > 1;
+                const Rows right = random.rows();
+                const Way way = random.oneOf(ways);
+                createFiles(right, way.numParts);
+
+                Rows found = right;
+                std::erase_if(found, [&](Row row) { return keyOf(row.id) == 5; }); // helper says so
+                std::string expected = joinNested(join, left, found);
+                wanted.rowLimit = uint64_t(std::count(expected.begin(), expected.end(), ',')); // which is just enough
+                std::string result = run(textOf(left), way);
+                if (result.starts_with("ERROR 1434: More than " + std::to_string(join.limit) +
+                                       " match candidates in keyed join 7 for row <id>"))
+                    result = "ERROR 1408";
+                ASSERT_EQ(result, expected)
+                    << i << ": kind " << kind << " flags " << std::hex << join.flags << std::dec << " keep "
+                    << join.keep << " atmost " << join.atmost << " limit " << join.limit
+                    << (wanted.isFull ? " full" : " half") << " dynamic " << wanted.isDynamic << " text "
+                    << wanted.isTextSent << " fields " << wanted.fields << " read " << wanted.hasIndexRead << " chunk "
+                    << indexReadChunkSize << " mtu " << mtu_size << " parts " << way.numParts << " channels "
+                    << way.numChannels << " simple " << way.isSimple << " agents " << way.throughAgents << "\nleft "
+                    << textOf(left) << "\nright " << textOf({right});
+            }
+}
+
+Rows rowsWithKeys(unsigned first, unsigned last)
+{
+    Rows rows;
+    for (unsigned key = first; key <= last; ++key)
+        rows.push_back({key * 10 + 1});
+    return rows;
+}
+
+TEST_F(KeyedJoins, CountTheRowsOfTheirRun)
+{
+    wanted.join.kind = VAKkeyedjoin;
+    forAllWays([&](const Way &way) {
+        createFiles(rowsWithKeys(1, 4), way.numParts);
+        wanted.rowLimit = 3;
+        EXPECT_EQ(run("12,0; 22,0; 32,0", way), "12,1113; 22,2113; 32,3113");
+        wanted.rowLimit = 2;
+        EXPECT_THAT(run("12,0; 22,0; 32,0", way), testing::HasSubstr("Row limit exceeded"));
+    });
+}
+
+TEST_F(KeyedJoins, PassFailuresOn)
+{
+    wanted.join.kind = VAKkeyedjoin;
+    forAllWays([&](const Way &way) {
+        createFiles(rowsWithKeys(1, 4), way.numParts);
+        auto fail = [](TestGraph &graph) { graph.failure(1, 5, "broken"); };
+        EXPECT_EQ(run("12,0; 22,0", way, fail), "ERROR 5: broken");
+        EXPECT_EQ(run("", way, fail), "ERROR 5: broken");
+    });
+}
+
+TEST_F(KeyedJoins, NeedTheirFilesUnlessTheyAreOptional)
+{
+    wanted.join = {VAKkeyedjoin, JFleftouter};
+    for (bool isDynamic : {false, true})
+        forAllWays([&](const Way &way) {
+            wanted.isDynamic = isDynamic;
+            createFiles(rowsWithKeys(1, 4), way.numParts);
+            const std::string file = wanted.isFull ? "file" : "index";
+            package->files.erase(file);
+            wanted.isIndexOptional = wanted.isDataFileOptional = true;
+            EXPECT_EQ(run("12,0; 22,0", way), "12,9901; 22,9901");
+            wanted.isIndexOptional = wanted.isDataFileOptional = false;
+            if (isDynamic) {
+                EXPECT_EQ(run("12,0; 22,0", way), "ERROR 1410: No file " + file);
+            }
+        });
+}
+
+struct FirstRows : CVundArgOf<IHVundFirstNArg>
+{
+    using CVundArgOf::CVundArgOf;
+    uint64_t getLimit() override { return 2; }
+};
+
+TEST_F(KeyedJoins, MayBeLeftEarly)
+{
+    wanted.join.kind = VAKkeyedjoin;
+    behind = "<Activity id='9' kind='firstn' in='7'/><Activity id='8' kind='workunitwrite' in='9'/>";
+    std::string left = "12,0";
+    for (unsigned i = 1; i < 3000; ++i)
+        left += "; " + std::to_string(i % 4 * 10 + 12) + ",0";
+    forAllWays([&](const Way &way) {
+        createFiles(rowsWithKeys(1, 4), way.numParts);
+        auto first = [](TestGraph &graph) { graph.helper(9, [] { return new FirstRows(metaOf(joinLayout)); }); };
+        EXPECT_EQ(run(left, way, first), "12,1113; 22,2113");
+    });
+}
+
+/// Evaluates its child query many times.
+class ManyQueries : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    void execute(unsigned size, const byte *extract) override
+    {
+        start(size, extract, false);
+        Owned<IVundChildGraph> child(ctx->queryCodeContext()->resolveChildQuery(20, nullptr));
+        memsize_t used = 0;
+        for (unsigned i = 0; i < 300; ++i) {
+            Owned<IOxtGraphResults>(child->evaluate(0, nullptr));
+            if (i == 100)
+                used = ctx->queryRowManager().getMemoryUsage();
+        }
+        EXPECT_LE(ctx->queryRowManager().getMemoryUsage(), used + (2 << 20));
+        stop();
+    }
+    void stopSink(unsigned) override { stop(); }
+    const void *nextRow() override { return nullptr; }
+};
+
+TEST_F(KeyedJoins, RunThousandsOfTimesInARequest)
+{
+    wanted.join.kind = VAKkeyedjoin;
+    isChildQuery = true;
+    for (const Way &way : {Way{1, 1}, Way{7, 2, false}}) {
+        createFiles(rowsWithKeys(1, 4), way.numParts);
+        const std::string found = run("12,0; 22,0", way, [](TestGraph &graph) {
+            graph.activity(
+                10, [](auto... arguments) { return new ManyQueries(arguments...); }, true);
+        });
+        std::string expected;
+        for (int i = 0; i < 300; ++i)
+            expected += "12,1113; 22,2113";
+        EXPECT_EQ(found, expected);
+    }
+}
+
+} // namespace
