@@ -236,11 +236,7 @@ unsigned runExternalCommand(const char *commandLine, const char *directory, cons
         }
         void writeInput()
         {
-            try {
-                process.write(strlen(input), input);
-            } catch (IException *e) { // it need not read all of its input
-                e->Release();
-            }
+            process.write(strlen(input), input);
             process.closeInput();
         }
 

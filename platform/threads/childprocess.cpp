@@ -1,4 +1,5 @@
 #include "platform/threads/childprocess.h"
+#include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/core/error.h"
 #include "platform/core/process.h"
@@ -18,11 +19,14 @@
 #include <spawn.h>
 #include <string>
 #include <sys/eventfd.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
 extern char **environ;
+
+static constexpr int checkEveryMs = 500;
 
 namespace {
 
@@ -110,10 +114,19 @@ bool splitCommand(const char *line, std::vector<std::string> &words)
 class Child
 {
 public:
-    Child(pid_t pid, bool ownGroup) : pid(pid), ownGroup(ownGroup), abortEvent(eventfd(0, EFD_CLOEXEC)) {}
-
-    unsigned wait()
+    Child(pid_t pid, bool ownGroup)
+        : pid(pid), ownGroup(ownGroup), abortEvent(eventfd(0, EFD_CLOEXEC)), end(int(syscall(SYS_pidfd_open, pid, 0)))
     {
+    }
+
+    unsigned wait(const std::function<void()> &check = {})
+    {
+        while (check && !hasEnded()) {
+            check();
+            pollfd polled{end.get(), POLLIN, 0};
+            constexpr int withoutDescriptorMs = 10; // the system has none
+            poll(&polled, 1, end ? checkEveryMs : withoutDescriptorMs);
+        }
         siginfo_t info;
         while (waitid(P_PID, id_t(pid), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) {
         }
@@ -142,19 +155,25 @@ public:
         }
     }
     /// False when the pipes are to be left.
-    bool waitForPipe(int fd, short events)
+    bool waitForPipe(int fd, short events, const std::function<void()> &check = {})
     {
         pollfd polled[2] = {{fd, events, 0}, {abortEvent.get(), POLLIN, 0}};
-        while (poll(polled, 2, -1) < 0)
-            if (errno != EINTR)
+        for (;;) {
+            int found = poll(polled, 2, check ? checkEveryMs : -1);
+            if (found > 0)
+                return !polled[1].revents;
+            if (found == 0)
+                check();
+            else if (errno != EINTR)
                 throwSystemError(errno, "Could not wait for a program");
-        return !polled[1].revents;
+        }
     }
 
 private:
     const pid_t pid;
     const bool ownGroup;
-    Descriptor abortEvent;
+    const Descriptor abortEvent;
+    const Descriptor end; // readable from then on
     std::mutex lock;
     bool reaped = false;
     int status = 0;
@@ -238,8 +257,8 @@ private:
 class OutputStream : public CInterfaceOf<ISimpleReadStream>
 {
 public:
-    OutputStream(std::shared_ptr<Child> child, std::shared_ptr<Descriptor> pipe)
-        : child(std::move(child)), pipe(std::move(pipe))
+    OutputStream(std::shared_ptr<Child> child, std::shared_ptr<Descriptor> pipe, std::function<void()> check)
+        : child(std::move(child)), pipe(std::move(pipe)), check(std::move(check))
     {
     }
     size_t read(size_t length, void *data) override
@@ -247,7 +266,7 @@ public:
         if (!pipe || !length)
             return 0;
         for (;;) {
-            if (!child->waitForPipe(pipe->get(), POLLIN))
+            if (!child->waitForPipe(pipe->get(), POLLIN, check))
                 throwSystemError(ECANCELED, "Could not read from a program");
             ssize_t got = ::read(pipe->get(), data, length);
             if (got >= 0)
@@ -260,6 +279,7 @@ public:
 private:
     std::shared_ptr<Child> child;
     std::shared_ptr<Descriptor> pipe;
+    const std::function<void()> check;
 };
 
 /// Keeps the signal of a closed pipe away from the calling thread.
@@ -328,7 +348,8 @@ public:
 class PipeProcess : public CInterfaceOf<IPipeProcess>
 {
 public:
-    explicit PipeProcess(const char *allowedPrograms) : anyProgram(!allowedPrograms)
+    PipeProcess(const char *allowedPrograms, std::function<void()> check)
+        : anyProgram(!allowedPrograms), check(std::move(check))
     {
         if (allowedPrograms)
             splitList(allowedPrograms, ',', allowed);
@@ -393,10 +414,8 @@ public:
     void write(size_t length, const void *data) override
     {
         auto from = static_cast<const char *>(data);
-        while (length) {
-            if (!toChild)
-                throwSystemError(EPIPE, "Could not write to a program");
-            if (!child->waitForPipe(toChild.get(), POLLOUT))
+        while (length && toChild) {
+            if (!child->waitForPipe(toChild.get(), POLLOUT, check))
                 throwSystemError(ECANCELED, "Could not write to a program");
             NoPipeSignal quiet;
             ssize_t written = ::write(toChild.get(), from, length);
@@ -407,21 +426,41 @@ public:
             }
             int error = errno;
             quiet.raised = error == EPIPE;
-            if (error != EINTR && error != EAGAIN)
+            if (error == EPIPE)
+                closeInput();
+            else if (error != EINTR && error != EAGAIN)
                 throwSystemError(error, "Could not write to a program");
         }
     }
     void closeInput() override { toChild.close(); }
-    ISimpleReadStream *getOutput() override { return new OutputStream(child, fromChild); }
+    ISimpleReadStream *getOutput() override { return new OutputStream(child, fromChild, check); }
 
     unsigned wait() override
     {
         if (!child)
             return 127;
-        unsigned code = child->wait();
+        unsigned code = child->wait(check);
         if (errors)
             errors->waitForEnd();
         return code;
+    }
+    bool endsWithin(unsigned ms) override
+    {
+        const ElapsedTimer timer;
+        while (child && !child->hasEnded()) {
+            if (check)
+                check();
+            if (timer.elapsedMs() >= ms)
+                return false;
+            constexpr int stepMs = 10;
+            pollfd polled{fromChild ? fromChild->get() : -1, POLLIN, 0};
+            char dropped[0x10000];
+            if (poll(&polled, 1, stepMs) <= 0)
+                continue;
+            if (::read(polled.fd, dropped, sizeof(dropped)) <= 0)
+                fromChild.reset();
+        }
+        return true;
     }
     bool hasError() override { return errors && !errors->isEmpty(); }
     size_t readError(size_t length, void *data) override { return errors ? errors->read(length, data) : 0; }
@@ -454,6 +493,7 @@ private:
     }
 
     const bool anyProgram;
+    const std::function<void()> check;
     StringArray allowed;
     std::mutex startLock;         // `abort` may come while a program is being started
     std::shared_ptr<Child> child; // null until then
@@ -464,4 +504,7 @@ private:
 
 } // namespace
 
-IPipeProcess *createPipeProcess(const char *allowedPrograms) { return new PipeProcess(allowedPrograms); }
+IPipeProcess *createPipeProcess(const char *allowedPrograms, std::function<void()> check)
+{
+    return new PipeProcess(allowedPrograms, std::move(check));
+}

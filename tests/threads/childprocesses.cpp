@@ -3,6 +3,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <functional>
 #include <gtest/gtest.h>
 #include <string>
 #include <thread>
@@ -88,18 +89,52 @@ TEST(ChildProcess, KeepsTheFirstPartOfTheErrors)
     EXPECT_EQ(process->readError(sizeof(kept), kept), 0u);
 }
 
-TEST(ChildProcess, AClosedPipeIsAnError)
+TEST(ChildProcess, NeedNotReadItsInput)
 {
-    Owned<IPipeProcess> process(createPipeProcess("true"));
-    ASSERT_TRUE(process->run(nullptr, "true", nullptr, true, false));
-    process->wait();
-    try {
-        process->write(5, "hello");
-        FAIL();
-    } catch (IException *e) {
-        EXPECT_EQ(e->errorCode(), EPIPE);
-        e->Release();
+    const std::string more(1000000, 'x');
+    for (const char *command : {"sh -c 'exec <&-; sleep 0.1; exit 2'", "not-allowed"}) {
+        Owned<IPipeProcess> process(createPipeProcess("sh"));
+        process->run(nullptr, command, nullptr, true, false);
+        process->write(more.size(), more.data());
+        process->write(more.size(), more.data());
+        process->closeInput();
+        EXPECT_EQ(process->wait(), *command == 's' ? 2u : 127u);
     }
+}
+
+TEST(ChildProcess, ChecksWhetherItIsStillWanted)
+{
+    unsigned checks = 0;
+    auto check = [&] {
+        if (++checks == 2)
+            throwError(5, "no");
+    };
+    Owned<IPipeProcess> process(createPipeProcess("sleep", check));
+    ASSERT_TRUE(process->run(nullptr, "sleep 30", nullptr, true, true));
+    const std::string more(1000000, 'x');
+    const std::function<void()> waits[] = {[&] { process->write(more.size(), more.data()); },
+                                           [&] { readAll(*process); }, [&] { process->wait(); }};
+    for (auto &wait : waits) {
+        checks = 0;
+        try {
+            wait();
+            ADD_FAILURE();
+        } catch (IException *e) {
+            EXPECT_EQ(e->errorCode(), 5);
+            e->Release();
+        }
+    }
+}
+
+TEST(ChildProcess, GetsTimeToEnd)
+{
+    Owned<IPipeProcess> talker(createPipeProcess("head"));
+    ASSERT_TRUE(talker->run(nullptr, "head -c 1000000 /dev/zero", nullptr, false, true));
+    EXPECT_TRUE(talker->endsWithin(10000));
+    EXPECT_EQ(talker->wait(), 0u);
+    Owned<IPipeProcess> sleeper(createPipeProcess("sleep"));
+    ASSERT_TRUE(sleeper->run(nullptr, "sleep 30", nullptr, false, true));
+    EXPECT_FALSE(sleeper->endsWithin(20));
 }
 
 TEST(ChildProcess, AbortWakesTheReader)

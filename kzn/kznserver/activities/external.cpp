@@ -1,0 +1,139 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/runtime/activities/call.h"
+
+// Code of another language, in the query's own wrapping: it gives rows, takes them, or turns some into others.
+
+namespace {
+
+class CQuirnServerExternalActivity : public CQuirnServerMultiInputActivity
+{
+public:
+    /// numUsers: activities that run it when it is a sink.
+    CQuirnServerExternalActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
+                                 IProbeManager *probeManager, unsigned numInputs, unsigned numUsers)
+        : CQuirnServerMultiInputActivity(ctx, factory, probeManager, numInputs), numUsers(numUsers)
+    {
+    }
+
+    void connectInputStreams(bool consumerOrdered) override
+    {
+        CQuirnServerMultiInputActivity::connectInputStreams(consumerOrdered);
+        for (unsigned i = 0; i < inputs.size(); ++i)
+            helper.setInput(i, inputs[i].stream);
+    }
+    void stop() override
+    {
+        stopOutput();
+        CQuirnServerMultiInputActivity::stop();
+    }
+    void reset() override
+    {
+        rows.clear();
+        CQuirnServerMultiInputActivity::reset();
+        failure.clear();
+        executed = false;
+        numStopped = 0;
+    }
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        REQUIRE_AS(rows, "rows");
+        const void *row = wrapped([this] { return rows->nextRow(); });
+        if (row)
+            ++processed;
+        return row;
+    }
+
+    /// Once in a run, for all who depend on it; they share its failure.
+    void execute(unsigned parentExtractSize, const byte *parentExtract) override
+    {
+        LockScope block(executeCrit);
+        if (!std::exchange(executed, true))
+            run(parentExtractSize, parentExtract);
+        if (failure)
+            throw failure.getLink();
+    }
+    void stopSink(unsigned) override
+    {
+        if (++numStopped == numUsers)
+            stop();
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
+        if (getKind() != VAKexternalsink)
+            rows.take(wrapped([this] { return helper.createOutput(&place); }));
+    }
+
+private:
+    void run(unsigned parentExtractSize, const byte *parentExtract)
+    {
+        try {
+            start(parentExtractSize, parentExtract, false);
+            {
+                ActivityTimer timer(activityStats, timeActivities);
+                wrapped([this] { helper.execute(&place); });
+            }
+            stop();
+            return;
+        } catch (IException *e) {
+            failure.take(e);
+        } catch (...) {
+            failure.take(makeError(errorInternal, "Unknown exception caught in embedded code"));
+        }
+        ctx->notifyAbort(failure.get());
+        abort();
+    }
+    void stopOutput()
+    {
+        Owned<IRowStream> ended = std::move(rows);
+        if (!ended)
+            return;
+        try {
+            ended->stop();
+        } catch (IException *e) {
+            Owned<IException> dropped(e);
+            StringBuffer message;
+            CTXLOG("Unexpected exception %s caught from stop in activity %u", e->errorMessage(message).text(),
+                   activityId);
+        }
+    }
+
+    IHVundExternalArg &helper = helperOf<IHVundExternalArg>();
+    IVundActivityContext place; // one node, one strand
+    Owned<IRowStream> rows;     // of this run; none of a sink
+    const unsigned numUsers;
+    std::atomic<unsigned> numStopped{0};
+    CriticalSection executeCrit; // the next two
+    bool executed = false;
+    Owned<IException> failure;
+};
+
+class CQuirnServerExternalActivityFactory : public CQuirnServerMultiInputFactory
+{
+public:
+    explicit CQuirnServerExternalActivityFactory(const ActivityNode &node)
+        : CQuirnServerMultiInputFactory(node), isRoot(node.isRoot())
+    {
+    }
+    bool isSink() const override { return kind == VAKexternalsink && isRoot; }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerExternalActivity(ctx, this, probeManager, numInputs(), dependentCount);
+    }
+
+private:
+    const bool isRoot;
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerExternalActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerExternalActivityFactory(node);
+}

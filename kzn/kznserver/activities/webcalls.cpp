@@ -1,0 +1,221 @@
+#include "platform/web/webcalls.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/groups.h"
+#include "kzn/kznserver/internalsink.h"
+#include "platform/runtime/activities/call.h"
+
+// SOAP and HTTP: one call, or one for each row of an input; for the rows of the responses, or as an action.
+
+namespace {
+
+constexpr StatisticsMapping callStatistics{
+    actStatistics, {StTimeSoapcall, StTimeSoapcallDNS, StTimeSoapcallConnect, StNumSoapcallConnectFailures}};
+
+/// What the query says of hosts that cannot be reached.
+struct BlacklistHints
+{
+    explicit BlacklistHints(const IPropertyTree &node)
+        : isUsed(!node.readBool("hint[@name='noblacklist']/@value")),
+          delayMs(unsigned(node.readInt("hint[@name='blacklistdelay']/@value", 5000))),
+          retries(unsigned(node.readInt("hint[@name='blacklistretries']/@value", 10))),
+          connectMs(unsigned(node.readInt("hint[@name='blacklistconnecttimeout']/@value", 10000))),
+          error(node.queryText("hint[@name='blacklisterror']/@value"))
+    {
+        if (error.isEmpty())
+            error.set("connection failed");
+    }
+
+    const bool isUsed;
+    const unsigned delayMs, retries, connectMs;
+    StringAttr error;
+};
+
+/// Base of the activities: gives the calls their rows, settings and log.
+template <class Base, class Helper>
+class WebCallActivity : public Base, public IWSCRowProvider, public IQuirnAbortMonitor
+{
+public:
+    COUNT_THROUGH(Base)
+
+    template <class... Arguments>
+    WebCallActivity(const BlacklistHints &hints, Arguments... arguments) : Base(arguments...), hints(hints)
+    {
+    }
+
+    // On the calls' threads
+    IHVundSoapActionArg *queryActionHelper() override { return &helper; }
+    const void *getNextRow() override
+    {
+        LockScope block(inputCrit);
+        const void *row = inputEnded ? nullptr : nextUngrouped(*this->inputStream);
+        inputEnded = !row;
+        return row;
+    }
+    void releaseRow(const void *row) override { quirnmem::releaseRow(row); }
+    bool useBlacklister() override { return hints.isUsed; }
+    unsigned getBLConnectTimeout() override { return hints.connectMs; }
+    unsigned getBLRetries() override { return hints.retries; }
+    unsigned getBLDelay() override { return hints.delayMs; }
+    const char *getBLerror() override { return hints.error.get(); }
+    unsigned queryActivityId() const override { return this->activityId; }
+    void checkForAbort() override { this->checkAbort(); }
+
+protected:
+    QuirnSourceCharacteristics getActivityCharacteristics() const override
+    {
+        return QuirnSourceCharacteristics::hasRowLatency;
+    }
+    /// A new run of them. The allocator is for the responses; null: nobody reads them.
+    Owned<IWSCHelper> startCalls(IEngineRowAllocator *allocator)
+    {
+        inputEnded = false;
+        const bool hasCertificate = clientCert && !clientCert->certificate.isEmpty() &&
+                                    !clientCert->privateKey.isEmpty() && !clientCert->passphrase.isEmpty();
+        auto create = this->getKind() == VAKhttp_rowdataset ? createHttpCallHelper : createSoapCallHelper;
+        Owned<IWSCHelper> calls(create(this, allocator, this->ctx->queryAuthToken(), this->input ? SCdataset : SCrow,
+                                       hasCertificate ? clientCert.get() : nullptr, *this, this));
+        calls->start();
+        return calls;
+    }
+
+    Helper &helper = this->template helperOf<Helper>();
+
+private:
+    const BlacklistHints &hints; // the factory's
+    CriticalSection inputCrit;
+    bool inputEnded = false;
+};
+
+class CQuirnServerSoapCallActivity : public WebCallActivity<CQuirnServerActivity, IHVundSoapCallArg>
+{
+public:
+    using WebCallActivity::WebCallActivity;
+
+    IHVundSoapCallArg *queryCallHelper() override { return &helper; }
+    const void *nextRow() override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        if (hasEnded)
+            return nullptr;
+        const void *row = wrapped([this] {
+            if (!calls)
+                calls = startCalls(rowAllocator.get());
+            return calls->nextRow();
+        });
+        if (row)
+            ++processed;
+        hasEnded = !row;
+        return row;
+    }
+    void stop() override
+    {
+        if (Owned<IWSCHelper> ended = std::move(calls))
+            ended->abort();
+        WebCallActivity::stop();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        hasEnded = false;
+        WebCallActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+private:
+    Owned<IWSCHelper> calls; // of this run
+    bool hasEnded = false;
+};
+
+class CQuirnServerSoapActionActivity : public WebCallActivity<CQuirnServerInternalSinkActivity, IHVundSoapActionArg>
+{
+public:
+    using WebCallActivity::WebCallActivity;
+
+    IHVundSoapCallArg *queryCallHelper() override { return nullptr; }
+    const void *getNextRow() override
+    {
+        const void *row = WebCallActivity::getNextRow();
+        if (row)
+            ++numSent;
+        return row;
+    }
+    void onExecute() override
+    {
+        numSent = 0;
+        try {
+            wrapped([this] {
+                Owned<IWSCHelper> calls = startCalls(nullptr);
+                calls->waitUntilDone();
+                if (IException *failure = calls->getError())
+                    throw failure;
+            });
+        } catch (IException *e) {
+            ctx->notifyAbort(e);
+            throw;
+        }
+        processed += numSent;
+    }
+
+private:
+    std::atomic<unsigned> numSent{0};
+};
+
+template <class Base> class WebCallFactory : public Base
+{
+public:
+    template <class... Arguments>
+    explicit WebCallFactory(const ActivityNode &node, Arguments... arguments)
+        : Base(node, arguments..., callStatistics), hints(node.tree)
+    {
+    }
+
+protected:
+    const BlacklistHints hints;
+};
+
+class CQuirnServerSoapCallActivityFactory : public WebCallFactory<CQuirnServerActivityFactory>
+{
+public:
+    using WebCallFactory::WebCallFactory;
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerSoapCallActivity(hints, ctx, this, probeManager);
+    }
+};
+
+class CQuirnServerSoapActionActivityFactory : public WebCallFactory<CQuirnServerInternalSinkFactory>
+{
+public:
+    explicit CQuirnServerSoapActionActivityFactory(const ActivityNode &node)
+        : WebCallFactory(node, node.usageCount(), false, node.isRoot())
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new CQuirnServerSoapActionActivity(hints, ctx, this, probeManager, usageCount);
+    }
+};
+
+} // namespace
+
+IQuirnServerActivityFactory *createQuirnServerSoapRowCallActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerSoapCallActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerSoapDatasetCallActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerSoapCallActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerSoapRowActionActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerSoapActionActivityFactory(node);
+}
+
+IQuirnServerActivityFactory *createQuirnServerSoapDatasetActionActivityFactory(const ActivityNode &node)
+{
+    return new CQuirnServerSoapActionActivityFactory(node);
+}
