@@ -164,6 +164,8 @@ void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t 
                                 unsigned(bytesOut));
     queryFactory.clear();
     logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
+    logctx.setActiveSpan(nullptr);
+    requestSpan.reset(); // ends here, not when the connection does
 }
 
 /// "[caller: X, local: Y]", only what there is.

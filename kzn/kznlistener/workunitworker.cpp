@@ -185,9 +185,15 @@ void QuirnWorkUnitWorker::reportException(IConstWorkUnit *workunit, IException *
     logctx.CTXLOG("EXCEPTION: %s", e->errorMessage(message).text());
     if (!workunit || workunit->getState() == WUStateFailed)
         return;
-    addWuException(workunit, e);
-    Owned<IWorkUnit> changed(workunit->lock());
-    changed->setState(WUStateFailed);
+    try {
+        addWuException(workunit, e);
+        Owned<IWorkUnit> changed(workunit->lock());
+        changed->setState(WUStateFailed);
+    } catch (IException *lost) { // the store is gone; the log has it
+        Owned<IException> failure(lost);
+        StringBuffer reason;
+        logctx.CTXLOG("Could not note the failure: %s", lost->errorMessage(reason).text());
+    }
 }
 
 void QuirnWorkUnitWorker::logCompletion(const IConstWorkUnit &workunit, int priority, unsigned elapsedMs,

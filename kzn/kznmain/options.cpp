@@ -17,6 +17,7 @@
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
+#include "platform/web/replyroom.h"
 #include "platform/web/websettings.h"
 #include <charconv>
 #include <string_view>
@@ -334,6 +335,7 @@ static void sizeRowMemory()
     quirnmem::setTotalMemoryLimit(options.hugePages, options.transparentHugePages, options.retainMemory,
                                   options.lockMemory, limit, 0, nullptr);
     quirnmem::setMemoryOptions(topology.get());
+    setReplyMemoryLimit(limit);
 }
 
 static void sizeDatagrams()

@@ -10,6 +10,7 @@
 #include "platform/io/crypt.h"
 #include "platform/io/secret.h"
 #include "platform/observe/log.h"
+#include "platform/observe/span.h"
 #include "platform/remotefile/remotefile.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/cpu.h"
@@ -282,6 +283,9 @@ const std::vector<OptionGroup> optionTable = {
           "Text in the place of line ends in their log"},
          {"@miscDebugTraceLevel", none, Int, 0, any, to(miscDebugTraceLevel),
           "Above 5: log where files are looked for"},
+         {"@traceSpans", none, Bool, false, any,
+          by([](const OptionValue &value) { setSpanLogging(value.number != 0); }),
+          "Log a line for each request and workunit: ids, time and statistics"},
          {"@traceRemoteFiles", none, Bool, false, any, to(traceRemoteFiles), "Log the locations of file parts"},
          {"expert/@testAgentFailure", none, Int, 0, any, to(testAgentFailure),
           "Bits that make agents misbehave; for tests"},
@@ -343,7 +347,8 @@ const std::vector<OptionGroup> optionTable = {
           by([](const OptionValue &value) { quirnmem::setMemTraceSizeLimit(memsize_t(value.number)); }),
           "Log rows of at least so many bytes. 0: none"},
          {"@totalMemoryLimit", none, Size, 0, any, to(pendingOptions.totalMemoryLimit),
-          "Size of the row memory, such as `4G`. 0: 1 GiB. Held to 75% of the memory below"},
+          "Size of the row memory, such as `4G`, and limit of all HTTP replies. 0: 1 GiB. Held to 75% of the memory "
+          "below"},
          {"@heapUseHugePages", none, Bool, false, any, to(pendingOptions.hugePages), "Row memory in huge pages"},
          {"@heapUseTransparentHugePages", none, Bool, true, any, to(pendingOptions.transparentHugePages),
           "Let the system choose huge pages for it"},
@@ -722,7 +727,8 @@ const std::vector<OptionGroup> optionTable = {
      {
          {"@base", none, Text, none, any, noEffect, "Include the list of this name here, instead of a statement"},
          {"@allow", none, Bool, true, any, to(accessOptions.allow), "Allow or deny"},
-         {"@allowBlind", none, Bool, true, any, to(accessOptions.allowBlind), "Allow requests that are not logged"},
+         {"@allowBlind", none, Bool, OptionDefault([] { return int64_t(accessOptions.allow); }, "`@allow`"), any,
+          to(accessOptions.allowBlind), "The same for requests that ask not to be logged"},
          {"@ip", none, Text, none, any, to(accessOptions.ip), "Address of the client"},
          {"@mask", none, Text, none, any, to(accessOptions.mask), "Mask for it"},
          {"@query", none, Text, none, any, to(accessOptions.query), "Pattern of query names"},

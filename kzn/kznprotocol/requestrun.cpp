@@ -173,10 +173,11 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
     } catch (IException *e) {
         Owned<IException> caught(e);
         unsigned port = connection.listener.queryPort();
+        constexpr int longest = 10000; // bytes that any client may have written to the log
         const char *text = msgctx.checkSetBlind(false) ? "" : source.text.text();
-        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid XML received from %s:%u - %s", peerStr.text(), port,
-                                    text);
-        logctx.CTXLOG("ERROR: Invalid XML received from %s:%u - %s", peerStr.text(), port, text);
+        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid XML received from %s:%u - %.*s", peerStr.text(),
+                                    port, longest, text);
+        logctx.CTXLOG("ERROR: Invalid XML received from %s:%u - %.*s", peerStr.text(), port, longest, text);
         throw caught.detach();
     }
 }

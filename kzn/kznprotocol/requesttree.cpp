@@ -9,6 +9,16 @@ static IPropertyTree *queryFirstChild(const IPropertyTree &tree) { return tree.q
 
 static bool claimsSoap(const HttpHelper &http) { return beginsWithNoCase(http.queryContentType(), "application/soap"); }
 
+/// Else a client may have sent the parameters without the query around them, or several requests.
+static bool isOneObject(const IPropertyTree &member, const IPropertyTree &sent)
+{
+    for (const IPropertyTree &other : eachMatch(sent, "*"))
+        if (&other != &member && strcmp(other.queryName(), member.queryName()) == 0)
+            return false;
+    const char *text = member.queryText(nullptr);
+    return !text || !*text || queryFirstChild(member);
+}
+
 /// The element of the query within what an HTTP client sent.
 static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const HttpHelper &http, const char *queryName)
 {
@@ -21,6 +31,9 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
         Linked<IPropertyTree> body(queryFirstChild(*sent));
         if (!body)
             throwError(errorDataValue, "Malformed JSON request (missing Body)");
+        if (!isOneObject(*body, *sent))
+            throwErrorf(errorDataValue, "Malformed JSON request (%s has to be one object with the query's parameters)",
+                        body->queryName());
         return body;
     }
     if (equalNoCase(root, "envelope")) {

@@ -4,6 +4,8 @@
 
 static constexpr unsigned spareThreads = 5; // so that clients are told that all others are busy
 static constexpr unsigned pauseAfterErrorMs = 100;
+static constexpr unsigned waitForWorkerMs = 50; // before a connection without a request gives way to a new one
+static constexpr unsigned finishReplyMs = 5000; // that clients have to read their replies when the listener stops
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
                                                const ISyncedPropertyTree *tlsConfig, const ProtocolSettings &settings,
@@ -23,6 +25,7 @@ void ProtocolSocketListener::start()
     socket.take(createListenSocket(ep.port, listenQueue));
     ThreadPoolOptions options;
     options.maxThreads = sink->getPoolSize() + spareThreads;
+    options.freeThreadWait = waitForWorkerMs;
     pool.take(new ThreadPool("QuirnSocketWorkerPool", this, options));
     running = true;
     Thread::start();
@@ -52,8 +55,27 @@ void ProtocolSocketListener::acceptNext()
         return;
     client->setLinger(-1);
     client->setKeepAlive(true); // a client that vanished would keep its worker for ever
-    pool->start(client.get());
+    while (!startWorker(client.get())) {
+        clientWaits = true; // connections end with their replies
+        pool->forEachRunning(
+            [](IPooledThread &worker) { return !static_cast<QuirnSocketWorker &>(worker).endIdle(waitForWorkerMs); });
+    }
+    clientWaits = false;
     (void)client.detach();
+}
+
+/// False: none is free.
+bool ProtocolSocketListener::startWorker(ISocket *client)
+{
+    try {
+        pool->start(client);
+        return true;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (!running || e->errorCode() != errorNoFreeThread)
+            throw failure.detach();
+        return false;
+    }
 }
 
 bool ProtocolSocketListener::stop()
@@ -63,7 +85,12 @@ bool ProtocolSocketListener::stop()
     socket->cancelAccept();
     pool->stopAll(); // also ends a wait for a free worker
     join();
-    return pool->joinAll();
+    for (unsigned waitMs = finishReplyMs; !pool->joinAll(waitMs); waitMs = 100)
+        pool->forEachRunning([](IPooledThread &worker) {
+            static_cast<QuirnSocketWorker &>(worker).endReply();
+            return true;
+        });
+    return true;
 }
 
 void ProtocolSocketListener::stopListening()

@@ -33,6 +33,7 @@ public:
 
     // For the workers
     bool isServing() const { return running; }
+    bool hasWaitingClients() const { return clientWaits.load(std::memory_order_relaxed); } // for a worker
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     /// The connection as requests are read from it; null when it could not be made secure.
     Owned<ISocket> createSecureSocket(Owned<ISocket> accepted) const;
@@ -41,6 +42,7 @@ public:
 
 private:
     void acceptNext();
+    bool startWorker(ISocket *client);
 
     const Linked<IZorvNativeProtocolMsgSink> sink;
     const SocketEndpoint ep;
@@ -49,4 +51,5 @@ private:
     Owned<IListenSocket> socket;      // from `start` on
     Owned<ThreadPool> pool;           // likewise
     std::atomic<bool> running{false};
+    std::atomic<bool> clientWaits{false};
 };

@@ -1,5 +1,6 @@
 #include "kzn/kznprotocol/socketworker.h"
 #include "kzn/kznprotocol/socketlistener.h"
+#include "platform/observe/statistics.h"
 #include "platform/web/safesocket.h"
 
 void QuirnSocketWorker::init(void *acceptedSocket)
@@ -10,11 +11,39 @@ void QuirnSocketWorker::init(void *acceptedSocket)
 
 void QuirnSocketWorker::threadmain()
 {
-    Owned<ISocket> socket = listener.createSecureSocket(std::move(rawClient));
+    Owned<ISocket> socket = takeClient();
     if (!socket)
         return;
     Owned<SafeSocket> client(new CSafeSocket(socket.detach()));
+    struct Answering
+    {
+        Answering(QuirnSocketWorker &worker, SafeSocket *client) : worker(worker) { set(client); }
+        ~Answering() { set(nullptr); }
+        void set(SafeSocket *client)
+        {
+            LockScope block(worker.waitCrit);
+            worker.answered = client;
+        }
+        QuirnSocketWorker &worker;
+    } answering{*this, client.get()};
     doMain(client.get(), "");
+    if (beginWait(client->querySocket(), false)) {
+        client->dropRest();
+        endWait();
+    }
+}
+
+/// The connection, secure if it has to be; null when it came to nothing.
+Owned<ISocket> QuirnSocketWorker::takeClient()
+{
+    const Linked<ISocket> accepted(rawClient.get());
+    if (!beginWait(accepted.get(), false)) {
+        rawClient.clear();
+        return {};
+    }
+    Owned<ISocket> socket = listener.createSecureSocket(std::move(rawClient));
+    endWait();
+    return socket;
 }
 
 /// A connection on which no request has arrived would hold up the shutdown for ever.
@@ -27,13 +56,33 @@ bool QuirnSocketWorker::stop()
     return true;
 }
 
+void QuirnSocketWorker::endReply()
+{
+    LockScope block(waitCrit);
+    if (answered && answered->isSending())
+        answered->querySocket()->shutdown();
+}
+
+bool QuirnSocketWorker::endIdle(unsigned ms)
+{
+    LockScope block(waitCrit);
+    if (!waitingOn || !keptSince || nsTick() - keptSince < ms * 1000000ull)
+        return false;
+    if (!answered || answered->getStatistic(StSizeSocketRead)) // a request has begun to come
+        return false;
+    waitingOn->shutdown();
+    keptSince = 0;
+    return true;
+}
+
 /// False: the listener is stopping.
-bool QuirnSocketWorker::beginWait(ISocket *socket)
+bool QuirnSocketWorker::beginWait(ISocket *socket, bool isKept)
 {
     LockScope block(waitCrit);
     if (!listener.isServing())
         return false;
     waitingOn = socket;
+    keptSince = isKept ? nsTick() : 0;
     return true;
 }
 
@@ -52,7 +101,7 @@ bool QuirnSocketWorker::readRequest(SafeSocket &client, StringBuffer &text, Requ
         ~Waiting() { worker.endWait(); }
         QuirnSocketWorker &worker;
     } waiting{*this};
-    if (!beginWait(client.querySocket()))
+    if (!beginWait(client.querySocket(), !isFirst))
         return false;
     try {
         if (client.readBlocktms(text, readWait, &source.http, source.continuationNeeded, source.isStatus,
@@ -105,7 +154,7 @@ void QuirnSocketWorker::doMain(SafeSocket *client, const char *runQuery)
             msgctx.take(connection.sink.createMsgContext(startTime));
         }
         if (http.isHttp()) {
-            if (!mayKeepAlive(http))
+            if (!mayKeepAlive(http) || listener.hasWaitingClients())
                 remainingHttpConnectionRequests = 1;
             client->setHttpKeepAlive(remainingHttpConnectionRequests > 1);
         }

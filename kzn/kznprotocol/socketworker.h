@@ -17,16 +17,25 @@ public:
     bool stop() override;
     void runOnce(const char *text) { doMain(nullptr, text); } // answers on standard output
 
+    // From the listener
+    /// Ends a connection whose client does not read its reply.
+    void endReply();
+    /// Ends a connection that was kept and has had no request for that long. False: it has none.
+    bool endIdle(unsigned ms);
+
 private:
     void doMain(SafeSocket *client, const char *runQuery);
     bool readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source, unsigned readWait,
                      bool isFirst);
-    bool beginWait(ISocket *socket);
+    Owned<ISocket> takeClient();
+    bool beginWait(ISocket *socket, bool isKept);
     void endWait();
 
     ProtocolSocketListener &listener; // outlives its workers
     Owned<ISocket> rawClient;         // until threadmain takes it
 
     CriticalSection waitCrit;
-    ISocket *waitingOn = nullptr; // while a request is read from it: may be shut down
+    ISocket *waitingOn = nullptr;   // during a handshake and while a request is read: may be shut down
+    uint64_t keptSince = 0;         // ns tick; 0: the client has asked nothing yet
+    SafeSocket *answered = nullptr; // the connection, for endReply
 };

@@ -11,8 +11,6 @@
 #include <unistd.h>
 #include <vector>
 
-static constexpr int errorNoFreeThread = 3004;
-
 /// The pool as its threads see it.
 ///
 /// A slot is one thread with its worker object. It is in `idle`, or it is busy: taken by a starter, then running.

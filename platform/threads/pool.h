@@ -9,6 +9,8 @@
 #include <memory>
 #include <mutex>
 
+constexpr int errorNoFreeThread = 3004;
+
 /// The work that a thread of a pool does. The pool holds one reference.
 class IPooledThread : public IInterface
 {

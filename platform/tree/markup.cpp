@@ -98,7 +98,8 @@ bool decodeBase64(std::string_view text, std::string &out)
 
 MarkupInput::MarkupInput(size32_t len, const char *text) : left(text, len)
 {
-    if (!left.empty() && left.back() == 0)
+    const bool isWide = len > 1 && (text[1] == 0 || text[0] == '\xFF'); // UTF-16 of which the lower byte comes first
+    if (!isWide && !left.empty() && left.back() == 0)
         left.remove_suffix(1);
 }
 

@@ -25,6 +25,9 @@ static const char *statusOf(int code)
     case 1409:
     case 1442:
     case 1449:
+    case 3010: // malformed XML, JSON; nested too deeply
+    case 3011:
+    case 3013:
     case 5302:
     case 5310:
     case 5311:
@@ -79,6 +82,7 @@ void HttpReply::endMember(bool keep)
 void HttpReply::append(unsigned length, const void *data, bool takeOver)
 {
     static constexpr unsigned maxCopied = 0x10000; // larger pieces start a part of their own
+    room.add(length);
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
     Member &member = members.back();

@@ -2,6 +2,7 @@
 
 #include "platform/core/buffer.h"
 #include "platform/web/httphelper.h"
+#include "platform/web/replyroom.h"
 
 #include <string>
 #include <string_view>
@@ -47,6 +48,7 @@ private:
     void writeFault(IException *e, StringBuffer &out) const;
     void writeJsonError(IException *e, StringBuffer &out) const;
 
+    ReplyRoom room; // goes last
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
     bool envelope = false, isSoap12 = false, memberOpen = false;
     TextMarkupFormat markup = MarkupFmt_Unknown;

@@ -154,7 +154,8 @@ void HttpRequestReader::readFraming()
         throw unsupportedMedia;
     if (contentLength > maxBody)
         throw contentTooLarge;
-    if (const char *expected = headers.get("Expect")) {
+    const char *expected = headers.get("Expect");
+    if (expected && strcmp(request.queryVersion(), "1.0") != 0) { // which does not know it
         if (!equalNoCase(expected, "100-continue"))
             throw expectationFailed;
         isContinueExpected = true;

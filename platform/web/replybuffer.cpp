@@ -146,6 +146,8 @@ void FlushingStringBuffer::setScalarUInt(const char *name, unsigned newSequence,
 
 void FlushingStringBuffer::append(unsigned length, const void *bytes)
 {
+    if (isHttp)
+        room.addWithinLimit(length);
     if (length && std::exchange(delimiterDue, false))
         text.append(',');
     text.append(length, bytes);

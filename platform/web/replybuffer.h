@@ -5,6 +5,7 @@
 #include "platform/core/buffer.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/web/httphelper.h"
+#include "platform/web/replyroom.h"
 
 #include <deque>
 #include <string>
@@ -72,6 +73,7 @@ private:
     void send(unsigned length, bool last);
     void keepPayload(unsigned length);
 
+    ReplyRoom room; // over HTTP; goes last
     SafeSocket *const client;
     const IContextLogger &logger;
     const TextMarkupFormat markup;

@@ -9,6 +9,7 @@
 
 #include <exception>
 #include <poll.h>
+#include <sys/socket.h>
 
 static constexpr unsigned maxTextBlock = 65536;
 static constexpr unsigned largestBlock = 0x3FFFFFFF; // so that no length looks like the first letters of HTTP
@@ -145,11 +146,28 @@ void CSafeSocket::refuse(const char *reason)
 /// Before the connection ends for another reason: whether this arrives does not matter any more.
 void CSafeSocket::sendLast(size_t length, const void *data)
 {
+    hasUnreadRequest = true;
     try {
         send(length, data);
     } catch (ISocketException *e) {
         e->Release();
     }
+}
+
+void CSafeSocket::dropRest()
+{
+    constexpr unsigned longestMs = 2000;
+    constexpr int silenceMs = 500;
+    const int fd = socket->queryHandle(); // what comes is not looked at, so TLS does not matter
+    pollfd entry{fd, POLLIN, 0};
+    if (fd < 0 || broken || !(hasUnreadRequest || input->hasRest() || poll(&entry, 1, 0) > 0))
+        return;
+    ::shutdown(fd, SHUT_WR);
+    const ElapsedTimer timer;
+    char dropped[0x10000];
+    while (timer.elapsedMs() < longestMs && poll(&entry, 1, silenceMs) > 0)
+        if (recv(fd, dropped, sizeof(dropped), MSG_DONTWAIT) <= 0)
+            return;
 }
 
 bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block)
@@ -192,6 +210,12 @@ void CSafeSocket::send(size_t length, const void *data)
     if (broken)
         throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
     uint64_t begun = nsTick();
+    struct Sending
+    {
+        explicit Sending(std::atomic<bool> &flag) : flag(flag) { flag = true; }
+        ~Sending() { flag = false; }
+        std::atomic<bool> &flag;
+    } now(sending);
     try {
         // The limit is for each piece, so that a slow client has time as long as it reads.
         for (size_t done = 0; done < length; done += maxTextBlock)

@@ -76,6 +76,10 @@ public:
                                const IContextLogger &logger) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
     virtual bool checkConnection() = 0; // false when the client has gone
+    virtual bool isSending() const = 0; // now, on some thread
+    /// Before the last release, for a server: a connection that is closed with unread input loses what the client has
+    /// not read yet. So this ends the output, and for a short time drops what still comes.
+    virtual void dropRest() = 0;
     virtual uint64_t bytesOut() const = 0;
     virtual uint64_t getStatistic(StatisticKind kind) const = 0;
 
@@ -118,6 +122,8 @@ public:
                        const IContextLogger &logger) override;
     void sendHeartBeat(const IContextLogger &logger) override;
     bool checkConnection() override { return !broken && socket->isConnected(); }
+    bool isSending() const override { return sending; }
+    void dropRest() override;
     uint64_t bytesOut() const override { return sentBytes.load(std::memory_order_relaxed); }
     uint64_t getStatistic(StatisticKind kind) const override;
 
@@ -142,7 +148,8 @@ private:
     const std::unique_ptr<HttpReply> reply;
     const void *textSource = nullptr; // who has the stream of text
     MemoryBuffer keptText;            // of sources that ended while another had it
-    std::atomic<bool> broken{false};
+    std::atomic<bool> broken{false}, sending{false};
+    bool hasUnreadRequest = false; // one that was refused; the reader's
     std::atomic<uint64_t> sentBytes{0}, writes{0}, writeNs{0};
 };
 

@@ -43,6 +43,7 @@ public:
         }
     }
 
+    bool hasRest() const { return used != filled; } // bytes that nobody has read
     void resetStatistics();
     uint64_t readNs() const { return ns; }
     uint64_t bytesRead() const { return bytes; }

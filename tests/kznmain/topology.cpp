@@ -1,5 +1,6 @@
 #include "kzn/kznmain/topology.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznmain/options.h"
 #include "tests/kznmain/configuration.h"
 #include <gtest/gtest.h>
 
@@ -124,6 +125,16 @@ TEST_F(StaticTopology, ImpossibleLayoutsStopStartUp)
     localAgent = true;
     EXPECT_EQ(errorOf(readStaticTopology),
               "1401: Invalid topology file - localAgent requires single channel (2 channels specified)");
+}
+
+TEST(AccessLists, ARequestThatCallsItselfBlindGetsNoFurther)
+{
+    auto allowsBlind = [](const char *rule) {
+        return readAccessOptions(*Owned<IPropertyTree>(createPTreeFromXMLString(rule))).allowBlind;
+    };
+    EXPECT_FALSE(allowsBlind("<Access allow='0'/>"));
+    EXPECT_TRUE(allowsBlind("<Access/>"));
+    EXPECT_TRUE(allowsBlind("<Access allow='0' allowBlind='1'/>"));
 }
 
 TEST(AccessLists, IncludedListsExpandInPlace)

@@ -110,6 +110,9 @@ TEST_F(ListenerTest, HttpConversations)
         {post("/any/foo", jsonType, "[1]"), "400 Bad Request", jsonType,
          "{\"fooResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1409, \"Message\": \"JSON "
          "request array not implemented\"}}}}"},
+        {post("/any/foo", jsonType, "{\"x\": 1}"), "400 Bad Request", jsonType,
+         "{\"fooResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1409, \"Message\": "
+         "\"Malformed JSON request (x has to be one object with the query's parameters)\"}}}}"},
         {get("/"), "200 OK", "text/plain; charset=utf-8", "OK"},
         {post("/", "text/xml", "<control:state/>"), "200 OK", xmlType,
          "<Control>\n<Endpoint ep='here'>\n <Free/>\n</Endpoint>\n</Control>\n"},
@@ -187,6 +190,42 @@ TEST_F(ListenerTest, StopsWithSilentClientsAndWithoutWorkersToSpare)
     ElapsedTimer stopping;
     EXPECT_TRUE(listener->stop());
     EXPECT_LT(stopping.elapsedMs(), 5000u);
+}
+
+TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)
+{
+    serve({{"@maxHttpKeepAliveWait", "20000"}}, 1);
+    const std::string request = "GET /any/foo/json?x=1 HTTP/1.1\r\nHost: h\r\n\r\n";
+    std::vector<Owned<ISocket>> idle;
+    ElapsedTimer timer;
+    for (int i = 0; i < 10; i++) { // more than there are threads
+        idle.emplace_back(connect());
+        say(*idle.back(), request);
+        hear(*idle.back(), reply("200 OK", jsonType, jsonReply).size());
+    }
+    EXPECT_LT(timer.elapsedMs(), 10000u);
+}
+
+TEST_F(ListenerTest, RepliesArriveThoughInputIsLeft)
+{
+    serve({{"@maxHttpConnectionRequests", "1"}});
+    const std::string request = "GET /any/foo/json?x=1 HTTP/1.1\r\nHost: h\r\n\r\n";
+    for (int i = 0; i < 20; i++) {
+        Owned<ISocket> client(connect());
+        say(*client, request + std::string(3000000, 'x'));
+        EXPECT_EQ(hearAll(*client), reply("200 OK", jsonType, jsonReply));
+    }
+}
+
+TEST_F(ListenerTest, StopsThoughAClientDoesNotRead)
+{
+    serve();
+    Owned<ISocket> client(connect());
+    say(*client, block("<foo><rows>1000000</rows><x>1</x></foo>"));
+    hear(*client, 10);
+    ElapsedTimer stopping;
+    EXPECT_TRUE(listener->stop());
+    EXPECT_LT(stopping.elapsedMs(), 60000u);
 }
 
 TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)

@@ -94,7 +94,7 @@ public:
         int x = msg->readInt("x");
         if (x < 0)
             throwError(1999, "x too small");
-        runFoo(x, *response->queryZorvResultsSection());
+        runFoo(x, std::max(msg->readInt("rows"), 1), *response->queryZorvResultsSection());
         if (flags & ProtocolFlag_Native)
             return;
         if (msg->readBool("@log")) {
@@ -131,15 +131,17 @@ public:
     Semaphore mayGoOn; // for requests that wait
 
 private:
-    static void runFoo(int x, IZorvProtocolResultsWriter &results)
+    static void runFoo(int x, int numRows, IZorvProtocolResultsWriter &results)
     {
         bool isRaw;
         Owned<IXmlWriter> writer(results.addDataset("Out", 0, "Dataset", isRaw, XWFexpandempty, false, nullptr));
         if (writer) {
-            writer->outputBeginNested("Row", false);
-            writer->outputInt(x, 4, "x");
-            writer->outputEndNested("Row");
-            results.finalizeXmlRow(0);
+            for (int i = 0; i < numRows; ++i) {
+                writer->outputBeginNested("Row", false);
+                writer->outputInt(x, 4, "x");
+                writer->outputEndNested("Row");
+                results.finalizeXmlRow(0);
+            }
             writer->outputEndArray("Row");
             return;
         }

@@ -66,6 +66,16 @@ TEST(XML, WhiteSpaceOfLayoutGoes)
     EXPECT_STREQ(fromXML("<a> \r\n<b/> x </a>", ipt_none, ptr_none)->queryText(nullptr), " \n x ");
 }
 
+TEST(XML, ReadsWideTextWithItsLastByte)
+{
+    std::string wide;
+    for (char c : std::string("<a>b</a>"))
+        wide += {c, '\0'};
+    wide.insert(0, "\xFF\xFE");
+    Owned<IPropertyTree> tree(createPTreeFromXMLString(unsigned(wide.size()), wide.data(), ipt_none, ptr_none));
+    EXPECT_STREQ(tree->queryText(nullptr), "b");
+}
+
 TEST(XML, WritesWhatItReads)
 {
     const char *text =

@@ -445,6 +445,25 @@ TEST_F(HttpTest, JsonErrorStatusProbeAndPassThrough)
                            ok("text/plain; charset=utf-8", "OK") + "busy");
 }
 
+TEST_F(HttpTest, RepliesHaveALimit)
+{
+    say(post("/any", "text/xml", "<foo/>"));
+    ASSERT_TRUE(read(&http));
+    mode("foo");
+    setReplyMemoryLimit(1000000);
+    EXPECT_EQ(errorOf([&] {
+                  QuietLogger logger;
+                  FlushingStringBuffer result(server.get(), false, MarkupFmt_XML, false, true, logger);
+                  for (const std::string text(1000, 'x');;)
+                      result.append(text.c_str());
+              }),
+              "3212 The reply is too large, or other replies take too much memory");
+    Owned<IException> error(makeError(3212, "too large"));
+    server->sendHttpException(http, error.get(), "foo");
+    setReplyMemoryLimit(1 << 30);
+    EXPECT_THAT(reply(), testing::HasSubstr("<Message>too large</Message>"));
+}
+
 TEST_F(HttpTest, ChunkedBodiesAndForms)
 {
     say("POST /any/foo HTTP/1.1\r\nTransfer-Encoding: chunked\r\nExpect: 100-continue\r\n"

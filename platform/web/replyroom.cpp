@@ -1,0 +1,34 @@
+#include "platform/web/replyroom.h"
+#include "platform/core/error.h"
+
+#include <atomic>
+#include <malloc.h>
+
+static constexpr int errorReplyTooLarge = 3212;
+
+static std::atomic<uint64_t> limit{1 << 30}, inUse{0};
+
+void setReplyMemoryLimit(uint64_t bytes) { limit = bytes; }
+
+void ReplyRoom::count()
+{
+    inUse += size - counted;
+    counted = size;
+}
+
+void ReplyRoom::addWithinLimit(size_t bytes)
+{
+    const uint64_t before = counted;
+    add(bytes);
+    if (counted != before && inUse > limit)
+        throwError(MSGAUD_user, errorReplyTooLarge, "The reply is too large, or other replies take too much memory");
+}
+
+/// The heap keeps pieces of this size for later. After a large reply the system gets them back.
+ReplyRoom::~ReplyRoom()
+{
+    constexpr uint64_t worthTrimming = 32 << 20;
+    inUse -= counted;
+    if (counted >= worthTrimming)
+        malloc_trim(0);
+}
