@@ -6,6 +6,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/observe/statistics.h"
+#include "platform/tree/reader.h"
 #include "platform/web/httpreply.h"
 #include "platform/web/replybuffer.h"
 #include "platform/web/safesocket.h"
@@ -336,7 +337,8 @@ void RequestRun::answerFailure(IException *e)
     if (!client)
         fprintf(stderr, "EXCEPTION: %s\n", message.text());
     else if (isHttp())
-        client->sendHttpException(source.http, e, request.name.text());
+        client->sendHttpException(source.http, e, request.name.text(),
+                                  !queryPT && dynamic_cast<IPTreeReadException *>(e)); // malformed
     else
         client->sendException("Quirn", queryClientErrorCode(e), message.text(), protocolFlags & ProtocolFlag_Blocked,
                               logctx);

@@ -1,7 +1,9 @@
 #include "platform/web/httpclient.h"
 #include "platform/core/error.h"
+#include "platform/core/text.h"
 #include "platform/web/websettings.h"
 
+#include <algorithm>
 #include <curl/curl.h>
 #include <exception>
 #include <mutex>
@@ -114,6 +116,11 @@ WebResponse HttpClient::call(const WebRequest &request, const BodySink &sink, co
     for (const std::string &header : request.headers)
         headers.reset(curl_slist_append(headers.release(), header.c_str()));
     headers.reset(curl_slist_append(headers.release(), "Expect:")); // no wait for a leave to send the body
+    // A compressed response is read, but only asked for when the request's own headers do so.
+    curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
+    auto asksForCoding = [](const std::string &header) { return beginsWithNoCase(header.c_str(), "Accept-Encoding:"); };
+    if (std::none_of(request.headers.begin(), request.headers.end(), asksForCoding))
+        headers.reset(curl_slist_append(headers.release(), "Accept-Encoding:"));
 
     setOptions(easy, request);
     curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, reason);

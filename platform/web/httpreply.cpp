@@ -25,9 +25,6 @@ static const char *statusOf(int code)
     case 1409:
     case 1442:
     case 1449:
-    case 3010: // malformed XML, JSON; nested too deeply
-    case 3011:
-    case 3013:
     case 5302:
     case 5310:
     case 5311:
@@ -98,7 +95,7 @@ void HttpReply::append(unsigned length, const void *data, bool takeOver)
         member.parts.back().append(length, data);
 }
 
-void HttpReply::fail(IException *e)
+void HttpReply::fail(IException *e, bool isClientsFault)
 {
     StringBuffer text;
     if (isArray) {
@@ -106,7 +103,9 @@ void HttpReply::fail(IException *e)
     } else {
         members.clear();
         memberOpen = false;
-        status = isSoap() ? "500 Internal Server Error" : statusOf(queryClientErrorCode(e));
+        status = isSoap()         ? "500 Internal Server Error"
+                 : isClientsFault ? "400 Bad Request"
+                                  : statusOf(queryClientErrorCode(e));
     }
     if (markup == MarkupFmt_JSON)
         writeJsonError(e, text);

@@ -27,7 +27,7 @@ public:
     void startMember(TextMarkupFormat markup);
     void endMember(bool keep);
     void append(unsigned length, const void *data, bool takeOver);
-    void fail(IException *e);
+    void fail(IException *e, bool isClientsFault);
 
     /// The whole reply in pieces that live until reset. Inactive afterwards.
     std::vector<std::string_view> compose();

@@ -402,14 +402,14 @@ void CSafeSocket::flush()
     send(together.size(), together.data());
 }
 
-void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName)
+void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault)
 {
     LockScope block(crit);
     if (!reply->isActive())
         return; // the reply has left, or has a form of its own
     if (!reply->hasMode())
         reply->setMode(queryName, false, http);
-    reply->fail(e);
+    reply->fail(e, isClientsFault);
 }
 
 ReplyMemberScope::ReplyMemberScope(SafeSocket &socket, TextMarkupFormat markup)

@@ -70,8 +70,9 @@ public:
     virtual bool sendText(const void *source, unsigned length, const void *text, bool last) = 0;
     virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
     virtual void flush() = 0; // sends the HTTP reply, once
-    // Neither throws for a broken connection.
-    virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName) = 0;
+    // Neither throws for a broken connection. isClientsFault: whatever the code, the request itself was at fault.
+    virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName,
+                                   bool isClientsFault = false) = 0;
     virtual void sendException(const char *source, int code, const char *message, bool isBlocked,
                                const IContextLogger &logger) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
@@ -117,7 +118,7 @@ public:
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;
-    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName) override;
+    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault) override;
     void sendException(const char *source, int code, const char *message, bool isBlocked,
                        const IContextLogger &logger) override;
     void sendHeartBeat(const IContextLogger &logger) override;

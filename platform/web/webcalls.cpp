@@ -123,7 +123,7 @@ private:
     void addHeaders(const Host &host, WebRequest &request);
     void readRows(std::string_view body, bool isJson);
     std::string findFault(std::string_view body);
-    void addRow(const void *taken);
+    void addRows(std::deque<OwnedRow> &taken);
     void check();
 
     void fail(IException *taken);
@@ -304,8 +304,11 @@ void WebCalls::callForRow(HttpClient &client, const void *row)
         if (stopping || !callHelper || !allocator || !(helper.getCallFlags() & SCFonfail))
             throw failure.detach();
         RtlDynamicRowBuilder builder(allocator);
-        if (size32_t size = callHelper->transformOnFail(builder, row, e))
-            addRow(builder.finish(size));
+        if (size32_t size = callHelper->transformOnFail(builder, row, e)) {
+            std::deque<OwnedRow> instead;
+            instead.emplace_back(builder.finish(size));
+            addRows(instead);
+        }
     }
 }
 
@@ -383,7 +386,14 @@ bool WebCalls::tryHost(HttpClient &client, const Host &host, WebRequest &request
         failure.clear();
     log("response", host.url, body.view());
     if (failure.empty()) {
-        readRows(body.view(), response.contentType.find("json") != std::string::npos);
+        try {
+            readRows(body.view(), response.contentType.find("json") != std::string::npos);
+        } catch (IPTreeReadException *e) {
+            Owned<IException> damage(e);
+            StringBuffer text;
+            throwErrorf(errorWebCall, "Call to %s failed: %s", shownUrl(host.url).c_str(),
+                        e->errorMessage(text).text());
+        }
         return true;
     }
     if (soapTraceLevel >= 1)
@@ -484,6 +494,7 @@ std::string WebCalls::findFault(std::string_view body)
     return fault.text;
 }
 
+/// All of them, or none of a damaged response.
 void WebCalls::readRows(std::string_view body, bool isJson)
 {
     if (!callHelper || !allocator)
@@ -496,9 +507,10 @@ void WebCalls::readRows(std::string_view body, bool isJson)
             NullDiskCallback callback;
             RtlDynamicRowBuilder builder(calls.allocator);
             if (size32_t size = transformer.transform(builder, &entry, &callback))
-                calls.addRow(builder.finish(size));
+                found.emplace_back(builder.finish(size));
         }
         WebCalls &calls;
+        std::deque<OwnedRow> found;
         IXmlToRowTransformer &transformer;
     } selected(*this);
     RtlText given(callHelper->getResponsePath());
@@ -509,13 +521,14 @@ void WebCalls::readRows(std::string_view body, bool isJson)
                : createXMLParse(body.data(), length, path.c_str(), selected, ptr_ignoreNameSpaces, true));
     while (parse->next())
         check();
+    addRows(selected.found);
 }
 
-void WebCalls::addRow(const void *taken)
+void WebCalls::addRows(std::deque<OwnedRow> &taken)
 {
-    OwnedRow row(taken);
     std::lock_guard<std::mutex> block(lock);
-    rows.push_back(std::move(row));
+    for (OwnedRow &row : taken)
+        rows.push_back(std::move(row));
     changed.notify_all();
 }
 

@@ -99,6 +99,14 @@ static std::string askNative(unsigned short port, const std::string &request, si
     return reply;
 }
 
+TEST_F(NodeTest, AsksOtherNodes)
+{
+    const std::string url = "http://127.0.0.1:" + std::to_string(port) + "/examples"; // itself will do
+    EXPECT_EQ(HttpClient(port).get("examples/introduce/json?count=1&url=" + url).body,
+              R"({"introduceResponse":  {"sequence": 0,"Results":  {"Greetings": {"Row": )"
+              R"([{"text": "Hello, guest 1!"}]}}}})");
+}
+
 TEST_F(NodeTest, StaysWellWhenClientsDoNot)
 {
     const std::string request = "<hello format='ascii'><name>Ada</name></hello>";

@@ -147,6 +147,8 @@ TEST_F(WebCallTest, FaultsAndStatus)
     EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: status 502");
     helper.flags = SCFonfail;
     EXPECT_EQ(sum(*start(true, SCrow)), -1);
+    reply = http("200 OK", "text/xml", "<s:Envelope xmlns:s='x'><s:Body><doubled><Row><value>5</value></Row><Row><va");
+    EXPECT_EQ(sum(*start(true, SCrow)), -1) << "and no rows of the damaged response";
 }
 
 TEST_F(WebCallTest, AbortDoesNotWaitForTheServer)

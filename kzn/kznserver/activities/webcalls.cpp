@@ -17,9 +17,9 @@ struct BlacklistHints
 {
     explicit BlacklistHints(const IPropertyTree &node)
         : isUsed(!node.readBool("hint[@name='noblacklist']/@value")),
-          delayMs(unsigned(node.readInt("hint[@name='blacklistdelay']/@value", 5000))),
-          retries(unsigned(node.readInt("hint[@name='blacklistretries']/@value", 10))),
-          connectMs(unsigned(node.readInt("hint[@name='blacklistconnecttimeout']/@value", 10000))),
+          delayMs(read(node, "hint[@name='blacklistdelay']/@value", 5000)),
+          retries(read(node, "hint[@name='blacklistretries']/@value", 10)),
+          connectMs(read(node, "hint[@name='blacklistconnecttimeout']/@value", 10000)),
           error(node.queryText("hint[@name='blacklisterror']/@value"))
     {
         if (error.isEmpty())
@@ -29,6 +29,14 @@ struct BlacklistHints
     const bool isUsed;
     const unsigned delayMs, retries, connectMs;
     StringAttr error;
+
+private:
+    static unsigned read(const IPropertyTree &node, const char *hint, unsigned otherwise)
+    {
+        constexpr int unset = -1;
+        const int value = node.readInt(hint, unset);
+        return value == unset ? otherwise : unsigned(value);
+    }
 };
 
 /// Base of the activities: gives the calls their rows, settings and log.
