@@ -7,21 +7,6 @@
 #include <array>
 #include <initializer_list>
 
-// Weak: an activity without its function is null here, and its kinds count as unimplemented.
-#define MAY_BE_MISSING(create, ...) extern decltype(create) create __attribute__((weak));
-SERVER_ACTIVITIES(MAY_BE_MISSING)
-AGENT_ACTIVITIES(MAY_BE_MISSING)
-
-// Also of agents, beside the table. The linker prefers the real ones.
-__attribute__((weak)) IAgentActivityFactory *createQuirnKeyedJoinFetchActivityFactory(const ActivityNode &)
-{
-    throwUnimplemented("createQuirnKeyedJoinFetchActivityFactory");
-}
-__attribute__((weak)) IAgentActivityFactory *createQuirnDummyActivityFactory(const ActivityNode &)
-{
-    throwUnimplemented("createQuirnDummyActivityFactory");
-}
-
 namespace {
 
 template <class Creator> struct Row

@@ -3,7 +3,7 @@
 #include "kzn/kznplan/dispatch.h"
 
 // Every activity of the server: the function that makes its factory, and the kinds that it serves. A function stands in
-// the file of its family beside the activity. One that is listed but not written yet leaves its kinds unimplemented.
+// the file of its family beside the activity. Kinds that are not listed exist by name alone.
 // clang-format off
 #define SERVER_ACTIVITIES(ACTIVITY) \
     /* the graph's own */ \
