@@ -85,7 +85,7 @@ protected:
     }
 
     /// As many nodes with that many copies of each channel.
-    void start(unsigned count, unsigned copies, unsigned faults = 0)
+    void start(unsigned count, unsigned copies, unsigned faults = 0, const std::string &options = "")
     {
         const auto process = unsigned(getpid());
         for (unsigned i = 0; i < count; ++i) {
@@ -99,7 +99,8 @@ protected:
         std::ofstream config(directory + "/node.yaml");
         config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  expert:\n    storeBackend: postgres\n"
                << "  storeDatabase: " << database.settings() << "\n  querySets: examples\n  queryDir: queries\n"
-               << "  numDataCopies: " << copies << "\n  lowTimeout: 1000\n  maxHttpConnectionRequests: 1000000\n"
+               << "  numDataCopies: " << copies
+               << "\n" + options + "  lowTimeout: 1000\n  maxHttpConnectionRequests: 1000000\n"
                << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
         for (const Node &node : nodes)
             config << "    - netAddress: " << node.host << "\n";
@@ -284,7 +285,7 @@ TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
 
 TEST_F(Cluster, AnswersOverABadNetwork)
 {
-    start(8, 2, 5);
+    start(8, 2, 5, "  allFilesDynamic: true\n"); // agents ask the servers for them
     Load load(*this, {0, 5}, 2);
     for (int i = 0; i < 3000 && load.answers < 200; ++i)
         sleepMs(10);
