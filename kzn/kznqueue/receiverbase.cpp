@@ -51,6 +51,7 @@ QuirnQueue &QuirnReceiverBase::queryQueue(const QuirnPacketHeader &header)
 
 void QuirnReceiverBase::start()
 {
+    isStopped = false;
     if (prestartAgentThreads)
         for (QuirnQueue *queue : queues)
             queue->start();
@@ -58,6 +59,12 @@ void QuirnReceiverBase::start()
 
 void QuirnReceiverBase::stop()
 {
+    {
+        LockScope block(callbacksCrit);
+        isStopped = true; // no answer will come
+        for (CallbackEntry *entry : callbacks)
+            entry->interrupt();
+    }
     for (QuirnQueue *queue : queues)
         queue->stop();
 }
@@ -73,6 +80,8 @@ IPendingCallback *QuirnReceiverBase::notePendingCallback(const QuirnPacketHeader
     auto entry = new CallbackEntry(header, lfn);
     LockScope block(callbacksCrit);
     callbacks.append(entry);
+    if (isStopped)
+        entry->interrupt();
     return entry;
 }
 

@@ -30,6 +30,7 @@ private:
     QuirnQueue slaQueue, hiQueue, loQueue, bgQueue;
     QuirnQueue *const queues[4] = {&loQueue, &hiQueue, &slaQueue, &bgQueue}; // as they are started and stopped
 
-    CriticalSection callbacksCrit; // of the list, and of the filling of its entries
+    CriticalSection callbacksCrit; // of the rest, and of the filling of the list's entries
+    bool isStopped = false;
     IArrayOf<CallbackEntry> callbacks;
 };

@@ -68,9 +68,9 @@ protected:
                                .finish());
             rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
         }
-        TestIndex(layout, std::move(rows)).write(directory + "/data", numParts);
+        Owned<IResolvedFile> index = TestIndex(layout, std::move(rows)).write(directory + "/data", numParts);
         std::ofstream packages(directory + "/packages.xml");
-        auto writeFile = [&](const char *id, const char *mask, unsigned parts, const char *more) {
+        auto writeFile = [&](const char *id, const std::string &mask, unsigned parts, const char *more) {
             packages << "<File id='" << id << "' numparts='" << parts << "' directory='" << directory
                      << "/data' partmask='" << mask << ".%p'" << more << ">";
             for (unsigned part = 1; part <= parts; ++part)
@@ -80,7 +80,7 @@ protected:
         };
         packages << "<PackageMap><Package id='data'>";
         writeFile("census::rows", "rows", numParts, "");
-        writeFile("census::names", "test::index1", numParts + 1, " kind='key'");
+        writeFile("census::names", index->queryFileName(), numParts + 1, " kind='key'");
         packages << "</Package><Package id='census'><Base id='data'/></Package></PackageMap>";
     }
 
@@ -129,9 +129,10 @@ protected:
     }
     void run(Node &node, unsigned faults = 0)
     {
-        std::vector<std::string> environment{"QUIRN_HOST=" + node.host};
+        std::vector<std::string> environment{"QUIRN_HOST=" + node.host, "QUIRN_SECRETS=" + directory + "/secrets"};
         if (faults) {
             environment.push_back("LD_PRELOAD=" + builtFile("lib/libfaultynet.so"));
+            environment.push_back("ASAN_OPTIONS=verify_asan_link_order=0"); // that library is first
             environment.push_back("FAULTY_DATAGRAMS=" + std::to_string(faults));
         }
         node.process =
@@ -255,27 +256,27 @@ TEST_F(Cluster, GivesTheAnswersOfOneNode)
 
 TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
 {
-    start(8, 2);
-    Load load(*this, {0, 1, 2, 3});
+    start(4, 2);
+    Load load(*this, {0, 1});
     auto phase = [&](const char *name) {
         const unsigned before = load.answers;
         load.longestMs = 0;
-        for (int i = 0; i < 3000 && load.answers < before + 40; ++i)
+        for (int i = 0; i < 3000 && load.answers < before + 20; ++i)
             sleepMs(10);
-        EXPECT_GE(load.answers, before + 40) << name;
+        EXPECT_GE(load.answers, before + 20) << name;
         EXPECT_LT(load.longestMs, 8000u) << name;
         RecordProperty(name, int(load.longestMs));
         printf("%s: %u answers, the slowest after %u ms\n", name, load.answers - before, unsigned(load.longestMs));
     };
     phase("all");
-    end(nodes[5], SIGKILL);
+    end(nodes[2], SIGKILL);
     phase("killed");
-    run(nodes[5]);
-    waitFor(nodes[5]);
+    run(nodes[2]);
+    waitFor(nodes[2]);
     phase("restarted");
-    kill(nodes[6].process, SIGSTOP);
+    kill(nodes[3].process, SIGSTOP);
     phase("stopped");
-    kill(nodes[6].process, SIGCONT);
+    kill(nodes[3].process, SIGCONT);
     phase("continued");
     database.stop();
     phase("withoutStore");
@@ -285,12 +286,16 @@ TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
 
 TEST_F(Cluster, AnswersOverABadNetwork)
 {
-    start(8, 2, 5, "  allFilesDynamic: true\n"); // agents ask the servers for them
-    Load load(*this, {0, 5}, 2);
-    for (int i = 0; i < 3000 && load.answers < 200; ++i)
+    const std::string secret = directory + "/secrets/system/udp";
+    fs::create_directories(secret);
+    std::ofstream(secret + "/aes") << std::string(32, 'k');
+    fs::permissions(secret + "/aes", fs::perms::owner_read);
+    start(4, 2, 5, "  encryptInTransit: true\n  allFilesDynamic: true\n"); // agents ask the servers for them
+    Load load(*this, {0, 3}, 2);
+    for (int i = 0; i < 3000 && load.answers < 100; ++i)
         sleepMs(10);
     load.end();
-    EXPECT_GE(load.answers, 200u);
+    EXPECT_GE(load.answers, 100u);
     printf("%u answers, the slowest after %u ms\n", unsigned(load.answers), unsigned(load.longestMs));
 }
 

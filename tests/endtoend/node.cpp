@@ -126,10 +126,10 @@ int startProgram(const std::string &directory, const std::string &program, std::
     for (std::string &argument : arguments)
         argv.push_back(argument.data());
     argv.push_back(nullptr);
+    for (std::string &variable : environment) // the first of a name counts
+        variables.push_back(variable.data());
     for (char **variable = environ; *variable; ++variable)
         variables.push_back(*variable);
-    for (std::string &variable : environment)
-        variables.push_back(variable.data());
     variables.push_back(nullptr);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
