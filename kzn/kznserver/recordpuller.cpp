@@ -61,10 +61,7 @@ void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExt
     startInput(parentExtractSize, parentExtract, paused);
     try {
         if (!noThread) {
-            StringBuffer prefix("[");
-            if (ctx)
-                ctx->getLogPrefix(prefix);
-            RestartableThread::start(prefix.append("] ").text(), true);
+            startThread(ctx);
         } else if (preload && !paused) {
             if (groupAtOnce)
                 pullGroups(preload);
@@ -76,6 +73,31 @@ void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExt
     } catch (...) {
         reportCurrent(*helper, "Unexpected exception caught in RecordPullerThread::start");
     }
+}
+
+void RecordPullerThread::startShort(unsigned parentExtractSize, const byte *parentExtract, unsigned items,
+                                    const IQuirnAgentContext *ctx)
+{
+    eof = false;
+    eog = false;
+    startInput(parentExtractSize, parentExtract, false);
+    try {
+        pullRecords(items);
+        if (eof)
+            done();
+        else
+            startThread(ctx);
+    } catch (...) {
+        reportCurrent(*helper, "Unexpected exception caught in RecordPullerThread::startShort");
+    }
+}
+
+void RecordPullerThread::startThread(const IQuirnAgentContext *ctx)
+{
+    StringBuffer prefix("[");
+    if (ctx)
+        ctx->getLogPrefix(prefix);
+    RestartableThread::start(prefix.append("] ").text(), true);
 }
 
 int RecordPullerThread::run()

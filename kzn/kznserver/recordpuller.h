@@ -68,6 +68,9 @@ public:
     /// Starts the input, then pulls: on a thread until the end, or with noThread up to `preload` items on this one.
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload, bool noThread,
                const IQuirnAgentContext *ctx);
+    /// Pulls up to `items` on this thread, and only starts one when the input has more.
+    void startShort(unsigned parentExtractSize, const byte *parentExtract, unsigned items,
+                    const IQuirnAgentContext *ctx);
     // On the calling thread. NotFound: no limit
     void pullRecords(unsigned preload);
     void pullGroups(unsigned preload);
@@ -83,6 +86,8 @@ public:
     void startInput(unsigned parentExtractSize, const byte *parentExtract, bool paused);
 
 protected:
+    void startThread(const IQuirnAgentContext *ctx);
+
     IFinalQuirnInput *input = nullptr;
     Owned<IStrandJunction> junction;
     unsigned sourceIdx = 0;

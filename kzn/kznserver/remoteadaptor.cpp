@@ -351,7 +351,7 @@ void CRemoteResultAdaptor::sendBuffer(ChannelBuffer &buffer)
 
 void CRemoteResultAdaptor::waitForSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header)
 {
-    if (buffer.flowController.wait(0))
+    if (buffer.flowController.wait(0) || !mayWait)
         return;
     AgentWaitScope waiting(*ctx);
     while (!buffer.flowController.wait(1000)) {

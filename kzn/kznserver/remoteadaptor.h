@@ -80,6 +80,9 @@ public:
     /// has.
     void *getMem(unsigned partNo, unsigned fileNo, size32_t size);
     void flush(); // sends what was written
+    /// Off: requests go whatever is under way already. For few of them, written by the reader itself: it would wait for
+    /// replies that nobody takes.
+    void setFlowControl(bool isOn) { mayWait = isOn; }
     void senddone();
     void injectResult(IMessageResult *taken); // read in its place among the requests
     void onStop();
@@ -206,6 +209,7 @@ private:
     unsigned parentExtractSize = 0;
     const byte *parentExtract = nullptr;
     bool contextCached = false;
+    bool mayWait = true;                                 // for a slot of a channel
     MemoryBuffer logInfo, cachedContext;                 // what all packets of the run have
     std::mutex buffersCrit;                              // `buffers`, not what they hold
     std::vector<std::unique_ptr<ChannelBuffer>> buffers; // by channel; made when needed

@@ -444,7 +444,7 @@ TEST_F(KeyedJoins, RunThousandsOfTimesInARequest)
 {
     wanted.join.kind = VAKkeyedjoin;
     isChildQuery = true;
-    for (const Way &way : {Way{1, 1}, Way{7, 2, false}}) {
+    forAllWays([&](const Way &way) {
         createFiles(rowsWithKeys(1, 4), way.numParts);
         const std::string found = run("12,0; 22,0", way, [](TestGraph &graph) {
             graph.activity(
@@ -454,7 +454,7 @@ TEST_F(KeyedJoins, RunThousandsOfTimesInARequest)
         for (int i = 0; i < 300; ++i)
             expected += "12,1113; 22,2113";
         EXPECT_EQ(found, expected);
-    }
+    });
 }
 
 } // namespace

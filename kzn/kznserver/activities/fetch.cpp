@@ -99,7 +99,7 @@ public:
     }
 
     /// Sends what the agent's half of the fetch reads back.
-    void processRow(const void *takenRow) override
+    void lookUp(const void *takenRow) override
     {
         const quirnmem::OwnedRow row(takenRow);
         if (!map) // an optional file that is missing
@@ -130,7 +130,7 @@ protected:
                                             factory.isActivityCodeSigned()));
             map.take(varFileInfo ? varFileInfo->getFileMap() : nullptr);
         }
-        puller.start(parentExtractSize, parentExtract, paused, unsigned(ctx->queryOptions().fetchPreload), false, ctx);
+        startLookups(parentExtractSize, parentExtract, paused);
     }
 
 private:

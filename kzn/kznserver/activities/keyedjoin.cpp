@@ -204,12 +204,12 @@ public:
     void onLimitExceeded(bool isKeyed) override;
 
     // On the thread that reads the left input
-    void processRow(const void *takenRow) override;
     void processEOG() override;
     bool fireException(IException *e) override;
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    void lookUp(const void *takenRow) override;
     void endThreads() override;
 
 private:
@@ -235,7 +235,8 @@ private:
     private:
         CQuirnServerKeyedJoinActivity &owner;
     };
-    void requestRecords();
+    void startRecordThread();
+    bool requestRecords(unsigned most);
     void requestRecord(KeyedJoinHeader key);
 
     // The output
@@ -286,7 +287,9 @@ private:
     uint64_t rowLimit = noRowLimit, rowsOfRun = 0;
     unsigned atMost = 0, abortLimit = 0, keepLimit = 0; // 0xFFFFFFFF: none
     uint64_t atmostsTriggered = 0;
-    bool allRead = false; // no further answers
+    bool allRead = false;         // no further answers
+    bool recordsMissing = false;  // some are to be asked for by the consumer
+    bool hasRecordThread = false; // which does that
 
     // The group that is being joined
     Group *current = nullptr;
@@ -425,21 +428,22 @@ void CQuirnServerKeyedJoinActivity::doStart(unsigned parentExtractSize, const by
         keys.onStart(parentExtractSize, parentExtract);
     if (records)
         records->onStart(parentExtractSize, parentExtract);
-    const QueryOptions &options = ctx->queryOptions();
-    const int preload = records ? options.fullKeyedJoinPreload : options.keyedJoinPreload;
-    puller.start(parentExtractSize, parentExtract, paused, unsigned(preload), isSimple, ctx);
-    if (records) {
-        StringBuffer prefix("[");
-        recordThread.start(ctx->getLogPrefix(prefix).append("] ").text(), true);
-    }
+    if (isSimple)
+        return puller.start(parentExtractSize, parentExtract, paused, unsigned(ctx->queryOptions().keyedJoinPreload),
+                            true, ctx);
+    startLookups(parentExtractSize, parentExtract, paused);
+    recordsMissing = records.get();
+    if (records && !isInputDone())
+        startRecordThread();
 }
 
 void CQuirnServerKeyedJoinActivity::endThreads()
 {
     if (isSimple)
         return puller.endThread();
-    if (records) {
+    if (records)
         records->onStop();
+    if (std::exchange(hasRecordThread, false)) {
         keys.fireException(nullptr);
         recordThread.join();
     }
@@ -524,7 +528,7 @@ static void writeEntry(CRemoteResultAdaptor &requests, unsigned partNo, unsigned
         memcpy(entry + sizeof(head) + lengthSize, row.toByteArray(), size);
 }
 
-void CQuirnServerKeyedJoinActivity::processRow(const void *takenRow)
+void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
 {
     quirnmem::OwnedRow left(takenRow);
     const uint64_t token = groups.queryNextToken();
@@ -578,24 +582,39 @@ void CQuirnServerKeyedJoinActivity::wake(CRemoteResultAdaptor &reader)
 int CQuirnServerKeyedJoinActivity::RecordThread::run()
 {
     try {
-        owner.requestRecords();
+        owner.requestRecords(NotFound);
     } catch (...) {
         reportCurrent(owner, "Unexpected exception while records were requested");
     }
     return 0;
 }
 
-void CQuirnServerKeyedJoinActivity::requestRecords()
+void CQuirnServerKeyedJoinActivity::startRecordThread()
 {
-    while (quirnmem::OwnedRow row{keys.nextRow()}) {
+    recordsMissing = false;
+    hasRecordThread = true;
+    records->setFlowControl(true);
+    StringBuffer prefix("[");
+    recordThread.start(ctx->getLogPrefix(prefix).append("] ").text(), true);
+}
+
+/// False: there are more. NotFound: no limit.
+bool CQuirnServerKeyedJoinActivity::requestRecords(unsigned most)
+{
+    for (; most; most -= most != NotFound) {
+        const quirnmem::OwnedRow row(keys.nextRow());
+        if (!row) {
+            records->flush();
+            records->senddone();
+            return true;
+        }
         const KeyedJoinHeader header = KeyedJoinHeader::of(row.get());
         if (!header.isEnd())
             requestRecord(header);
         else if (!header.thisGroup || groups.endLookup(header.thisGroup, header.fpos))
             wake(*records);
     }
-    records->flush();
-    records->senddone();
+    return false;
 }
 
 void CQuirnServerKeyedJoinActivity::requestRecord(KeyedJoinHeader key)
@@ -666,6 +685,13 @@ bool CQuirnServerKeyedJoinActivity::readMore()
 
 bool CQuirnServerKeyedJoinActivity::readReply()
 {
+    if (recordsMissing) { // without a thread, as for a short input
+        constexpr unsigned fewKeys = 500;
+        records->setFlowControl(false);
+        recordsMissing = !requestRecords(fewKeys);
+        if (recordsMissing)
+            startRecordThread();
+    }
     quirnmem::OwnedRow row((records ? *records : keys).nextRow());
     if (!row)
         return false;

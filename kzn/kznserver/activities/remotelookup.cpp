@@ -41,12 +41,31 @@ void RemoteLookupActivity::reset()
     CQuirnServerActivity::reset();
     puller.reset();
     requests.onReset();
+    wasShort = inputDone && rowsRead < fewRows;
 }
 
 void RemoteLookupActivity::processGroup(const ConstPointerArray &) { throwInternalError(); }
 
+void RemoteLookupActivity::startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    rowsRead = 0;
+    inputDone = false;
+    if (wasShort && !paused)
+        return puller.startShort(parentExtractSize, parentExtract, fewRows, ctx);
+    constexpr unsigned preload = 0; // the thread reads all
+    puller.start(parentExtractSize, parentExtract, paused, preload, false, ctx);
+}
+
+void RemoteLookupActivity::processRow(const void *takenRow)
+{
+    requests.setFlowControl(!wasShort || rowsRead >= fewRows);
+    ++rowsRead;
+    lookUp(takenRow);
+}
+
 void RemoteLookupActivity::processDone()
 {
+    inputDone = true;
     requests.flush();
     requests.senddone();
 }

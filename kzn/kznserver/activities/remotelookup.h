@@ -25,7 +25,8 @@ public:
     uint64_t queryLocalCycles() const override;
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
 
-    // On the puller's thread
+    // On the thread that reads the input
+    void processRow(const void *takenRow) final;
     void processEOG() override {}
     void processGroup(const ConstPointerArray &takenRows) override;
     void processDone() override;
@@ -38,11 +39,21 @@ protected:
     {
         return puller.queryInput()->getSourceCharacteristics();
     }
-    virtual void endThreads(); // of a run
+    virtual void lookUp(const void *takenRow) = 0; // on the thread that reads the input
+    /// At the end of doStart.
+    void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused);
+    virtual void endThreads();                     // of a run
+    bool isInputDone() const { return inputDone; } // all of it was looked up
     void noteLimit(bool isKeyed);
 
     RecordPullerThread puller{false};
 
 private:
     CRemoteResultAdaptor &requests;
+    // Activities that run often, in child queries and loops, have short inputs as a rule: those of one that was short
+    // the last time are read without a thread, which would take longer to start than all the rest.
+    static constexpr unsigned fewRows = 50;
+    bool wasShort = false;
+    unsigned rowsRead = 0; // of the run
+    std::atomic<bool> inputDone{false};
 };
