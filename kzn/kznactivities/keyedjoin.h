@@ -49,6 +49,7 @@ public:
         } else if (!serializer) {
             scratch.clear();
             RtlBufferRowBuilder fields(scratch);
+            fields.ensureCapacity(meta.getInitialSize(), nullptr);
             const size32_t size = extract(fields);
             writeFields(header, scratch.toByteArray(), size);
         } else {

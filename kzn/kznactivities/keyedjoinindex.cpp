@@ -104,16 +104,10 @@ private:
 
     void setLimits()
     {
-        const unsigned flags = helper.getJoinFlags();
-        const unsigned atMost = helper.getAtMostLimit();
-        candidateLimit = atMost ? atMost : helper.getMatchAbortLimit();
-        if ((flags & (JFleftonly | JFfetchMayFilter)) == JFleftonly)
-            keepLimit = 1; // is enough to drop the left row
-        else if (!(flags & (JFtransformMaySkip | JFfetchMayFilter)))
-            keepLimit = helper.getKeepLimit();
+        limits = KeyedJoinLimits(helper);
         rowLimit = isEveryMatchOutput(factory.getKind(), helper) ? helper.getRowLimit() : NoLimit64;
-        isCountedFirst = candidateLimit && (keepLimit || candidateLimit > preabortKeyedJoinsThreshold ||
-                                            (flags & JFcountmatchabortlimit));
+        isCountedFirst = limits.candidates && (limits.matches || limits.candidates > preabortKeyedJoinsThreshold ||
+                                               (helper.getJoinFlags() & JFcountmatchabortlimit));
         needsRecords = helper.diskAccessRequired();
     }
 
@@ -140,8 +134,8 @@ private:
         if (isResumed) {
             tlk->restoreCursor(cursor);
             REQUIRE_AS(!cursor.remaining(), "resentInfo.remaining() == 0");
-        } else if (isCountedFirst && tlk->countMatches(candidateLimit) > candidateLimit) {
-            candidateCount = candidateLimit + 1; // the server drops the matches, or fails
+        } else if (isCountedFirst && tlk->countMatches(limits.candidates) > limits.candidates) {
+            candidateCount = limits.candidates + 1; // the server drops the matches, or fails
             return false;
         }
         tlk->rewind(isResumed);
@@ -154,10 +148,10 @@ private:
         if (!startLookup())
             return Next::entry;
         TransformCallbackAssociation association(callback, tlk.get(), &logctx);
-        while (!isPassed(candidateCount, candidateLimit) && !isAborted() && tlk->nextMatch()) {
+        while (!limits.isPassed(candidateCount) && !isAborted() && tlk->nextMatch()) {
             ++candidateCount;
-            const bool isKept = !isPassed(keepCount + 1, keepLimit);
-            if (!isKept && !candidateLimit)
+            const bool isKept = !limits.matches || keepCount < limits.matches;
+            if (!isKept && !limits.candidates)
                 break;
             if (!isKept) // only the number matters
                 continue;
@@ -167,8 +161,7 @@ private:
                 callback.finishedRow();
                 continue;
             }
-            if (keepLimit)
-                ++keepCount;
+            ++keepCount;
             if (++processed > rowLimit) {
                 noteStats();
                 limitExceeded(false);
@@ -181,7 +174,6 @@ private:
         }
         return Next::entry;
     }
-    static bool isPassed(unsigned count, unsigned limit) { return limit && count > limit; }
 
     void writeMatch(const KeyedJoinHeader &header, const byte *row, JoinFieldsWriter &writer)
     {
@@ -232,10 +224,10 @@ private:
     Owned<IQuirnAgentActivity> rootIndexActivity; // null: the join has its own index
     IIndexReadActivityInfo *rootIndex = nullptr;  // the activity's
 
-    uint64_t rowLimit = NoLimit64;              // of matches, over all replies to the request
-    unsigned candidateLimit = 0, keepLimit = 0; // of each entry; 0: none
-    bool isCountedFirst = false;                // most entries over their limit need not be read then
-    bool needsRecords = false;                  // the other half brings what the join needs
+    KeyedJoinLimits limits;
+    uint64_t rowLimit = NoLimit64; // of matches, over all replies to the request
+    bool isCountedFirst = false;   // most entries over their limit need not be read then
+    bool needsRecords = false;     // the other half brings what the join needs
 
     unsigned firstEntry = 0; // in the packet
     unsigned inputDone = 0;  // bytes of entries before the present one
@@ -276,7 +268,8 @@ void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
     request.append(packet->getTraceLength(), packet->queryTraceInfo());
     request.append(extractSize, context.take(extractSize)).append(length, created);
 
-    Owned<IAgentActivityFactory> indexFactory(factory.queryQueryFactory().getAgentActivityFactory(id.activityId & ~QUIRN_PRIORITY_MASK));
+    Owned<IAgentActivityFactory> indexFactory(
+        factory.queryQueryFactory().getAgentActivityFactory(id.activityId & ~QUIRN_PRIORITY_MASK));
     REQUIRE_AS(indexFactory, "indexActivityFactory != NULL");
     Owned<IQuirnQueryPacket> indexPacket(createQuirnPacket(request));
     // It may ask the server for the file, which answers only about requests that it waits for.

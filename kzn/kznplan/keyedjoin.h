@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/core/types.h"
-#include "platform/runtime/activities/flags.h"
+#include "platform/runtime/activities/fetch.h"
 
 /// Stands in front of every row of a keyed join, in requests, in replies and within the server. Rows lie anywhere, so
 /// this is packed.
@@ -17,6 +17,17 @@ struct __attribute__((packed)) KeyedJoinHeader
     static const KeyedJoinHeader &of(const void *row) { return *static_cast<const KeyedJoinHeader *>(row); }
 };
 static_assert(sizeof(KeyedJoinHeader) == 18);
+
+/// Up to where the keys of a left row matter. 0: no limit.
+struct KeyedJoinLimits
+{
+    KeyedJoinLimits() = default;
+    explicit KeyedJoinLimits(IHVundKeyedJoinArg &helper); // which was started
+    bool isPassed(uint64_t found) const { return candidates && found > candidates; }
+
+    unsigned candidates = 0; // with more, the matches are dropped or the query fails
+    unsigned matches = 0;
+};
 
 /// Only a run knows the index.
 constexpr unsigned varIndexFlags = JFvarindexfilename | JFdynamicindexfilename | JFindexfromactivity;

@@ -333,7 +333,8 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 Rows found = right;
                 std::erase_if(found, [&](Row row) { return keyOf(row.id) == 5; }); // helper says so
                 std::string expected = joinNested(join, left, found);
-                wanted.rowLimit = uint64_t(std::count(expected.begin(), expected.end(), ',')); // which is just enough
+                if (!expected.starts_with("ERROR")) // just enough
+                    wanted.rowLimit = uint64_t(std::count(expected.begin(), expected.end(), ','));
                 std::string result = run(textOf(left), way);
                 if (result.starts_with("ERROR 1434: More than " + std::to_string(join.limit) +
                                        " match candidates in keyed join 7 for row <id>"))

@@ -6,8 +6,8 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/remotelookup.h"
+#include "kzn/kznserver/activities/sentrow.h"
 #include "kzn/kznstate/package.h"
-#include "platform/runtime/rowbuilder.h"
 
 // FETCH and its kinds: each row of the input says where a record stands in a data file. The agents that have the parts
 // read the records, and make the rows of the output from them.
@@ -24,6 +24,7 @@ public:
         auto &helper = helperAs<IHVundFetchBaseArg>(*made, id, kind);
         isNamedAtRunTime = allFilesDynamic || queryFactory.isDynamic() ||
                            (helper.getFetchFlags() & (FFvarfilename | FFdynamicfilename));
+        SentRow::check(helper.queryExtractedMeta());
         if (isNamedAtRunTime)
             return;
         datafile = findFile(helper, helper.getFetchFlags() & FFdatafileoptional, true);
@@ -65,8 +66,6 @@ public:
         : RemoteLookupActivity(ctx, factory, probeManager, remote), factory(*factory),
           remote(ctx, *this, factory->remoteId, meta, *basehelper, *this, true, false), map(factory->map)
     {
-        if (IOutputMetaData *extracted = helper.queryExtractedMeta())
-            extractAllocator.take(createRowAllocator(extracted));
     }
     void onCreate(IHVundArg *newColocalParent) override
     {
@@ -106,16 +105,12 @@ public:
             return;
         const uint64_t position = helper.getFilePosition(row.get());
         const unsigned part = findPart(*map, position);
-        if (!extractAllocator) {
+        if (!needsRHS) {
             memcpy(remote.getMem(part, 0, sizeof(position)), &position, sizeof(position));
             return;
         }
-        RtlDynamicRowBuilder extracted(extractAllocator.get());
-        const uint32_t size = helper.extractFields(extracted, row.get());
-        auto *entry = static_cast<byte *>(remote.getMem(part, 0, sizeof(position) + sizeof(size) + size));
-        memcpy(entry, &position, sizeof(position));
-        memcpy(entry + sizeof(position), &size, sizeof(size));
-        memcpy(entry + sizeof(position) + sizeof(size), extracted.row(), size);
+        extracted.make([&](ARowBuilder &out) { return helper.extractFields(out, row.get()); });
+        extracted.writeEntry(remote, part, 0, position);
     }
 
 protected:
@@ -138,8 +133,9 @@ private:
     const CQuirnServerFetchActivityFactory &factory;
     CRemoteResultAdaptor remote;
     Linked<IFilePartMap> map;
-    Owned<const IResolvedFile> varFileInfo;      // of this run
-    Owned<IEngineRowAllocator> extractAllocator; // null: the agents need nothing of the input's rows
+    Owned<const IResolvedFile> varFileInfo;            // of this run
+    const bool needsRHS = helper.queryExtractedMeta(); // the agents need something of the input's rows
+    SentRow extracted{helper.queryExtractedMeta()};
 };
 
 IQuirnServerActivity *CQuirnServerFetchActivityFactory::createActivity(IQuirnAgentContext *ctx,

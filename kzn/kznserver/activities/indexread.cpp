@@ -65,7 +65,8 @@ protected:
         stepping.start(readHelper.querySteppedExtra(), chooseNLimit);
         stepping.setDistributed();
         keyedLimit = readHelper.getKeyedLimit();
-        processAllKeys(readHelper.getRowLimit(), keyedLimit, chooseNLimit);
+        if (!paused) // else only the index is wanted
+            processAllKeys(readHelper.getRowLimit(), keyedLimit, chooseNLimit);
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
     {

@@ -92,13 +92,6 @@ private:
     Owned<const IResolvedFile> indexfile, datafile;
 };
 
-/// What is sent to agents is sent as its bytes.
-void refuseChildRows(IOutputMetaData *sent)
-{
-    if (rtlNeedMeta(sent).getMetaFlags() & MDFneedserializedisk)
-        throwUnimplemented("Child datasets in what a keyed join compares");
-}
-
 CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node,
                                                                            IHVundKeyedJoinArg &helper)
     : CQuirnServerMultiInputFactory(node, keyedJoinStatistics), remoteId(node.remoteId), recordsId(remoteId.fetchId()),
@@ -112,7 +105,7 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
 {
     size32_t indexLayoutSize = 0;
     REQUIRE_AS(helper.queryIndexLayout(indexLayoutSize) || !indexLayoutSize, "indexLayoutSize== 0");
-    refuseChildRows(helper.queryIndexReadInputMeta());
+    SentRow::check(helper.queryIndexReadInputMeta());
     if (!variableIndexFileName) {
         const bool isOpt = joinFlags & JFindexoptional;
         indexfile = findFile(RtlText(helper.getIndexFileName()).get(), isOpt);
@@ -120,7 +113,7 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
             index = openIndex(*indexfile, isOpt);
     }
     if (!isHalfKeyed) {
-        refuseChildRows(helper.queryFetchInputMeta());
+        SentRow::check(helper.queryFetchInputMeta());
         if (!variableFetchFileName)
             datafile = findFile(RtlText(helper.getFileName()).get(), helper.getFetchFlags() & FFdatafileoptional);
         if (datafile)
@@ -208,6 +201,11 @@ public:
     bool fireException(IException *e) override;
 
 protected:
+    QuirnSourceCharacteristics getActivityCharacteristics() const override
+    {
+        return isSimple ? CQuirnServerActivity::getActivityCharacteristics()
+                        : RemoteLookupActivity::getActivityCharacteristics();
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     void lookUp(const void *takenRow) override;
     void endThreads() override;
@@ -268,8 +266,7 @@ private:
     JoinGroups groups;
     CPrefixedOutputMeta matchMeta; // a header and the join's fields
     Owned<IEngineRowAllocator> matchAllocator;
-    MemoryBuffer fetchInput;
-    const size32_t fixedInputSize, fixedFetchInputSize; // 0: sent behind their length
+    SentRow fetchInput;
 
     // An index read that brings the index, and conditions of its own
     IFinalQuirnInput *indexReadInput = nullptr;
@@ -304,8 +301,7 @@ CQuirnServerKeyedJoinActivity::CQuirnServerKeyedJoinActivity(IQuirnAgentContext 
     : RemoteLookupActivity(ctx, factory, probeManager, keys), factory(*factory), isSimple(factory->isSimple),
       preserveGroups(meta.isGrouped()), keys(ctx, *this, factory->remoteId, helper, isSimple, nullptr),
       lookup(helper, factory->format.record, *this), matchMeta(headerSize, &rtlNeedMeta(helper.queryJoinFieldsMeta())),
-      fixedInputSize(rtlNeedMeta(helper.queryIndexReadInputMeta()).getFixedSize()),
-      fixedFetchInputSize(factory->isHalfKeyed ? 0 : rtlNeedMeta(helper.queryFetchInputMeta()).getFixedSize())
+      fetchInput(factory->isHalfKeyed ? nullptr : helper.queryFetchInputMeta())
 {
     if (!factory->isHalfKeyed)
         records = std::make_unique<KeyedJoinRemoteAdaptor>(ctx, *this, factory->recordsId, helper, false, &varDataFile);
@@ -514,20 +510,6 @@ void CQuirnServerKeyedJoinActivity::onLimitExceeded(bool isKeyed)
 
 // ---- Left rows ---------------------------------------------------------------------------------------------------
 
-/// Puts an entry into a request: a head, and a row that has its length in front unless all are of one size.
-static void writeEntry(CRemoteResultAdaptor &requests, unsigned partNo, unsigned subFile, const auto &head,
-                       const MemoryBuffer &row, size32_t fixedSize)
-{
-    const uint32_t size = row.length();
-    REQUIRE(!fixedSize || size == fixedSize);
-    const size32_t lengthSize = fixedSize ? 0 : sizeof(size);
-    auto *entry = static_cast<byte *>(requests.getMem(partNo, subFile, sizeof(head) + lengthSize + size));
-    memcpy(entry, &head, sizeof(head));
-    memcpy(entry + sizeof(head), &size, lengthSize);
-    if (size)
-        memcpy(entry + sizeof(head) + lengthSize, row.toByteArray(), size);
-}
-
 void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
 {
     quirnmem::OwnedRow left(takenRow);
@@ -544,7 +526,7 @@ void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
         wake(keys);
     }
     for (const KeyedLookup::Part &part : lookup.parts)
-        writeEntry(keys, part.partNo, part.subFile, token, lookup.input, fixedInputSize);
+        lookup.input.writeEntry(keys, part.partNo, part.subFile, token, lookup.input.isFixedSize());
 }
 
 void CQuirnServerKeyedJoinActivity::processEOG()
@@ -623,10 +605,8 @@ void CQuirnServerKeyedJoinActivity::requestRecord(KeyedJoinHeader key)
         return;
     const unsigned partNo = findPart(*map, key.fpos);
     const quirnmem::OwnedRow left = groups.expectRecord(key);
-    fetchInput.clear();
-    RtlBufferRowBuilder extracted(fetchInput);
-    extracted.finish(helper.extractFetchInput(extracted, left.get()));
-    writeEntry(*records, partNo, 0, key, fetchInput, fixedFetchInputSize);
+    fetchInput.make([&](ARowBuilder &out) { return helper.extractFetchInput(out, left.get()); });
+    fetchInput.writeEntry(*records, partNo, 0, key, fetchInput.isFixedSize());
 }
 
 // ---- The output --------------------------------------------------------------------------------------------------
@@ -679,6 +659,7 @@ bool CQuirnServerKeyedJoinActivity::readMore()
         throw failure.getLink();
     if (puller.atEOF())
         return false;
+    checkAbort();
     puller.pullRecords(1);
     return true;
 }

@@ -5,7 +5,7 @@
 #include "platform/streams/prefixedrows.h"
 
 KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity)
-    : helper(helper), activity(activity),
+    : input(helper.queryIndexReadInputMeta()), helper(helper), activity(activity),
       keys(createLocalKeyManager(record, nullptr, &activity, true, !activity.isBlind()))
 {
 }
@@ -15,6 +15,7 @@ void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo 
     index = searched;
     rootIndex = filtering;
     accepted = rejected = 0;
+    limits = KeyedJoinLimits(helper);
 }
 
 void KeyedLookup::reset()
@@ -34,8 +35,7 @@ void KeyedLookup::find(const void *left, uint64_t token)
     isReadHere = false;
     if (index.isEmpty() || !helper.leftRowCanMatch(left))
         return;
-    RtlBufferRowBuilder extracted(input);
-    extracted.finish(helper.extractIndexReadInput(extracted, left));
+    input.make([&](ARowBuilder &out) { return helper.extractIndexReadInput(out, left); });
     for (unsigned partNo = 0; partNo < index.keySet->length(); ++partNo) {
         IKeyIndexSet *subFiles = index.keySet->querySet(partNo);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
@@ -50,7 +50,7 @@ void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, u
     keys->useKey(&key);
     keys->useTranslator(isTopLevel ? nullptr : index.queryTranslator(subFile));
     keys->clearFilter();
-    helper.createSegmentMonitors(keys.get(), input.length() ? input.toByteArray() : nullptr);
+    helper.createSegmentMonitors(keys.get(), input.query());
     if (rootIndex)
         rootIndex->mergeSegmentMonitors(keys.get());
     keys->sealFilter();
@@ -74,10 +74,16 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
 {
     TransformCallbackAssociation association(callback, keys.get(), &activity);
     isReadHere = true;
-    while (keys->nextMatch()) {
+    while (!limits.isPassed(candidates) && keys->nextMatch()) {
+        activity.queryContext()->checkAbort();
         ++candidates;
+        const bool isKept = !limits.matches || matches.length() < limits.matches;
+        if (!isKept && !limits.candidates)
+            return;
+        if (!isKept) // only the number matters
+            continue;
         const byte *row = keys->queryRow();
-        if (helper.indexMatches(input.toByteArray(), row, &callback)) {
+        if (helper.indexMatches(input.query(), row, &callback)) {
             ++accepted;
             matches.append(makeMatch({keys->queryFilePosition(), token, uint16_t(partNo)}, row));
         } else {

@@ -2,8 +2,8 @@
 
 #include "kzn/kznkey/indexread.h"
 #include "kzn/kznplan/keyedjoin.h"
+#include "kzn/kznserver/activities/sentrow.h"
 #include "kzn/kznserver/activity.h"
-#include "platform/core/buffer.h"
 #include "platform/runtime/activities/fetch.h"
 
 #include <vector>
@@ -33,8 +33,8 @@ public:
     void find(const void *left, uint64_t token);
     // What it has found
     std::vector<Part> parts;
-    MemoryBuffer input; // of the left row, as the agents need it
-    bool isReadHere;    // some key was; then these are its results
+    SentRow input;   // of the left row
+    bool isReadHere; // some key was; then these are its results
     quirnmem::RowArray matches;
     uint64_t candidates;
 
@@ -47,6 +47,7 @@ private:
     const void *makeMatch(const KeyedJoinHeader &header, const byte *row);
 
     IHVundKeyedJoinArg &helper;
+    KeyedJoinLimits limits; // of each row
     const CQuirnServerActivity &activity;
     IEngineRowAllocator *matchAllocator = nullptr;
     const Owned<IKeyManager> keys;

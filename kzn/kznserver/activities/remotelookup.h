@@ -39,6 +39,10 @@ protected:
     {
         return puller.queryInput()->getSourceCharacteristics();
     }
+    QuirnSourceCharacteristics getActivityCharacteristics() const override
+    {
+        return CQuirnServerActivity::getActivityCharacteristics() | QuirnSourceCharacteristics::hasRowLatency;
+    }
     virtual void lookUp(const void *takenRow) = 0; // on the thread that reads the input
     /// At the end of doStart.
     void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused);
