@@ -16,7 +16,8 @@ CQuirnAgentActivity::CQuirnAgentActivity(AgentContextLogger &logctx, IQuirnQuery
       codeContext(logctx, basehelper.get()), meta(basehelper->queryOutputMeta()),
       resent(packet->getContinuationLength() != 0)
 {
-    serializedCreate.wrap(packet->getContextLength(), packet->queryContextData());
+    const PacketSection context = splitContext(*packet).context;
+    serializedCreate.wrap(context.length, context.data);
     if (resent)
         resentInfo.wrap(packet->getContinuationLength(), packet->queryContinuationData());
 }

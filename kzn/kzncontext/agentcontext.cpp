@@ -21,6 +21,12 @@ public:
             const byte flags = *packet->queryTraceInfo();
             options.setFromAgentLoggingFlags(flags & LOGGING_FLAGSPRESENT ? flags : 0);
         }
+        if (PacketSection once = packet ? splitContext(*packet).once : PacketSection{}; once.data) {
+            MemoryBuffer values;
+            values.wrap(once.length, once.data);
+            sentOnceValues.take(deserializePTree(values));
+            onceValues = sentOnceValues.get();
+        }
         agentLogger.beginContext();
     }
     void beforeDispose() override
@@ -50,6 +56,7 @@ public:
 
 private:
     const AgentContextLogger &agentLogger;
+    Owned<IPropertyTree> sentOnceValues;   // null: the query's own are used
     const QuirnPacketHeader *const header; // the packet's; null in self tests
 };
 } // namespace

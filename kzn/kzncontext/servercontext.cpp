@@ -1,6 +1,7 @@
 // A run on the server: its creation, the run itself, and its end.
 
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kzncontext/rowreaders.h"
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznfile/resolvedfile.h"
@@ -184,6 +185,30 @@ void CQuirnServerContext::process()
     doPostProcess();
 }
 
+/// Agents cannot ask for them: they would wait for the end of this run. Rows go in their stored form.
+void CQuirnServerContext::serializeOnceValues(MemoryBuffer &out)
+{
+    if (!isOnce)
+        return;
+    LockScope block(contextCrit);
+    Owned<IPropertyTree> sent(createPTree("Once"));
+    for (IPropertyTree &value : eachMatch(useContext(unsigned(ResultSequenceOnce)), "*")) {
+        const char *format = value.queryAttribute("@format");
+        if (!format || strcmp(format, "deserialized") != 0) {
+            sent->addChild(nullptr, copyPTree(&value));
+            continue;
+        }
+        unsigned length;
+        void *rows;
+        factory->queryOnceResultStore().serialize(length, rows, value.readInt("@id"), this);
+        RtlText owned(static_cast<char *>(rows));
+        IPropertyTree *copy = sent->addChild(nullptr, createPTree(value.queryName()));
+        copy->setAttribute("@format", "raw");
+        copy->writeBinary(nullptr, length, rows);
+    }
+    serializePTree(sent.get(), out);
+}
+
 void CQuirnServerContext::perform(IOxtProcess &query)
 {
     if (workflow) {
@@ -218,14 +243,34 @@ void CQuirnServerContext::doPostProcess()
     const uint64_t elapsedNs = cyclesToNs(queryElapsedCycles());
     const uint64_t minNs = uint64_t(options.minTimeLimit) * 1000000;
     if (elapsedNs < minNs) {
-        sleepMs(unsigned((minNs - elapsedNs + 999999) / 1000000));
-        logctx.noteStatistic(StTimeDelayed, minNs - elapsedNs);
+        holdBack(minNs);
+        logctx.noteStatistic(StTimeDelayed, cyclesToNs(queryElapsedCycles()) - elapsedNs);
     }
     logctx.setStatistic(StTimeTotalExecute, elapsedNs);
     factory->mergeStats(logctx);
     globalStats.reset();
     if (protocol && !(protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_Blocked)))
         protocol->flush();
+}
+
+/// Waits until the run has taken that long, or nobody waits for it any more.
+void CQuirnServerContext::holdBack(uint64_t minNs)
+{
+    constexpr uint64_t longestSliceMs = 100;
+    auto isWanted = [this] {
+        if (aborted || shuttingDown || checkWuAborted())
+            return false;
+        try {
+            if (protocol)
+                checkClient(msTick());
+            return true;
+        } catch (IException *e) {
+            e->Release();
+            return false;
+        }
+    };
+    for (uint64_t elapsedNs; (elapsedNs = cyclesToNs(queryElapsedCycles())) < minNs && isWanted();)
+        sleepMs(unsigned(std::min(longestSliceMs, (minNs - elapsedNs + 999999) / 1000000)));
 }
 
 void CQuirnServerContext::checkAbort()

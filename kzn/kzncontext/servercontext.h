@@ -9,6 +9,7 @@ class IConstWorkUnit;
 class IQueryFactory;
 class IQuirnContextLogger;
 class IZorvProtocolResponse;
+class MemoryBuffer;
 struct IGlobalCodeContext;
 struct IOutputMetaData;
 struct IRowAllocatorMetaActIdCache;
@@ -29,6 +30,8 @@ public:
                                         bool extend, bool saveInContext) = 0;
     virtual quirnmem::IRowManager &queryRowManager() = 0;
     virtual void process() = 0; // runs the query
+    /// For requests of a run that computes the values which all runs share: those that it has so far. Others: nothing.
+    virtual void serializeOnceValues(MemoryBuffer &) {}
     virtual void done(bool failed) = 0;
     virtual void finalize(unsigned seqNo) = 0;
     virtual memsize_t getMemoryUsage() = 0;

@@ -43,6 +43,7 @@ public:
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
     void checkAbort() override;
+    void serializeOnceValues(MemoryBuffer &out) override;
     bool okToLogStartStopError() override;
     quirnmem::IRowManager &queryRowManager() override { return *rowManager; }
     memsize_t getMemoryUsage() override;
@@ -165,6 +166,7 @@ private:
     void perform(IOxtProcess &process);
     void finishFailedRun(IException *e);
     void doPostProcess();
+    void holdBack(uint64_t minNs);
     void warnOfSlowRun(unsigned elapsedMs);
     void checkClient(unsigned now);
     bool hasLeaks();

@@ -44,8 +44,10 @@ IPropertyTree &CQuirnContextBase::useContext(unsigned sequence)
     case ResultSequenceOnce:
         if (workUnit)
             return madeOnDemand(temporaries);
-        if (!onceValues)
+        if (!onceValues) {
+            AgentWaitScope waiting(*this); // another run may be computing them, with the help of agents
             onceValues = &factory->queryOnceContext(logctx);
+        }
         return *onceValues;
     case ResultSequenceInternal:
         return madeOnDemand(temporaries);

@@ -144,8 +144,10 @@ void writeExact(IPropertyTree &tree, std::vector<AlikeQueries> records, time_t f
     tree.writeInt64("percentile97", percentile);
 }
 
-void writeRecord(IPropertyTree &tree, const QueryStatsRecord &record)
+void writeRecord(IPropertyTree &tree, const QueryStatsRecord &record, unsigned count)
 {
+    if (count > 1)
+        tree.writeInt64("@count", count);
     writeTime(tree, "@startTime", record.startTime);
     tree.writeInt64("elapsedTimeMs", record.elapsedTimeMs);
     tree.writeInt64("memUsed", record.memUsed);
@@ -319,9 +321,14 @@ IPropertyTree *CQueryStatsAggregator::getRawStats(time_t from, time_t to)
 {
     Owned<IPropertyTree> tree(createPTree("Query"));
     tree->writeText("@id", queryId());
-    for (auto &alike : copyRecords(from, to))
-        for (unsigned i = 0; i < alike.count; i++)
-            writeRecord(*tree->addChild("QueryStatsRecord", createPTree("QueryStatsRecord")), alike.query);
+    constexpr size_t mostReported = 10000;
+    std::vector<AlikeQueries> records = copyRecords(from, to);
+    size_t first = records.size() > mostReported ? records.size() - mostReported : 0;
+    if (first)
+        tree->writeInt64("@omittedRecords", int64_t(first));
+    for (size_t i = first; i < records.size(); i++)
+        writeRecord(*tree->addChild("QueryStatsRecord", createPTree("QueryStatsRecord")), records[i].query,
+                    records[i].count);
     for (auto &slot : copySlots(from, to))
         writeEstimated(*tree->addChild("QueryStatsAggregateRecord", createPTree("QueryStatsAggregateRecord")), slot);
     return tree.detach();

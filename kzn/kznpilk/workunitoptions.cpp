@@ -3,9 +3,16 @@
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/core/containers.h"
 #include "platform/core/error.h"
+#include "platform/observe/log.h"
 #include "platform/workunit/workunit.h"
 
 #include <cstring>
+
+/// What is opened as code is for whoever starts the process to say, not for the store.
+static bool choosesCode(const char *option)
+{
+    return equalNoCase(option, "loadWorkunit") || equalNoCase(option, "workunit");
+}
 
 void applyWorkunitOptions(const char *wuid, IPropertyTree *config)
 {
@@ -22,7 +29,12 @@ void applyWorkunitOptions(const char *wuid, IPropertyTree *config)
     for (unsigned i = 0; i < names.length(); ++i) {
         if (!beginsWithNoCase(names.item(i), prefix))
             continue;
+        const char *name = names.item(i) + strlen(prefix);
+        if (choosesCode(name)) {
+            logOperatorWarning("Workunit %s may not set the option %s", wuid, name);
+            continue;
+        }
         StringBuffer attribute("@");
-        config->setAttribute(attribute.append(names.item(i) + strlen(prefix)).text(), values.item(i));
+        config->setAttribute(attribute.append(name).text(), values.item(i));
     }
 }

@@ -21,3 +21,13 @@ struct LibraryCallFactoryExtra
                 unusedOutputs.append(output);
     }
 };
+
+/// What the factories of library calls are besides.
+class ILibraryCallFactory
+{
+public:
+    virtual const LibraryCallFactoryExtra &queryCall() const = 0;
+
+protected:
+    ~ILibraryCallFactory() = default;
+};

@@ -158,6 +158,7 @@ void QueryOptions::setFromContext(const IPropertyTree *request)
         if (int wanted = clampPriority(request->readInt(name, priority)); wanted < priority)
             updateDynPriority(wanted);
 
+    const unsigned ownMinTimeLimit = minTimeLimit;
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
             continue;
@@ -166,6 +167,9 @@ void QueryOptions::setFromContext(const IPropertyTree *request)
         if (name)
             readOption(*this, option.field, *request, name);
     }
+    // A run that is held back keeps its worker
+    constexpr unsigned longestForClientsMs = 10000;
+    minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     makeSound(*this);
     updateTraceFlags(loadTraceFlags(request, quirnTraceOptions, queryTraceFlags()), false);
 }

@@ -69,8 +69,6 @@ public:
     virtual void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor, unsigned parentExtractSize,
                                            const byte *parentExtract, IProbeManager *probeManager,
                                            IArrayOf<IQuirnProbe> &probes) = 0;
-    virtual void resetOutputsUsed() = 0;
-    virtual void noteOutputUsed() = 0;
 
     virtual const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) = 0; // new or null
     virtual const IResolvedFile *queryVarFileInfo() const = 0;

@@ -32,13 +32,12 @@ public:
     virtual IOutputMetaData *queryOutputMeta() const = 0;
     virtual IHVundArg &getHelper() const = 0; // new reference
     virtual IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const = 0;
-    virtual void noteProcessed(unsigned idx, unsigned processed) const = 0;
+    /// What an instance has done by its end, of its output `idx`.
+    virtual void noteRuns(unsigned idx, unsigned starts, unsigned rows) const = 0;
     /// Appends a graph for each child query, created and known to the context.
     virtual void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
                                       IArrayOf<IActivityGraph> &childGraphs, IQuirnServerActivity *parentActivity,
                                       IProbeManager *probeManager, unsigned numParallel) const = 0;
-    virtual void noteStarted() const = 0;
-    virtual void noteStarted(unsigned idx) const = 0; // with statistics for each output
     virtual void noteDependent(unsigned target) = 0;
     virtual IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg, unsigned childId,
                                              IQuirnServerActivity *parentActivity,

@@ -1,7 +1,10 @@
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/serverfactory.h"
+#include "platform/core/stack.h"
 
+#include <set>
 #include <vector>
 
 namespace {
@@ -41,6 +44,8 @@ private:
             return;
         if (states[position] == State::entered)
             refuse(*activity, "needs itself");
+        if (isStackShort())
+            refuse(*activity, "stands at the end of too long a chain");
         states[position] = State::entered;
 
         if (activity->numInputs() < countNeededInputs(activity->getKind()))
@@ -48,16 +53,28 @@ private:
         for (unsigned i = 0; i < activity->numInputs(); ++i) {
             unsigned output = 0;
             unsigned source = activity->getInput(i, output);
-            if (source != NotFound)
-                check(source);
+            if (source == NotFound)
+                continue;
+            if (!readOutputs.emplace(source, output).second)
+                refuseSecondReader(source, output);
+            check(source);
         }
         for (int source : activity->queryDependencies())
             check(unsigned(source));
         states[position] = State::good;
     }
 
+    [[noreturn]] void refuseSecondReader(unsigned source, unsigned output) const
+    {
+        StringBuffer why;
+        why.appendFormat("has an output %u that is read twice: give each reader an output of its own, of a split",
+                         output);
+        refuse(activities.serverItem(source), why.text());
+    }
+
     const ActivityArray &activities;
     std::vector<State> states;
+    std::set<std::pair<unsigned, unsigned>> readOutputs; // position and number
 };
 
 } // namespace
@@ -70,4 +87,55 @@ void checkGraph(const ActivityArray &activities)
         for (unsigned j = 0; const ActivityArray *child = activities.item(i).queryChildQuery(j, childId); ++j)
             checkGraph(*child);
     }
+}
+
+// ---- Graphs that call each other ---------------------------------------------------------------------------------
+
+namespace {
+
+class CallCheck
+{
+public:
+    explicit CallCheck(const MapStringToMyClass<ActivityArray> &graphs) : graphs(graphs) {}
+
+    /// A call makes the called graph, and all that it calls, before anything runs.
+    void follow(const char *name)
+    {
+        const ActivityArray *graph = graphs.getValue(name);
+        if (!graph || !followed.insert(name).second)
+            return;
+        open.insert(name);
+        followCalls(*graph);
+        open.erase(name);
+    }
+
+private:
+    void followCalls(const ActivityArray &activities)
+    {
+        for (unsigned i = 0; i < activities.ordinality(); ++i) {
+            const IActivityFactory &activity = activities.item(i);
+            if (auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity); call && call->queryCall().embedded)
+                checkCall(activity, call->queryCall().embeddedGraphName.get());
+            unsigned childId;
+            for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
+                followCalls(*child);
+        }
+    }
+    void checkCall(const IActivityFactory &activity, const char *called)
+    {
+        if (open.count(called))
+            throwErrorf(errorEdge, "Activity %u calls graph %s, which calls itself", activity.queryId(), called);
+        follow(called);
+    }
+
+    const MapStringToMyClass<ActivityArray> &graphs;
+    std::set<std::string> followed, open;
+};
+
+} // namespace
+
+void checkCalls(const MapStringToMyClass<ActivityArray> &graphs)
+{
+    CallCheck check(graphs);
+    graphs.forEach([&](const char *name, ActivityArray *) { check.follow(name); });
 }

@@ -1,7 +1,11 @@
 #pragma once
 
+#include "platform/core/containers.h"
+
 class ActivityArray;
 
-/// Refuses a graph that could not run: an activity without an input that it reads, or one that waits for itself. Child
-/// queries included.
+/// Refuses a graph that could not run: an activity without an input that it reads, one that waits for itself, an output
+/// with two readers. Child queries included.
 void checkGraph(const ActivityArray &activities);
+/// Refuses graphs of a query that call themselves.
+void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);

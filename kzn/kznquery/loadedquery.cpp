@@ -6,6 +6,7 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznplan/statistics.h"
+#include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
@@ -155,6 +156,12 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
             suspend(failure.get());
         }
     }
+    try {
+        checkCalls(graphMap);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        suspend(e);
+    }
 }
 
 // ---- Suspension ----------------------------------------------------------------------------------------------------
@@ -186,7 +193,7 @@ void CQueryFactory::checkSuspended() const
 
 void CQueryFactory::preloadOnce()
 {
-    if (!sharedOnceContext || !preloadOnceData)
+    if (!sharedOnceContext || !preloadOnceData || isLoadFailed)
         return;
     try {
         StringContextLogger logctx(id.get());

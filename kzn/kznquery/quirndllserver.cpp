@@ -22,11 +22,14 @@ public:
     {
         if (!isPlainDllName(name)) // a path, which is opened only for whoever started the process
             return queryDllServer().loadDll(name, location);
-        if (ILoadedDllEntry *found = location == DllLocationDirectory ? findLocal(name) : nullptr)
+        bool isDamaged = false;
+        if (ILoadedDllEntry *found = location == DllLocationDirectory ? findLocal(name, isDamaged) : nullptr)
             return found;
         LockScope block(crit);
         Owned<IQuirnPilkHelper> session(connectToPilk(0)); // through which it is fetched
         prepareDirectory();
+        if (isDamaged)
+            refetchDll(name);
         return queryDllServer().loadDll(name, location);
     }
     ILoadedDllEntry *loadDllResources(const char *, DllLocationType) override { throwInternalError(); }
@@ -37,8 +40,8 @@ public:
     void getLocalLibraryName(const char *, StringBuffer &) override { throwInternalError(); }
 
 private:
-    /// Null when it has to be fetched, also in place of a damaged copy.
-    static ILoadedDllEntry *findLocal(const char *name)
+    /// Null when there is none, or only a damaged one. The file may be anybody's: it is never removed.
+    static ILoadedDllEntry *findLocal(const char *name, bool &isDamaged)
     {
         StringBuffer path;
         path.append(queryDirectory).append(name);
@@ -49,8 +52,8 @@ private:
             return createDllEntry(path.text(), false, nullptr, false);
         } catch (ICorruptDllException *e) {
             Owned<ICorruptDllException> damage(e);
-            logException(e, "Removing %s", path.text());
-            file->remove();
+            logException(e, "%s cannot be used", path.text());
+            isDamaged = true;
             return nullptr;
         }
     }

@@ -53,7 +53,7 @@ void AgentContextLogger::readTraceSection(const ISerializedQuirnQueryPacket &pac
         checkingHeap = *trace & LOGGING_CHECKINGHEAP;
         debuggerActive = *trace & LOGGING_DEBUGGERACTIVE;
         if (*trace & LOGGING_TRACELEVELSET)
-            ctxTraceLevel = trace[1] - 1u;
+            ctxTraceLevel = (trace[1] & ~LEVEL_WITHONCEVALUES) - 1u;
         if (*trace & LOGGING_WUID)
             wuid.set(strcspn(prefix.text, "@:"), prefix.text);
     }

@@ -262,6 +262,22 @@ IQuirnQueryPacket *deserializeCallbackPacket(MemoryBuffer &received)
     return packet->deserialize();
 }
 
+PacketContext splitContext(const IQuirnQueryPacket &packet)
+{
+    auto *data = static_cast<const byte *>(packet.queryContextData());
+    const unsigned length = packet.getContextLength();
+    const byte *trace = packet.queryTraceInfo();
+    constexpr byte hasLevel = LOGGING_FLAGSPRESENT | LOGGING_TRACELEVELSET;
+    if (!trace || (*trace & hasLevel) != hasLevel || !(trace[1] & LEVEL_WITHONCEVALUES))
+        return {{nullptr, 0}, {data, length}};
+    unsigned once;
+    REQUIRE(length >= sizeof(once));
+    memcpy(&once, data, sizeof(once));
+    REQUIRE(length - sizeof(once) >= once);
+    data += sizeof(once);
+    return {{data, once}, {data + once, unsigned(length - sizeof(once) - once)}};
+}
+
 TracePrefix findTracePrefix(const byte *traceInfo, unsigned traceLength)
 {
     if (!traceLength)

@@ -6,6 +6,8 @@
 //                  LOGGING_DEBUGGERACTIVE; the log prefix with its zero byte
 //   continuation   u32 length and data, when the low bits of continueSequence are not 0
 //   smart step     the same, with CONTINUE_SEQUENCE_SKIPTO
+//   once values    the same, when LEVEL_WITHONCEVALUES is in the level byte: what the query has computed so far of the
+//                  values that all of its runs share, for requests of that very computation
 //   context        what is left
 //
 // Callbacks and aborts have the context alone. Between nodes all but header and trace may be encrypted.
@@ -25,6 +27,8 @@ enum LoggingFlags : byte // the first byte of the trace section
     LOGGING_WUID = 0x80          // the prefix begins with the workunit's id
 };
 
+constexpr byte LEVEL_WITHONCEVALUES = 0x80;
+
 class ISerializedQuirnQueryPacket;
 
 /// Never changes but for its header, which senders fill in before it is sent. Any thread. Sections that it does not
@@ -38,8 +42,8 @@ public:
     virtual const byte *querySmartStepInfoData() const = 0;
     virtual unsigned getSmartStepInfoLength() const = 0;
     virtual const byte *queryTraceInfo() const = 0;
-    virtual unsigned getTraceLength() const = 0; // with the zero byte
-    virtual const void *queryContextData() const = 0;
+    virtual unsigned getTraceLength() const = 0;      // with the zero byte
+    virtual const void *queryContextData() const = 0; // with the once values
     virtual unsigned getContextLength() const = 0;
     virtual IQuirnQueryPacket *clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels
     virtual IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const = 0; // new
@@ -74,6 +78,18 @@ ISerializedQuirnQueryPacket *createSerializedQuirnPacket(MemoryBuffer &received)
 /// A server's answer to an agent's callback. The buffer keeps its bytes.
 IQuirnQueryPacket *deserializeCallbackPacket(MemoryBuffer &received);
 [[noreturn]] void throwPacketTooLarge(const IQuirnQueryPacket &packet, unsigned maxPacketSize);
+
+struct PacketSection
+{
+    const void *data;
+    unsigned length;
+};
+/// `once` has no data when there are no such values. Both are within queryContextData.
+struct PacketContext
+{
+    PacketSection once, context;
+};
+PacketContext splitContext(const IQuirnQueryPacket &packet);
 
 /// What of a trace section stands behind flags, level and debugger's context: the prefix and its zero byte.
 struct TracePrefix

@@ -5,6 +5,7 @@
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznserver/parallelactivities.h"
 #include "platform/core/process.h"
+#include "platform/core/stack.h"
 #include "platform/debugger/debugger.h"
 #include "platform/runtime/activitytext.h"
 
@@ -138,6 +139,8 @@ void CQuirnServerActivity::start(unsigned parentExtractSize, const byte *parentE
 
 void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
+    if (isStackShort())
+        throwTooDeep();
     LockScope block(statecrit);
     if (timeActivities && !stats.get(StWhenStarted))
         stats.set(StWhenStarted, getTimeStampNowValue());
@@ -152,8 +155,15 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
     ensureCreated();
     basehelper->onStart(parentExtract, nullptr);
     startInputs(parentExtractSize, parentExtract, paused);
-    if (collectFactoryStatistics)
-        factory->noteStarted();
+}
+
+/// Inputs start each other on one stack, and rows are read the same way.
+void CQuirnServerActivity::throwTooDeep() const
+{
+    throwErrorf(errorIterations,
+                "Too many activities read from each other at %s %u: a loop needs fewer iterations at a time, and a "
+                "graph must not run itself",
+                getActivityText(getKind()), activityId);
 }
 
 void CQuirnServerActivity::startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused)
@@ -194,7 +204,9 @@ void CQuirnServerActivity::stop()
                 CTXLOG("Unexpected unknown exception caught from stopSink(%u) in activity %u", i, activityId);
         }
     }
-    safeStop(inputStream);
+    constexpr unsigned deeperThanStarts = 2;
+    if (!isStackShort(deeperThanStarts)) // those beyond were never started: see throwTooDeep
+        safeStop(inputStream);
 }
 
 void CQuirnServerActivity::safeStop(IEngineRowStream *stream)
@@ -285,6 +297,8 @@ void CQuirnServerActivity::setInput(unsigned idx, unsigned newSourceIdx, IFinalQ
 
 void CQuirnServerActivity::connectInputStreams(bool consumerOrdered)
 {
+    if (isStackShort())
+        throwTooDeep();
     if (input && !inputStream)
         inputStream = connectSingleStream(ctx, input, sourceIdx, junction, isInputOrdered(consumerOrdered, 0));
     if (!connected) {
@@ -394,6 +408,8 @@ QuirnSourceCharacteristics CQuirnServerActivity::getSourceCharacteristics() cons
 {
     if (sourceCharacteristicsCalculated.load(std::memory_order_acquire))
         return cachedSourceCharacteristics.load(std::memory_order_relaxed);
+    if (isStackShort())
+        throwTooDeep();
 
     QuirnSourceCharacteristics found = getAllInputsCharacteristics() | getActivityCharacteristics();
     for (const Dependency &dependency : dependencies) {

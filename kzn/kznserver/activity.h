@@ -74,8 +74,6 @@ public:
                                    IArrayOf<IQuirnProbe> &) override
     {
     }
-    void resetOutputsUsed() override {}
-    void noteOutputUsed() override {}
     const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) override
     {
         return ctx->resolveLFN(filename, isOpt, isPrivilegedUser);
@@ -140,6 +138,7 @@ protected:
     virtual unsigned getTotalRowsProcessed() const { return processed; }
 
     // What kinds call
+    [[noreturn]] void throwTooDeep() const;
     void _onCreate(IHVundArg *colocalParent, unsigned numParallel); // threads that use its child queries at once
     template <class I> I &helperOf() const { return helperAs<I>(*basehelper, activityId, getKind()); }
     void ensureCreated(); // for a helper that is needed before doStart

@@ -80,24 +80,32 @@ void CActivityGraph::createGraph()
     for (unsigned i = 0; i < num; ++i)
         connectActivity(i);
 
-    for (unsigned i = 0; i < num; ++i) {
-        if (!graphDefinition.serverItem(i).isSink())
-            continue;
-        IQuirnServerActivity *sink = activities.item(i);
-        if (sinkMode < SinkMode::Automatic || hasAny(sink->getSourceCharacteristics(), worthStartingEarly))
-            sinks.append(sink);
-        else {
-            if (!simpleSinks) {
-                simpleSinks.take(new CSequentialSinkSet);
-                sinks.append(simpleSinks.get());
-            }
-            simpleSinks->addSink(sink);
-        }
-        if (probeManager)
-            probeManager->noteSink(sink);
-    }
+    for (unsigned i = 0; i < num; ++i)
+        if (graphDefinition.serverItem(i).isSink())
+            addSink(activities.item(i));
     for (IQuirnServerActivity *sink : sinks)
         sink->connectInputStreams(true);
+}
+
+void CActivityGraph::addSink(IQuirnServerActivity *sink)
+{
+    if (probeManager)
+        probeManager->noteSink(sink);
+    if (sinkMode < SinkMode::Automatic || hasAny(sink->getSourceCharacteristics(), worthStartingEarly)) {
+        sinks.append(sink);
+        return;
+    }
+    if (!firstSimple) {
+        firstSimple = sink;
+        sinks.append(sink);
+        return;
+    }
+    if (!simpleSinks) {
+        simpleSinks.take(new CSequentialSinkSet);
+        simpleSinks->addSink(firstSimple);
+        sinks.replace(simpleSinks.get(), sinks.find(firstSimple));
+    }
+    simpleSinks->addSink(sink);
 }
 
 void CActivityGraph::connectActivity(unsigned position)
@@ -291,6 +299,7 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
     } catch (...) {
         DBGLOG("Exception thrown in child query - cleaning up");
         results.clear();
+        abort(); // sinks that did not run may share something with the one that failed
         try {
             reset();
         } catch (IException *e) { // the first failure is the one to tell
@@ -303,7 +312,12 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
     return results.detach();
 }
 
-void CActivityGraph::beforeExecute() { results.take(new CGraphResults); }
+void CActivityGraph::beforeExecute()
+{
+    results.take(new CGraphResults);
+    LockScope block(eCrit);
+    exception.clear(); // of a run before, which somebody caught
+}
 
 IQuirnGraphResults *CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)
 {

@@ -101,6 +101,7 @@ public:
     void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor) override;
 
 protected:
+    void addSink(IQuirnServerActivity *sink);
     void connectActivity(unsigned position);
     void connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx, unsigned iteration);
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
@@ -138,9 +139,10 @@ protected:
     IArrayOf<IQuirnServerActivity> activities; // by position in the definition
     IArrayOf<IQuirnProbe> probes;
     IArrayOf<SinkThread> threads;
-    Owned<CSequentialSinkSet> simpleSinks;
-    UnownedArrayOf<IQuirnServerActivity> sinks; // with simpleSinks at the place of its first
-    const StringAttr graphName;                 // null for child graphs
+    IQuirnServerActivity *firstSimple = nullptr; // the first cheap sink, borrowed
+    Owned<CSequentialSinkSet> simpleSinks;       // all of them when there are several
+    UnownedArrayOf<IQuirnServerActivity> sinks;  // with simpleSinks at the place of its first
+    const StringAttr graphName;                  // null for child graphs
     Owned<CGraphResults> results;
     CGraphResults graphLoopResults;
     ActivityArray &graphDefinition; // the query factory's

@@ -86,7 +86,7 @@ void CQuirnServerActivity::addEdgeStats(IStatisticGatherer *statsBuilder, unsign
         statsBuilder->endScope();
     }
     if (collectFactoryStatistics)
-        factory->noteProcessed(idx, rows);
+        factory->noteRuns(idx, starts, rows);
 }
 
 // ---- The log -----------------------------------------------------------------------------------------------------

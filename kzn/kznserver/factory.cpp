@@ -7,10 +7,14 @@
 
 namespace {
 
-void countStart(CRuntimeStatisticCollection &edge)
+void addRuns(CRuntimeStatisticCollection &edge, unsigned starts, unsigned rows)
 {
-    edge.add(StNumStarts, 1);
-    edge.add(StNumStops, 1);
+    if (rows)
+        edge.add(StNumRowsProcessed, rows);
+    if (!starts)
+        return;
+    edge.add(StNumStarts, starts);
+    edge.add(StNumStops, starts);
     edge.set(StNumSlaves, 1);
 }
 
@@ -100,15 +104,10 @@ IActivityGraph *CQuirnServerActivityFactoryBase::createChildGraph(IQuirnAgentCon
 
 // ---- Statistics over all runs ------------------------------------------------------------------------------------
 
-void CQuirnServerActivityFactoryBase::noteProcessed(unsigned, unsigned processed) const
+void CQuirnServerActivityFactoryBase::noteRuns(unsigned, unsigned starts, unsigned rows) const
 {
-    if (processed)
-        myedgestats.add(StNumRowsProcessed, processed);
+    addRuns(myedgestats, starts, rows);
 }
-
-void CQuirnServerActivityFactoryBase::noteStarted() const { countStart(myedgestats); }
-
-void CQuirnServerActivityFactoryBase::noteStarted(unsigned) const { throwInternalError(); }
 
 void CQuirnServerActivityFactoryBase::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const
 {
@@ -190,16 +189,10 @@ void CQuirnServerMultiOutputFactory::setNumOutputs(unsigned num)
         edgestatsArray.push_back(std::make_unique<CRuntimeStatisticCollection>(edgeStatisticsX));
 }
 
-void CQuirnServerMultiOutputFactory::noteProcessed(unsigned idx, unsigned processed) const
+void CQuirnServerMultiOutputFactory::noteRuns(unsigned idx, unsigned starts, unsigned rows) const
 {
     REQUIRE(numOutputs ? idx < numOutputs : idx == 0);
-    edgestatsArray[idx]->add(StNumRowsProcessed, processed);
-}
-
-void CQuirnServerMultiOutputFactory::noteStarted(unsigned idx) const
-{
-    REQUIRE(numOutputs ? idx < numOutputs : idx == 0);
-    countStart(*edgestatsArray[idx]);
+    addRuns(*edgestatsArray[idx], starts, rows);
 }
 
 void CQuirnServerMultiOutputFactory::resetNodeProgressInfo()

@@ -27,12 +27,10 @@ public:
     IOutputMetaData *queryOutputMeta() const override { return meta; }
     IHVundArg &getHelper() const override { return *helperFactory(); }
     IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
-    void noteProcessed(unsigned idx, unsigned processed) const override;
+    void noteRuns(unsigned idx, unsigned starts, unsigned rows) const override;
     void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg, IArrayOf<IActivityGraph> &childGraphs,
                               IQuirnServerActivity *parentActivity, IProbeManager *probeManager,
                               unsigned numParallel) const override;
-    void noteStarted() const override;
-    void noteStarted(unsigned idx) const override;
     void noteDependent(unsigned) override { dependentCount++; }
     IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg, unsigned childId,
                                      IQuirnServerActivity *parentActivity, IProbeManager *probeManager) const override;
@@ -144,9 +142,7 @@ class CQuirnServerMultiOutputFactory : public CQuirnServerActivityFactory
 {
 public:
     using CQuirnServerActivityFactory::CQuirnServerActivityFactory;
-    void noteProcessed(unsigned idx, unsigned processed) const override;
-    using CQuirnServerActivityFactory::noteStarted;
-    void noteStarted(unsigned idx) const override;
+    void noteRuns(unsigned idx, unsigned starts, unsigned rows) const override;
     void resetNodeProgressInfo() override;
     unsigned countOutputs() const override { return numOutputs; }
 

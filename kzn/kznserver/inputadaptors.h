@@ -109,40 +109,6 @@ protected:
     const byte *savedParentExtract = nullptr;
 };
 
-/// An input that several threads read, one call at a time.
-class CSafeQuirnInput : public CInterface, public IEngineRowStream, public IFinalQuirnInput
-{
-public:
-    COUNT_THROUGH(CInterface)
-    CSafeQuirnInput(unsigned sourceIdx, IFinalQuirnInput *input) : input(input), sourceIdx(sourceIdx) {} // links
-
-    void connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered);
-
-    const void *nextRow() override;
-    bool nextGroup(ConstPointerArray &group) override;
-    void stop() override;
-    void resetEOF() override;
-    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    void reset() override;
-    QuirnSourceCharacteristics getSourceCharacteristics() const override { return input->getSourceCharacteristics(); }
-    IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
-    uint64_t queryTotalCycles() const override { return input->queryTotalCycles(); }
-    IQuirnServerActivity *queryActivity() override { return input->queryActivity(); }
-    IIndexReadActivityInfo *queryIndexReadActivity() override { return input->queryIndexReadActivity(); }
-    IEngineRowStream *queryConcreteOutputStream(unsigned whichInput) override;
-    IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override;
-    IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
-                                      const StrandOptions *consumerOptions, bool consumerOrdered,
-                                      IOrderedCallbackCollection *orderedCallbacks) override;
-
-private:
-    CriticalSection cs;
-    const Linked<IFinalQuirnInput> input;
-    Linked<IEngineRowStream> inputStream;
-    Owned<IStrandJunction> junction;
-    const unsigned sourceIdx;
-};
-
 /// The rows of an array, which it borrows. A null entry ends a group.
 class CPointerArrayQuirnInput : public CPseudoQuirnInput
 {

@@ -61,17 +61,14 @@ private:
     void recursiveCreateGraph(unsigned position)
     {
         bool isMade = activities.item(position)->queryId() != 0; // placeholders have none
-        if (isMade) {
-            activities.item(position)->noteOutputUsed();
+        if (isMade)
             return;
-        }
         const IQuirnServerActivityFactory &factory = graphDefinition.serverItem(position);
         if (factory.isGraphInvariant() && isChoice(factory.getKind())) {
             if (!createChosenBranch(position, factory))
                 return;
         } else {
             place(position, factory.createActivity(&graphAgentContext, probeManager));
-            activities.item(position)->resetOutputsUsed();
             for (unsigned idx = 0; idx < factory.numInputs(); ++idx) {
                 unsigned sourceIdx = 0;
                 unsigned source = factory.getInput(idx, sourceIdx);

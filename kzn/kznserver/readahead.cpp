@@ -3,7 +3,8 @@
 #include "kzn/kzncontext/agentcontext.h"
 #include "platform/rowmem/row.h"
 
-static constexpr unsigned maxItemsAhead = 1000; // rows and ends of groups
+// Rows and ends of groups that each side may hold, but for one group that is larger. They change hands in batches.
+static constexpr unsigned maxItems = 500;
 
 CQuirnServerReadAheadInput::CQuirnServerReadAheadInput(IQuirnAgentContext *ctx, unsigned preload)
     : disabled(ctx->queryDebugContext() != nullptr), ctx(ctx), preload(preload),
@@ -13,10 +14,29 @@ CQuirnServerReadAheadInput::CQuirnServerReadAheadInput(IQuirnAgentContext *ctx, 
 
 CQuirnServerReadAheadInput::~CQuirnServerReadAheadInput()
 {
-    space.interrupt();
+    interrupt(nullptr);
     puller.endThread();
-    while (buffer.ordinality())
-        quirnmem::releaseRow(buffer.dequeue());
+    clear();
+}
+
+/// The first one stays.
+void CQuirnServerReadAheadInput::interrupt(IException *e)
+{
+    Linked<IException> reason(e);
+    if (!reason)
+        reason.take(createInterruptedSemaphoreException());
+    std::lock_guard<std::mutex> block(lock);
+    if (!interruption)
+        interruption = reason;
+    rowsCame.notify_all();
+    roomCame.notify_all();
+}
+
+void CQuirnServerReadAheadInput::clear()
+{
+    for (QueueOf<const void> *queue : {&batch, &buffer})
+        while (queue->ordinality())
+            quirnmem::releaseRow(queue->dequeue());
 }
 
 IStrandJunction *CQuirnServerReadAheadInput::getOutputStreams(IQuirnAgentContext *consumerCtx, unsigned idx,
@@ -39,8 +59,7 @@ void CQuirnServerReadAheadInput::start(unsigned parentExtractSize, const byte *p
         puller.startInput(parentExtractSize, parentExtract, paused);
         return;
     }
-    space.reinitialise(maxItemsAhead);
-    ready.reinitialise(0);
+    interruption.clear();
     constexpr bool noThread = false;
     puller.start(parentExtractSize, parentExtract, paused, preload, noThread, ctx);
 }
@@ -50,19 +69,20 @@ const void *CQuirnServerReadAheadInput::nextRow()
     CycleScope timer(totalCycles, timeActivities);
     if (disabled)
         return puller.queryStream()->nextRow();
-    {
-        LockScope block(crit);
-        if (eof && !buffer.ordinality())
-            return nullptr;
-    }
-    ready.wait();
-    const void *row;
-    {
-        LockScope block(crit);
-        row = buffer.dequeue();
-    }
-    space.signal();
-    return row;
+    return batch.ordinality() || takeBatch() ? batch.dequeue() : nullptr;
+}
+
+/// False at the end.
+bool CQuirnServerReadAheadInput::takeBatch()
+{
+    std::unique_lock<std::mutex> block(lock);
+    rowsCame.wait(block, [this] { return buffer.ordinality() || eof || interruption; });
+    if (interruption)
+        throw interruption.getLink();
+    for (unsigned items = std::min(buffer.ordinality(), maxItems); items; --items)
+        batch.enqueue(buffer.dequeue());
+    roomCame.notify_one();
+    return batch.ordinality();
 }
 
 void CQuirnServerReadAheadInput::stop()
@@ -72,16 +92,14 @@ void CQuirnServerReadAheadInput::stop()
             stream->stop();
         return;
     }
-    space.interrupt();
-    ready.interrupt();
+    interrupt(nullptr);
     puller.stop();
 }
 
 void CQuirnServerReadAheadInput::reset()
 {
     puller.reset();
-    while (buffer.ordinality())
-        quirnmem::releaseRow(buffer.dequeue());
+    clear();
 }
 
 void CQuirnServerReadAheadInput::resetEOF() { throwInternalError(); }
@@ -90,38 +108,37 @@ void CQuirnServerReadAheadInput::resetEOF() { throwInternalError(); }
 
 void CQuirnServerReadAheadInput::processRow(const void *takenRow)
 {
-    {
-        LockScope block(crit);
-        buffer.enqueue(takenRow);
-    }
-    ready.signal();
-    space.wait();
+    std::unique_lock<std::mutex> block(lock);
+    buffer.enqueue(takenRow);
+    waitForRoom(block);
 }
 
 void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows)
 {
-    {
-        LockScope block(crit);
-        for (const void *row : takenRows)
-            buffer.enqueue(row);
-        buffer.enqueue(nullptr);
-    }
-    for (unsigned items = takenRows.length() + 1; items; --items) {
-        ready.signal();
-        space.wait();
-    }
+    std::unique_lock<std::mutex> block(lock);
+    for (const void *row : takenRows)
+        buffer.enqueue(row);
+    buffer.enqueue(nullptr);
+    waitForRoom(block);
+}
+
+void CQuirnServerReadAheadInput::waitForRoom(std::unique_lock<std::mutex> &block)
+{
+    rowsCame.notify_one();
+    roomCame.wait(block, [this] { return buffer.ordinality() <= maxItems || interruption; });
+    if (interruption)
+        throw interruption.getLink();
 }
 
 void CQuirnServerReadAheadInput::processDone()
 {
-    LockScope block(crit);
+    std::lock_guard<std::mutex> block(lock);
     eof = true;
-    ready.signal();
+    rowsCame.notify_one();
 }
 
 bool CQuirnServerReadAheadInput::fireException(IException *e)
 {
-    ready.interrupt(linked(e));
-    space.interrupt(linked(e));
+    interrupt(e);
     return true;
 }

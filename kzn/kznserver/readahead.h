@@ -4,6 +4,9 @@
 #include "platform/observe/timers.h"
 #include "platform/threads/semaphore.h"
 
+#include <condition_variable>
+#include <mutex>
+
 /// Has another thread read an input, at most 1000 items ahead of the consumer. Under the debugger it does nothing but
 /// pass calls on.
 class CQuirnServerReadAheadInput : public CInterface,
@@ -45,11 +48,19 @@ public:
     bool fireException(IException *e) override;
 
 private:
-    QueueOf<const void> buffer; // null entries end groups; with eof under crit
-    InterruptableSemaphore ready;
-    InterruptableSemaphore space;
-    CriticalSection crit;
+    void interrupt(IException *e);
+    void clear();
+    bool takeBatch();
+    void waitForRoom(std::unique_lock<std::mutex> &block);
+
+    QueueOf<const void> batch; // the consumer's own; null entries end groups
+
+    std::mutex lock; // of the next five
+    std::condition_variable rowsCame, roomCame;
+    QueueOf<const void> buffer;
+    Linked<IException> interruption; // ends the waits of both sides
     bool eof = false;
+
     const bool disabled;
     IQuirnAgentContext *const ctx;
     RecordPullerThread puller{true};

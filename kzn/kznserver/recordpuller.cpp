@@ -27,6 +27,16 @@ void RestartableThread::join()
         ending->join();
 }
 
+bool RestartableThread::joinWithin(unsigned ms)
+{
+    Linked<MyThread> ending;
+    {
+        LockScope block(crit);
+        ending.set(thread.get());
+    }
+    return !ending || ending->join(ms);
+}
+
 // ---- Starting and ending -----------------------------------------------------------------------------------------
 
 void reportCurrent(IRecordPullerCallback &receiver, const char *textOfUnknown)

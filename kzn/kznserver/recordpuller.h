@@ -6,21 +6,23 @@
 
 #include <atomic>
 
-/// Owns at most one thread at a time, a new one for each run. Whoever derives from it joins before its own members go.
+/// Has at most one thread at a time, and takes one for each run. Whoever derives from it joins before its own members
+/// go.
 class RestartableThread : public CInterface
 {
 public:
     explicit RestartableThread(const char *name) : name(name) {}
 
     virtual void start(const char *namePrefix, bool inheritThreadContext);
-    virtual void join(); // without a thread nothing happens
+    virtual void join();          // without a thread nothing happens
+    bool joinWithin(unsigned ms); // false: it still runs, and has to be joined later
     virtual int run() = 0;
 
 private:
     class MyThread : public Thread
     {
     public:
-        MyThread(const char *name, RestartableThread *owner) : Thread(name), owner(owner) {}
+        MyThread(const char *name, RestartableThread *owner) : Thread(name, reused), owner(owner) {}
         int run() override { return owner->run(); }
 
     private:

@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "platform/debugger/debugger.h"
@@ -245,7 +246,12 @@ void CRemoteResultAdaptor::cacheContext()
     addFlag(ctx->queryWorkUnit(), LOGGING_WUID);
     addFlag(debugContext, LOGGING_DEBUGGERACTIVE);
     logInfo.clear();
-    logInfo.append(byte(flags)).append(byte(logctx.queryTraceLevel() + 1));
+    MemoryBuffer onceValues;
+    if (IQuirnServerContext *server = ctx->queryServerContext())
+        server->serializeOnceValues(onceValues);
+    constexpr unsigned highestLevel = 100;
+    const unsigned level = std::min(logctx.queryTraceLevel(), highestLevel) + 1;
+    logInfo.append(byte(flags)).append(byte(level | (onceValues.length() ? LEVEL_WITHONCEVALUES : 0)));
     if (debugContext) {
         MemoryBuffer identity;
         debugContext->serialize(identity);
@@ -255,6 +261,8 @@ void CRemoteResultAdaptor::cacheContext()
     }
     StringBuffer prefix;
     logInfo.append(logctx.getLogPrefix(prefix).text());
+    if (onceValues.length())
+        logInfo.append(onceValues.length()).append(onceValues.length(), onceValues.toByteArray());
 
     cachedContext.clear();
     activity.serializeCreateStartContext(cachedContext);

@@ -31,7 +31,11 @@ public:
         abortRequested = false;
     }
     void stop() override;
-    void resetEOF() override { inputStream->resetEOF(); }
+    void resetEOF() override
+    {
+        if (inputStream)
+            inputStream->resetEOF();
+    }
 
     void requestAbort() { abortRequested.store(true, std::memory_order_relaxed); }
     bool isAborting() const { return abortRequested.load(std::memory_order_relaxed); }

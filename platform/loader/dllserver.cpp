@@ -116,6 +116,16 @@ public:
         LockScope block(lock);
         allowedPaths.appendUnique(path);
     }
+    bool refetch(const char *name)
+    {
+        LockScope block(lock);
+        checkName(name);
+        if (localDirectory.isEmpty() || !findRegistered(name))
+            return false;
+        StringBuffer path(localDirectory);
+        fetch(name, path.append(name).text());
+        return true;
+    }
     void registerBuiltin(const char *name, ILoadedDllEntry *entry)
     {
         LockScope block(lock);
@@ -224,6 +234,7 @@ DllServer &server()
 
 void initDllServer(const char *localRootDir) { server().setDirectory(localRootDir); }
 IDllServer &queryDllServer() { return server(); }
+bool refetchDll(const char *name) { return server().refetch(name); }
 void closeDllServer() {}
 
 bool isPlainDllName(const char *name)

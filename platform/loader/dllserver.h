@@ -80,6 +80,8 @@ public:
 void initDllServer(const char *localRootDir); // directory into which libraries are fetched; repeatable
 /// The platform's. A library is known by its name alone: what is in the directory is never compared with the store.
 IDllServer &queryDllServer();
+/// Replaces the copy here by the published library of that name. False, and nothing has changed, when there is none.
+bool refetchDll(const char *name);
 void closeDllServer(); // gives up the cluster store; repeatable
 
 // Names come from workunits, query sets and the store, and are opened as code.

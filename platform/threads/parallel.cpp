@@ -1,12 +1,12 @@
 #include "platform/threads/parallel.h"
 #include "platform/core/hash.h"
 #include "platform/threads/carry.h"
+#include "platform/threads/keptthread.h"
 #include "platform/threads/semaphore.h"
 #include "platform/threads/thread.h"
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <vector>
@@ -61,101 +61,7 @@ private:
     std::mutex lock; // of `first`
 };
 
-/// A thread that works for one loop after another. It belongs to itself.
-class Worker
-{
-public:
-    Worker()
-    {
-        pthread_detach(startSystemThread("parallel", 0, [this] { live(); }));
-    }
-
-    void workFor(Loop *assigned, CarriedContext &&carried)
-    {
-        std::lock_guard<std::mutex> block(lock);
-        loop = assigned;
-        context = std::move(carried);
-        given.notify_one();
-    }
-
-private:
-    void live();
-
-    std::mutex lock;
-    std::condition_variable given;
-    Loop *loop = nullptr;
-    CarriedContext context;
-};
-
-/// The idle workers of the process. There is no upper limit: bodies wait for each other, so each needs its thread.
-class Reserve
-{
-public:
-    /// Newest first: the longest idle ones can end. May give fewer than wanted.
-    std::vector<Worker *> take(unsigned wanted)
-    {
-        std::lock_guard<std::mutex> block(lock);
-        auto from = idle.end() - std::min<size_t>(wanted, idle.size());
-        std::vector<Worker *> taken(from, idle.end());
-        idle.erase(from, idle.end());
-        return taken;
-    }
-    void putBack(Worker *worker)
-    {
-        std::lock_guard<std::mutex> block(lock);
-        idle.push_back(worker);
-    }
-    /// False when somebody has taken the worker.
-    bool forget(Worker *worker)
-    {
-        std::lock_guard<std::mutex> block(lock);
-        auto found = std::find(idle.begin(), idle.end(), worker);
-        if (found == idle.end())
-            return false;
-        idle.erase(found);
-        return true;
-    }
-
-private:
-    std::mutex lock;
-    std::vector<Worker *> idle;
-};
-
 } // namespace
-
-// Never destroyed: idle workers use it until the process ends.
-static Reserve &reserve()
-{
-    static Reserve &instance = *new Reserve;
-    return instance;
-}
-
-void Worker::live()
-{
-    constexpr auto idleTime = std::chrono::seconds(10);
-    std::unique_lock<std::mutex> block(lock);
-    for (;;) {
-        if (!given.wait_until(block, std::chrono::steady_clock::now() + idleTime, [this] { return loop != nullptr; })) {
-            block.unlock();
-            if (reserve().forget(this))
-                break;
-            block.lock();
-            continue;
-        }
-        Loop *mine = std::exchange(loop, nullptr);
-        CarriedContext carried = std::move(context);
-        block.unlock();
-        carried.run([mine] {
-            mine->work();
-            callThreadTerminationHooks(true);
-        });
-        reserve().putBack(this);
-        mine->workersDone.signal();
-        block.lock();
-    }
-    callThreadTerminationHooks(false);
-    delete this;
-}
 
 void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, bool shuffle)
 {
@@ -163,27 +69,36 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, boo
         return;
     Loop loop(*this, num, stopAfterFailure, shuffle);
     unsigned helpers = std::min(num, std::max(maxAtOnce, 1u)) - 1;
-    std::vector<Worker *> workers;
+    std::vector<KeptThread *> workers;
     std::vector<CarriedContext> contexts(helpers);
     if (helpers) {
         for (CarriedContext &context : contexts)
             context = CarriedContext::capture();
-        workers = reserve().take(helpers);
+        workers = KeptThread::takeIdle(helpers);
     }
     try {
         workers.reserve(helpers);
         while (workers.size() < helpers)
-            workers.push_back(new Worker);
+            workers.push_back(KeptThread::make());
     } catch (...) {
         Failure failure = Failure::current();
         if (maxAtOnce >= num) { // the bodies may rely on all of them running together
-            for (Worker *worker : workers)
-                reserve().putBack(worker);
+            for (KeptThread *worker : workers)
+                worker->putBack();
             failure.throwOn();
         }
     }
     for (size_t i = 0; i < workers.size(); i++)
-        workers[i]->workFor(&loop, std::move(contexts[i]));
+        workers[i]->run(
+            "parallel",
+            [&loop, context = &contexts[i]] {
+                CarriedContext carried = std::move(*context);
+                carried.run([&loop] {
+                    loop.work();
+                    callThreadTerminationHooks(true);
+                });
+            },
+            [&loop] { loop.workersDone.signal(); });
     loop.work();
     for (size_t i = 0; i < workers.size(); i++)
         loop.workersDone.wait();

@@ -1,6 +1,7 @@
 #include "platform/threads/thread.h"
 #include "platform/core/error.h"
 #include "platform/threads/carry.h"
+#include "platform/threads/keptthread.h"
 
 #include <chrono>
 
@@ -18,11 +19,12 @@ struct Thread::Life
     std::mutex lock;
     std::condition_variable ended;
     bool running = false;
-    bool unjoined = false;
+    bool unjoined = false; // `handle` is a thread of its own
     pthread_t handle = 0;
 };
 
-Thread::Thread(const char *name) : name(name ? name : ""), life(std::make_shared<Life>()) {}
+Thread::Thread(const char *name) : name(name ? name : ""), isReused(false), life(std::make_shared<Life>()) {}
+Thread::Thread(const char *name, Reused) : name(name ? name : ""), isReused(true), life(std::make_shared<Life>()) {}
 
 Thread::~Thread()
 {
@@ -42,28 +44,51 @@ void Thread::start(bool inheritThreadContext)
     auto context = std::make_shared<CarriedContext>();
     if (inheritThreadContext)
         *context = CarriedContext::capture();
-    auto body = [this, mine, context] {
+    auto body = [this, context] {
         context->run([this] {
             try {
                 run();
             } catch (...) {
                 reportFailure(queryName());
             }
-            callThreadTerminationHooks(false);
+            callThreadTerminationHooks(isReused);
             Release();
         });
-        std::lock_guard<std::mutex> block(mine->lock);
-        mine->running = false;
-        mine->ended.notify_all();
     };
     Link();
     try {
-        mine->handle = startSystemThread(queryName(), 0, std::move(body));
+        startSystems(mine, std::move(body));
     } catch (...) {
         Release();
         throw;
     }
-    mine->running = mine->unjoined = true;
+    mine->running = true;
+}
+
+/// Under the lock of `mine`.
+void Thread::startSystems(std::shared_ptr<Life> mine, std::function<void()> body)
+{
+    auto end = [mine] {
+        std::lock_guard<std::mutex> block(mine->lock);
+        mine->running = false;
+        mine->ended.notify_all();
+    };
+    if (isReused) {
+        auto enter = [mine, body = std::move(body)] {
+            {
+                std::lock_guard<std::mutex> block(mine->lock);
+                mine->handle = pthread_self();
+            }
+            body();
+        };
+        KeptThread::take()->run(queryName(), std::move(enter), std::move(end));
+        return;
+    }
+    mine->handle = startSystemThread(queryName(), 0, [body = std::move(body), end = std::move(end)] {
+        body();
+        end();
+    });
+    mine->unjoined = true;
 }
 
 bool Thread::join(unsigned ms)
@@ -90,7 +115,7 @@ bool Thread::isRunning() const
 class CThreadedPersistent::Runner : public Thread
 {
 public:
-    Runner(const char *name, IThreaded *body) : Thread(name), body(body) {}
+    Runner(const char *name, IThreaded *body) : Thread(name, reused), body(body) {}
 
     int run() override
     {

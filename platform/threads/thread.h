@@ -4,6 +4,7 @@
 #include "platform/core/text.h"
 #include "platform/threads/semaphore.h"
 
+#include <functional>
 #include <memory>
 
 // ---- What a thread carries -------------------------------------------------------------------------------------
@@ -53,6 +54,13 @@ class Thread : public CInterface
 {
 public:
     explicit Thread(const char *name); // the system shows the first 15 bytes
+    /// For short runs: takes a thread that has ended a run before, if there is one. Its body leaves the thread as it
+    /// found it.
+    enum Reused
+    {
+        reused
+    };
+    Thread(const char *name, Reused);
     ~Thread() override;
 
     virtual int run() = 0;
@@ -67,7 +75,10 @@ public:
 private:
     struct Life;
 
+    void startSystems(std::shared_ptr<Life> mine, std::function<void()> body);
+
     StringAttr name;
+    const bool isReused;
     std::shared_ptr<Life> life; // outlives this object when the thread's own reference is the last
 };
 

@@ -12,6 +12,8 @@
 #include "tests/kit/file.h"
 #include "tests/kzncontext/support.h"
 
+#include <thread>
+
 using testing::HasSubstr;
 
 namespace {
@@ -183,6 +185,34 @@ TEST(AgentContext, HasNoStoredValuesAndWritesNothing)
     EXPECT_EQ(codeOf([&] { code.setResultInt("x", 0, 1, 8); }), errorInternal);
     EXPECT_EQ(codeOf([&] { code.getWuid(); }), errorInternal);
     EXPECT_EQ(ctx->queryServerContext(), nullptr);
+}
+
+TEST(AgentContext, HasTheSharedValuesThatAreKnownWhileTheyAreComputed)
+{
+    Transport transport;
+    int64_t seen = 0;
+    Owned<FunctionQuery> query;
+    query.take(new FunctionQuery([&](IGlobalCodeContext &ctx) {
+        ICodeContext &code = *ctx.queryCodeContext();
+        code.setResultInt("answer", unsigned(ResultSequenceOnce), 42, 8);
+        MemoryBuffer values;
+        dynamic_cast<IQuirnServerContext &>(*code.queryEngineContext()).serializeOnceValues(values);
+        MemoryBuffer bytes = packetBytes("\x50\x81x\0"sv);
+        bytes.append(values.length()).append(values.length(), values.toByteArray()).append(4, "rest");
+        std::thread([&] { // another one than computes them
+            Owned<IQuirnQueryPacket> packet(createQuirnPacket(bytes));
+            const PacketSection context = splitContext(*packet).context;
+            EXPECT_EQ(std::string(static_cast<const char *>(context.data), context.length), "rest");
+            AgentContextLogger logger(Owned<ISerializedQuirnQueryPacket>(packet->serialize()).get());
+            EXPECT_EQ(logger.queryTraceLevel(), 0u);
+            Owned<IQuirnAgentContext> agent(createAgentContext(query.get(), logger, packet.get(), false));
+            seen = agent->queryCodeContext()->getResultInt("answer", unsigned(ResultSequenceOnce));
+        })
+            .join();
+    }));
+    StringContextLogger logctx;
+    query->queryOnceContext(logctx);
+    EXPECT_EQ(seen, 42);
 }
 
 /// Knows one file, which tells agents the channel that they ask for.

@@ -99,6 +99,13 @@ TEST(ServerRun, HasLimitsOfTime)
     held.context->process();
     EXPECT_GE(held.code().getElapsedMs(), 30u);
     EXPECT_GT(held.logger.queryStats().get(StTimeDelayed), 0u);
+
+    socketCheckInterval = 5;
+    query->options.minTimeLimit = 60000;
+    RequestRun abandoned(*query, "<Query/>");
+    abandoned.reply->isConnected = false;
+    abandoned.context->process();
+    EXPECT_LT(abandoned.code().getElapsedMs(), 30000u);
 }
 
 TEST(ServerRun, WatchesItsClient)

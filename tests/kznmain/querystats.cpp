@@ -63,8 +63,18 @@ TEST(QueryStats, AlikeQueriesCountOneByOne)
     EXPECT_EQ(stats->readInt("averageTimeMs"), (90 + 4 * 50 + 6 * 30) / 100);
     EXPECT_EQ(stats->readInt("averageBytesOut"), 8);
     EXPECT_EQ(stats->readInt("percentile97"), 50);
-    EXPECT_EQ(Owned<IPropertyTree>(getQueryRawStats("alike", 0, now + 60))->countMatches("Query/QueryStatsRecord"),
-              100u);
+    int counted = 0;
+    Owned<IPropertyTree> raw(getQueryRawStats("alike", 0, now + 60));
+    for (IPropertyTree &record : eachMatch(*raw, "Query/QueryStatsRecord"))
+        counted += record.readInt("@count", 1);
+    EXPECT_EQ(counted, 100);
+    EXPECT_LT(raw->countMatches("Query/QueryStatsRecord"), 20u);
+
+    for (unsigned ms = 0; ms < 20000; ms++)
+        aggregator->noteQuery(now, false, ms, 0, 0, 8);
+    raw.take(getQueryRawStats("alike", 0, now + 60));
+    EXPECT_EQ(raw->countMatches("Query/QueryStatsRecord"), 10000u);
+    EXPECT_GE(raw->readInt("Query/@omittedRecords"), 10000);
 }
 
 TEST(QueryStats, OneSlotForEachHourWithoutGaps)

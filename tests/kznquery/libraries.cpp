@@ -74,11 +74,12 @@ TEST_F(Libraries, TheExampleLoadsOnceForAllAndIsChecked)
     EXPECT_EQ(people->getTotalRows(), 3u);
 }
 
-TEST_F(Libraries, DamagedOnesAreRemovedAndMissingOnesTriedAgain)
+TEST_F(Libraries, FilesOfOthersAreKeptAndMissingLibrariesTriedAgain)
 {
-    writeFile(directory / "libsales.so", "no library at all");
+    writeFile(directory / "notes.txt", "no library at all");
+    EXPECT_THAT(errorOfLoading("notes.txt"), testing::StartsWith("4161: "));
+    EXPECT_EQ(readFile(directory / "notes.txt"), "no library at all");
     EXPECT_EQ(errorOfLoading("libsales.so"), "4165: Query library libsales.so not found");
-    EXPECT_FALSE(fs::exists(directory / "libsales.so"));
 
     TestLibrary sales("libsales.so", "");
     EXPECT_EQ(errorOfLoading("libsales.so"), "");

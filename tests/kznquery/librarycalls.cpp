@@ -163,3 +163,28 @@ TEST(LibraryCalls, RunGraphsOfTheQueryAndOfOthers)
     EXPECT_EQ(runCall("libname='nobody' _interfaceHash='77'", ""), "1456: No library available for nobody");
     globalPackageSetManager.clear();
 }
+
+TEST(LibraryCalls, RefuseGraphsThatCallThemselves)
+{
+    const std::string callsOf = R"(<Subgraph id="30">
+        <Activity id="31" kind="localstreamread" _graphId="30"/><Activity id="32" kind="localstreamread" _graphId="30"/>
+        <Activity id="4" kind="librarycall" in="31,32" _outputUsed="0" _maxOutputs="1" )";
+    const std::string end = R"(/><Activity id="34" kind="localresultwrite" in="4" _graphId="30"/></Subgraph></Graph>)";
+    EXPECT_THAT(runCall("embedded='1' graph='one'",
+                        "<Graph name='one' library='1'>" + callsOf + "embedded='1' graph='two'" + end +
+                            "<Graph name='two' library='1'>" + callsOf + "embedded='1' graph='one'" + end),
+                testing::ContainsRegex("Activity 4 calls graph (one|two), which calls itself"));
+
+    // Libraries are found when a query runs
+    TestPackage package;
+    TestLibrary library("libappend.so",
+                        "<Graph name='graph1' library='1'>" + callsOf + "libname='append' _interfaceHash='77'" + end);
+    addAppendHelpers(library);
+    library.helper(4, make<Call>);
+    Owned<IQueryFactory> loaded(
+        createServerQueryFactory("append", library.load(), package.query(), nullptr, false, false));
+    globalPackageSetManager.take(new OneLibrary(loaded.get()));
+    EXPECT_THAT(runCall("libname='append' _interfaceHash='77'", ""),
+                testing::StartsWith("1422: Too many activities read from each other at "));
+    globalPackageSetManager.clear();
+}

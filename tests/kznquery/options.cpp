@@ -63,6 +63,14 @@ TEST_F(Options, PriorityChoosesTheLimitsOfTheQuery)
     }
 }
 
+TEST_F(Options, ClientsHoldNoWorkerForLong)
+{
+    const char *const request = "<q><_MinTimeLimit>4000000000</_MinTimeLimit></q>";
+    EXPECT_EQ(ofRun(ofQuery(""), request).minTimeLimit, 10000u);
+    EXPECT_EQ(ofRun(ofQuery("<Option name='minTimeLimit' value='15000'/>"), request).minTimeLimit, 15000u);
+    EXPECT_EQ(ofRun(ofQuery(""), "<q minTimeLimit='70'/>").minTimeLimit, 70u);
+}
+
 TEST_F(Options, RequestsOnlyLowerThePriority)
 {
     struct

@@ -113,6 +113,9 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
          "Edge 2_7 from 2 to 3 starts at output 7, which there is not"},
         {"<Graph name='g'><Subgraph id='1'><Activity id='4' kind='filter'/></Subgraph></Graph>",
          "Activity 4(filter) lacks an input"},
+        {R"(<Graph name="g"><Subgraph id="1"><Activity id="2" kind="nonempty"/><Activity id="3" kind="nonempty" in="2"/>
+            <Activity id="4" kind="filter" in="2"/></Subgraph></Graph>)",
+         "Activity 2(nonempty) has an output 0 that is read twice"},
         {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
             <att name="_targetActivity" value="2"/></edge></graph></Graph>)",
          "Failed to create dependency from 8 on 2"},

@@ -1,7 +1,8 @@
 #include "platform/runtime/activities/framework.h"
-#include "tests/kznserver/ids.h"
+#include "tests/kznserver/loopgraphs.h"
 
 #include <algorithm>
+#include <thread>
 
 namespace {
 
@@ -38,6 +39,29 @@ std::vector<std::string> parts(const std::string &text, const std::string &separ
     }
     std::sort(found.begin(), found.end());
     return found;
+}
+
+/// Finds its next row only when it is stopped.
+class BusySource : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    const void *nextRow() override
+    {
+        while (state == STATEstarted)
+            std::this_thread::yield();
+        return nullptr;
+    }
+};
+
+TEST(Concat, StopsInputsThatAreBusy)
+{
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                    "<Activity id='4' kind='funnel' in='1,2'/><Activity id='5' kind='sort' in='4'/>"
+                    "<Activity id='6' kind='workunitwrite' in='5'/>");
+    graph.rows(1, idLayout, "7").activity(2, [](auto... with) { return new BusySource(with...); });
+    graph.helper(4, [] { return new Funnel(idMeta(), false); }).activity(5, firstRows(1));
+    EXPECT_EQ(graph.run(), "7");
 }
 
 TEST(Concat, GivesRowsAsTheyArrive)

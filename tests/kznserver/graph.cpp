@@ -7,6 +7,7 @@
 #include "tests/kit/context.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/rows.h"
+#include "tests/kznserver/loopgraphs.h"
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -266,6 +267,58 @@ TEST(ChildQuery, GivesEachEvaluationItsOwnResultsAndWorksOnAfterAFailure)
                    true);
     EXPECT_EQ(graph.run(), "");
     EXPECT_EQ(events.take(), "5 failed:13 7 5 failed:13 7");
+}
+
+std::string countRows(IVundChildGraph &child)
+{
+    std::string text;
+    try {
+        Owned<IOxtGraphResults> results(child.evaluate(0, nullptr));
+        for (unsigned result : {0, 1}) {
+            unsigned count;
+            const byte **rows;
+            results->getLinkedResult(count, rows, result);
+            text += std::to_string(count);
+            rtlReleaseRowset(count, rows);
+        }
+    } catch (IException *e) {
+        text = std::to_string(e->errorCode());
+        e->Release();
+    }
+    return text;
+}
+
+TEST(ChildQuery, IsSoundAfterAFailureThatItsParentCaught)
+{
+    for (SinkMode mode : {SinkMode::Parallel, SinkMode::ParallelPersistent, SinkMode::Sequential, SinkMode::Automatic,
+                          SinkMode::AutomaticPersistent, SinkMode::AutomaticParallel}) {
+        TestGraph graph(R"(<Activity id="1" kind="sideeffect"/><ChildQuery id="20" of="1">
+            <Activity id="21" kind="inlinetable"/><Activity id="22" kind="split" in="21"/>
+            <Activity id="23" kind="pull" in="22:0"/>
+            <Activity id="24" kind="localresultwrite" in="23" _graphId="20"/>
+            <Activity id="25" kind="localresultwrite" in="22:1" _graphId="20"/></ChildQuery>)");
+        graph.options().sinkMode = mode;
+        std::atomic<bool> fails{false};
+        graph.rows(21, idLayout, "1; 2; 3").helper(22, [] { return new TwoWays; });
+        graph.activity(23, through([&](Through &, IEngineRowStream &input) {
+                           if (fails)
+                               throwError(77, "no");
+                           return input.nextRow();
+                       }));
+        graph.helper(24, [] { return new WriteResult(0); }).helper(25, [] { return new WriteResult(1); });
+        Events events;
+        graph.activity(1, sink([&](Sink &self, const byte *) {
+                           Owned<IVundChildGraph> child(
+                               self.queryContext()->queryCodeContext()->resolveChildQuery(20, nullptr));
+                           for (unsigned evaluation = 0; evaluation < 4; ++evaluation) {
+                               fails = evaluation == 1;
+                               events.note(countRows(*child));
+                           }
+                       }),
+                       true);
+        EXPECT_EQ(graph.run(), "");
+        EXPECT_EQ(events.take(), "33 77 33 33 33 77 33 33") << int(mode);
+    }
 }
 
 /// As its strands would: several threads use its child query.

@@ -115,6 +115,27 @@ TEST_F(GraphLoopTest, RefusesWhatCannotBe)
         EXPECT_EQ(runPairs(kind, 1001, before, nothing), "ERROR 1422: Attempt to execute graph 1001 times");
 }
 
+TEST_F(GraphLoopTest, RefusesAPipelineThatIsTooLong)
+{
+    // Each iteration reads the one before it through a hundred activities
+    std::string body = "<Activity id='100' kind='graphloopresultread' _graphId='20'/>";
+    for (unsigned id = 101; id < 200; ++id)
+        body += "<Activity id='" + std::to_string(id) + "' kind='pull' in='" + std::to_string(id - 1) + "'/>";
+    TestGraph graph(("<Activity id='1' kind='inlinetable'/>"
+                     "<Activity id='2' in='1' _loopid='20' kind='parallelgraphloop'/><ChildQuery id='20' of='2' "
+                     "delayed='1'>" +
+                     body +
+                     "<Activity id='200' kind='graphloopresultwrite' in='199' _graphId='20'/></ChildQuery>"
+                     "<Activity id='8' kind='workunitwrite' in='2'/>")
+                        .c_str());
+    graph.rows(1, idLayout, "1; 2").helper(2, [] { return new GraphLoop(1000); });
+    graph.helper(100, [] { return new ReadIteration(before); });
+    for (unsigned id = 101; id < 200; ++id)
+        graph.activity(id, through([](Through &, IEngineRowStream &input) { return input.nextRow(); }));
+    graph.helper(200, [] { return new CVundArgOf<IHVundGraphLoopResultWriteArg>(idMeta()); });
+    EXPECT_THAT(graph.run(), testing::StartsWith("ERROR 1422: Too many activities read from each other at "));
+}
+
 TEST_F(GraphLoopTest, ReportsWhatItsIterationsDid)
 {
     std::string statistics;

@@ -45,7 +45,8 @@ struct ThreeWays : TwoWays
     unsigned numBranches() override { return 3; }
 };
 
-std::string call(SinkMode mode, unsigned takenOfFirst, unsigned takenOfSecond, bool fails = false)
+std::string call(SinkMode mode, unsigned takenOfFirst, unsigned takenOfSecond, bool fails = false,
+                 std::string *statistics = nullptr)
 {
     TestGraph graph(description);
     graph.options().sinkMode = mode;
@@ -57,7 +58,10 @@ std::string call(SinkMode mode, unsigned takenOfFirst, unsigned takenOfSecond, b
     for (unsigned output : {0, 1, 2})
         graph.helper(30 + output, [=] { return new WriteResult(3 + output); });
     graph.activity(5, firstRows(takenOfFirst)).activity(6, firstRows(takenOfSecond));
-    return graph.run();
+    std::string outcome = graph.run();
+    if (statistics)
+        *statistics = graph.statistics();
+    return outcome;
 }
 
 TEST(LibraryCall, StreamsThroughTheLibrary)
@@ -69,6 +73,10 @@ TEST(LibraryCall, StreamsThroughTheLibrary)
         EXPECT_EQ(call(mode, 0, 1), " / 1");
         EXPECT_EQ(call(mode, 5000, 5000, true), "ERROR 9: no extract");
     }
+    std::string statistics;
+    call(SinkMode::Sequential, 5000, 5000, false, &statistics);
+    for (const char *expected : {"e4_0:NumRowsProcessed=2004\n", "e4_1:NumRowsProcessed=2000\n"}) // of two runs
+        EXPECT_THAT(statistics, testing::HasSubstr(expected));
 }
 
 } // namespace

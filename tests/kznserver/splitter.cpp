@@ -2,7 +2,7 @@
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/activities/project.h"
-#include "tests/kznserver/ids.h"
+#include "tests/kznserver/loopgraphs.h"
 
 namespace {
 
@@ -70,6 +70,28 @@ TEST(Splitter, TellsAFailureToEveryOutput)
     for (SinkMode mode : modes)
         EXPECT_EQ(runSplit("1; 2; 3", {9, 9, 9}, mode, true), "ERROR 9: broken");
     EXPECT_EQ(runSplit("1; 2; 3", {3, 2}, SinkMode::Parallel, true), "1; 2; 3 / 1; 2"); // nobody gets there
+}
+
+TEST(Splitter, KeepsNoRowsForOutputsWithoutAReader)
+{
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='pull' in='1'/>"
+                    "<Activity id='3' kind='split' in='2'/><Activity id='4' kind='pull' in='3:1'/>"
+                    "<Activity id='5' kind='workunitwrite' in='4'/>");
+    graph.rows(1, idLayout, "1").helper(3, [] { return new Split(2); });
+    constexpr unsigned numRows = 500000;
+    graph.activity(2, through([](Through &self, IEngineRowStream &) {
+                       return self.returned < numRows ? self.makeId(++self.returned) : nullptr;
+                   }));
+    std::atomic<uint64_t> mostMemory{0};
+    graph.activity(4, through([&](Through &self, IEngineRowStream &input) -> const void * {
+                       while (const void *row = input.nextRow())
+                           quirnmem::releaseRow(row);
+                       mostMemory =
+                           std::max<uint64_t>(mostMemory, self.queryContext()->queryRowManager().getMemoryUsage());
+                       return nullptr;
+                   }));
+    EXPECT_EQ(graph.run(), "");
+    EXPECT_LT(mostMemory, numRows * sizeof(unsigned));
 }
 
 TEST(Splitter, CanBeMadeWhileAQueryRuns)

@@ -41,6 +41,15 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     EXPECT_TRUE(containsEmbeddedWorkUnit(entry.get()));
     entry.clear();
 
+    std::filesystem::resize_file(local / name.text(), 1000);
+    std::ofstream(local / "notes.txt") << "mine";
+    EXPECT_TRUE(refetchDll(name.text()));
+    EXPECT_FALSE(refetchDll("notes.txt"));
+    EXPECT_EQ(std::filesystem::file_size(local / "notes.txt"), 4u);
+    std::filesystem::remove(local / "notes.txt");
+    entry.take(server.loadDll(name.text(), DllLocationDirectory));
+    entry.clear();
+
     server.removeDll(name.text(), true, false);
     EXPECT_FALSE(std::filesystem::exists(local / name.text()));
     EXPECT_FALSE(server.isAvailable(name.text()));

@@ -89,6 +89,7 @@ public:
         puller.start(parentExtractSize, parentExtract, paused, preload, noThread, ctx);
     }
     void interrupt() { space.interrupt(); }
+    bool joinWithin(unsigned ms) { return puller.joinWithin(ms); }
     void endThread() { puller.endThread(); }
     void reset()
     {
@@ -199,10 +200,16 @@ public:
         ready.interrupt();
         for (CQuirnThreadedConcatReader *reader : pullers)
             reader->interrupt();
-        for (CQuirnThreadedConcatReader *reader : pullers) {
-            reader->endThread();
+        // Most threads end by themselves within a row. An input that is busy for longer is stopped under way, as an
+        // abort would.
+        constexpr unsigned patienceMs = 100;
+        const unsigned begun = msTick();
+        for (CQuirnThreadedConcatReader *reader : pullers)
+            reader->joinWithin(patienceMs - std::min(msTick() - begun, patienceMs));
+        for (CQuirnThreadedConcatReader *reader : pullers)
             safeStop(reader->queryStream());
-        }
+        for (CQuirnThreadedConcatReader *reader : pullers)
+            reader->endThread();
         CQuirnServerActivity::stop();
     }
     void reset() override

@@ -7,6 +7,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "platform/core/stack.h"
 #include "platform/runtime/activities/framework.h"
 
 // Runs a graph of another query, or another graph of the same one, as an activity with several inputs and outputs. Rows
@@ -15,7 +16,7 @@
 
 namespace {
 
-class CQuirnServerLibraryCallActivityFactory : public CQuirnServerMultiOutputFactory
+class CQuirnServerLibraryCallActivityFactory : public CQuirnServerMultiOutputFactory, public ILibraryCallFactory
 {
 public:
     explicit CQuirnServerLibraryCallActivityFactory(const ActivityNode &node);
@@ -27,6 +28,7 @@ public:
         addXrefLibraryInfo(reply, extra.libraryName.get());
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
+    const LibraryCallFactoryExtra &queryCall() const override { return extra; }
 
     const LibraryCallFactoryExtra extra;
 
@@ -140,7 +142,6 @@ private:
         {
             parent.reset();
             CExtractMapperInput::reset();
-            processed = 0;
             stopped = false;
         }
         void stopLibrary() { parent.safeStop(stream); }
@@ -221,6 +222,8 @@ CQuirnServerLibraryCallActivity::CQuirnServerLibraryCallActivity(IQuirnAgentCont
 
 void CQuirnServerLibraryCallActivity::onCreate(IHVundArg *newColocalParent)
 {
+    if (isStackShort()) // a library that calls itself would be made without end
+        throwTooDeep();
     CQuirnServerActivity::onCreate(newColocalParent);
     libraryGraph.take(ctx->getLibraryGraph(extra, this));
     libraryGraph->onCreate(newColocalParent);
@@ -258,8 +261,6 @@ void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentE
     LockScope block(crit);
     if (error)
         throw error.getLink();
-    if (collectFactoryStatistics)
-        factory->noteStarted(oid);
     if (started)
         return;
     started = true;

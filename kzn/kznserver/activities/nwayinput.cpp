@@ -41,10 +41,15 @@ protected:
     {
         CQuirnServerNWayInputBaseActivity::doStart(parentExtractSize, parentExtract, paused);
         selected.clear();
+        std::vector<bool> isSelected(numInputs());
         for (unsigned number : getSelection(helper, numInputs())) {
             const Input &each = inputs[number - 1];
             selected.push_back({each.input, each.stream, each.junction.get()});
+            isSelected[number - 1] = true;
         }
+        for (unsigned i = 0; i < numInputs(); ++i) // a splitter would keep all rows for them
+            if (!isSelected[i])
+                safeStop(inputs[i].stream);
         CQuirnServerActivity::stop(); // its own work is done; the inputs are the consumer's now
     }
 

@@ -154,7 +154,7 @@ protected:
         readySpace.reinitialise(std::max(1u, parallelLoopFlowLimit.get()));
         recordsReady.reinitialise(0);
         CQuirnServerLoopActivity::doStart(parentExtractSize, parentExtract, paused);
-        numParallel = std::max(1u, helper.getParallelIterations());
+        numParallel = std::clamp(helper.getParallelIterations(), 1u, longestPass());
         StringBuffer prefix("[");
         ctx->getLogPrefix(prefix).append("] ");
         executor.start(prefix.text(), true);
@@ -195,6 +195,7 @@ private:
             rows.clear();
     }
 
+    unsigned longestPass() const;
     void executeLoop();
     void executePass(IEngineRowStream &source, unsigned done, unsigned num, CarriedRows *target);
     void chainBodies(IArrayOf<IterationInput> &inputs, unsigned done, unsigned num);
@@ -233,6 +234,17 @@ const void *IterationInput::nextRow()
 }
 
 IOutputMetaData *IterationInput::queryOutputMeta() const { return loop.queryOutputMeta(); }
+
+/// The activities of a pass call each other on one stack.
+unsigned CQuirnServerParallelLoopActivity::longestPass() const
+{
+    constexpr unsigned mostActivities = 1000;
+    unsigned childId;
+    for (unsigned i = 0; const ActivityArray *body = factory->queryChildQuery(i, childId); ++i)
+        if (childId == loopGraphId)
+            return std::max(1u, mostActivities / std::max(1u, body->ordinality()));
+    return 1;
+}
 
 void CQuirnServerParallelLoopActivity::executeLoop()
 {

@@ -21,7 +21,7 @@ class CQuirnServerThroughSpillActivity : public CQuirnServerActivity
 public:
     CQuirnServerThroughSpillActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                      IProbeManager *probeManager, unsigned num)
-        : CQuirnServerActivity(ctx, factory, probeManager), activeOutputs(num), numOutputs(num), numOriginalOutputs(num)
+        : CQuirnServerActivity(ctx, factory, probeManager), numOriginalOutputs(num)
     {
         for (unsigned oid = 0; oid < num; ++oid)
             adaptors.emplace_back(new OutputAdaptor(*this, oid));
@@ -33,6 +33,7 @@ public:
         REQUIRE(idx < numOriginalOutputs);
         REQUIRE_AS(!adaptors[idx]->used, "!used[idx]");
         adaptors[idx]->used = true;
+        activeOutputs = ++numOutputs;
         return adaptors[idx].get();
     }
     bool isPassThrough() const override { return numOutputs == 1; }
@@ -40,14 +41,6 @@ public:
     IIndexReadActivityInfo *queryIndexReadActivity() override { return input->queryIndexReadActivity(); }
     const void *nextRow() override { throwInternalError(); }
     void reset() override;
-
-    // An iteration's graph counts the outputs that it uses: the first one at once, the others as it reaches them
-    void resetOutputsUsed() override { numOutputs = activeOutputs = 1; }
-    void noteOutputUsed() override
-    {
-        REQUIRE(numOutputs < numOriginalOutputs);
-        activeOutputs = ++numOutputs;
-    }
 
 private:
     /// What one consumer reads.
@@ -134,8 +127,8 @@ private:
     static constexpr uint64_t none = ~uint64_t(0);
 
     std::vector<Owned<OutputAdaptor>> adaptors;
-    std::atomic<unsigned> activeOutputs; // not stopped in this run
-    unsigned numOutputs;                 // that take part in a run
+    std::atomic<unsigned> activeOutputs{0}; // not stopped in this run
+    unsigned numOutputs = 0;                // that have a consumer
     const unsigned numOriginalOutputs;
 
     CriticalSection crit; // starts and stops, positions, buffer
@@ -255,8 +248,6 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
     LockScope block(crit);
     if (startError)
         throw startError.getLink();
-    if (collectFactoryStatistics)
-        factory->noteStarted(oid);
     traceOutput("start", oid);
     if (state == STATEstarted)
         return;
@@ -323,8 +314,9 @@ void CQuirnServerThroughSpillActivity::releaseBuffer()
 
 void CQuirnServerThroughSpillActivity::updateEdgeStats(IStatisticGatherer *statsBuilder) const
 {
-    for (unsigned i = 0; i < numOutputs; ++i)
-        addEdgeStats(statsBuilder, i, adaptors[i]->numStarts, adaptors[i]->processed, 0);
+    for (const auto &output : adaptors)
+        if (output->used)
+            addEdgeStats(statsBuilder, output->oid, output->numStarts, output->processed, 0);
 }
 
 void CQuirnServerThroughSpillActivity::traceOutput(const char *what, unsigned oid) const

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <sched.h>
+#include <string>
+#include <vector>
+
+/// A thread that does one piece of work after another for whoever takes it, and ends when nobody does for a while. It
+/// belongs to itself. Only for the sources of this folder.
+class KeptThread
+{
+public:
+    /// Idle ones, those first that were busy last. May be fewer than wanted.
+    static std::vector<KeptThread *> takeIdle(unsigned wanted);
+    static KeptThread *make(); // an error when the system refuses
+    static KeptThread *take(); // an idle one or a new one
+    void putBack();            // instead of work
+
+    /// Neither function may throw. The second one comes when others can take the thread already, so that they need not
+    /// make a new one. Like a new thread, it runs on the processors of its starter.
+    void run(const char *name, std::function<void()> work, std::function<void()> afterwards);
+
+private:
+    KeptThread() = default;
+    void live();
+    void adapt();
+
+    std::mutex lock;
+    std::condition_variable given;
+    std::function<void()> work, afterwards; // empty: none is given
+    std::string name;
+    cpu_set_t processors;
+
+    std::string shownName; // the thread's own, as the next
+    cpu_set_t ownProcessors;
+};
