@@ -278,7 +278,8 @@ void measure()
     const uint16_t port = findPort();
     directory.write("node.yaml", nodeConfiguration(port));
     if (Program(directory, "publish.log",
-                {bin + "quirnpublish", "--config=node.yaml", "--querySet=examples", build / "lib/libhello.so"})
+                {bin + "quirnpublish", "--config=node.yaml", "--createStore", "--querySet=examples",
+                 build / "lib/libhello.so"})
             .wait())
         throw std::runtime_error("The query could not be published");
     Program node(directory, "node.log", {bin + "quirn", "--config=node.yaml"});

@@ -1,7 +1,7 @@
 // quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...
 // quirnpublish --querySet=SET --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]
 // Publishes query libraries, or a package map that tells which files they see, in the cluster store, for all engines
-// that serve the query set.
+// that serve the query set. With --createStore a store that is missing is made.
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/publish.h"
@@ -30,8 +30,11 @@ static void connectToStore(const IPropertyTree &options)
     if (!servers)
         servers = options.queryAttribute("@pilkServers");
     Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
-    if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, false))
-        throwError(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached");
+    // In place of one that is only away, a new store would take all other queries from the nodes.
+    const bool mustExist = !options.readBool("@createStore");
+    if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
+        throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s",
+                    mustExist ? " (--createStore makes a new one)" : "");
 }
 
 static void publish(const char *library, const char *querySet, const char *id)
@@ -64,10 +67,10 @@ int main(int argc, char **argv)
                 publish(library, querySet, id);
             result = 0;
         } else {
-            fputs(
-                "Usage: quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n"
-                "       quirnpublish --querySet=SET --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n",
-                stderr);
+            fputs("Usage: quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n"
+                  "       quirnpublish --querySet=SET --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n"
+                  "  --createStore makes the cluster store when there is none yet\n",
+                  stderr);
         }
     } catch (IException *e) {
         Owned<IException> failure(e);

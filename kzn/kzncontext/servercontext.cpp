@@ -429,7 +429,8 @@ private:
 void CQuirnServerContext::setWuStats(IWorkUnit &wu, bool failed)
 {
     const bool isWaiting = workflow && workflow->isWaitingForEvents();
-    wu.setState(aborted ? WUStateAborted : failed ? WUStateFailed : isWaiting ? WUStateWait : WUStateCompleted);
+    const bool wasAborted = aborted || (failed && workUnit && workUnit->isAborting());
+    wu.setState(wasAborted ? WUStateAborted : failed ? WUStateFailed : isWaiting ? WUStateWait : WUStateCompleted);
     addTimeStamp(&wu, ScopeGlobal, nullptr, StWhenFinished);
     updateWorkunitTimings(&wu, myTimer.get());
 

@@ -28,7 +28,9 @@ void CQuirnServerContext::noteLostUpdate(IException *e)
         lostUpdate.set(e);
 }
 
-template <class Update> void CQuirnServerContext::updateResults(Update update)
+/// A persist without its value must not pass for a built one, so its failures end the item that builds it. All others
+/// are noted for the end of the run.
+template <class Update> void CQuirnServerContext::updateResults(unsigned sequence, Update update)
 {
     if (!workUnit)
         return;
@@ -43,6 +45,8 @@ template <class Update> void CQuirnServerContext::updateResults(Update update)
         Owned<IException> failure(e);
         StringBuffer message;
         CTXLOG("Error trying to update pilk: %s", e->errorMessage(message).text());
+        if (int(sequence) == ResultSequencePersist)
+            throw failure.detach();
         noteLostUpdate(e);
     } catch (...) {
         Owned<IException> unknown(makeError(errorInternal, "Unknown exception trying to update pilk"));
@@ -63,7 +67,7 @@ void CQuirnServerContext::setResult(const char *name, unsigned sequence, Keep ke
     } else if (results) {
         send(*results);
     }
-    updateResults([&](IWorkUnit &wu) { send(wu); });
+    updateResults(sequence, [&](IWorkUnit &wu) { send(wu); });
 }
 
 void CQuirnServerContext::setResultBool(const char *name, unsigned sequence, bool value)
@@ -190,10 +194,16 @@ void CQuirnServerContext::appendResultRawContext(const char *name, unsigned sequ
     if (saveInContext) {
         LockScope block(contextCrit);
         IPropertyTree &tree = useContext(sequence);
-        tree.appendBinary(name, len, data);
+        if (extend) {
+            tree.appendBinary(name, len, data);
+        } else {
+            claimValue(tree, name, sequence);
+            tree.writeBinary(name, len, data);
+        }
         markRaw(tree, name);
     }
-    updateResults([&](IWorkUnit &wu) { wu.setResultDataset(name, int(sequence), len, data, numRows, extend); });
+    updateResults(sequence,
+                  [&](IWorkUnit &wu) { wu.setResultDataset(name, int(sequence), len, data, numRows, extend); });
 }
 
 void CQuirnServerContext::setResultDataset(const char *name, unsigned sequence, unsigned len, const void *data,

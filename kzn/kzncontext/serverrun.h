@@ -177,7 +177,7 @@ private:
     // Results
     void claimValue(IPropertyTree &tree, const char *name, unsigned sequence);
     template <class Keep, class Send> void setResult(const char *name, unsigned sequence, Keep keep, Send send);
-    template <class Update> void updateResults(Update update);
+    template <class Update> void updateResults(unsigned sequence, Update update);
     void noteLostUpdate(IException *e);
 
     IQuirnPilkHelper &usePilk();

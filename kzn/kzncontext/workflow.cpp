@@ -180,22 +180,27 @@ private:
 };
 
 IRemoteConnection *QuirnWorkflowMachine::takeLock(const char *path, unsigned mode, unsigned wfid,
-                                                  const char *waitingText, unsigned maxSlices)
+                                                  const char *waitingText, bool forEver)
 {
     if (RunLock *own = runLocks.getValue(path))
         return linked(own);
-    for (unsigned slices = 0; slices < maxSlices; ++slices) {
-        try {
-            Owned<IRemoteConnection> connection(querySDS().connect(path, 0, mode, lockSliceMs));
-            return connection ? new RunLock(*this, path, connection.detach()) : nullptr;
-        } catch (IStoreLockTimeout *e) {
-            e->Release();
-        }
+    auto lookAround = [&] {
         if (waitingText)
             logctx.CTXLOG("%s", waitingText);
         checkForAbort(wfid, nullptr);
+    };
+    Owned<IRemoteConnection> connection;
+    if (forEver) {
+        connection.take(querySDS().connectPatiently(path, mode, lockSliceMs, lookAround));
+    } else {
+        try {
+            connection.take(querySDS().connect(path, 0, mode, lockSliceMs));
+        } catch (IStoreLockTimeout *e) {
+            e->Release();
+            lookAround();
+        }
     }
-    return nullptr;
+    return connection ? new RunLock(*this, path, connection.detach()) : nullptr;
 }
 
 void QuirnWorkflowMachine::doExecuteCriticalItem(CWorkflowItem &item)

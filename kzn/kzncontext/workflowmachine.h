@@ -49,16 +49,16 @@ private:
 
     IWorkflowSchedule &useSchedule();
 
-    /// New reference. Waits in slices, and looks between them whether the run was aborted; null after so many slices.
+    /// New reference. Waits until the run is aborted; or, if it must not wait for ever, for one slice: then it is null.
     IRemoteConnection *takeLock(const char *path, unsigned mode, unsigned wfid, const char *waitingText,
-                                unsigned maxSlices = WAIT_FOREVER);
+                                bool forEver = true);
 
     // Persists. `name` is as the query has it, but where it is called expanded.
     void setState(WUState state, const char *waitingFor = nullptr);
     std::optional<int64_t> readPersistValue(const char *expanded, const char *suffix) const;
     void writePersistValue(const char *expanded, const char *suffix, int64_t value);
     PersistVersion *takeVersion(const CWorkflowItem &item); // as generated code reported it; new reference
-    IRemoteConnection *getPersistReadLock(const char *name, unsigned maxSlices = WAIT_FOREVER);
+    IRemoteConnection *getPersistReadLock(const char *name, bool forEver = true);
     bool tryWriteLock(IRemoteConnection &lock, const char *name);
     void returnToReadLock(IRemoteConnection &lock, const char *name);
     void retakeReadLock(IRemoteConnection &lock, const char *name);

@@ -188,13 +188,13 @@ IRemoteConnection *QuirnWorkflowMachine::startPersist(const char *name)
     return lock.detach();
 }
 
-IRemoteConnection *QuirnWorkflowMachine::getPersistReadLock(const char *name, unsigned maxSlices)
+IRemoteConnection *QuirnWorkflowMachine::getPersistReadLock(const char *name, bool forEver)
 {
     StringBuffer path, expanded;
     appendLockPath(path, name, workunit);
     expandLogicalFilename(expanded, name, workunit, false, false);
     logctx.CTXLOG("Waiting for persist read lock for %s", expanded.text());
-    Owned<IRemoteConnection> lock(takeLock(path.text(), readMode, 0, waitingForRead, maxSlices));
+    Owned<IRemoteConnection> lock(takeLock(path.text(), readMode, 0, waitingForRead, forEver));
     if (lock)
         logctx.CTXLOG("Obtained persist read lock");
     return lock.detach();
@@ -287,6 +287,9 @@ bool QuirnWorkflowMachine::checkPersistUptoDate(CWorkflowItem &item, const char 
         text.appendFormat("Building PERSIST('%s'): It hasn't been calculated before", name);
         return false;
     }
+    std::optional<int64_t> savedOxtCRC = readPersistValue(expanded, oxtCrcSuffix);
+    if (savedOxtCRC == beingBuilt)
+        return rebuild("Its last build did not end");
     if (isFile && !findFile(expanded, workunit->queryUserDescriptor(), AccessMode::read))
         return rebuild("Persistent file does not exist");
     if (!item.persistRefresh) {
@@ -296,7 +299,6 @@ bool QuirnWorkflowMachine::checkPersistUptoDate(CWorkflowItem &item, const char 
     std::optional<int64_t> savedCRC = readPersistValue(expanded, allCrcSuffix);
     if (!savedCRC)
         return rebuild("Saved CRC isn't present");
-    std::optional<int64_t> savedOxtCRC = readPersistValue(expanded, oxtCrcSuffix);
     if (!savedOxtCRC)
         throwErrorf(errorPersist, "Failed to retrieve persist value %s%s from workunit", expanded, oxtCrcSuffix);
     if (*savedOxtCRC != int64_t(oxtCRC))
@@ -343,6 +345,19 @@ static int comparePersistAccess(const IPropertyTree &left, const IPropertyTree &
     if (!leftTime || !rightTime)
         return int(leftTime != nullptr) - int(rightTime != nullptr);
     return strcmp(rightTime, leftTime);
+}
+
+/// All that is noted of it in the store.
+static void forgetPersist(const char *expanded)
+{
+    constexpr unsigned timeoutMs = 60000;
+    for (const char *suffix : {"", allCrcSuffix, oxtCrcSuffix, whenSuffix}) {
+        StringBuffer name(expanded), path("Persists/Persist[@name=");
+        appendPathValue(path, name.append(suffix).text()).append(']');
+        Owned<IRemoteConnection> entry(querySDS().connect(path.text(), 0, StoreModeWrite, timeoutMs));
+        if (entry)
+            entry->close(true);
+    }
 }
 
 static bool isCopyName(const char *name)
@@ -397,6 +412,7 @@ bool QuirnWorkflowMachine::deleteCopies(const char *expanded, unsigned keep)
             return false;
         DBGLOG("Deleting LRU persist %s (last accessed at %s)", copy.text(), accessed ? accessed : "");
         file->removeFromCatalogue(0, user);
+        forgetPersist(copies.back()->queryAttribute("@name"));
     }
     return true;
 }
@@ -410,7 +426,7 @@ IRemoteConnection *QuirnWorkflowMachine::lockUnusedCopy(const char *copy)
     if (runLocks.getValue(appendLockPath(path, copy, workunit).text()))
         return nullptr;
     for (unsigned tries = 0; tries < maxTries; ++tries) {
-        Owned<IRemoteConnection> lock(getPersistReadLock(copy, 1));
+        Owned<IRemoteConnection> lock(getPersistReadLock(copy, false));
         if (!lock)
             return nullptr;
         if (tryWriteLock(*lock, copy))

@@ -27,8 +27,12 @@ void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply)
     StringBuffer block;
     block.append(sizeof(length), reinterpret_cast<const char *>(&length)).append(request.length(), request.text());
     socket.querySocket()->write(block.length(), block.text());
-    while (socket.readBlocktms(reply, WAIT_FOREVER, maxBlockSize)) {
-    }
+    constexpr unsigned lookAroundMs = 200;
+    do { // it may take as long as it likes, while this process goes on
+        while (!socket.querySocket()->waitReadable(lookAroundMs))
+            if (shuttingDown)
+                throwError(errorInternal, "The node is closing down");
+    } while (socket.readBlocktms(reply, WAIT_FOREVER, maxBlockSize));
 }
 
 void appendException(StringBuffer &reply, const IException &e)
@@ -211,12 +215,14 @@ bool CascadeManager::doLockGlobal(StringBuffer &reply)
             Owned<IException> failure(e);
             logctx.logOperatorException(e, nullptr, 0, "In doLockGlobal()");
         }
-        if (!--attemptsLeft) {
+        if (!--attemptsLeft || shuttingDown) {
             reply.append("<Lock>0</Lock>");
             return false;
         }
         delay += 1000 + randomBelow(1000); // rivals try again at different times
-        sleepMs(delay);
+        constexpr unsigned slice = 100;
+        for (unsigned left = delay; left > slice && !shuttingDown; left -= slice)
+            sleepMs(slice);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "kzn/kzncontrol/handlers.h"
 #include "kzn/kznmain/metrics.h"
 #include "kzn/kznstate/eventrecording.h"
+#include "platform/core/clock.h"
 #include "platform/core/process.h"
 #include "platform/observe/monitor.h"
 #include "platform/observe/timing.h"
@@ -14,6 +15,8 @@
 #include "platform/tree/xml.h"
 #include "platform/udp/messages.h"
 #include "platform/udp/topology.h"
+
+#include <algorithm>
 
 void getAlive(const ControlCall &call) { call.reply.appendFormat("<Alive restarts='%u'/>", restarts.get()); }
 
@@ -101,7 +104,13 @@ void profile(const ControlCall &call)
 {
     PerfTracer tracer;
     tracer.setInterval(call.request.readReal("@interval", 0.2));
-    tracer.traceFor(unsigned(call.request.readInt64("@time", 60)));
+    constexpr int64_t maxSeconds = 600;
+    constexpr unsigned slicesOfSecond = 10;
+    const int64_t seconds = std::clamp<int64_t>(call.request.readInt64("@time", 60), 0, maxSeconds);
+    tracer.start();
+    for (int64_t left = seconds * slicesOfSecond; left && tracer.isRunning() && !shuttingDown; --left)
+        sleepMs(1000 / slicesOfSecond);
+    tracer.stop();
     encodeXML(tracer.queryResult().text(), call.reply);
 }
 

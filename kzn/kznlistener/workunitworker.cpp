@@ -183,12 +183,12 @@ void QuirnWorkUnitWorker::reportException(IConstWorkUnit *workunit, IException *
     StringBuffer message;
     logctx.CTXLOG("FAILED: %s", wuid.get());
     logctx.CTXLOG("EXCEPTION: %s", e->errorMessage(message).text());
-    if (!workunit || workunit->getState() == WUStateFailed)
-        return;
+    if (!workunit || workunit->getState() == WUStateFailed || workunit->getState() == WUStateAborted)
+        return; // the run has noted all
     try {
         addWuException(workunit, e);
         Owned<IWorkUnit> changed(workunit->lock());
-        changed->setState(WUStateFailed);
+        changed->setState(workunit->isAborting() ? WUStateAborted : WUStateFailed);
     } catch (IException *lost) { // the store is gone; the log has it
         Owned<IException> failure(lost);
         StringBuffer reason;

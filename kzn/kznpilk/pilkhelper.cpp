@@ -226,11 +226,11 @@ IPilkPackageWatcher *CQuirnPilkHelper::getSuperFileSubscription(const char *lfn,
 StoreAnswer CQuirnPilkHelper::findLFN(const char *logicalName, bool cacheIt, AccessMode accessMode,
                                       bool isPrivilegedUser, Owned<IDistributedFile> &file)
 {
-    if (!connected())
-        return StoreAnswer::unknown;
-    ElapsedTimer timer;
     CDfsLogicalFileName name;
     name.set(logicalName);
+    if (!connected() || name.namesOtherStore() || name.namesRemoteStorage()) // this store cannot ask those
+        return StoreAnswer::unknown;
+    ElapsedTimer timer;
     try {
         file.take(queryDistributedFileDirectory().lookup(name, userdesc.get(), accessMode, cacheIt, false, nullptr,
                                                          isPrivilegedUser, 0));

@@ -32,6 +32,8 @@ bool PilkLink::connect(unsigned timeoutMs)
         LockScope block(crit);
         if (isConnected())
             return true;
+        if (isPilkLocked()) // by an operator, while we waited for `crit`
+            return false;
         try {
             Owned<IGroup> servers(createIGroup(fileNameServicePilk.text(), defaultPilkPort));
             if (!servers)
@@ -60,9 +62,7 @@ bool PilkLink::connect(unsigned timeoutMs)
 
 void PilkLink::disconnect()
 {
-    if (!isConnected())
-        return;
-    LockScope block(crit);
+    LockScope block(crit); // first: a connection may be on its way
     if (!isConnected())
         return;
     disableStoragePlanesPilkUpdates();
@@ -93,11 +93,11 @@ void PilkLink::dropIfLost()
     disconnect();
 }
 
-bool PilkLink::reconnectIfLost(unsigned timeoutMs)
+bool PilkLink::reconnectIfLost()
 {
     dropIfLost();
     if (!isConnected())
-        return connect(timeoutMs);
+        return connect(0);
     renewPilkPackageWatchers(); // those that failed
     return true;
 }
@@ -116,7 +116,7 @@ int CQuirnPilkConnectWatcher::run()
     bool wasConnected = queryPilkLink().isConnected();
     while (!aborted) {
         if (!isPilkLocked()) {
-            bool isConnected = queryPilkLink().reconnectIfLost(pilkCheckInterval);
+            bool isConnected = queryPilkLink().reconnectIfLost();
             if (isConnected && !wasConnected && traceLevel)
                 DBGLOG("CQuirnPilkConnectWatcher reconnected");
             wasConnected = isConnected;

@@ -14,11 +14,12 @@ class PilkLink
 {
 public:
     bool isConnected() const { return connected.load(std::memory_order_acquire); }
-    /// Logs why there is no connection.
+    /// Waits for a store that others keep locked; one that is not there is not waited for. Logs why there is no
+    /// connection.
     bool connect(unsigned timeoutMs);
     void disconnect();
     /// A store that was moved away, replaced or has dropped the session counts as lost. False while there is none.
-    bool reconnectIfLost(unsigned timeoutMs);
+    bool reconnectIfLost();
     /// Of the entry that tells others about this process. Nothing while there is no connection.
     template <class F> void changeStatus(F change)
     {

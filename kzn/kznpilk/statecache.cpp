@@ -180,5 +180,10 @@ void saveQuirnStateCache() { stateCache().save(); }
 void releaseQuirnStateCache() { stateCache().clear(); }
 bool hasSavedStateCache()
 {
-    return !queryDirectory.isEmpty() && Owned<IFile>(createFileObject(stateFile().c_str()))->exists();
+    if (queryDirectory.isEmpty())
+        return false;
+    for (const char *suffix : {"", ".bak"}) // the second alone is left by a process that died while it saved
+        if (Owned<IFile>(createFileObject(stateFile(suffix).c_str()))->exists())
+            return true;
+    return false;
 }

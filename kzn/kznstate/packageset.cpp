@@ -15,6 +15,7 @@
 #include "platform/udp/topology.h"
 
 #include <algorithm>
+#include <atomic>
 
 Owned<IQuirnQueryPackageManagerSet> globalPackageSetManager;
 
@@ -65,6 +66,10 @@ private:
     };
     using Snapshot = Published<const CQuirnPackageSetWatcher>;
 
+    IQueryFactory *findQuery(const Snapshot &among, const char *id, StringBuffer *querySet,
+                             IArrayOf<IQueryFactory> *agentQueries) const;
+    void serve(CQuirnPackageSetWatcher *taken, unsigned missedBefore);
+    void saveState();
     void reload(bool forceRetry);
     void reloadIncremental();
     void finishReload();
@@ -74,7 +79,9 @@ private:
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    Snapshot allQueryPackages; // changed by the reload thread alone, once load() has ended
+    Snapshot allQueryPackages;  // changed by the reload thread alone, once load() has ended
+    Snapshot nextQueryPackages; // null but while it is loaded: its queries may need libraries that come with them
+    mutable std::atomic<unsigned> missedLibraries{0};
     Owned<AutoReloadThread> autoReloadThread;
 };
 
@@ -92,7 +99,7 @@ void CQuirnPackageSetManager::load()
 {
     try {
         reload(false);
-        pilkHelper->commitCache();
+        saveState();
     } catch (IException *e) {
         logException(e, "No configuration could be loaded");
         throw;
@@ -119,7 +126,8 @@ void CQuirnPackageSetManager::reload(bool forceRetry)
         allQueryPackages.publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, forceRetry));
     } else {
         Owned<const CQuirnPackageSetWatcher> old(Snapshot::Reader(allQueryPackages).getLink());
-        allQueryPackages.publish(loadPackageSets(*pilkHelper, numChannels, old.get(), forceRetry));
+        const unsigned missed = missedLibraries;
+        serve(loadPackageSets(*pilkHelper, numChannels, old.get(), forceRetry), missed);
     }
     finishReload();
 }
@@ -127,8 +135,36 @@ void CQuirnPackageSetManager::reload(bool forceRetry)
 void CQuirnPackageSetManager::reloadIncremental()
 {
     Owned<const CQuirnPackageSetWatcher> old(Snapshot::Reader(allQueryPackages).getLink());
-    allQueryPackages.publish(loadChangedQuerySets(*old));
+    const unsigned missed = missedLibraries;
+    serve(loadChangedQuerySets(*old), missed);
     finishReload();
+}
+
+/// Whoever missed a library is loaded once more, as long as that helps, before requests see any of it.
+void CQuirnPackageSetManager::serve(CQuirnPackageSetWatcher *taken, unsigned missedBefore)
+{
+    Owned<const CQuirnPackageSetWatcher> next(taken);
+    while (!standAloneDll && missedLibraries != missedBefore) {
+        missedBefore = missedLibraries;
+        const hash64_t hash = next->queryHash();
+        nextQueryPackages.publish(next.getLink());
+        next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), true));
+        if (next->queryHash() == hash)
+            break;
+    }
+    allQueryPackages.publish(next.detach());
+    nextQueryPackages.publish(nullptr);
+}
+
+/// The copy on disk is for times without the store. Without it the node serves as well.
+void CQuirnPackageSetManager::saveState()
+{
+    try {
+        pilkHelper->commitCache();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(MCoperatorError, e, "The node's local state cannot be saved");
+    }
 }
 
 void CQuirnPackageSetManager::finishReload()
@@ -138,7 +174,7 @@ void CQuirnPackageSetManager::finishReload()
     if (queryReloadQueue().isPending()) // the next one does it
         return;
     clearKeyStoreCache(false);
-    pilkHelper->commitCache();
+    saveState();
 }
 
 int CQuirnPackageSetManager::AutoReloadThread::run()
@@ -187,7 +223,13 @@ IQueryFactory *CQuirnPackageSetManager::getQuery(const char *id, StringBuffer *q
 {
     if (querySet && !querySet->isEmpty() && !allQuerySetNames.contains(querySet->text()))
         throwErrorf(MSGAUD_user, errorNoTarget, "Target %s not found", querySet->text());
-    Snapshot::Reader present(allQueryPackages);
+    return findQuery(allQueryPackages, id, querySet, agentQueries);
+}
+
+IQueryFactory *CQuirnPackageSetManager::findQuery(const Snapshot &among, const char *id, StringBuffer *querySet,
+                                                  IArrayOf<IQueryFactory> *agentQueries) const
+{
+    Snapshot::Reader present(among);
     if (!present)
         return nullptr;
     for (const CQuirnPackageSetWatcher::Binding &binding : present->queryBindings()) {
@@ -201,10 +243,8 @@ IQueryFactory *CQuirnPackageSetManager::getQuery(const char *id, StringBuffer *q
     return nullptr;
 }
 
-IQueryFactory *CQuirnPackageSetManager::lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                                                      const IQuirnContextLogger &logctx) const
+static void checkLibrary(const IQueryFactory *library, const char *libraryName, unsigned expectedInterfaceHash)
 {
-    Owned<IQueryFactory> library(getQuery(libraryName, nullptr, nullptr, logctx));
     if (!library)
         throwErrorf(errorLibrary, "No library available for %s", libraryName);
     if (!library->isQueryLibrary())
@@ -213,7 +253,25 @@ IQueryFactory *CQuirnPackageSetManager::lookupLibrary(const char *libraryName, u
     if (interfaceHash && interfaceHash != expectedInterfaceHash)
         throwErrorf(errorLibrary, "The library interface found in %s is not compatible (found %d, expected %d)",
                     libraryName, int(interfaceHash), int(expectedInterfaceHash));
-    return library.detach();
+}
+
+IQueryFactory *CQuirnPackageSetManager::lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
+                                                      const IQuirnContextLogger &) const
+{
+    Owned<IException> failure;
+    for (const Snapshot *among : {&allQueryPackages, &nextQueryPackages}) {
+        try {
+            Owned<IQueryFactory> library(findQuery(*among, libraryName, nullptr, nullptr));
+            checkLibrary(library.get(), libraryName, expectedInterfaceHash);
+            return library.detach();
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            if (!failure)
+                failure = std::move(caught);
+        }
+    }
+    ++missedLibraries;
+    throw failure.detach();
 }
 
 unsigned CQuirnPackageSetManager::getActivePackageCount() const

@@ -48,7 +48,14 @@ private:
     void bindQuerySet(const char *querySet);
     void bindPackageSet(const char *querySet, const IPropertyTree &packageSet);
     void bindPackageMap(const char *querySet, const char *id, bool isActive);
+    CQuirnQueryPackageManager *findOld(const char *querySet, const char *id) const; // borrowed, or null
     bool reuse(const char *querySet, const char *id, hash64_t xmlHash, bool isActive);
+    void carryOver(CQuirnQueryPackageManager &manager);
+    void countPackage(bool isActive)
+    {
+        ++loadedPackages;
+        activePackages += isActive;
+    }
     void loadBinding(const char *querySet, CQuirnPackageMap *packages, hash64_t xmlHash);
 
     IQuirnPilkHelper &pilkHelper;
@@ -91,11 +98,19 @@ void PackageSetLoader::bindPackageSet(const char *querySet, const IPropertyTree 
         const char *filter = entry.queryAttribute("@querySet");
         if (!id || !*id || !matches(querySet, filter))
             continue;
+        const bool isActive = entry.readBool("@active", true);
         try {
-            bindPackageMap(querySet, id, entry.readBool("@active", true));
+            bindPackageMap(querySet, id, isActive);
         } catch (IException *e) {
             Owned<IException> failure(e);
-            logException(e, "Failed to load package map %s", id);
+            CQuirnQueryPackageManager *before = findOld(querySet, id);
+            logException(e, "Failed to load package map %s%s", id, before ? ", which goes on as it was" : "");
+            if (before) {
+                carryOver(*before);
+                countPackage(before->queryPackages().isActive());
+            } else if (!isActive) {
+                countPackage(false); // its query set is not served
+            }
         }
     }
 }
@@ -117,31 +132,39 @@ void PackageSetLoader::bindPackageMap(const char *querySet, const char *id, bool
         packages->load(tree.get());
         loadBinding(querySet, packages.get(), xmlHash);
     }
-    ++loadedPackages;
-    activePackages += isActive;
+    countPackage(isActive);
+}
+
+CQuirnQueryPackageManager *PackageSetLoader::findOld(const char *querySet, const char *id) const
+{
+    if (old)
+        for (const CQuirnPackageSetWatcher::Binding &binding : old->queryBindings())
+            if (!strcmp(binding.manager->queryPackageId(), id) &&
+                !strcmp(binding.manager->queryQuerySetName(), querySet))
+                return binding.manager.get();
+    return nullptr;
 }
 
 /// True when the old configuration has that binding, which is brought up to date.
 bool PackageSetLoader::reuse(const char *querySet, const char *id, hash64_t xmlHash, bool isActive)
 {
-    if (!old)
+    CQuirnQueryPackageManager *manager = findOld(querySet, id);
+    if (!manager || !manager->matches(xmlHash, isActive))
         return false;
-    for (const CQuirnPackageSetWatcher::Binding &binding : old->queryBindings()) {
-        CQuirnQueryPackageManager &manager = *binding.manager;
-        if (strcmp(manager.queryPackageId(), id) || strcmp(manager.queryQuerySetName(), querySet) ||
-            !manager.matches(xmlHash, isActive))
-            continue;
-        bool retryFailed = reloadRetriesFailed && binding.queries->server->hasFailedQueries();
-        try {
-            manager.reloadIncremental(forceReload || retryFailed);
-        } catch (IException *e) { // it goes on as it was
-            Owned<IException> failure(e);
-            logException(e, "Failed to reload query set %s", querySet);
-        }
-        made->append(&manager);
-        return true;
+    carryOver(*manager);
+    return true;
+}
+
+void PackageSetLoader::carryOver(CQuirnQueryPackageManager &manager)
+{
+    const bool retryFailed = reloadRetriesFailed && manager.queryLoaded()->server->hasFailedQueries();
+    try {
+        manager.reloadIncremental(forceReload || retryFailed);
+    } catch (IException *e) { // it goes on as it was
+        Owned<IException> failure(e);
+        logException(e, "Failed to reload query set %s", manager.queryQuerySetName());
     }
-    return false;
+    made->append(&manager);
 }
 
 void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packages, hash64_t xmlHash)

@@ -64,7 +64,7 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
         if (!factory)
             continue;
         queries.setValue(factory->queryQueryName(), factory);
-        sources[entry.key] = factory;
+        sources[entry.key] = entry.factory;
     }
     for (const IPropertyTree &alias : eachMatch(source.tree, "Alias"))
         fold(hash, addAlias(alias.queryAttribute("@name"), alias.queryAttribute("@id")));
@@ -76,7 +76,7 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
 IQueryFactory *CQuirnQuerySetManager::findLoaded(hash64_t key) const
 {
     auto found = sources.find(key);
-    return found == sources.end() || found->second->loadFailed() ? nullptr : found->second;
+    return found == sources.end() || found->second->loadFailed() ? nullptr : found->second.get();
 }
 
 IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const QuerySetSource &source) const

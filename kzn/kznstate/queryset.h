@@ -63,7 +63,7 @@ private:
     hash64_t addAlias(const char *alias, const char *id);
 
     MapStringToMyClass<IQueryFactory> queries{true}, aliases{true}; // in any case
-    std::unordered_map<hash64_t, IQueryFactory *> sources;          // of all queries, by their element
+    std::unordered_map<hash64_t, Linked<IQueryFactory>> sources;    // by their element; several may have one id
     bool active = false;
 };
 

@@ -59,7 +59,6 @@ public:
     void start();
     void stop();
     bool isRunning() const;
-    void traceFor(unsigned seconds);           // start, wait, stop; at most 600
     const StringBuffer &queryResult() const;   // folded stacks: "outer;inner COUNT\n"
     void writeFlameGraph(const char *svgFile); // throws when it cannot
 

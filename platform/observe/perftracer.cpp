@@ -194,15 +194,6 @@ void PerfTracer::stop()
     tracerBusy = false;
 }
 
-void PerfTracer::traceFor(unsigned seconds)
-{
-    constexpr unsigned maxSeconds = 600;
-    start();
-    if (running)
-        sleepMs(std::min(seconds, maxSeconds) * 1000);
-    stop();
-}
-
 // ---- The flame graph: a box for each function, as wide as its share of the samples, above its caller's ----
 
 namespace {

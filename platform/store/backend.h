@@ -30,6 +30,11 @@ struct StoreEntry
     MemoryBuffer tree;
 };
 
+/// Somebody else has kept the store to himself for longer than a call waits. Nothing was done.
+class IStoreBusy : public IPilkClient_Exception
+{
+};
+
 /// For several threads. Failures are IPilkClient_Exceptions. Entry names are canonical paths (see StorePath).
 class IStoreBackend : public IInterface
 {
@@ -47,7 +52,7 @@ public:
     virtual void readAll(const char *prefix, std::vector<StoreEntry> &entries) = 0;
     virtual void list(const char *prefix, StringArray &entries) = 0;
     /// All or nothing; false when a version differs. Versions only grow, also over a deletion. Writing what is there
-    /// already changes nothing. Not durable: a loss of power may undo it.
+    /// already changes nothing. Not durable: a loss of power may undo it, and a busy store is not waited for as long.
     virtual bool write(const StoreWrite *writes, unsigned count, bool durable = true) = 0;
 
     /// One try to take a lock, or to turn the one held into this mode. Blocked: false, and with `queue` the connection
@@ -80,4 +85,5 @@ IStoreBackend *createSqliteStore(const char *directory);
 IStoreBackend *createPostgresStore(const char *settings, const char *hosts, bool mustExist);
 
 [[noreturn]] void throwStoreError(const char *text);
+[[noreturn]] void throwStoreBusy();
 [[noreturn]] void throwLockTimeout(const char *path);

@@ -88,6 +88,11 @@ void throwStoreError(const char *text)
     throw static_cast<IPilkClient_Exception *>(new ErrorOf<IPilkClient_Exception>(4121, message.append(text).text()));
 }
 
+void throwStoreBusy()
+{
+    throw static_cast<IStoreBusy *>(new ErrorOf<IStoreBusy>(4121, "Cluster store: another process keeps it locked"));
+}
+
 void throwLockTimeout(const char *path)
 {
     StringBuffer message("Timeout waiting for lock on ");
@@ -98,7 +103,7 @@ void throwLockTimeout(const char *path)
 
 StoreClient::StoreClient(IStoreBackend *_backend, IGroup *_servers, const char *info)
     : backend(linked(_backend)), servers(_servers), session(backend->openSession(info)),
-      subscriptions(new Subscriptions(_backend))
+      subscriptions(new Subscriptions(_backend)), lateReleases(new LateReleases(_backend))
 {
 }
 
@@ -113,12 +118,72 @@ void StoreClient::end()
     if (ended.exchange(true))
         return;
     subscriptions->stop();
+    lateReleases->stop();
     try {
         backend->closeSession(session);
     } catch (IException *e) { // the others find out that this process has gone
         Owned<IException> failure(e);
         logException(e, "While ending the session with the cluster store");
     }
+}
+
+void StoreClient::release(StoreRelease how, const char *path, uint64_t connection) noexcept
+{
+    if (hasEnded())
+        return; // as all that belongs to the session
+    try {
+        (*backend.*how)(path, connection);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "While giving up %s, which is tried again", path);
+        lateReleases->add({how, path, connection});
+    }
+}
+
+void LateReleases::add(Entry &&entry)
+{
+    std::lock_guard block(lock);
+    if (stopping)
+        return;
+    entries.push_back(std::move(entry));
+    if (std::exchange(running, true))
+        return;
+    join(); // a run before this one, which is at its end
+    start();
+}
+
+void LateReleases::stop()
+{
+    {
+        std::lock_guard block(lock);
+        stopping = true;
+    }
+    stopped.notify_all();
+    join();
+}
+
+int LateReleases::run()
+{
+    constexpr std::chrono::seconds pause(1);
+    std::unique_lock block(lock);
+    while (!stopping && !entries.empty()) {
+        Entry &entry = entries.front(); // others are only put behind it
+        block.unlock();
+        bool done = true;
+        try {
+            (*backend.*entry.how)(entry.path.c_str(), entry.connection);
+        } catch (IException *e) {
+            e->Release();
+            done = false;
+        }
+        block.lock();
+        if (done)
+            entries.pop_front();
+        else
+            stopped.wait_for(block, pause, [this] { return stopping; });
+    }
+    running = false;
+    return 0;
 }
 
 uint64_t StoreClient::takeIds(unsigned num)
@@ -161,27 +226,36 @@ IPropertyTree *readStoreEntry(IStoreBackend &backend, const std::string &entry)
     return bytes.length() ? deserializePTree(bytes) : createStep(path.parsed.steps.back());
 }
 
-bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, const char *, const char *, unsigned,
-                       bool mustExist)
+static void connectClient(IGroup &servers, StoreClientRole role, bool mustExist)
+{
+    Owned<IStoreBackend> backend(createBackend(servers, mustExist));
+    StringBuffer info;
+    info.append(role == StoreRoleQuirn ? "quirn " : "tool ").append(int(getpid()));
+    Owned<StoreClient> made(new StoreClient(backend.get(), &servers, info.text()));
+    std::lock_guard<std::mutex> block(clientLock);
+    coven.link(&servers);
+    presentClient = std::move(made);
+}
+
+bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, const char *, const char *,
+                       unsigned timeoutMs, bool mustExist)
 {
     std::lock_guard<std::mutex> connecting(connectingLock);
     if (getStoreClient())
         return true;
     if (!servers || !servers->ordinality())
         return false;
-    try {
-        Owned<IStoreBackend> backend(createBackend(*servers, mustExist));
-        StringBuffer info;
-        info.append(role == StoreRoleQuirn ? "quirn " : "tool ").append(int(getpid()));
-        Owned<StoreClient> made(new StoreClient(backend.get(), servers, info.text()));
-        std::lock_guard<std::mutex> block(clientLock);
-        coven.link(servers);
-        presentClient = std::move(made);
-        return true;
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(e, "Cannot connect to the cluster store");
-        return false;
+    for (ElapsedTimer timer;;) {
+        try {
+            connectClient(*servers, role, mustExist);
+            return true;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (dynamic_cast<IStoreBusy *>(e) && timer.elapsedMs() < timeoutMs)
+                continue; // each try waits by itself
+            logException(e, "Cannot connect to the cluster store");
+            return false;
+        }
     }
 }
 

@@ -3,8 +3,40 @@
 #include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/subscriptions.h"
+#include "platform/threads/thread.h"
 #include <atomic>
+#include <condition_variable>
+#include <deque>
 #include <mutex>
+#include <string>
+
+using StoreRelease = void (IStoreBackend::*)(const char *path, uint64_t connection);
+
+/// What the store could not take back at once, for its file was locked or the disk full. It is tried until it succeeds:
+/// nobody else can have the lock before. The thread runs while there is something to do.
+class LateReleases : public Thread
+{
+public:
+    struct Entry
+    {
+        StoreRelease how;
+        std::string path;
+        uint64_t connection;
+    };
+    explicit LateReleases(IStoreBackend *backend) : Thread("store unlocks"), backend(linked(backend)) {}
+    void add(Entry &&entry);
+    void stop(); // what is left ends with the session
+
+private:
+    int run() override;
+
+    Owned<IStoreBackend> backend;
+    std::mutex lock; // guards all below
+    std::condition_variable stopped;
+    std::deque<Entry> entries;
+    bool running = false;
+    bool stopping = false;
+};
 
 /// From initClientProcess to closedownClientProcess. What outlives it (a connection that is still held) keeps the
 /// object, but the session has ended by then and every call fails.
@@ -20,6 +52,8 @@ public:
     bool hasEnded() const { return ended.load(std::memory_order_acquire); }
     void checkLive() const;
     void end();
+    /// Gives up a lock or a place among the waiters, at once or as soon as the store lets us.
+    void release(StoreRelease how, const char *path, uint64_t connection) noexcept;
 
     uint64_t nextConnection() { return (uint64_t(session) << 32) | ++connections; } // unlike those of any other session
     uint64_t takeIds(unsigned num);
@@ -29,6 +63,7 @@ private:
     Linked<IGroup> servers;
     SessionId session;
     Owned<Subscriptions> subscriptions;
+    Owned<LateReleases> lateReleases;
     std::atomic<bool> ended{false};
     std::atomic<uint32_t> connections{0};
 

@@ -65,8 +65,14 @@ public:
     }
     ~StoreConnection() override { giveUpLock(); }
 
+    struct Patience
+    {
+        unsigned timeoutMs;
+        unsigned sliceMs = WAIT_FOREVER;
+        std::function<void()> lookAround = {};
+    };
     /// False: the path is not there.
-    bool open(unsigned wanted, unsigned timeoutMs);
+    bool open(unsigned wanted, const Patience &patience);
 
     IPropertyTree *queryTree() override { return tree.get(); }
     void changeLock(unsigned mode, unsigned timeoutMs) override;
@@ -83,8 +89,8 @@ private:
         return client->queryBackend();
     }
     void findEntry();
-    void acquire(unsigned wanted, unsigned timeoutMs);
-    void leaveQueue() noexcept;
+    void acquire(unsigned wanted, const Patience &patience);
+    bool tryLock(unsigned mode, bool queue);
     void giveUpLock() noexcept;
     bool load();
     bool loadEntry();
@@ -98,7 +104,7 @@ private:
 
     Linked<StoreClient> client;
     StorePath path;
-    const uint64_t id;
+    uint64_t id;             // the store's name for it
     unsigned held = 0;       // lock bits, and StoreModeEphemeral
     bool registered = false; // the store knows this connection by its lock or as the keeper of the path
     Owned<IPropertyTree> tree;
@@ -128,14 +134,14 @@ void StoreConnection::findEntry()
     }
 }
 
-bool StoreConnection::open(unsigned wanted, unsigned timeoutMs)
+bool StoreConnection::open(unsigned wanted, const Patience &patience)
 {
     if (!(wanted & StoreModeEphemeral))
         findEntry();
     else if (path.isInside())
         throwErrorf(3012, "No lock path: %.80s", path.full.c_str());
     if (wanted & (lockBits | StoreModeEphemeral))
-        acquire(wanted, timeoutMs);
+        acquire(wanted, patience);
     if (load())
         return true;
     if (!(wanted & StoreModeCreate))
@@ -144,57 +150,56 @@ bool StoreConnection::open(unsigned wanted, unsigned timeoutMs)
     return load();
 }
 
-void StoreConnection::acquire(unsigned wanted, unsigned timeoutMs)
+/// A store that is busy is one more reason to wait.
+bool StoreConnection::tryLock(unsigned mode, bool queue)
 {
+    try {
+        return backend().lock(path.full.c_str(), id, client->querySession(), mode, queue);
+    } catch (IStoreBusy *e) {
+        e->Release();
+        return false;
+    }
+}
+
+void StoreConnection::acquire(unsigned wanted, const Patience &patience)
+{
+    const unsigned timeoutMs = patience.timeoutMs;
     unsigned keep = wanted & (lockBits | StoreModeEphemeral);
     unsigned mode = path.isInside() ? keep : wanted; // only an entry can be made together with its lock
     const char *name = path.full.c_str();
-    ElapsedTimer timer;
+    ElapsedTimer timer, slice;
     bool queued = false;
     try {
         for (unsigned pause = 5;; pause = std::min(pause * 2, 100u)) {
             unsigned mark = backend().queryMark();
-            if (backend().lock(name, id, client->querySession(), mode, timeoutMs != 0))
+            if (tryLock(mode, timeoutMs != 0))
                 break;
             queued = timeoutMs != 0;
             unsigned elapsed = timer.elapsedMs();
             if (timeoutMs != WAIT_FOREVER && elapsed >= timeoutMs)
                 throwLockTimeout(name);
+            if (slice.elapsedMs() >= patience.sliceMs) {
+                patience.lookAround();
+                slice = ElapsedTimer();
+            }
             // Short pauses find a holder that was killed: it wakes nobody.
             backend().waitForChange(mark, timeoutMs == WAIT_FOREVER ? pause : std::min(pause, timeoutMs - elapsed));
         }
     } catch (IException *) {
         if (queued)
-            leaveQueue();
+            client->release(&IStoreBackend::leaveQueue, name, id);
         throw;
     }
     held = keep;
     registered = true;
 }
 
-void StoreConnection::leaveQueue() noexcept
-{
-    if (client->hasEnded())
-        return; // as all that belongs to the session
-    try {
-        client->queryBackend().leaveQueue(path.full.c_str(), id);
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(e, "While giving up the wait for %s", path.full.c_str());
-    }
-}
-
+/// The name changes with it: a release that comes late must not concern a lock that was taken after it.
 void StoreConnection::giveUpLock() noexcept
 {
     held = 0;
-    if (!std::exchange(registered, false) || client->hasEnded())
-        return;
-    try {
-        client->queryBackend().unlock(path.full.c_str(), id);
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(e, "While unlocking %s", path.full.c_str());
-    }
+    if (std::exchange(registered, false))
+        client->release(&IStoreBackend::unlock, path.full.c_str(), std::exchange(id, client->nextConnection()));
 }
 
 void StoreConnection::changeLock(unsigned mode, unsigned timeoutMs)
@@ -204,7 +209,7 @@ void StoreConnection::changeLock(unsigned mode, unsigned timeoutMs)
         return;
     unsigned ephemeral = held & StoreModeEphemeral;
     if (mode | ephemeral)
-        acquire(mode | ephemeral, timeoutMs);
+        acquire(mode | ephemeral, {timeoutMs});
     else
         giveUpLock();
 }
@@ -407,7 +412,13 @@ public:
         if (session && session != client->querySession())
             throwStoreError("the session has ended");
         Owned<StoreConnection> made(new StoreConnection(client.get(), xpath));
-        return made->open(mode, timeoutMs) ? made.detach() : nullptr;
+        return made->open(mode, {timeoutMs}) ? made.detach() : nullptr;
+    }
+    IRemoteConnection *connectPatiently(const char *xpath, unsigned mode, unsigned sliceMs,
+                                        const std::function<void()> &lookAround) override
+    {
+        Owned<StoreConnection> made(new StoreConnection(getConnectedClient().get(), xpath));
+        return made->open(mode, {WAIT_FOREVER, sliceMs, lookAround}) ? made.detach() : nullptr;
     }
     SubscriptionId subscribe(const char *xpath, ISDSSubscription *subscriber, bool below, bool) override
     {

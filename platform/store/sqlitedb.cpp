@@ -35,10 +35,17 @@ SqliteDb::SqliteDb(const char *path)
 // The statements go after it: the last one closes the file.
 SqliteDb::~SqliteDb() { sqlite3_close_v2(db); }
 
+[[noreturn]] static void fail(sqlite3 *db)
+{
+    if ((sqlite3_errcode(db) & 0xFF) == SQLITE_BUSY)
+        throwStoreBusy();
+    throwStoreError(sqlite3_errmsg(db));
+}
+
 static void check(sqlite3 *db, int result)
 {
     if (result != SQLITE_OK)
-        throwStoreError(sqlite3_errmsg(db));
+        fail(db);
 }
 
 void SqliteDb::execute(const char *sql) { check(db, sqlite3_exec(db, sql, nullptr, nullptr, nullptr)); }
@@ -71,7 +78,7 @@ public:
     {
         int result = sqlite3_step(statement);
         if (result != SQLITE_ROW && result != SQLITE_DONE)
-            throwStoreError(sqlite3_errmsg(db));
+            fail(db);
         return result == SQLITE_ROW;
     }
     int64_t number(int column) const override { return sqlite3_column_int64(statement, column); }

@@ -156,12 +156,15 @@ bool SqliteStore::isThere()
     return stat(file.c_str(), &found) == 0 && found.st_ino == fileNumber;
 }
 
+/// Whoever cannot look (too many open files, no right to) does not know, and must not take anything away.
 bool SqliteStore::isAlive(SqlDb &, SessionId session)
 {
     if (session == ownSession.load(std::memory_order_relaxed))
         return true;
     Descriptor tested(open(sessionFile(session).c_str(), O_RDONLY | O_CLOEXEC));
-    return tested.query() >= 0 && flock(tested.query(), LOCK_SH | LOCK_NB) != 0;
+    if (tested.query() < 0)
+        return errno != ENOENT;
+    return flock(tested.query(), LOCK_SH | LOCK_NB) != 0;
 }
 
 void SqliteStore::markAlive(SqlDb &, SessionId session)
@@ -170,6 +173,7 @@ void SqliteStore::markAlive(SqlDb &, SessionId session)
     auto held = std::make_unique<Descriptor>(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (held->query() < 0 || flock(held->query(), LOCK_EX | LOCK_NB) != 0)
         throwSystemError(errno, "Cannot lock", name.c_str());
+    fchmod(held->query(), 0644); // another user of the same store has to see whether we live
     ownFile = std::move(held);
 }
 

@@ -1,4 +1,5 @@
 #include "platform/store/sqlstore.h"
+#include "platform/core/clock.h"
 #include "platform/store/storepath.h"
 #include <cstring>
 #include <ctime>
@@ -237,6 +238,20 @@ bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, bool &changed)
 }
 
 bool SqlStore::write(const StoreWrite *writes, unsigned count, bool durable)
+{
+    constexpr unsigned patienceMs = 60000; // a gigabyte that another process writes keeps us out for long
+    for (ElapsedTimer timer;;) {
+        try {
+            return tryWrite(writes, count, durable);
+        } catch (IStoreBusy *e) {
+            if (!durable || timer.elapsedMs() > patienceMs)
+                throw;
+            e->Release();
+        }
+    }
+}
+
+bool SqlStore::tryWrite(const StoreWrite *writes, unsigned count, bool durable)
 {
     Transaction transaction(*this, durable);
     bool changed = false;

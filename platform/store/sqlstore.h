@@ -81,6 +81,7 @@ private:
     uint64_t noteChange(SqlDb &db, std::string_view path, StoreChange kind);
     bool deleteEntry(SqlDb &db, std::string_view path);
     bool applyWrite(SqlDb &db, const StoreWrite &write, bool &changed);
+    bool tryWrite(const StoreWrite *writes, unsigned count, bool durable);
 
     std::mutex writeLock;
     unsigned changesSinceTrim = 0;

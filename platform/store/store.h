@@ -9,6 +9,8 @@
 #include "platform/threads/semaphore.h" // WAIT_FOREVER
 #include "platform/tree/tree.h"
 
+#include <functional>
+
 class IGroup;
 
 // ---- The session -------------------------------------------------------------------------------------------------
@@ -19,7 +21,8 @@ enum StoreClientRole
     StoreRoleTool = 2
 };
 
-/// True once there is a session; false, with nothing left behind, when there is none within the time. Connected
+/// True once there is a session; false, with nothing left behind, when there is none within the time, for which a store
+/// is waited for that others keep locked. Connected
 /// already: true. `mustExist`: a store that is not there is a failure, else it is made. The unnamed arguments are kept
 /// for their callers.
 bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short port, const char *, const char *,
@@ -143,6 +146,10 @@ public:
     /// IStoreLockTimeout. Locks belong to the connection, and end with it or with its process. Readers share; waiters
     /// are served in order. A session other than this process's own (or 0) is refused.
     virtual IRemoteConnection *connect(const char *xpath, SessionId session, unsigned mode, unsigned timeoutMs) = 0;
+    /// Waits for ever. Every `sliceMs` it calls `lookAround`, which ends the wait by an exception; else the place among
+    /// the waiters stays.
+    virtual IRemoteConnection *connectPatiently(const char *xpath, unsigned mode, unsigned sliceMs,
+                                                const std::function<void()> &lookAround) = 0;
 
     /// Changes at or below the path, and its deletion with what is above. Changes may be merged but are never lost:
     /// when it is not known what changed, everybody is told. The subscriber is linked until unsubscribed.

@@ -236,6 +236,8 @@ void WorkUnitHandle::setText(const char *attribute, const char *value)
 
 void WorkUnitHandle::setState(WUState value)
 {
+    if (value == WUStateAborted)
+        state->endAbort();
     WorkUnitChange workunit(*state);
     workunit->writeInt("@state", value);
     if (SessionId session = value == WUStateRunning ? state->queryRunningSession() : 0)
@@ -463,7 +465,8 @@ void WorkUnitHandle::resetWorkflow()
         return;
     Owned<IPropertyTree> next(copyPTree(now));
     for (IPropertyTree &item : eachMatch(*next, "Item"))
-        item.setAttribute("@state", nullptr);
+        for (const char *ofTheRun : {"@state", "@condition"})
+            item.setAttribute(ofTheRun, nullptr);
     state->replaceWorkflow(next.detach());
 }
 

@@ -43,9 +43,13 @@ public:
         entry->commit();
     }
 
-    /// One event at a time, because an item has room for one. An event that nobody wants any more is dropped.
+    /// One event at a time, because an item has room for one. It stays first in the store until the next one is asked
+    /// for: a process that dies while its items run leaves it to the next run. One that nobody wants is dropped.
     bool pull(CWorkflowItems &items) override
     {
+        if (std::exchange(isServed, false))
+            if (IPropertyTree *served = tree().queryChildNamed("Event"))
+                tree().removeChild(served);
         bool isWanted = false;
         while (IPropertyTree *event = isWanted ? nullptr : tree().queryChildNamed("Event")) {
             for (unsigned i = 0; i < items.ordinality(); i++)
@@ -53,8 +57,10 @@ public:
                     items.at(i).noteEvent(event->queryAttribute("@name"), event->queryText(nullptr));
                     isWanted = true;
                 }
-            tree().removeChild(event);
+            if (!isWanted)
+                tree().removeChild(event);
         }
+        isServed = isWanted;
         noteWaiting(items);
         entry->commit();
         return isWanted;
@@ -100,6 +106,7 @@ private:
     StringAttr wuid;
     StringBuffer path;
     Owned<IRemoteConnection> entry; // while locked
+    bool isServed = false;          // the first event: its items have run, or do
 };
 } // namespace
 

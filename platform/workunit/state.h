@@ -48,6 +48,7 @@ public:
     virtual SessionId queryRunningSession() const { return 0; } // noted with a run, so that its death is seen
     virtual bool isAbortRequested() { return false; }
     virtual void subscribeToAbort() {}
+    virtual void endAbort() {} // the request has done its work; the next run does not see it
 
 protected:
     friend class WorkUnitReading;

@@ -8,6 +8,11 @@
 namespace {
 constexpr uint64_t lookInterval = 1000000000;
 constexpr unsigned lockTimeoutMs = 60000;
+} // namespace
+
+size_t largestStoredResult = 999000000;
+
+namespace {
 
 /// Of all stored workunits in use. Under its lock an object is found or made, and taken out when it ends.
 struct Registry
@@ -67,6 +72,23 @@ bool hasEntry(const std::string &entry)
 class Writes
 {
 public:
+    /// False: the store has no room for an entry of that size.
+    bool tryAdd(const std::string &entry, const IPropertyTree *tree)
+    {
+        add(entry, tree);
+        if (trees.back().length() <= largestStoredResult)
+            return true;
+        trees.pop_back();
+        names.pop_back();
+        versions.pop_back();
+        return false;
+    }
+    void remove(const std::string &entry)
+    {
+        trees.emplace_back();
+        names.push_back(entry);
+        versions.push_back(-1);
+    }
     void add(const std::string &entry, const IPropertyTree *tree, int64_t expectedVersion = -1)
     {
         MemoryBuffer &bytes = trees.emplace_back();
@@ -78,7 +100,7 @@ public:
     {
         std::vector<StoreWrite> writes;
         for (size_t i = 0; i < names.size(); i++)
-            writes.push_back({names[i].c_str(), versions[i], &trees[i]});
+            writes.push_back({names[i].c_str(), versions[i], trees[i].length() ? &trees[i] : nullptr});
         return writes.empty() || getStoreBackend()->write(writes.data(), unsigned(writes.size()));
     }
 
@@ -265,7 +287,7 @@ void StoredWorkUnit::unlockInStore() noexcept
     storeLock.clear();
 }
 
-/// What cannot be written stays changed, for the next try.
+/// What could not be written stays changed, for the next try; but for a result that never can be.
 void StoredWorkUnit::commit()
 {
     if (!isUpdating)
@@ -275,12 +297,27 @@ void StoredWorkUnit::commit()
     std::string bytes = toBytes(tree.get());
     if (bytes != storedBytes)
         writes.add(entry, tree.get());
-    for (const auto &[name, result] : changedResults)
-        writes.add(name, result.get());
+    std::string tooLarge;
+    for (auto next = changedResults.begin(); next != changedResults.end();) {
+        auto result = next++;
+        if (writes.tryAdd(result->first, result->second.get()))
+            continue;
+        const char *name = result->second->queryAttribute("@name");
+        tooLarge = name ? name : result->second->queryAttribute("@seq");
+        changedResults.erase(result);
+    }
+    const bool endsAbort = abortEnded;
+    if (endsAbort)
+        writes.remove(abortEntry(id.c_str()));
     writes.run();
     commits++;
     storedBytes = std::move(bytes);
     changedResults.clear();
+    if (endsAbort)
+        forgetAbort();
+    if (!tooLarge.empty())
+        throwErrorf(MSGAUD_user, WUErrResultTooLarge, "Result %s is too large for the cluster store: %zu MB at most",
+                    tooLarge.c_str(), largestStoredResult / 1000000);
 }
 
 // ---- Results
@@ -377,11 +414,7 @@ IPropertyTree *StoredWorkUnit::getGraphStatistics(const char *graph)
 class StoredWorkUnit::AbortWatch final : public CInterfaceOf<ISDSNodeSubscription>
 {
 public:
-    void notify(SubscriptionId, int flags, unsigned, const void *) override
-    {
-        if (!(flags & StoreDeleted))
-            wasTold = true;
-    }
+    void notify(SubscriptionId, int flags, unsigned, const void *) override { wasTold = !(flags & StoreDeleted); }
     std::atomic<bool> wasTold{false};
 };
 
@@ -404,6 +437,14 @@ bool StoredWorkUnit::isAbortRequested()
         }
     }
     return isAborted;
+}
+
+void StoredWorkUnit::forgetAbort()
+{
+    std::lock_guard block(watchLock);
+    if (watch)
+        watch->wasTold = false;
+    abortEnded = isAborted = false;
 }
 
 void StoredWorkUnit::subscribeToAbort()

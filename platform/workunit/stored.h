@@ -16,6 +16,9 @@
 #include <atomic>
 #include <map>
 
+/// In bytes: what SQLite takes in one row, and somewhat less. Only tests change it.
+extern size_t largestStoredResult;
+
 class StoredWorkUnit final : public WorkUnitState
 {
 public:
@@ -40,6 +43,7 @@ public:
     SessionId queryRunningSession() const override;
     bool isAbortRequested() override;
     void subscribeToAbort() override;
+    void endAbort() override { abortEnded = true; }
 
 protected:
     void refresh() override;
@@ -54,6 +58,7 @@ private:
     void install(std::string &&bytes);
     void noteDeadRun();
     void endSubscription();
+    void forgetAbort();
 
     const std::string id;
     const std::string entry;
@@ -64,6 +69,7 @@ private:
     std::atomic<uint64_t> nextLook{0}; // ns; when a reader asks the store again
     std::atomic<uint64_t> nextAbortLook{0};
     std::atomic<bool> isAborted{false};
+    std::atomic<bool> abortEnded{false}; // its request goes with the next commit
     Owned<IRemoteConnection> storeLock;
 
     std::mutex watchLock;

@@ -71,6 +71,7 @@ public:
         mine.runner = pthread_self();
         mine.ranHere = true;
         mine.failure.clear();
+        item.condition.reset();
         item.state = ItemState::running;
         isHeld = true;
     }
@@ -232,6 +233,7 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
     begin();
     try {
         checkLoops(*workflow);
+        prepareVersions();
         runTopItems();
         runEventItems();
     } catch (...) {
@@ -289,7 +291,7 @@ void WorkflowMachine::runEventItem(CWorkflowItem &item)
         current->eventName = current->keepText(name);
         current->eventExtra = current->keepText(extra);
     };
-    prepareAgain(item);
+    prepareAgain(item, true);
     setEvent(item.arrivedName.get(), item.arrivedText.get());
     execute(item);
     setEvent("", "");
@@ -339,7 +341,7 @@ void WorkflowMachine::executeWithRetries(CWorkflowItem &item)
         try {
             if (item.recoveryItem) {
                 CWorkflowItem &recovery = workflow->item(item.recoveryItem);
-                prepareAgain(recovery);
+                prepareAgain(recovery, true);
                 execute(recovery);
             }
         } catch (IException *e) {
@@ -387,11 +389,14 @@ void WorkflowMachine::executeBody(CWorkflowItem &item)
 
 void WorkflowMachine::executeCondition(CWorkflowItem &item)
 {
+    CWorkflowItem &test = workflow->item(item.children.item(0));
     bool value;
     {
         SingleTurn turn(*current);
-        execute(workflow->item(item.children.item(0)));
-        value = current->condition;
+        execute(test);
+        if (!test.condition) // another item's code answered, which ran for this one
+            test.condition = current->condition;
+        value = *test.condition;
     }
     unsigned place = value ? 1 : 2;
     if (unsigned branch = place < item.children.length() ? item.children.item(place) : 0)
@@ -436,9 +441,27 @@ void WorkflowMachine::executeInParallel(const UnsignedArray &wfids)
 void WorkflowMachine::runDependencies(CWorkflowItem &item) { executeInParallel(item.dependencies); }
 void WorkflowMachine::runDependency(CWorkflowItem &, unsigned wfid) { execute(workflow->item(wfid)); }
 
+namespace {
+class ItemContext final : public GlobalCodeContextExtra
+{
+public:
+    ItemContext(IGlobalCodeContext *outer, CWorkflowItem &item) : GlobalCodeContextExtra(outer, item.wfid), item(item)
+    {
+    }
+    void setWorkflowCondition(bool value) override
+    {
+        item.condition = value;
+        GlobalCodeContextExtra::setWorkflowCondition(value);
+    }
+
+private:
+    CWorkflowItem &item;
+};
+} // namespace
+
 void WorkflowMachine::runItem(CWorkflowItem &item)
 {
-    GlobalCodeContextExtra itemContext(current->ctx, item.wfid);
+    ItemContext itemContext(current->ctx, item);
     current->process->perform(&itemContext, item.wfid);
 }
 
@@ -468,23 +491,35 @@ void WorkflowMachine::noteFailure(unsigned wfid, IException *e)
     current->failMessage = current->keepText(message.text());
 }
 
-/// Only what this run has done itself is done again: an item that was done before belongs to another run.
-void WorkflowMachine::prepareAgain(CWorkflowItem &item)
+/// Versions of persists are reported to the run that asks. One that failed before its persist was built left them done.
+void WorkflowMachine::prepareVersions()
+{
+    for (unsigned i = 0; i < workflow->ordinality(); i++) {
+        const CWorkflowItem &item = workflow->at(i);
+        if (item.persistWfid && item.state != ItemState::done)
+            workflow->item(item.persistWfid).state = ItemState::ready;
+    }
+}
+
+/// A retry does again only what this run has done itself. What an event or a recovery runs may have been done by an
+/// earlier run of the workunit, and is done again all the same.
+void WorkflowMachine::prepareAgain(CWorkflowItem &item, bool alsoOfOtherRuns)
 {
     {
         std::lock_guard block(current->lock);
         Run::ItemRun &run = current->items[item.wfid];
-        if (!run.ranHere || run.runner)
+        bool wasRun = run.ranHere || (alsoOfOtherRuns && item.state != ItemState::ready);
+        if (!wasRun || run.runner)
             return;
         run.ranHere = false;
         item.state = ItemState::ready;
     }
-    prepareInputsAgain(item);
+    prepareInputsAgain(item, alsoOfOtherRuns);
 }
 
-void WorkflowMachine::prepareInputsAgain(CWorkflowItem &item)
+void WorkflowMachine::prepareInputsAgain(CWorkflowItem &item, bool alsoOfOtherRuns)
 {
-    forEachInput(item, [this](unsigned wfid) { prepareAgain(workflow->item(wfid)); });
+    forEachInput(item, [&](unsigned wfid) { prepareAgain(workflow->item(wfid), alsoOfOtherRuns); });
 }
 
 // ---- Persists

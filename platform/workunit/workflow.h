@@ -12,6 +12,7 @@
 #include <atomic>
 #include <ctime>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -67,6 +68,8 @@ public:
     StringAttr eventName;
     StringAttr eventText; // a pattern; null = any
     int eventCount = -1;  // how often it still runs; -1 = for ever
+    /// What the item answered as the test of conditions; they may ask for it when the item was done long ago.
+    std::optional<bool> condition;
 
     bool waitsForEvent() const { return mode == ItemMode::event || !eventName.isEmpty(); }
     bool wantsEvent(const char *name, const char *text) const;
@@ -232,8 +235,9 @@ private:
     void executeInParallel(const UnsignedArray &wfids);
     void runClause(const char *type, unsigned wfid);
     void noteFailure(unsigned wfid, IException *e);
-    void prepareAgain(CWorkflowItem &item);
-    void prepareInputsAgain(CWorkflowItem &item);
+    void prepareVersions();
+    void prepareAgain(CWorkflowItem &item, bool alsoOfOtherRuns = false);
+    void prepareInputsAgain(CWorkflowItem &item, bool alsoOfOtherRuns = false);
     bool hasNewerInput(time_t when, CWorkflowItem &item, UnsignedArray &seen);
 
     std::unique_ptr<Run> current;

@@ -46,6 +46,8 @@ CWorkflowItem::CWorkflowItem(const IPropertyTree &tree)
       criticalName(tree.queryAttribute("@critical")), eventName(tree.queryAttribute("@event")),
       eventText(tree.queryAttribute("@eventText")), eventCount(tree.readInt("@eventCount", -1))
 {
+    if (tree.queryAttribute("@condition"))
+        condition = tree.readBool("@condition");
     readIds(tree, "Dependency", dependencies);
     readIds(tree, "Child", children);
 }
@@ -56,7 +58,7 @@ CWorkflowItem::CWorkflowItem(const CWorkflowItem &other)
       onFailure(other.onFailure), recoveryItem(other.recoveryItem), maxRetries(other.maxRetries),
       persistName(other.persistName), persistWfid(other.persistWfid), persistCopies(other.persistCopies),
       persistRefresh(other.persistRefresh), criticalName(other.criticalName), eventName(other.eventName),
-      eventText(other.eventText), eventCount(other.eventCount)
+      eventText(other.eventText), eventCount(other.eventCount), condition(other.condition)
 {
 }
 
@@ -78,6 +80,8 @@ void CWorkflowItem::save(IPropertyTree &tree) const
     tree.setAttribute("@event", eventName.get());
     tree.setAttribute("@eventText", eventText.get());
     saveNumber(tree, "@eventCount", eventCount, -1);
+    if (condition)
+        tree.writeBool("@condition", *condition);
     saveIds(tree, "Dependency", dependencies);
     saveIds(tree, "Child", children);
 }

@@ -76,7 +76,8 @@ enum WorkUnitError : int
     WUErrAccessDenied = 4142,
     WUErrNoBatchEngine = 4143,
     WUErrItemLoop = 4144,
-    WUErrResultSequence = 4145
+    WUErrResultSequence = 4145,
+    WUErrResultTooLarge = 4146
 };
 
 class IWorkUnitGraph : public IInterface

@@ -118,8 +118,9 @@ protected:
         const std::string config = "--config=" + directory + "/node.yaml";
         for (const char *what : {"libcensus.so", "--packages=packages.xml"}) {
             int status = -1;
-            waitpid(startProgram(directory, "quirnpublish", {config, "--querySet=examples", what}, "output"), &status,
-                    0);
+            waitpid(startProgram(directory, "quirnpublish", {config, "--createStore", "--querySet=examples", what},
+                                 "output"),
+                    &status, 0);
             ASSERT_EQ(status, 0) << readFile(directory + "/output");
         }
         fs::remove(directory + "/libcensus.so"); // nodes have it from the store

@@ -160,6 +160,13 @@ TEST_F(NodeTest, ReplacesAQueryWhileClientsAsk)
     for (std::thread &client : clients)
         client.join();
     EXPECT_EQ(failed, 0u);
+
+    // While the store is away, a new one would take its place.
+    const std::string away = storeDirectory() + ".away";
+    EXPECT_NE(run("quirnpublish",
+                  {"--config=node.yaml", "--storeDirectory=" + away, "--querySet=examples", libraryPath("hello")}),
+              0);
+    EXPECT_NE(access(away.c_str(), F_OK), 0);
 }
 
 TEST_F(NodeTest, OneQueryRunsFromTheCommandLine)

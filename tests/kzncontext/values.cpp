@@ -114,6 +114,14 @@ TEST(StoredValues, TheRunReadsBackWhatItWrote)
         EXPECT_EQ(std::string(static_cast<char *>(data), len), "abc");
         rtlFree(data);
 
+        for (const char *rows : {"a", "b"}) { // as a build that is tried again
+            run.context->queryGlobalCodeContext()->setResultDataset("rows", sequence, 1, rows, 1, false);
+            run.context->queryGlobalCodeContext()->setResultDataset("rows", sequence, 1, "+", 1, true);
+        }
+        code.getResultRaw(len, data, "rows", sequence, nullptr, nullptr);
+        EXPECT_EQ(std::string(static_cast<char *>(data), len), "b+");
+        rtlFree(data);
+
         byte decimal[3] = {1, 2, 0x3c};
         code.setResultDecimal("dec", sequence, 3, 0, true, decimal);
         byte longer[4];

@@ -6,6 +6,7 @@
 #include "platform/runtime/helperbase.h"
 #include "platform/store/catalogue.h"
 #include "platform/tree/xml.h"
+#include "platform/workunit/stored.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/context.h"
 #include "tests/kzncontext/support.h"
@@ -298,6 +299,8 @@ TEST_F(Workflow, RunsThatWantToBuildTheSamePersistLetOneOfThem)
 
 TEST_F(Workflow, APersistWhoseBuilderIsKilledIsBuiltAgain)
 {
+    std::string onceOnly(onePersist);
+    onceOnly.insert(onceOnly.find("persistName"), "persistRefresh='0' ");
     OtherProcess builder([](OtherProcess &parent) {
         Owned<IConstWorkUnit> wu = createWorkUnit(onePersist);
         WorkflowRun(onePersist, wu.get(), buildsPersist(*wu, 1, 1, 1)).perform();
@@ -312,13 +315,14 @@ TEST_F(Workflow, APersistWhoseBuilderIsKilledIsBuiltAgain)
     });
     ASSERT_EQ(builder.hear(), '.');
     ASSERT_TRUE(connectStore());
-    Owned<IConstWorkUnit> wu = createWorkUnit(onePersist);
+    Owned<IConstWorkUnit> wu = createWorkUnit(onceOnly.c_str());
     std::thread killer([&] {
         sleepMs(300);
         EXPECT_EQ(readPersist(*wu, "sales::p"), 2) << "nobody builds meanwhile";
         builder.kill();
     });
-    WorkflowRun run(onePersist, wu.get(), buildsPersist(*wu, 3, 1, 1)); // the version that was there before
+    // Neither the version that was there before nor REFRESH(false) makes it a whole one
+    WorkflowRun run(onceOnly.c_str(), wu.get(), buildsPersist(*wu, 3, 1, 1));
     EXPECT_EQ(run.perform(), "3 2 1");
     killer.join();
     EXPECT_EQ(readPersist(*wu, "sales::p"), 3);
@@ -352,6 +356,8 @@ TEST_F(Workflow, OldCopiesOfAPersistMakeRoom)
         "<Item wfid='4'/></Workflow>";
     Owned<IConstWorkUnit> wu = createWorkUnit(items);
     storePersist(*wu, "x_p3", 1);
+    storePersist(*wu, "x_p2", 1);
+    storePersist(*wu, "x_p2$crc", 1);
     EXPECT_EQ(WorkflowRun(items, wu.get(), {{2, reports("~x_p3", 1, 1)}, {4, reports("~x_p9", 1, 1)}}).perform(),
               "2 4 3");
     std::vector<std::string> left;
@@ -359,6 +365,9 @@ TEST_F(Workflow, OldCopiesOfAPersistMakeRoom)
     for (bool more = files->first(); more; more = files->next())
         left.push_back(files->query().queryAttribute("@name"));
     EXPECT_THAT(left, testing::UnorderedElementsAre("x_p3", "x_p4", "x_p5", "x_p5a", "y_p6"));
+    EXPECT_EQ(readPersist(*wu, "x_p3"), 1);
+    for (const char *gone : {"x_p2", "x_p2$crc"})
+        EXPECT_FALSE(Owned<IWorkUnitResult>(wu->getResult(gone, ResultSequencePersist))) << gone;
 }
 
 // ---- Critical sections, aborts -----------------------------------------------------------------------------------
@@ -566,6 +575,64 @@ TEST_F(Workflow, WorkUnitsSharePersistsThroughTheirContexts)
         context->done(false);
         EXPECT_EQ(std::exchange(query.ran, ""), ran);
         EXPECT_EQ(wu->getState(), WUStateCompleted);
+    }
+}
+
+/// The value of the second version does not reach the store.
+TEST_F(Workflow, APersistWithoutItsValueIsNotBuilt)
+{
+    ASSERT_TRUE(connectStore());
+    std::string value;
+    unsigned version = 0;
+    WorkflowQuery query(onePersist, {{1,
+                                      [&](IGlobalCodeContext &ctx) {
+                                          ctx.queryCodeContext()->setResultRaw("sales::p",
+                                                                               unsigned(ResultSequencePersist),
+                                                                               int(value.size()), value.data());
+                                      }},
+                                     {2, [&](auto &ctx) { reports("~sales::p", version, 1)(ctx); }},
+                                     {3, [](auto &) {}}});
+    const size_t largest = largestStoredResult;
+    auto run = [&](unsigned newVersion, size_t size) {
+        version = newVersion;
+        value.assign(size, 'x');
+        Owned<IConstWorkUnit> wu = createWorkUnit(onePersist);
+        StringContextLogger logger("test");
+        Owned<IQuirnServerContext> context(createWorkUnitServerContext(wu.get(), &query, logger));
+        largestStoredResult = 1000;
+        int failure = codeOf([&] { context->process(); });
+        largestStoredResult = largest;
+        context->done(failure != 0);
+        return std::to_string(failure) + ": " + std::exchange(query.ran, "");
+    };
+    EXPECT_EQ(run(1, 10), "0: 3 2 1 ");
+    EXPECT_EQ(run(2, 2000), std::to_string(WUErrResultTooLarge) + ": 3 2 1 ");
+    EXPECT_EQ(run(2, 10), "0: 3 2 1 ");
+    EXPECT_EQ(run(2, 10), "0: 3 2 ");
+}
+
+TEST_F(Workflow, AnAbortedRunEndsAsAborted)
+{
+    ASSERT_TRUE(connectStore());
+    constexpr const char *items = "<Workflow><Item wfid='1'/><Item wfid='2'/></Workflow>";
+    Owned<IConstWorkUnit> wu = createWorkUnit(items);
+    bool isImpatient = true;
+    WorkflowQuery query(items, {{1,
+                                 [&](auto &) {
+                                     if (!isImpatient)
+                                         return;
+                                     requestAbort(wu->queryId());
+                                     while (!wu->isAborting())
+                                         sleepMs(5);
+                                 }},
+                                {2, [](auto &) {}}});
+    for (WUState end : {WUStateAborted, WUStateCompleted}) {
+        StringContextLogger logger("test");
+        Owned<IQuirnServerContext> context(createWorkUnitServerContext(wu.get(), &query, logger));
+        std::string failure = failureOf([&] { context->process(); });
+        context->done(!failure.empty());
+        EXPECT_EQ(wu->getState(), end) << failure;
+        isImpatient = false;
     }
 }
 

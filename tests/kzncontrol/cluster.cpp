@@ -269,4 +269,21 @@ TEST_F(Cluster, TheLockEndsWithTheNodeThatHoldsIt)
     EXPECT_EQ(askTree(3, "<control:alive lock='1'/>")->readInt("Lock"), 2);
 }
 
+TEST_F(Cluster, ANodeEndsWhileACommandLasts)
+{
+    Client holder(2, port);
+    EXPECT_THAT(holder.ask("<control:lock/>"), HasSubstr("<Lock>4</Lock>"));
+    kill(pids[1], SIGSTOP); // does not answer any more
+    std::thread locked([&] { holder.ask("<control:alive/>"); });
+    std::thread sampled([&] { ask(3, "<control:perf time='300'/>"); });
+    sleepMs(500);
+    ElapsedTimer timer;
+    for (unsigned node : {2, 0, 3})
+        end(pids[node], SIGINT);
+    EXPECT_LT(timer.elapsedMs(), 30000u);
+    locked.join();
+    sampled.join();
+    kill(pids[1], SIGCONT);
+}
+
 } // namespace

@@ -158,6 +158,8 @@ TEST_F(Pilk, KeepsTheStateBeforeTheLast)
         EXPECT_THAT(served, HasSubstr(c.served));
         EXPECT_EQ(error.empty(), *c.served != 0) << error;
     }
+    std::filesystem::remove(stateFile()); // by a process that died while it saved
+    EXPECT_TRUE(hasSavedStateCache());
 }
 
 TEST_F(Pilk, OnlyTheStoresNoCountsAsMissing)

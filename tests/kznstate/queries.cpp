@@ -39,10 +39,11 @@ protected:
         ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, false));
     }
     /// Each version is a library of its own. Returns its name.
-    std::string publish(const char *querySet, const char *id, unsigned version = 0)
+    std::string publish(const char *querySet, const char *id, unsigned version = 0, const char *query = "people")
     {
-        fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib" / "libpeople.so";
-        fs::path own = directory + "/libpeople.so";
+        const std::string file = std::string("lib") + query + ".so";
+        fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib" / file;
+        fs::path own = fs::path(directory) / file;
         fs::copy_file(built, own, fs::copy_options::overwrite_existing);
         std::ofstream(own, std::ios::app) << std::string(version, '\0');
         StringBuffer installed;
@@ -166,6 +167,73 @@ TEST_F(Served, FollowsChangesWhileCallersNeverStopAsking)
         caller.join();
     EXPECT_GT(asked, 1000u);
     EXPECT_EQ(failed, 0u);
+}
+
+TEST_F(Served, SeveralQueriesWithOneIdSurviveReloads)
+{
+    connect();
+    publish("sales", "people");
+    change("sales", [](IPropertyTree &set) {
+        Owned<IPropertyTree> twin(copyPTree(set.findChild("Query", "@id", "people")));
+        twin->setAttribute("@id", "PEOPLE");
+        set.addChild(nullptr, twin.detach());
+    });
+    start();
+    for (const char *added : {"second", "third"}) {
+        publish("sales", added);
+        EXPECT_TRUE(soon([&] { return find(added); }));
+        EXPECT_TRUE(find("people"));
+    }
+}
+
+TEST_F(Served, QueriesFindTheLibrariesThatComeWithThem)
+{
+    connect();
+    publish("sales", "people");
+    publish("sales", "asker", 0, "asker");
+    start();
+    EXPECT_EQ(libraryOf("asker"), "suspended");
+    std::string library = publish("sales", "teller", 0, "teller");
+    EXPECT_TRUE(soon([&] { return libraryOf("teller") == library; }));
+    globalPackageSetManager.clear();
+    start();
+    EXPECT_NE(libraryOf("asker"), "suspended") << "at the first start";
+}
+
+TEST_F(Served, AStateFileThatCannotBeWrittenStopsNothing)
+{
+    connect();
+    std::string first = publish("sales", "people");
+    fs::create_directories(stateFile() + ".new");
+    start();
+    EXPECT_EQ(libraryOf("people"), first);
+    globalPackageSetManager->requestReload(true, false, false);
+}
+
+TEST_F(Served, ABrokenPackageMapLeavesTheOneBeforeInForce)
+{
+    connect();
+    publish("sales", "people");
+    write("PackageMaps/PackageMap[@id='maps']",
+          "<PackageMap><Package id='people'><Environment id='where' val='here'/></Package></PackageMap>");
+    write("PackageSets",
+          "<PackageSets><PackageSet><PackageMap id='maps' querySet='sales'/></PackageSet></PackageSets>");
+    start();
+    auto where = [&] {
+        Owned<IQueryFactory> query = find("people");
+        const char *value = query->queryPackage().queryEnv("where");
+        return std::string(value ? value : "");
+    };
+    EXPECT_EQ(where(), "here");
+    write("PackageMaps/PackageMap[@id='maps']",
+          "<PackageMap><Package id='people'><Base id='none'/></Package></PackageMap>");
+    globalPackageSetManager->requestReload(true, false, false);
+    EXPECT_EQ(where(), "here");
+    publish("sales", "second");
+    EXPECT_TRUE(soon([&] { return find("second"); })) << "its queries go on changing";
+    write("PackageMaps/PackageMap[@id='maps']",
+          "<PackageMap><Package id='people'><Environment id='where' val='there'/></Package></PackageMap>");
+    EXPECT_TRUE(soon([&] { return where() == "there"; }));
 }
 
 TEST_F(Served, AReloadTriesWhatFailedAgain)

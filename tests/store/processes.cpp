@@ -1,6 +1,9 @@
 // The store between processes, some of which are killed.
+#include "platform/store/sqlitedb.h"
 #include "platform/threads/semaphore.h"
 #include "support.h"
+
+#include <sys/resource.h>
 
 namespace {
 
@@ -40,6 +43,59 @@ TEST_F(StoreProcesses, LocksOfAKilledProcessAreFree)
     EXPECT_FALSE(connectTo("Servers", StoreModeNone));
 }
 
+TEST_F(StoreProcesses, WhoCannotLookTakesNoLockAway)
+{
+    if (queryPostgres())
+        GTEST_SKIP() << "of the embedded store";
+    OtherProcess holder([](OtherProcess &parent) {
+        Owned<IRemoteConnection> held = connectTo("Held", createAndWrite);
+        parent.tell();
+        parent.hear();
+    });
+    ASSERT_EQ(holder.hear(), '.');
+    ASSERT_TRUE(connectStore());
+    auto isHeld = [] {
+        return errorOf([] { connectTo("Held", StoreModeWrite); }).find("Timeout") != std::string::npos;
+    };
+    EXPECT_TRUE(isHeld());
+
+    rlimit before, full;
+    getrlimit(RLIMIT_NOFILE, &before);
+    full = before;
+    full.rlim_cur = 3; // no further file can be opened
+    setrlimit(RLIMIT_NOFILE, &full);
+    bool heldWithoutFiles = isHeld();
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_TRUE(heldWithoutFiles);
+    EXPECT_TRUE(isHeld());
+}
+
+TEST_F(StoreProcesses, ABusyStoreLosesNoUnlockAndNoWrite)
+{
+    if (queryPostgres())
+        GTEST_SKIP() << "of the embedded store";
+    ASSERT_TRUE(connectStore()); // the file is there
+    closedownClientProcess();
+    OtherProcess busy([this](OtherProcess &parent) {
+        parent.hear();
+        SqliteDb db((directory + "/store/store.db").c_str());
+        db.execute("BEGIN IMMEDIATE");
+        parent.tell();
+        sleepMs(7000); // the store's own waits are shorter
+        db.execute("COMMIT");
+    });
+    ASSERT_TRUE(connectStore());
+    Owned<IRemoteConnection> held = connectTo("Held", createAndWrite);
+    Owned<IRemoteConnection> count = connectTo("Count", createAndWrite);
+    count->queryTree()->writeInt("@n", 3);
+    busy.tell();
+    ASSERT_EQ(busy.hear(), '.');
+    held.clear();
+    count->commit();
+    EXPECT_EQ(readCount(), 3);
+    EXPECT_TRUE(connectTo("Held", createAndWrite, 5000));
+}
+
 TEST_F(StoreProcesses, WaiterIsServedWhenTheHolderIsKilled)
 {
     OtherProcess holder([](OtherProcess &parent) {
@@ -62,6 +118,32 @@ TEST_F(StoreProcesses, WaiterIsServedWhenTheHolderIsKilled)
     EXPECT_EQ(waiter.hear(), '!');
     EXPECT_LT(timer.elapsedMs(), 5000u);
     EXPECT_EQ(waiter.join(), 0);
+}
+
+TEST_F(StoreProcesses, WhoLooksAroundKeepsHisPlace)
+{
+    ASSERT_TRUE(connectStore());
+    Owned<IRemoteConnection> held = connectTo("Held", createAndWrite);
+    std::atomic<unsigned> looks{0};
+    std::string order;
+    std::thread first([&] {
+        Owned<IRemoteConnection> got(querySDS().connectPatiently("Held", StoreModeWrite, 20, [&] { ++looks; }));
+        order += "first ";
+    });
+    while (!looks)
+        sleepMs(1);
+    std::thread second([&] {
+        Owned<IRemoteConnection> got = connectTo("Held", StoreModeWrite, WAIT_FOREVER);
+        order += "second ";
+    });
+    for (unsigned seen = looks; looks < seen + 5;)
+        sleepMs(1);
+    EXPECT_EQ(errorOf([] { querySDS().connectPatiently("Held", StoreModeWrite, 20, [] { throwError(7, "enough"); }); }),
+              "7 enough");
+    held.clear();
+    first.join();
+    second.join();
+    EXPECT_EQ(order, "first second ");
 }
 
 TEST_F(StoreProcesses, NothingIsLostWhileProcessesCompeteAndDie)

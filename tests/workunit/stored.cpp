@@ -1,5 +1,7 @@
 // Workunits, queues and the registry in a real store, some of them used by processes that are killed.
+#include "platform/workunit/stored.h"
 #include "platform/runtime/codecontext.h"
+#include "platform/threads/semaphore.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/jobqueue.h"
 #include "platform/workunit/queryregistry.h"
@@ -86,6 +88,42 @@ TEST_F(Stored, ChangesReachOtherHandlesAndTheStore)
     EXPECT_FALSE(factory()->remove(id.c_str()));
     EXPECT_FALSE(openWorkUnit("wu-never"));
     EXPECT_THAT(errorOf([] { openWorkUnit("a/b"); }), StartsWith("4141 "));
+}
+
+TEST_F(Stored, AResultTooLargeForTheStoreIsLostAlone)
+{
+    ASSERT_TRUE(connectStore());
+    std::string id = createWorkUnit();
+    size_t before = std::exchange(largestStoredResult, 1000);
+    {
+        Owned<IWorkUnit> wu(factory()->openForUpdate(id.c_str()));
+        wu->setResultRaw("large", 0, 2000, std::string(2000, 'x').c_str());
+        wu->setResultInt("small", 1, 7);
+        EXPECT_THAT(errorOf([&] { wu->commit(); }), StartsWith("4146 Result large is too large"));
+        wu->setState(WUStateFailed);
+        wu->commit();
+    }
+    largestStoredResult = before;
+    Owned<IConstWorkUnit> again = openWorkUnit(id);
+    EXPECT_EQ(again->getState(), WUStateFailed);
+    EXPECT_EQ(resultOf(*again, "small", 1), 7);
+    EXPECT_EQ(resultOf(*again, "large", 0), -1);
+}
+
+TEST_F(Stored, AnAbortedWorkunitCanRunAgain)
+{
+    ASSERT_TRUE(connectStore());
+    std::string id = createWorkUnit();
+    Owned<IConstWorkUnit> wu = openWorkUnit(id);
+    Owned<IWorkUnit>(wu->lock())->subscribe(SubscribeOptionAbort);
+    requestAbort(id.c_str());
+    for (int i = 0; i < 500 && !wu->isAborting(); i++)
+        sleepMs(10);
+    EXPECT_TRUE(wu->isAborting());
+    Owned<IWorkUnit>(wu->lock())->setState(WUStateAborted);
+    EXPECT_FALSE(wu->isAborting());
+    wu.clear();
+    EXPECT_FALSE(openWorkUnit(id)->isAborting());
 }
 
 TEST_F(Stored, PersistsAreSharedByAllWorkunits)

@@ -85,6 +85,14 @@ public:
         }
     }
     CWorkflowItems &items() { return *workflow; }
+    /// As a later run finds them.
+    std::string saved()
+    {
+        Owned<IWorkUnit> wu(createLocalWorkUnit("<WorkUnit/>"));
+        wu->setWorkflow(*workflow);
+        StringBuffer text;
+        return toXML(wu->queryWorkflowTree(), text).text();
+    }
 
     Owned<Query> query{new Query};
     std::vector<std::string> reports;
@@ -193,6 +201,26 @@ TEST(Workflow, ConditionsRunOneBranch)
         else
             EXPECT_THAT(machine.query->ran, ElementsAre(2, 4, 6));
     }
+}
+
+/// Each of the conditions asks what its own test said, also when that ran for another one or in an earlier run.
+TEST(Workflow, TestsKeepTheirAnswers)
+{
+    constexpr const char *items =
+        "<Workflow><Item wfid='1' mode='condition'><Child wfid='2'/><Child wfid='3'/></Item>"
+        "<Item wfid='4' mode='condition'><Child wfid='5'/><Child wfid='6'/></Item>"
+        "<Item wfid='7' mode='condition'><Child wfid='2'/><Child wfid='8'/><Child wfid='9'/></Item>"
+        "<Item wfid='2'/><Item wfid='3'/><Item wfid='5'/><Item wfid='6'/><Item wfid='8'/><Item wfid='9'/></Workflow>";
+    Machine machine(items);
+    machine.query->code[2] = [&] { machine.setCondition(true); };
+    machine.query->code[5] = [&] { machine.setCondition(false); };
+    machine.query->code[8] = failing("branch");
+    EXPECT_EQ(machine.runAndFail(), "7: branch");
+    EXPECT_THAT(machine.query->ran, ElementsAre(2, 3, 5, 8));
+
+    Machine again(machine.saved().c_str());
+    again.run();
+    EXPECT_THAT(again.query->ran, ElementsAre(8));
 }
 
 TEST(Workflow, RetriesWithFreshInputsAndThrowsTheFirstFailure)
@@ -305,6 +333,43 @@ TEST(Workflow, EventsRunTheirItemsAgain)
     EXPECT_TRUE(machine.isWaitingForEvents());
     EXPECT_STREQ(machine.queryEventName(), "");
     EXPECT_EQ(machine.items().item(2).eventCount, 0);
+}
+
+/// Each event comes to a machine of its own, because the workunit waits in between.
+TEST(Workflow, EventsRunTheirItemsInLaterRuns)
+{
+    std::string items = "<Workflow><Item wfid='1'/><Item wfid='2' event='file'><Dependency wfid='3'/></Item>"
+                        "<Item wfid='3'/></Workflow>";
+    for (int run = 0; run < 3; run++) {
+        Machine machine(items.c_str());
+        machine.events = {{"file", "new"}};
+        machine.run();
+        EXPECT_TRUE(machine.isWaitingForEvents());
+        if (run == 0)
+            EXPECT_THAT(machine.query->ran, ElementsAre(1, 3, 2));
+        else
+            EXPECT_THAT(machine.query->ran, ElementsAre(3, 2));
+        items = machine.saved();
+    }
+}
+
+/// A run that failed before its persist was built has the version reported again.
+TEST(Workflow, VersionsOfPersistsAreReportedToEachRun)
+{
+    std::string items = "<Workflow><Item wfid='1' mode='persist' persistName='p' persistWfid='2'/><Item wfid='2'/>"
+                        "</Workflow>";
+    for (bool fails : {true, false}) {
+        Machine machine(items.c_str());
+        machine.runPersist = [&](CWorkflowItem &item) {
+            machine.runDependency(item, item.persistWfid);
+            machine.runItem(item);
+        };
+        if (fails)
+            machine.query->code[1] = failing("build");
+        machine.runAndFail();
+        EXPECT_THAT(machine.query->ran, ElementsAre(2, 1));
+        items = machine.saved();
+    }
 }
 
 TEST(Workflow, ParallelItemsRunAtTheSameTimeAndShareInputs)
