@@ -6,26 +6,13 @@
 // lengthen a wait, so the best round counts for the waits.
 
 #include "bench/report.h"
-#include "platform/io/socket.h"
+#include "bench/servers.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
-#include <csignal>
 #include <cstdlib>
-#include <cstring>
 #include <deque>
-#include <fcntl.h>
-#include <filesystem>
-#include <fstream>
-#include <spawn.h>
-#include <stdexcept>
-#include <string>
 #include <sys/epoll.h>
-#include <sys/wait.h>
-#include <thread>
-#include <unistd.h>
-#include <vector>
 
 namespace fs = std::filesystem;
 using Clock = std::chrono::steady_clock;
@@ -35,109 +22,6 @@ namespace {
 constexpr unsigned numConnections = 64, rounds = 5, roundSeconds = 2, steadyRounds = 20;
 constexpr std::chrono::milliseconds steadyRound(400);
 const char path[] = "/examples/hello/json?name=Ada";
-
-struct Directory
-{
-    Directory()
-    {
-        char name[] = "/tmp/benchserve.XXXXXX";
-        place = mkdtemp(name);
-        fs::permissions(place, fs::perms::others_exec, fs::perm_options::add); // for nginx's workers
-    }
-    ~Directory() { fs::remove_all(place); }
-    fs::path write(const char *name, const std::string &text) const
-    {
-        std::ofstream(place / name) << text;
-        return place / name;
-    }
-    fs::path place;
-};
-
-/// A program with its output in a file; ended with the object.
-class Program
-{
-public:
-    Program(const Directory &directory, const char *log, std::vector<std::string> arguments)
-    {
-        std::vector<char *> argv;
-        for (std::string &argument : arguments)
-            argv.push_back(argument.data());
-        argv.push_back(nullptr);
-        posix_spawn_file_actions_t actions;
-        posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_addchdir_np(&actions, directory.place.c_str());
-        posix_spawn_file_actions_addopen(&actions, 1, log, O_WRONLY | O_CREAT | O_TRUNC, 0600);
-        posix_spawn_file_actions_adddup2(&actions, 1, 2);
-        int failure = posix_spawnp(&pid, argv[0], &actions, nullptr, argv.data(), environ);
-        posix_spawn_file_actions_destroy(&actions);
-        if (failure)
-            throw std::runtime_error(arguments[0] + ": " + strerror(failure));
-    }
-    ~Program()
-    {
-        if (pid) {
-            kill(pid, SIGTERM);
-            wait();
-        }
-    }
-    Program(const Program &) = delete;
-    Program &operator=(const Program &) = delete;
-    int wait()
-    {
-        int status = -1;
-        waitpid(std::exchange(pid, 0), &status, 0);
-        return status;
-    }
-
-private:
-    pid_t pid = 0;
-};
-
-uint16_t findPort() { return Owned<IListenSocket>(createListenSocket(0, 1))->queryPort(); }
-
-class Connection
-{
-public:
-    explicit Connection(uint16_t port) : socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 1000)) {}
-    std::string ask()
-    {
-        send();
-        return receive();
-    }
-    void send()
-    {
-        static const std::string request = "GET " + std::string(path) + " HTTP/1.1\r\nHost: bench\r\n\r\n";
-        socket->write(size32_t(request.size()), request.data());
-    }
-    /// The body, which is short enough to come in one piece.
-    std::string receive()
-    {
-        char reply[4096];
-        std::string text(reply, socket->read(1, sizeof(reply), reply, 10000));
-        size_t end = text.find("\r\n\r\n");
-        return text.starts_with("HTTP/1.1 200") && end != text.npos ? text.substr(end + 4) : "";
-    }
-
-    int handle() const { return socket->queryHandle(); }
-
-private:
-    Owned<ISocket> socket;
-};
-
-std::string askUntilServed(uint16_t port)
-{
-    for (int i = 0; i < 600; i++) {
-        try {
-            std::string body = Connection(port).ask();
-            if (!body.empty())
-                return body;
-        } catch (IException *e) {
-            e->Release(); // not there yet
-        }
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
-    throw std::runtime_error("A server does not answer");
-}
 
 /// Requests a second.
 double load(uint16_t port)
@@ -193,7 +77,7 @@ private:
     {
         for (auto now = Clock::now(); due <= now && due < end && !idle.empty(); due += interval) {
             begun[idle.back()] = hadToWait ? due : now; // the client's own delay is not the server's
-            connections[idle.back()].send();
+            connections[idle.back()].send(path);
             idle.pop_back();
         }
         hadToWait = idle.empty();
@@ -283,12 +167,12 @@ void measure()
             .wait())
         throw std::runtime_error("The query could not be published");
     Program node(directory, "node.log", {bin + "quirn", "--config=node.yaml"});
-    const std::string body = askUntilServed(port);
+    const std::string body = askUntilServed(port, path);
 
     const uint16_t nginxPort = findPort();
     const std::string file = directory.write("nginx.conf", nginxConfiguration(directory.place, nginxPort, body));
     Program nginx(directory, "nginx.log", {"nginx", "-e", "stderr", "-p", directory.place, "-c", file});
-    if (askUntilServed(nginxPort) != body)
+    if (askUntilServed(nginxPort, path) != body)
         throw std::runtime_error("nginx answers something else");
 
     std::vector<double> ratios, rates;

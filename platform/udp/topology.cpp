@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <sys/resource.h>
+#include <unistd.h>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -239,4 +241,8 @@ void noteNodeHealthy(ServerIdentifier agent)
         delay->restore();
 }
 
-void setLinuxThreadPriority(int level) { setCurrentThreadNice(-4 * std::clamp(level, 0, 4)); }
+/// Relative to the process, which may have been started with a priority of its own.
+void setLinuxThreadPriority(int level)
+{
+    setCurrentThreadNice(getpriority(PRIO_PROCESS, id_t(getpid())) - 4 * std::clamp(level, 0, 4));
+}

@@ -1,0 +1,170 @@
+// Lookups of one row by clients, over HTTP. First one after another: through the agent in the node that is asked, and
+// through that of another node. Then as many as there can be: four nodes with two cores each, whose data is spread over
+// all of them, against one node with two cores and all of the data.
+
+#include "bench/report.h"
+#include "bench/servers.h"
+#include "platform/core/buffer.h"
+#include "platform/runtime/record.h"
+#include "platform/runtime/rowwriter.h"
+#include "tests/kit/indexes.h"
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr unsigned numRows = 100000, numNodes = 4;
+
+void writeData(const Directory &directory)
+{
+    const char *layout = "bigunsigned4 id; payload: string name; bigunsigned8 place @fileposition";
+    Owned<IOutputMetaData> meta(createRecordMeta(layout));
+    std::vector<std::string> rows;
+    for (unsigned i = 0; i < numRows; ++i) {
+        MemoryBuffer row;
+        RtlBufferRowBuilder builder(row);
+        builder.finish(RtlRowWriter(builder, *meta->queryTypeInfo()).put(i).put("name").put(i).finish());
+        rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
+    }
+    const std::string data = directory.place / "data";
+    fs::create_directory(data);
+    Owned<IResolvedFile> index = TestIndex(layout, std::move(rows)).write(data, numNodes);
+    std::string packages = "<PackageMap><Package id='data'><File id='bench::rows' kind='key' numparts='" +
+                           std::to_string(numNodes + 1) + "' directory='" + data + "' partmask='" +
+                           index->queryFileName() + ".%p'>";
+    for (unsigned part = 1; part <= numNodes + 1; ++part)
+        packages += "<Part num='" + std::to_string(part) + "' size='" +
+                    std::to_string(fs::file_size(data + "/" + index->queryFileName() + "." + std::to_string(part))) +
+                    "'/>";
+    directory.write("packages.xml",
+                    packages + "</File></Package><Package id='lookup'><Base id='data'/></Package></PackageMap>");
+}
+
+std::string hostOf(unsigned node) { return "127.78.1." + std::to_string(node + 1); }
+
+/// Nodes with two cores each.
+class Nodes
+{
+public:
+    Nodes(const Directory &directory, unsigned count) : port(findPort())
+    {
+        const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+        const std::string bin = build / "bin/", name = std::to_string(count);
+        std::string config =
+            "version: \"1.0\"\nquirn:\n  pilkServers: 127.0.0.1\n  querySets: bench\n  queryDir: queries\n  "
+            "storeDirectory: " +
+            (directory.place / "store").string() + "\n  localAgent: " + (count == 1 ? "true" : "false") +
+            "\n  maxHttpConnectionRequests: 1000000000\n  QuirnFarmProcess:\n    - port: " + std::to_string(port) +
+            "\n      numThreads: 64\n  QuirnServerProcess:\n";
+        for (unsigned i = 0; i < count; ++i)
+            config += "    - netAddress: " + hostOf(i) + "\n";
+        const std::string option = "--config=" + directory.write(("node" + name + ".yaml").c_str(), config).string();
+        for (const std::string &what :
+             {std::string("--packages=packages.xml"), (build / "lib/libbenchlookup.so").string()})
+            if (Program(directory, "publish.log",
+                        {bin + "quirnpublish", option, "--querySet=bench", "--id=lookup", what})
+                    .wait())
+                throw std::runtime_error("The query could not be published");
+        for (unsigned i = 0; i < count; ++i)
+            nodes.emplace_back(homes.emplace_back(), "log",
+                               std::vector<std::string>{"taskset", "-c",
+                                                        std::to_string(2 * i) + "," + std::to_string(2 * i + 1),
+                                                        bin + "quirn", option},
+                               std::vector<std::string>{"QUIRN_HOST=" + hostOf(i)});
+        for (unsigned i = 0; i < count; ++i)
+            askUntilServed(port, pathOf(0), hostOf(i).c_str());
+    }
+
+    static std::string pathOf(unsigned id) { return "/bench/lookup/json?id=" + std::to_string(id); }
+    static void ask(Connection &connection, unsigned id)
+    {
+        if (connection.ask(pathOf(id)).find("{\"id\": " + std::to_string(id) + ",\"name\": \"name\"}") ==
+            std::string::npos)
+            throw std::runtime_error("A wrong answer");
+    }
+
+    /// Median of lookups through the agent that serves that part.
+    double microseconds(unsigned part) const
+    {
+        constexpr unsigned count = 3000;
+        Connection connection(port, hostOf(0).c_str());
+        std::vector<double> times;
+        for (unsigned i = 0; i < count; ++i) {
+            const auto start = std::chrono::steady_clock::now();
+            ask(connection, numRows / numNodes * part + i * 7);
+            times.push_back(
+                std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
+        }
+        std::sort(times.begin(), times.end());
+        return times[count / 2];
+    }
+    /// Lookups a second, of rows in all parts.
+    double rate() const
+    {
+        constexpr unsigned clientsOfEach = 16;
+        constexpr std::chrono::seconds duration(2);
+        std::atomic<unsigned> answers{0};
+        std::atomic<bool> ending{false};
+        std::vector<std::thread> clients;
+        for (unsigned i = 0; i < clientsOfEach * nodes.size(); ++i)
+            clients.emplace_back([&, i] {
+                Connection connection(port, hostOf(i % unsigned(nodes.size())).c_str());
+                for (unsigned id = i * 977; !ending; id += 48611, ++answers)
+                    ask(connection, id % numRows);
+            });
+        std::this_thread::sleep_for(duration);
+        ending = true;
+        const unsigned counted = answers;
+        for (std::thread &client : clients)
+            client.join();
+        return counted / double(duration.count());
+    }
+
+private:
+    const uint16_t port;
+    std::deque<Directory> homes;
+    std::deque<Program> nodes;
+};
+
+void measure()
+{
+    Directory directory;
+    writeData(directory);
+    double local = 1e9, remote = 1e9, ofOne = 0, ofFour = 0;
+    for (int round = 0; round < 3; ++round) {
+        {
+            Nodes one(directory, 1);
+            local = std::min(local, one.microseconds(1));
+            ofOne = std::max(ofOne, one.rate());
+        }
+        Nodes four(directory, numNodes);
+        remote = std::min(remote, four.microseconds(1));
+        ofFour = std::max(ofFour, four.rate());
+    }
+    printf("# A lookup takes %.0f us, through another node %.0f us; one node makes %.0f a second, four make %.0f\n",
+           local, remote, ofOne, ofFour);
+    report("cluster.remote_lookup_by_local", remote / local, atMost, 3);
+    report("cluster.lookups_of_4_nodes_by_1", ofFour / ofOne, atLeast, 3);
+}
+
+} // namespace
+
+int main()
+{
+    try {
+        measure();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer text;
+        fprintf(stderr, "%s\n", e->errorMessage(text).text());
+        return 1;
+    } catch (const std::exception &e) {
+        fprintf(stderr, "%s\n", e.what());
+        return 1;
+    }
+    return exitStatus();
+}

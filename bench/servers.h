@@ -1,0 +1,132 @@
+#pragma once
+
+// Servers as programs of their own, and clients that ask them.
+
+#include "platform/io/socket.h"
+
+#include <chrono>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <spawn.h>
+#include <stdexcept>
+#include <string>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+struct Directory
+{
+    Directory()
+    {
+        char name[] = "/tmp/benchserve.XXXXXX";
+        place = mkdtemp(name);
+        std::filesystem::permissions(place, std::filesystem::perms::others_exec,
+                                     std::filesystem::perm_options::add); // for nginx's workers
+    }
+    ~Directory() { std::filesystem::remove_all(place); }
+    std::filesystem::path write(const char *name, const std::string &text) const
+    {
+        std::ofstream(place / name) << text;
+        return place / name;
+    }
+    std::filesystem::path place;
+};
+
+/// A program with its output in a file; ended with the object.
+class Program
+{
+public:
+    Program(const Directory &directory, const char *log, std::vector<std::string> arguments,
+            const std::vector<std::string> &environment = {})
+    {
+        std::vector<char *> argv, variables;
+        for (const std::string &variable : environment) // the first of a name counts
+            variables.push_back(const_cast<char *>(variable.c_str()));
+        for (char **variable = environ; *variable; ++variable)
+            variables.push_back(*variable);
+        variables.push_back(nullptr);
+        for (std::string &argument : arguments)
+            argv.push_back(argument.data());
+        argv.push_back(nullptr);
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_addchdir_np(&actions, directory.place.c_str());
+        posix_spawn_file_actions_addopen(&actions, 1, log, O_WRONLY | O_CREAT | O_TRUNC, 0600);
+        posix_spawn_file_actions_adddup2(&actions, 1, 2);
+        int failure = posix_spawnp(&pid, argv[0], &actions, nullptr, argv.data(), variables.data());
+        posix_spawn_file_actions_destroy(&actions);
+        if (failure)
+            throw std::runtime_error(arguments[0] + ": " + strerror(failure));
+    }
+    ~Program()
+    {
+        if (pid) {
+            kill(pid, SIGTERM);
+            wait();
+        }
+    }
+    Program(const Program &) = delete;
+    Program &operator=(const Program &) = delete;
+    int wait()
+    {
+        int status = -1;
+        waitpid(std::exchange(pid, 0), &status, 0);
+        return status;
+    }
+
+private:
+    pid_t pid = 0;
+};
+
+inline uint16_t findPort() { return Owned<IListenSocket>(createListenSocket(0, 1))->queryPort(); }
+
+class Connection
+{
+public:
+    explicit Connection(uint16_t port, const char *host = "127.0.0.1")
+        : socket(connectSocket(SocketEndpoint(IpAddress(host), port), 1000))
+    {
+    }
+    std::string ask(const std::string &path)
+    {
+        send(path);
+        return receive();
+    }
+    void send(const std::string &path)
+    {
+        const std::string request = "GET " + path + " HTTP/1.1\r\nHost: bench\r\n\r\n";
+        socket->write(size32_t(request.size()), request.data());
+    }
+    /// The body, which is short enough to come in one piece.
+    std::string receive()
+    {
+        char reply[4096];
+        std::string text(reply, socket->read(1, sizeof(reply), reply, 10000));
+        size_t end = text.find("\r\n\r\n");
+        return text.starts_with("HTTP/1.1 200") && end != text.npos ? text.substr(end + 4) : "";
+    }
+
+    int handle() const { return socket->queryHandle(); }
+
+private:
+    Owned<ISocket> socket;
+};
+
+inline std::string askUntilServed(uint16_t port, const std::string &path, const char *host = "127.0.0.1")
+{
+    for (int i = 0; i < 600; i++) {
+        try {
+            std::string body = Connection(port, host).ask(path);
+            if (!body.empty())
+                return body;
+        } catch (IException *e) {
+            e->Release(); // not there yet
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    throw std::runtime_error("A server does not answer");
+}
