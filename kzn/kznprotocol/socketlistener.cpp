@@ -4,7 +4,8 @@
 
 static constexpr unsigned spareThreads = 5; // so that clients are told that all others are busy
 static constexpr unsigned pauseAfterErrorMs = 100;
-static constexpr unsigned waitForWorkerMs = 50; // before a connection without a request gives way to a new one
+static constexpr unsigned waitForWorkerMs = 50;
+static constexpr unsigned longIdleMs = 500;     // of a client that will hardly ask just when its connection ends
 static constexpr unsigned finishReplyMs = 5000; // that clients have to read their replies when the listener stops
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
@@ -58,7 +59,7 @@ void ProtocolSocketListener::acceptNext()
     while (!startWorker(client.get())) {
         clientWaits = true; // connections end with their replies
         pool->forEachRunning(
-            [](IPooledThread &worker) { return !static_cast<QuirnSocketWorker &>(worker).endIdle(waitForWorkerMs); });
+            [](IPooledThread &worker) { return !static_cast<QuirnSocketWorker &>(worker).endIdle(longIdleMs); });
     }
     clientWaits = false;
     (void)client.detach();
