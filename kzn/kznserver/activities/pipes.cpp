@@ -44,7 +44,6 @@ public:
     void checkExitAfterFailure(unsigned pipeFlags)
     {
         constexpr unsigned graceMs = 1000;
-        process->closeInput();
         if (process->endsWithin(graceMs))
             checkExit(pipeFlags);
     }
@@ -389,8 +388,10 @@ public:
             writeRows();
         } catch (IException *e) {
             Owned<IException> failure(e);
-            if (program)
+            if (program) {
+                program->process->closeInput();
                 program->checkExitAfterFailure(helper.getPipeFlags());
+            }
             throw failure.detach();
         }
         isWritten = true;
