@@ -28,5 +28,11 @@ TEST_F(ListenerTest, TlsClientsAreServedAndOthersClosed)
     ASSERT_GE(client->handshakeAsClient("127.0.0.1", true), 0);
     say(*client, request);
     EXPECT_EQ(hearAll(*client), answer);
+
+    Owned<ISocket> silent(connect());
+    sleepMs(50); // its worker waits for the handshake
+    ElapsedTimer stopping;
+    EXPECT_TRUE(listener->stop());
+    EXPECT_LT(stopping.elapsedMs(), 4000u);
     std::filesystem::remove_all(directory);
 }
