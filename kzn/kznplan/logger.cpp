@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/statistics.h"
 #include "platform/core/buffer.h"
+#include "platform/observe/logline.h"
 #include "platform/observe/traceflags.h"
 #include "platform/runtime/xmlwriter.h"
 
@@ -96,12 +97,11 @@ void ContextLogger::keep(TracingCategory category, const char *prefix, const cha
 void ContextLogger::CTXLOGa(TracingCategory category, const LogMsgCategory &, LogMsgCode, const char *prefix,
                             const char *text) const
 {
-    {
+    if (category == LOG_TRACING) {
+        logLine(MCdebug, prefix, text);
+    } else {
         LogContextScope noContext(nullptr);
-        if (category == LOG_TRACING)
-            DBGLOG("[%s] %s", prefix, text);
-        else
-            DBGLOG("[%s] %s: %s", prefix, LogItem::getCategoryString(category), text);
+        DBGLOG("[%s] %s: %s", prefix, LogItem::getCategoryString(category), text);
     }
     if (intercept)
         keep(category, prefix, text);

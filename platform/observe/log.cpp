@@ -1,4 +1,5 @@
 #include "platform/observe/log.h"
+#include "platform/observe/logline.h"
 
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
@@ -6,6 +7,7 @@
 #include "platform/threads/thread.h"
 
 #include <cerrno>
+#include <cstring>
 #include <pthread.h>
 #include <unistd.h>
 
@@ -38,6 +40,24 @@ static std::string formatText(const char *format, va_list args)
     }
     va_end(again);
     return text;
+}
+
+void logLine(LogMsgCategory category, const char *prefix, const char *text)
+{
+    if (!isLogWanted())
+        return;
+    int savedError = errno;
+    try {
+        const size_t prefixLength = strlen(prefix), textLength = strlen(text);
+        std::string line;
+        line.reserve(prefixLength + textLength + 3);
+        line.append("[").append(prefix, prefixLength).append("] ").append(text, textLength);
+        LogWriter::query().log(
+            {category, 0, currentThreadId(), getTimeStampNowValue(), queryJobName(), std::move(line)});
+    } catch (const std::bad_alloc &) {
+        LogWriter::query().noteLost();
+    }
+    errno = savedError;
 }
 
 void logMessageV(LogMsgCategory category, LogMsgCode code, const char *format, va_list args)

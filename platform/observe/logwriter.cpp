@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <chrono>
 #include <climits>
+#include <cstring>
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/stat.h>
@@ -16,6 +17,7 @@ namespace observe {
 constexpr unsigned firstFields = MSGFIELD_time | MSGFIELD_milliTime | MSGFIELD_thread | MSGFIELD_prefix;
 constexpr unsigned allFields = firstFields | MSGFIELD_job;
 constexpr auto gatherTime = std::chrono::milliseconds(5); // under load the queue is written in batches this far apart
+constexpr auto patience = std::chrono::milliseconds(200); // until lines count as stuck
 constexpr unsigned flushMs = 2000;
 
 constinit std::atomic<bool> logWanted{true};
@@ -33,6 +35,16 @@ LogWriter &LogWriter::query()
 
 // ---- Lines ----
 
+/// Whether any of eight bytes is below ' ' or 0x7f.
+static bool hasControl(const char *text)
+{
+    constexpr uint64_t each = 0x0101010101010101;
+    uint64_t bytes;
+    memcpy(&bytes, text, sizeof(bytes));
+    const uint64_t others = bytes ^ each * 0x7f;
+    return ((bytes - each * ' ') & ~bytes & each * 0x80) || ((others - each) & ~others & each * 0x80);
+}
+
 // Text is data: nothing in it may pass for a line of its own or steer a terminal.
 static void appendEscaped(std::string &out, const std::string &text)
 {
@@ -41,6 +53,8 @@ static void appendEscaped(std::string &out, const std::string &text)
         end--;
     size_t plain = 0; // start of what needs no change
     for (size_t i = 0; i < end; i++) {
+        while (i + 8 < end && !hasControl(text.data() + i))
+            i += 8;
         unsigned char c = text[i];
         if ((c >= ' ' && c != 0x7f) || c == '\t')
             continue;
@@ -213,20 +227,54 @@ void LogWriter::log(LogEntry &&entry) noexcept
 void LogWriter::enqueue(LogEntry &&entry)
 {
     std::unique_lock block(queueLock);
-    while (queueing && waiting.size() >= maxWaiting && !dropOldest(entry)) {
-        hurry = true;
-        filled.notify_one();
-        emptied.wait(block);
+    while (queueing && waiting.size() >= maxWaiting && !makeRoom(block, entry)) {
     }
     if (!queueing) {
         block.unlock();
         return log(std::move(entry));
     }
     waiting.push_back(std::move(entry));
-    if (idle || waiting.size() == maxWaiting / 4) {
+    if (idle || waiting.size() == maxWaiting / 2) {
         idle = false;
         filled.notify_one();
     }
+}
+
+// On a busy machine the queue's thread may not get its turn in time, so whoever finds the queue full writes it. Lines
+// are dropped only when they cannot be written for long. False: look again.
+bool LogWriter::makeRoom(std::unique_lock<std::mutex> &block, LogEntry &next)
+{
+    if (!writing) {
+        std::vector<LogEntry> batch;
+        writeWaiting(block, batch);
+        return false;
+    }
+    if (!stuck && emptied.wait_for(block, patience, [this] { return !writing || waiting.size() < maxWaiting; }))
+        return false;
+    stuck = true;
+    if (dropOldest(next))
+        return true;
+    emptied.wait(block);
+    return false;
+}
+
+// Under queueLock, which it leaves meanwhile.
+void LogWriter::writeWaiting(std::unique_lock<std::mutex> &block, std::vector<LogEntry> &batch)
+{
+    batch.swap(waiting);
+    waiting.reserve(maxWaiting);
+    writing = true;
+    emptied.notify_all();
+    block.unlock();
+    try {
+        write(batch);
+    } catch (...) {
+        lost.fetch_add(unsigned(batch.size()), std::memory_order_relaxed);
+    }
+    batch.clear();
+    block.lock();
+    writing = stuck = false;
+    emptied.notify_all();
 }
 
 // Drops the oldest messages that are no errors; false when there are none. The message after a gap tells of it.
@@ -256,6 +304,10 @@ void LogWriter::runQueue()
     std::vector<LogEntry> batch;
     std::unique_lock block(queueLock);
     for (;;) {
+        if (writing) { // somebody who found the queue full
+            emptied.wait(block);
+            continue;
+        }
         if (waiting.empty()) {
             hurry = false;
             emptied.notify_all();
@@ -266,20 +318,9 @@ void LogWriter::runQueue()
             idle = false;
             continue;
         }
-        batch.swap(waiting);
-        writing = true;
-        emptied.notify_all();
-        block.unlock();
-        try {
-            write(batch);
-        } catch (...) {
-            lost.fetch_add(unsigned(batch.size()), std::memory_order_relaxed);
-        }
-        batch.clear();
-        block.lock();
-        writing = false;
+        writeWaiting(block, batch);
         // A moment for more to gather, so that busy threads do not wake this one for each line.
-        filled.wait_for(block, gatherTime, [this] { return hurry || stopping || waiting.size() >= maxWaiting / 4; });
+        filled.wait_for(block, gatherTime, [this] { return hurry || stopping || waiting.size() >= maxWaiting / 2; });
     }
     queueing = false;
 }

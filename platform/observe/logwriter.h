@@ -78,6 +78,8 @@ public:
 
 private:
     void enqueue(LogEntry &&entry);
+    bool makeRoom(std::unique_lock<std::mutex> &block, LogEntry &next);
+    void writeWaiting(std::unique_lock<std::mutex> &block, std::vector<LogEntry> &batch);
     bool dropOldest(LogEntry &next);
     void runQueue();
     void write(std::span<const LogEntry> entries);
@@ -101,7 +103,8 @@ private:
     bool idle = false;     // the thread sleeps until there is a message
     bool hurry = false;    // somebody waits for the queue to be written
     bool stopping = false; // the thread ends once the queue is empty
-    bool writing = false;
+    bool writing = false;  // one batch at a time, so that lines keep their order
+    bool stuck = false;    // a batch takes too long: lines are dropped until it is written
 
     /// What is written to, all under writeLock.
     std::mutex writeLock;

@@ -97,7 +97,9 @@ StringBuffer &formatStatistic(StringBuffer &out, uint64_t value, StatisticMeasur
     unsigned unit = 0;
     for (; value >= 1000000 && unit < 2; unit++)
         value /= 1000;
-    return out.appendFormat("%llu.%03u%s", (unsigned long long)value / 1000, unsigned(value % 1000), units[unit]);
+    const unsigned fraction = unsigned(value % 1000);
+    const char digits[] = {'.', char('0' + fraction / 100), char('0' + fraction / 10 % 10), char('0' + fraction % 10)};
+    return out.append(value / 1000).append(sizeof(digits), digits).append(units[unit]);
 }
 
 StringBuffer &formatGraphTimerLabel(StringBuffer &out, const char *graph, unsigned subgraph, uint64_t id)

@@ -108,7 +108,7 @@ TEST_F(LogTest, FileThatCannotBeOpenedLeavesTheOldOne)
 TEST_F(LogTest, QueueKeepsOrderAndEveryLineOfManyThreads)
 {
     std::string path = openFile();
-    setLogQueue(100000, 10);
+    setLogQueue(64, 10); // often full
     constexpr int numThreads = 4, lines = 2000;
     std::vector<std::thread> threads;
     for (int t = 0; t < numThreads; t++)
