@@ -270,11 +270,11 @@ static void openLog()
     else
         removeLog();
     logDirectory.clear();
+    if (log.useLogQueue && !runOnce) // what a single query writes stays in order
+        setLogQueue(log.logQueueLen, log.logQueueDrop);
     if (!log.logfile.get())
         return;
     openComponentLog("quirn", log.logfile.get(), logDirectory);
-    if (log.useLogQueue)
-        setLogQueue(log.logQueueLen, log.logQueueDrop);
     if (log.enableSysLog)
         UseSysLogForOperatorMessages(true);
 }

@@ -1,11 +1,16 @@
 #include "kzn/kzn/signals.h"
 #include "kzn/kzn/process.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/serveractivity.h"
+#include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "kzn/kznstate/eventrecording.h"
 #include "platform/core/clock.h"
 #include "platform/core/hash.h"
 #include "platform/io/file.h"
+#include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
+#include "platform/observe/timers.h"
 #include "platform/tree/xml.h"
 #include <csignal>
 #include <unistd.h>
@@ -18,8 +23,25 @@ static void caughtSIGHUP(int signalNumber) { DBGLOG("Caught sighup %d", signalNu
 static void caughtSIGALRM(int signalNumber) { DBGLOG("Caught sigalrm %d", signalNumber); }
 void caughtSIGTERM(int signalNumber) { DBGLOG("Caught sigterm %d", signalNumber); }
 
+static std::atomic<const ActivityTimeAccumulator *> faultyTimes{nullptr};
+
+/// Its thread waits, so all that it uses is still there.
+static void logFaultyActivity()
+{
+    const ActivityTimeAccumulator *times = faultyTimes;
+    auto *activity = times ? static_cast<const IQuirnServerActivity *>(times->owner) : nullptr;
+    const IQuirnServerActivityFactory *factory = activity ? activity->queryFactory() : nullptr;
+    if (!factory)
+        return;
+    const IQueryFactory &query = factory->queryQueryFactory();
+    StringBuffer name;
+    logOperatorError("It happened in query %s, activity %s, library %s", query.queryQueryName(),
+                     factory->describe(name).text(), sanitizeSourceFile(query.queryDll()->queryName()));
+}
+
 void init_signals()
 {
+    setFaultNote([] { faultyTimes = observe::innermostTimes; });
     handleSignal(SIGPIPE, caughtSIGPIPE);
     handleSignal(SIGHUP, caughtSIGHUP);
     handleSignal(SIGALRM, caughtSIGALRM);
@@ -39,6 +61,7 @@ bool Waiter::onAbort()
 
 bool MAbortHandler::fireException(IException *)
 {
+    logFaultyActivity();
     for (auto *listener : socketListeners)
         listener->stopListening();
     return false;

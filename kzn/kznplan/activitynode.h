@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/remoteid.h"
 #include "kzn/kzn/requestids.h"
 #include "kzn/kznplan/nodefiles.h"
@@ -26,7 +27,13 @@ struct ActivityNode
     bool isRoot() const { return !tree.readBool("att[@name='_internal']/@value"); }
     unsigned usageCount() const { return number("att[@name='_globalUsageCount']/@value"); }
     unsigned graphId() const { return number("att[@name='_graphId']/@value"); }
-    unsigned loopGraphId() const { return number("att[@name='_loopid']/@value"); }
+    unsigned loopGraphId() const
+    {
+        unsigned body = number("att[@name='_loopid']/@value");
+        if (!body) // the whole graph
+            throwErrorf(errorEdge, "Loop %u does not name its body: _loopid is the id of its child query", id);
+        return body;
+    }
     bool isGraphInvariant() const { return tree.readBool("att[@name='_graphIndependent']/@value"); }
     bool isSpill() const { return isSpillNode(tree); }
     bool isCodeSigned() const { return isCodeSignedNode(tree); }

@@ -185,6 +185,7 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
 
 void RequestRun::identify()
 {
+    connection.watcher.noteQuery(request.name.text());
     RequestIdentity identity(*queryPT);
     uid.set(identity.uid);
     isBlind = identity.isBlind;

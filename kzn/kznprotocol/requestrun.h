@@ -22,6 +22,16 @@ struct ProtocolSettings
     bool trapTooManyActiveQueries;
 };
 
+/// Hears which query a worker is busy with.
+class IRequestWatcher
+{
+public:
+    virtual void noteQuery(const char *name) = 0;
+
+protected:
+    ~IRequestWatcher() = default;
+};
+
 /// What the requests of one client have in common. All borrowed.
 struct ClientConnection
 {
@@ -30,6 +40,7 @@ struct ClientConnection
     const ProtocolSettings &settings;
     IActiveQueryLimiterFactory *limiterFactory; // null: no limit
     SafeSocket *client;                         // null for a request that came from no client: it answers on stdout
+    IRequestWatcher &watcher;
 };
 
 /// One request, from its text to its last log line.

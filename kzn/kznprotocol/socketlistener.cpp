@@ -86,11 +86,18 @@ bool ProtocolSocketListener::stop()
     socket->cancelAccept();
     pool->stopAll(); // also ends a wait for a free worker
     join();
-    for (unsigned waitMs = finishReplyMs; !pool->joinAll(waitMs); waitMs = 100)
-        pool->forEachRunning([](IPooledThread &worker) {
-            static_cast<QuirnSocketWorker &>(worker).endReply();
+    constexpr unsigned roundMs = 100, roundsBetweenLines = 100;
+    unsigned round = 0;
+    for (unsigned waitMs = finishReplyMs; !pool->joinAll(waitMs); waitMs = roundMs) {
+        const bool isLogged = round++ % roundsBetweenLines == 0;
+        pool->forEachRunning([isLogged](IPooledThread &running) {
+            auto &worker = static_cast<QuirnSocketWorker &>(running);
+            worker.endReply();
+            if (isLogged)
+                worker.logQuery();
             return true;
         });
+    }
     return true;
 }
 

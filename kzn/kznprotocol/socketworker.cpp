@@ -63,6 +63,22 @@ void QuirnSocketWorker::endReply()
         answered->querySocket()->shutdown();
 }
 
+void QuirnSocketWorker::noteQuery(const char *name)
+{
+    LockScope block(waitCrit);
+    queryName.clear();
+    queryName.append(name);
+    queryStart = msTick();
+}
+
+void QuirnSocketWorker::logQuery()
+{
+    LockScope block(waitCrit);
+    if (!waitingOn)
+        logOperatorWarning("The end waits for query %s, which began %u s ago", queryName.text(),
+                           (msTick() - queryStart) / 1000);
+}
+
 bool QuirnSocketWorker::endIdle(unsigned ms)
 {
     LockScope block(waitCrit);
@@ -131,7 +147,8 @@ static bool mayKeepAlive(const HttpHelper &http)
 void QuirnSocketWorker::doMain(SafeSocket *client, const char *runQuery)
 {
     const ProtocolSettings &settings = listener.settings;
-    ClientConnection connection{listener, listener.nativeSink(), settings, listener.limiterFactory.get(), client};
+    ClientConnection connection{listener, listener.nativeSink(), settings, listener.limiterFactory.get(), client,
+                                *this};
     StringArray allTargets;
     connection.sink.getTargetNames(allTargets);
     StringBuffer text(runQuery);

@@ -7,7 +7,7 @@
 class ProtocolSocketListener;
 
 /// Serves one connection after another, each until it closes.
-class QuirnSocketWorker final : public ProtocolQueryWorker
+class QuirnSocketWorker final : public ProtocolQueryWorker, public IRequestWatcher
 {
 public:
     explicit QuirnSocketWorker(ProtocolSocketListener &listener) : listener(listener) {}
@@ -15,11 +15,13 @@ public:
     void init(void *acceptedSocket) override; // taken over
     void threadmain() override;
     bool stop() override;
+    void noteQuery(const char *name) override;
     void runOnce(const char *text) { doMain(nullptr, text); } // answers on standard output
 
     // From the listener
     /// Ends a connection whose client does not read its reply.
     void endReply();
+    void logQuery(); // what the listener's stop waits for
     /// Ends a connection that was kept and has had no request for that long. False: it has none.
     bool endIdle(unsigned ms);
 
@@ -38,4 +40,6 @@ private:
     ISocket *waitingOn = nullptr;   // during a handshake and while a request is read: may be shut down
     uint64_t keptSince = 0;         // ns tick; 0: the client has asked nothing yet
     SafeSocket *answered = nullptr; // the connection, for endReply
+    StringBuffer queryName;         // of the latest request
+    unsigned queryStart = 0;        // msTick
 };

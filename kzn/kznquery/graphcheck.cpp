@@ -3,6 +3,8 @@
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "platform/core/stack.h"
+#include "platform/runtime/rawrows.h"
+#include "platform/runtime/record.h"
 
 #include <set>
 #include <vector>
@@ -58,10 +60,61 @@ private:
             if (!readOutputs.emplace(source, output).second)
                 refuseSecondReader(source, output);
             check(source);
+            if (passesRowsOn(activity->getKind()))
+                checkFormats(*activity, activities.serverItem(source));
         }
         for (int source : activity->queryDependencies())
             check(unsigned(source));
         states[position] = State::good;
+    }
+
+    /// The rows would be read as something else than they are. What a format does not tell is not compared.
+    static void checkFormats(const IQuirnServerActivityFactory &activity, const IQuirnServerActivityFactory &source)
+    {
+        IOutputMetaData *own = activity.queryOutputMeta(), *read = source.queryOutputMeta();
+        if (!own || !read || !own->queryTypeInfo() || !read->queryTypeInfo() || rtlSameRows(own, read))
+            return;
+        StringBuffer why, name;
+        why.appendFormat("passes rows on as \"%s\", but %s gives \"%s\"", own->queryTypeInfo()->queryLayout(),
+                         source.describe(name).text(), read->queryTypeInfo()->queryLayout());
+        refuse(activity, why.text());
+    }
+    /// Kinds whose output has the format of their inputs.
+    static bool passesRowsOn(VundActivityKind kind)
+    {
+        switch (kind) {
+        case VAKsort:
+        case VAKdedup:
+        case VAKfilter:
+        case VAKsplit:
+        case VAKfirstn:
+        case VAKsample:
+        case VAKdegroup:
+        case VAKgroup:
+        case VAKworkunitwrite:
+        case VAKfunnel:
+        case VAKselectn:
+        case VAKenth:
+        case VAKchoosesets:
+        case VAKchoosesetsenth:
+        case VAKchoosesetslast:
+        case VAKlimit:
+        case VAKskiplimit:
+        case VAKtopn:
+        case VAKmerge:
+        case VAKregroup:
+        case VAKlocalresultwrite:
+        case VAKgraphloopresultwrite:
+        case VAKloopcount:
+        case VAKlooprow:
+        case VAKloopdataset:
+        case VAKsorted:
+        case VAKnonempty:
+        case VAKfiltergroup:
+            return true;
+        default:
+            return false;
+        }
     }
 
     [[noreturn]] void refuseSecondReader(unsigned source, unsigned output) const

@@ -75,6 +75,7 @@ CQuirnServerActivity::CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirn
                                       ctx->queryOptions().executeDependenciesSequentially),
       traceActivityCharacteristics(ctx->queryOptions().traceActivityCharacteristics)
 {
+    activityStats.owner = static_cast<const IQuirnServerActivity *>(this);
 }
 
 CQuirnServerActivity::CQuirnServerActivity(IHVundArg &taken)
@@ -152,8 +153,12 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
         traceState("start", this, activityId);
 
     executeDependencies(parentExtractSize, parentExtract, 0);
-    ensureCreated();
-    basehelper->onStart(parentExtract, nullptr);
+    {
+        constexpr bool isTimed = false; // it only says whose code runs
+        ActivityTimer running(activityStats, isTimed);
+        ensureCreated();
+        basehelper->onStart(parentExtract, nullptr);
+    }
     startInputs(parentExtractSize, parentExtract, paused);
 }
 

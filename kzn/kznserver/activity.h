@@ -198,7 +198,7 @@ protected:
     const IQuirnServerActivityFactory *const factory;
     std::vector<Dependency> dependencies;
     IArrayOf<IActivityGraph> childGraphs;
-    CachedOutputMetaData meta;
+    BorrowedOutputMetaData meta;        // the helper's: all requests of a query share it, and its counter
     IHVundArg *colocalParent = nullptr; // of the activity around the child query that this one belongs to
     Owned<IEngineRowAllocator> rowAllocator;
 

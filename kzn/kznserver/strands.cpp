@@ -26,6 +26,7 @@ StrandProcessor::StrandProcessor(CQuirnServerStrandedActivity &parent, IEngineRo
       stats(parent.queryFactory() ? parent.queryFactory()->queryStatsMapping() : actStatistics),
       timeActivities(parent.queryContext()->queryOptions().timeActivities)
 {
+    activityStats.owner = static_cast<const IQuirnServerActivity *>(&parent);
     if (needsAllocator)
         rowAllocator.take(parent.createStrandAllocator());
 }

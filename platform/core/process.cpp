@@ -1,4 +1,5 @@
 #include "platform/core/process.h"
+#include "platform/core/stack.h"
 
 #include <atomic>
 #include <cerrno>
@@ -77,7 +78,12 @@ StringBuffer &appendStackReport(StringBuffer &out)
 {
     void *frames[100];
     int count = backtrace(frames, int(std::size(frames)));
-    for (int i = 1; i < count; ++i) { // not this function itself
+    return appendFrames(out, frames + 1, count - 1); // not this function itself
+}
+
+StringBuffer &appendFrames(StringBuffer &out, void *const *frames, int count)
+{
+    for (int i = 0; i < count; ++i) {
         Dl_info where{};
         dladdr(frames[i], &where);
         out.appendFormat("%p %s", frames[i], where.dli_fname ? sanitizeSourceFile(where.dli_fname) : "?");

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/core/text.h"
+
 #include <cstdint>
 
 struct StackPlace
@@ -15,3 +17,6 @@ inline bool isStackShort(unsigned quarters = 1)
     static thread_local const StackPlace stack = findStack();
     return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < stack.lowest + (4 - quarters) * stack.quarter;
 }
+
+/// Appends what is known of each return address, as backtrace() gives them, one a line.
+StringBuffer &appendFrames(StringBuffer &out, void *const *frames, int count);

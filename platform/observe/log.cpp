@@ -4,6 +4,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
 #include "platform/observe/logwriter.h"
+#include "platform/threads/signals.h"
 #include "platform/threads/thread.h"
 
 #include <cerrno>
@@ -174,6 +175,7 @@ static struct LogLife
     LogLife()
     {
         setBaseMessageSink(logBaseMessage);
+        setFaultEnd(flushLog);
         pthread_atfork(nullptr, nullptr, [] { threadId = 0; }); // a daemon's first thread is another one
     }
     ~LogLife() { setLogQueue(0, 0); }

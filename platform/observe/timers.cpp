@@ -1,6 +1,8 @@
 #include "platform/observe/timers.h"
 #include "platform/observe/statistics.h"
 
+constinit thread_local const ActivityTimeAccumulator *observe::innermostTimes = nullptr;
+
 void ActivityTimeAccumulator::addStatistics(CRuntimeStatisticCollection &to) const
 {
     if (!firstRow)

@@ -35,13 +35,21 @@ public:
 
     void addStatistics(CRuntimeStatisticCollection &to) const; // kinds that it lacks are skipped
     void reset();
+
+    const void *owner = nullptr; // the activity, for whoever looks at innermostTimes
 };
+
+namespace observe {
+/// Of the row call that the thread is in, for the report of a crash; null outside of them.
+extern constinit thread_local const ActivityTimeAccumulator *innermostTimes __attribute__((tls_model("initial-exec")));
+} // namespace observe
 
 /// Around one row call. Reads no clock when disabled.
 class ActivityTimer
 {
 public:
-    ActivityTimer(ActivityTimeAccumulator &times, bool enabled) : times(enabled ? &times : nullptr)
+    ActivityTimer(ActivityTimeAccumulator &times, bool enabled)
+        : times(enabled ? &times : nullptr), outer(std::exchange(observe::innermostTimes, &times))
     {
         if (enabled) {
             begun = cycleCount();
@@ -51,6 +59,7 @@ public:
     }
     ~ActivityTimer()
     {
+        observe::innermostTimes = outer;
         if (times)
             noteEnd();
     }
@@ -70,6 +79,7 @@ private:
     }
 
     ActivityTimeAccumulator *times;
+    const ActivityTimeAccumulator *outer;
     uint64_t begun = 0;
 };
 

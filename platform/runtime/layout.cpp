@@ -401,6 +401,12 @@ bool RtlRecord::hasVirtualFields() const
 
 // ---- RtlDynRow -------------------------------------------------------------------------------------------------
 
+void rtlThrowNoField(const RtlRecord &record, unsigned field)
+{
+    throwErrorf(MSGAUD_user, RtlErrBadLayout, "There is no field %u in \"%s\": it has %u, and the first is 0", field,
+                record.queryLayout(), record.countFields());
+}
+
 RtlDynRow::RtlDynRow(const RtlRecord &record, const void *newRow)
     : record(record), ends(ownEnds), hasVariable(!record.queryVariables().empty())
 {
@@ -434,8 +440,8 @@ void RtlDynRow::locate(unsigned numFields)
 
 const byte **RtlDynRow::queryRows(unsigned field, size32_t &count) const
 {
-    REQUIRE(record.typeOf(field).kind == RtlTypeKind::dataset);
     const byte *value = queryField(field);
+    REQUIRE(record.typeOf(field).kind == RtlTypeKind::dataset);
     const byte **rows;
     memcpy(&count, value, 4);
     memcpy(&rows, value + 4, 8);

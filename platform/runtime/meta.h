@@ -112,16 +112,15 @@ private:
     unsigned flags;
 };
 
-// Links a format and keeps its sizes and flags. May be empty: sizes 0, flags false.
-class CachedOutputMetaData
+// Keeps the sizes and flags of a borrowed format. May be empty: sizes 0, flags false.
+class BorrowedOutputMetaData
 {
 public:
-    CachedOutputMetaData(IOutputMetaData *m = nullptr) { set(m); }
+    BorrowedOutputMetaData(IOutputMetaData *m = nullptr) { set(m); }
     void set(IOutputMetaData *);
-    void clear() { set(nullptr); }
 
-    operator IOutputMetaData *() const { return meta.get(); }
-    IOutputMetaData *queryMeta() const { return meta.get(); }
+    operator IOutputMetaData *() const { return meta; }
+    IOutputMetaData *queryMeta() const { return meta; }
     size32_t getFixedSize() const { return fixedSize; }
     size32_t getInitialSize() const { return initialSize; }
     size32_t getMinRecordSize() const { return minSize; }
@@ -135,7 +134,23 @@ public:
     bool hasXML() const { return flags & MDFhasxml; }
 
 private:
-    Linked<IOutputMetaData> meta;
-    size32_t fixedSize = 0, initialSize = 0, minSize = 0;
-    unsigned flags = 0;
+    IOutputMetaData *meta;
+    size32_t fixedSize, initialSize, minSize;
+    unsigned flags;
+};
+
+// The same with a link to the format.
+class CachedOutputMetaData : public BorrowedOutputMetaData
+{
+public:
+    CachedOutputMetaData(IOutputMetaData *m = nullptr) : BorrowedOutputMetaData(m), kept(m) {}
+    void set(IOutputMetaData *m)
+    {
+        BorrowedOutputMetaData::set(m);
+        kept.set(m);
+    }
+    void clear() { set(nullptr); }
+
+private:
+    Linked<IOutputMetaData> kept;
 };

@@ -177,6 +177,8 @@ private:
     IOutputMetaData *format = nullptr;
 };
 
+[[noreturn]] void rtlThrowNoField(const RtlRecord &, unsigned field);
+
 // A view of one row. Nothing is allocated for layouts of up to 32 variable fields.
 class RtlDynRow
 {
@@ -194,8 +196,10 @@ public:
     }
     const RtlRecord &queryRecord() const { return record; }
     const byte *queryRow() const { return row; }
-    const byte *queryField(unsigned field) const
+    const byte *queryField(unsigned field) const // all others below come here first
     {
+        if (__builtin_expect(field >= record.countFields(), 0))
+            rtlThrowNoField(record, field);
         const RtlField &f = record.queryField(field);
         return row + (f.anchor ? ends[f.anchor - 1] : 0) + f.delta;
     }

@@ -286,9 +286,9 @@ IOutputMetaData *createTypeInfoOutputMetaData(MemoryBuffer &in, bool isGrouped)
     return createRecordMeta(layout, isGrouped);
 }
 
-void CachedOutputMetaData::set(IOutputMetaData *newMeta)
+void BorrowedOutputMetaData::set(IOutputMetaData *newMeta)
 {
-    meta.set(newMeta);
+    meta = newMeta;
     fixedSize = newMeta ? newMeta->getFixedSize() : 0;
     initialSize = newMeta ? newMeta->getRecordSize(nullptr) : 0;
     minSize = newMeta ? newMeta->getMinRecordSize() : 0;

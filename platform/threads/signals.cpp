@@ -1,6 +1,7 @@
 #include "platform/threads/signals.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
+#include "platform/core/stack.h"
 #include "platform/core/text.h"
 #include "platform/threads/carry.h"
 #include "platform/threads/faultstack.h"
@@ -11,6 +12,7 @@
 #include <condition_variable>
 #include <csignal>
 #include <cstring>
+#include <execinfo.h>
 #include <fcntl.h>
 #include <mutex>
 #include <unistd.h>
@@ -20,7 +22,7 @@
 // log and allocate.
 
 static std::atomic<int> pipeIn{-1};
-static constexpr uint8_t faultByte = 0xFF; // others are signal numbers
+static constexpr uint8_t faultByte = 0xFF, stackByte = 0xFE; // others are signal numbers
 static std::atomic<pthread_t> signalThread{0};
 
 static void tellSignalThread(uint8_t what)
@@ -35,13 +37,22 @@ static void tellSignalThread(uint8_t what)
 
 // ---- Hardware faults -------------------------------------------------------------------------------------------
 
-static constexpr int faultSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL};
+static constexpr int faultSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 
 static std::atomic<bool> faultsMapped{false};
 static std::atomic<IExceptionHandler *> faultHandler{nullptr};
 static std::atomic<bool> faulted{false};
 static std::atomic<int> faultSignal{0};
-static std::atomic<bool> faultShown{false};
+static std::atomic<bool> faultShown{false}, stackShown{false};
+static std::atomic<void (*)()> faultNote{nullptr}, faultEnd{nullptr};
+static void *faultFrames[60];
+static std::atomic<int> numFaultFrames{0};
+
+static void callHook(const std::atomic<void (*)()> &hook)
+{
+    if (auto *function = hook.load())
+        function();
+}
 
 FaultStack::FaultStack()
 {
@@ -84,14 +95,27 @@ static void showFault()
 {
     Owned<IException> e(new FatalSignal(faultSignal.load()));
     try {
-        if (auto *handler = faultHandler.load())
-            handler->fireException(e.get());
         StringBuffer text;
         baseMessage(baseError, "%s", describeError(e.get(), text).text());
+        if (auto *handler = faultHandler.load())
+            handler->fireException(e.get());
+        callHook(faultEnd);
     } catch (...) {
         reportFailure("signals");
     }
     faultShown.store(true);
+}
+
+static void showStack()
+{
+    try {
+        StringBuffer text("Stack:\n");
+        baseMessage(baseError, "%s", appendFrames(text, faultFrames, numFaultFrames).text());
+        callHook(faultEnd);
+    } catch (...) {
+        reportFailure("signals");
+    }
+    stackShown.store(true);
 }
 
 /// In the faulting thread, where nothing can be trusted: only system calls.
@@ -116,9 +140,9 @@ static void writeFaultLine(int number, const void *address)
     }
 }
 
-static void waitForFaultShown()
+static void waitFor(const std::atomic<bool> &done)
 {
-    for (unsigned waited = 0; waited < 2000 && !faultShown.load(); waited += 5) {
+    for (unsigned waited = 0; waited < 2000 && !done.load(); waited += 5) {
         timespec pause{0, 5000000};
         nanosleep(&pause, nullptr);
     }
@@ -130,11 +154,16 @@ static void caughtFault(int number, siginfo_t *info, void *)
         writeFaultLine(number, info->si_addr);
         faultSignal.store(number);
         if (signalThread.load() != pthread_self()) {
+            callHook(faultNote);
             tellSignalThread(faultByte);
-            waitForFaultShown();
+            waitFor(faultShown);
+            // Last, as it may fail on a damaged stack.
+            numFaultFrames = backtrace(faultFrames, int(std::size(faultFrames)));
+            tellSignalThread(stackByte);
+            waitFor(stackShown);
         }
     } else if (signalThread.load() != pthread_self()) {
-        waitForFaultShown(); // another thread's fault is being shown
+        waitFor(stackShown); // another thread's fault is being shown
     }
     // It comes again when this handler returns, and ends the process where it happened.
     signal(number, SIG_DFL);
@@ -157,7 +186,7 @@ class AbortHandlers
 public:
     void add(IAbortHandler *object, bool (*function)());
     void remove(IAbortHandler *object, bool (*function)());
-    /// True when one of them has handled it.
+    /// True when one of them has handled it. False also when the process should have ended before.
     bool request();
     void clearRequest();
 
@@ -168,6 +197,7 @@ private:
     std::condition_variable callEnded;
     std::vector<std::shared_ptr<AbortHandler>> handlers;
     bool requested = false;
+    uint64_t requestedAt = 0; // tick
 };
 } // namespace
 
@@ -208,7 +238,13 @@ bool AbortHandlers::request()
     std::vector<std::shared_ptr<AbortHandler>> snapshot;
     {
         std::lock_guard<std::mutex> block(lock);
+        constexpr uint64_t sameRequestNs = 1000000000; // a process and its group may both be told
+        if (requested && nsTick() - requestedAt > sameRequestNs) {
+            baseMessage(baseWarning, "Asked again to end: ending at once");
+            return false;
+        }
         requested = true;
+        requestedAt = nsTick();
         snapshot = handlers;
     }
     bool handled = false;
@@ -269,6 +305,7 @@ static void serveSignal(int number)
         handler(number);
     } else if (number == SIGTERM || number == SIGINT) {
         if (!abortHandlers().request()) {
+            callHook(faultEnd);
             signal(number, SIG_DFL);
             kill(getpid(), number);
         }
@@ -287,6 +324,10 @@ static void serveSignals(int pipeOut)
             return;
         if (what == faultByte) {
             showFault();
+            continue;
+        }
+        if (what == stackByte) {
+            showStack();
             continue;
         }
         try {
@@ -345,6 +386,8 @@ void enableSEHtoExceptionMapping()
 {
     faultsMapped.store(true);
     needSignalThread();
+    void *frame;
+    backtrace(&frame, 1);         // loads what it needs now
     thread_local FaultStack mine; // of a thread that was there before
     struct sigaction action
     {
@@ -359,3 +402,5 @@ void enableSEHtoExceptionMapping()
 void setTerminateOnSEH(bool) {}
 
 void setSEHtoExceptionHandler(IExceptionHandler *handler) { faultHandler.store(handler); }
+void setFaultNote(void (*note)()) { faultNote.store(note); }
+void setFaultEnd(void (*end)()) { faultEnd.store(end); }

@@ -5,7 +5,8 @@
 
 // ---- Termination requests (SIGTERM, SIGINT) --------------------------------------------------------------------
 /// A request calls every abort handler, newest first, on the signal thread. When none of them answers true, the signal
-/// does what it does by default. A request is remembered: a handler that is added later is called at once.
+/// does what it does by default. A request is remembered: a handler that is added later is called at once, and a second
+/// request, more than a second later, ends the process.
 
 class IAbortHandler : public IInterface
 {
@@ -26,9 +27,12 @@ void clearAbortRequest(); // forgets a remembered request, at the end of a run
 void handleSignal(int signalNumber, void (*handler)(int));
 
 // ---- Hardware faults -------------------------------------------------------------------------------------------
-/// SIGSEGV, SIGBUS, SIGFPE and SIGILL are written to standard error, shown to the exception handler (for at most two
-/// seconds) as an IFatalSignalException, and then end the process as they would have without this.
+/// SIGSEGV, SIGBUS, SIGFPE, SIGILL and SIGABRT are written to standard error, shown to the exception handler (for at
+/// most two seconds) as an IFatalSignalException, followed by the thread's stack, and then end the process as they
+/// would have without this.
 
 void enableSEHtoExceptionMapping();                        // may be called again
 void setTerminateOnSEH(bool terminate);                    // kept for callers; a fault always ends the process
 void setSEHtoExceptionHandler(IExceptionHandler *handler); // borrowed; null removes it
+void setFaultNote(void (*note)()); // called on the faulting thread, before the handler: it may do no more than copy
+void setFaultEnd(void (*end)());   // called after each of the reports, to have it written

@@ -161,6 +161,32 @@ TEST_F(Life, InterruptEndsASingleQuery)
     EXPECT_EQ(status, SIGINT);
 }
 
+TEST_F(Life, TellsWhichQueryCrashesOrHoldsUpTheEnd)
+{
+    fs::path library = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib/libendless.so";
+    writeConfig(farm());
+    for (bool crashes : {true, false}) {
+        start("quirn", {"--config=node.yaml", "--server=1", "--loadWorkunit=" + library.string()});
+        ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
+        std::thread client([&] { get(std::string("/any/quirn/json?crash=") + (crashes ? "1" : "0")); });
+        EXPECT_TRUE(soon([&] { return hasSaid("The query runs"); })) << said();
+        if (!crashes) {
+            kill(pid, SIGTERM);
+            EXPECT_TRUE(soon([&] { return hasSaid("The end waits for query quirn, which began "); })) << said();
+            kill(pid, SIGTERM);
+        }
+        int status = 0;
+        EXPECT_TRUE(soon([&] { return waitpid(pid, &status, WNOHANG) == pid; }));
+        pid = 0;
+        client.join();
+        EXPECT_EQ(WTERMSIG(status), crashes ? SIGSEGV : SIGTERM);
+        if (!crashes)
+            continue;
+        for (const char *part : {"It happened in query ", "activity 2(inlinetable), library libendless.so", "Stack:"})
+            EXPECT_TRUE(hasSaid(part)) << part << " is missing in\n" << said();
+    }
+}
+
 TEST_F(Life, OnlyAChangedSettingTellsTheConfigurationFromTheOriginal)
 {
     writeConfig(farm());

@@ -15,6 +15,11 @@
 namespace {
 
 template <class I> IHVundArg *makeHelper() { return new CVundArgOf<I>; }
+template <class I, bool ofNames> IHVundArg *makeFormatted()
+{
+    static const Owned<IOutputMetaData> meta(createRecordMeta(ofNames ? "string name" : "unsigned4 id"));
+    return new CVundArgOf<I>(meta.get());
+}
 
 class Queries : public testing::Test
 {
@@ -116,13 +121,20 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="2" kind="nonempty"/><Activity id="3" kind="nonempty" in="2"/>
             <Activity id="4" kind="filter" in="2"/></Subgraph></Graph>)",
          "Activity 2(nonempty) has an output 0 that is read twice"},
+        {R"(<Graph name="g"><Subgraph id="1"><Activity id="5" kind="null"/><Activity id="4" kind="filter" in="5"/>
+            <Activity id="6" kind="filter" in="4"/></Subgraph></Graph>)",
+         "Activity 6(filter) passes rows on as \"string name\", but 4(filter) gives \"unsigned4 id\""},
+        {"<Graph name='g'><Subgraph id='1'><Activity id='8' kind='loopcount'/></Subgraph></Graph>",
+         "Loop 8 does not name its body: _loopid is the id of its child query"},
         {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
             <att name="_targetActivity" value="2"/></edge></graph></Graph>)",
          "Failed to create dependency from 8 on 2"},
     };
     for (auto &test : cases) {
         TestLibrary library("libfailing.so", test.query + withActivity("kind='nonempty'", "h"));
-        library.helper(2, makePlainHelper).helper(3, makePlainHelper).helper(4, makeHelper<IHVundFilterArg>);
+        library.helper(2, makePlainHelper).helper(3, makePlainHelper).helper(8, makeHelper<IHVundLoopArg>);
+        library.helper(4, makeFormatted<IHVundFilterArg, false>).helper(6, makeFormatted<IHVundFilterArg, true>);
+        library.helper(5, makeFormatted<IHVundArg, false>);
         Owned<IQueryFactory> query = server(library);
         std::string error = errorOf([&] { query->checkSuspended(); });
         if (test.error.empty()) {

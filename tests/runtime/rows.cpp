@@ -115,6 +115,11 @@ TEST_F(RowTest, LimitsOfBuilders)
     byte buffer[10];
     RtlFixedRowBuilder small(buffer, sizeof buffer);
     EXPECT_EQ(RtlRowWriter(small, *meta->queryTypeInfo()).put(1).put(std::string_view("xy")).finish(), 10u);
+    EXPECT_TRUE(errorOf([&] {
+                    OwnedRow row = make(meta.get(), [](RtlRowWriter &out) { return out.finish(); });
+                    RtlDynRow(*meta->queryTypeInfo(), row.get()).getInt(meta->queryTypeInfo()->countFields());
+                }).starts_with("3"))
+        << "a field beyond the last";
     EXPECT_EQ(errorOf([&] { RtlRowWriter(small, *meta->queryTypeInfo()).put(1).put(std::string_view("xyz")); }),
               "3102 Field 'b' needs 11 bytes but the row holds 10");
 

@@ -88,7 +88,22 @@ TEST_F(Signals, AFaultIsShownAndThenEndsTheProcess)
         std::thread([] { raise(SIGSEGV); }).join();
     };
     EXPECT_EXIT(scenario(), testing::KilledBySignal(SIGSEGV),
-                "FATAL SIGNAL 11 at address 0x[^$]*listeners stopped: 1413: Fatal signal 11");
+                "FATAL SIGNAL 11 at address 0x[^$]*listeners stopped: 1413: Fatal signal 11[^$]*Stack:[^$]*gsignal");
+}
+
+TEST_F(Signals, ASecondRequestEndsAProcessThatDoesNotEnd)
+{
+    auto scenario = [] {
+        bool (*handles)() = [] { return true; };
+        addAbortHandler(handles);
+        kill(getpid(), SIGTERM);
+        kill(getpid(), SIGTERM); // the same request
+        usleep(1200000);
+        fprintf(stderr, "still here\n");
+        kill(getpid(), SIGTERM);
+        sleep(20);
+    };
+    EXPECT_EXIT(scenario(), testing::KilledBySignal(SIGTERM), "still here");
 }
 
 TEST(Cpus, AreBoundAndRead)

@@ -1,4 +1,5 @@
-// Says that it runs, and never ends by itself.
+// Says that it runs, and never ends by itself; with "crash" in the request it crashes.
+#include <csignal>
 #include <cstdio>
 #include <querylib.h>
 #include <unistd.h>
@@ -12,6 +13,8 @@ struct Numbers : CVundArgOf<IHVundInlineTableArg>
     size32_t buildRow(ARowBuilder &, uint64_t) override
     {
         fputs("The query runs\n", stderr);
+        if (requestInt(ctx, "crash"))
+            raise(SIGSEGV);
         for (;;)
             pause();
     }
