@@ -52,6 +52,7 @@
     ERROR(errorNoFileReply, 1454, "The server did not answer about a file") \
     ERROR(errorAddress, 1455, "An address that cannot be resolved, or is there twice") \
     ERROR(errorLibrary, 1456, "No library fits") \
+    ERROR(errorDebugRequest, 1458, "A debugger asks for what there is not, or not now") \
     ERROR(errorClientClosed, 1461, "The client has left") \
     ERROR(errorServerAborted, 1462, "The server ended the request") \
     ERROR(errorMissingOptFile, 1463, "An optional file is missing") \

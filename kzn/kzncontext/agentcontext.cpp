@@ -2,9 +2,11 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/debugcontext.h"
 #include "kzn/kzncontext/filecallback.h"
 #include "kzn/kzncontext/querycontext.h"
 #include "kzn/kznfile/dynamicfiles.h"
+#include "kzn/kznplan/debugging.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
 
@@ -14,12 +16,17 @@ namespace {
 class CAgentContext final : public CQuirnContextBase
 {
 public:
-    CAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx, IQuirnQueryPacket *packet)
+    CAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx, IQuirnQueryPacket *packet,
+                  bool hasChildren)
         : CQuirnContextBase(factory, logctx), agentLogger(logctx), header(packet ? &packet->queryHeader() : nullptr)
     {
         if (packet && packet->getTraceLength()) {
             const byte flags = *packet->queryTraceInfo();
             options.setFromAgentLoggingFlags(flags & LOGGING_FLAGSPRESENT ? flags : 0);
+            if (logctx.queryDebuggerActive() && hasChildren) {
+                debugContext.take(new CAgentDebugContext(logctx, *packet));
+                probeManager.take(createDebugManager(debugContext.get(), "agentDebugger"));
+            }
         }
         if (PacketSection once = packet ? splitContext(*packet).once : PacketSection{}; once.data) {
             MemoryBuffer values;
@@ -62,8 +69,8 @@ private:
 } // namespace
 
 IQuirnAgentContext *createAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx,
-                                       IQuirnQueryPacket *packet, bool)
+                                       IQuirnQueryPacket *packet, bool hasChildren)
 {
     REQUIRE(packet || selfTestMode);
-    return new CAgentContext(factory, logctx, packet);
+    return new CAgentContext(factory, logctx, packet, hasChildren);
 }

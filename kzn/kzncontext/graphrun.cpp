@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/querycontext.h"
+#include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "platform/core/keptfailure.h"
@@ -68,6 +69,8 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
 
 void CQuirnContextBase::startGraph(const char *name)
 {
+    if (debugContext)
+        probeManager.take(createDebugManager(debugContext.get(), name));
     noteDebugState(DebugStateGraphCreate, name);
     graph.take(factory->lookupGraph(this, name, probeManager.get(), nullptr));
     runningGraph.store(graph.get(), std::memory_order_release);
@@ -143,10 +146,10 @@ void CQuirnContextBase::writeGraphStatistics(const ProcessInfo &startProcessInfo
         updateWorkunitStat(wu.get(), ScopeGraph, scope.text(), kind, label.text(), value);
 }
 
-void CQuirnContextBase::noteDebugState(DebugState state, const char *graphName)
+void CQuirnContextBase::noteDebugState(DebugState state, const void *extra)
 {
     if (debugContext)
-        debugContext->checkBreakpoint(state, nullptr, graphName);
+        debugContext->checkBreakpoint(state, nullptr, extra);
 }
 
 unsigned CQuirnContextBase::getWorkflowId() const

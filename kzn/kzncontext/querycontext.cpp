@@ -45,6 +45,11 @@ void CQuirnContextBase::checkAbort()
         throwAborted();
     if (IActivityGraph *running = runningGraph.load(std::memory_order_acquire))
         running->checkAbort();
+    checkLimits();
+}
+
+void CQuirnContextBase::checkLimits()
+{
     if (!options.timeLimit && !workUnit)
         return;
 

@@ -81,6 +81,8 @@ public:
 
 protected:
     const IQuirnContextLogger &target() const override { return logctx; }
+    void checkLimits();                                       // throws when the time is up or the workunit is to end
+    void noteDebugState(DebugState state, const void *extra); // see IDebuggableContext::checkBreakpoint
     /// Ends the running graph: statistics, reset, release. The three values are those of its start.
     virtual void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles,
                           bool aborting);
@@ -109,10 +111,10 @@ protected:
     QueryOptions options; // changed by the variants before the run starts
 
     Owned<IDebuggableContext> debugContext; // null unless debugged, as the next
-    Owned<IProbeManager> probeManager;
-    Owned<IWUGraphStats> graphStats; // of the running graph
-    Owned<IConstWorkUnit> workUnit;  // null for requests
-    Owned<IConstWorkUnit> statsWu;   // receives statistics alone
+    Owned<IProbeManager> probeManager;      // of the running graph
+    Owned<IWUGraphStats> graphStats;        // of the running graph
+    Owned<IConstWorkUnit> workUnit;         // null for requests
+    Owned<IConstWorkUnit> statsWu;          // receives statistics alone
     IArrayOf<IQueryFactory> loadedLibraries;
     MapToMyClass<unsigned, IActivityGraph> childGraphs;  // of the running graph; filled before it runs
     IArrayOf<IActivityGraph> endedGraphs;                // of a parallel workflow, whose threads may still look at them
@@ -156,5 +158,4 @@ private:
     void startGraph(const char *name);
     void writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles);
     void releaseGraph();
-    void noteDebugState(DebugState state, const char *graphName);
 };

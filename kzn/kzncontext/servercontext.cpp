@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
+#include "kzn/kzncontext/debugcontext.h"
 #include "kzn/kzncontext/rowreaders.h"
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznfile/resolvedfile.h"
@@ -16,9 +17,6 @@
 constexpr unsigned heartBeatMs = 30000;
 
 // ---- Creation ------------------------------------------------------------------------------------------------------
-
-/// There is no debugger yet.
-[[noreturn]] static void refuseDebugging() { throwError(errorAccessDenied, "Debug query not permitted here"); }
 
 CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol,
                                          const IQueryFactory *factory, unsigned flags, const ContextLogger &logctx,
@@ -38,10 +36,11 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
 
     if (options.statsToWorkunit)
         connectStatsWorkUnit(*request);
-    else if (request->readBool("@debug") && request->queryAttribute("@uid") && *request->queryAttribute("@uid"))
-        refuseDebugging();
     rowManager->setTracePeak(request->readBool("_TraceMemory"));
     prepare();
+    const char *uid = request->queryAttribute("@uid");
+    if (!options.statsToWorkunit && request->readBool("@debug") && uid && *uid)
+        initDebugMode(request->readBool("@break", true), uid);
 }
 
 CQuirnServerContext::CQuirnServerContext(IConstWorkUnit *wu, const IQueryFactory *factory,
@@ -65,6 +64,24 @@ void CQuirnServerContext::prepare()
     workflow.take(factory->createWorkflowMachine(workUnit.get(), isOnce, logctx, options));
     if (workUnit || statsWu)
         myTimer.take(createTimeReporter());
+}
+
+/// Nobody hurries a run that is debugged. Comes last in a constructor: it makes the run known to others.
+void CQuirnServerContext::initDebugMode(bool breakAtStart, const char *debugUID)
+{
+    const bool isNative = protocol && (protocolFlags & ProtocolFlag_Native);
+    if (!debugPermitted || !debugEndpoint.port || isNative)
+        throwError(errorAccessDenied, "Debug query not permitted here");
+    debugSession = new CQuirnServerDebugContext(logctx, factory->cloneQueryXGMML(), *this);
+    debugContext.take(debugSession);
+    options.timeLimit = options.warnTimeLimit = options.minTimeLimit = 0;
+    warnLimit = 0;
+    if (workUnit) {
+        StringBuffer host;
+        Owned<IWorkUnit> wu(workUnit->lock());
+        wu->setDebugListener(debugEndpoint.port, debugEndpoint.address.getText(host).text());
+    }
+    debugSession->debugInitialize(debugUID, factory->queryQueryName(), breakAtStart);
 }
 
 void CQuirnServerContext::connectStatsWorkUnit(const IPropertyTree &request)
@@ -93,12 +110,13 @@ void CQuirnServerContext::startWorkUnit()
     addTimeStamp(wu.get(), ScopeGlobal, nullptr, StWhenStarted);
     wu->updateSuppliedXmlParams();
     readParameters(*wu);
-    if (wu->getOptionBool("Debug", false))
-        refuseDebugging();
-    wu->setState(WUStateRunning);
-
     StringBuffer cluster;
     clusterNames.push_back(wu->getClusterName(cluster).text());
+
+    const bool isDebugged = wu->getOptionBool("Debug", false);
+    wu->setState(isDebugged ? WUStateDebugRunning : WUStateRunning);
+    if (isDebugged)
+        initDebugMode(wu->getOptionBool("BreakAtStart", true), wu->queryId());
 }
 
 /// Each element of the workunit's parameters is a stored value; of several with one name the first counts.
@@ -116,6 +134,8 @@ void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
 
 CQuirnServerContext::~CQuirnServerContext()
 {
+    if (debugSession) // `done` was not called
+        debugSession->debugTerminate();
     if (isOnce)
         rowManager->detachRun(); // the rows of the shared values stay
 }
@@ -209,7 +229,31 @@ void CQuirnServerContext::serializeOnceValues(MemoryBuffer &out)
     serializePTree(sent.get(), out);
 }
 
+void CQuirnServerContext::performDebugged(IOxtProcess &query)
+{
+    try {
+        noteDebugState(DebugStateReady, nullptr);
+        runWorkflow(query);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        noteDebugState(DebugStateException, e);
+        throw failure.detach();
+    } catch (...) {
+        noteDebugState(DebugStateFailed, nullptr);
+        throw;
+    }
+    noteDebugState(DebugStateFinished, nullptr);
+}
+
 void CQuirnServerContext::perform(IOxtProcess &query)
+{
+    if (debugSession)
+        performDebugged(query);
+    else
+        runWorkflow(query);
+}
+
+void CQuirnServerContext::runWorkflow(IOxtProcess &query)
 {
     if (workflow) {
         workflow->perform(this, &query);
@@ -286,6 +330,23 @@ void CQuirnServerContext::checkAbort()
         checkClient(now);
 }
 
+IException *CQuirnServerContext::getReasonToEnd()
+{
+    try {
+        if (shuttingDown)
+            throwError(errorServerAborted, "The node is ending");
+        if (aborted)
+            throwAborted();
+        checkLimits();
+        LockScope block(abortLock);
+        if (protocol && !protocol->checkConnection())
+            throwError(errorClientClosed, "Client socket closed");
+    } catch (IException *e) {
+        return e;
+    }
+    return nullptr;
+}
+
 void CQuirnServerContext::warnOfSlowRun(unsigned elapsedMs)
 {
     LockScope block(abortLock);
@@ -359,6 +420,8 @@ IWorkUnitRowReader *CQuirnServerContext::createStreamedRawRowReader(IEngineRowAl
 
 void CQuirnServerContext::done(bool failed)
 {
+    if (debugSession)
+        debugSession->debugTerminate();
     if (!workUnit) {
         if (statsWu) {
             Owned<IWorkUnit> wu(statsWu->lock());

@@ -15,6 +15,7 @@
 
 #include <vector>
 
+class CQuirnServerDebugContext;
 class IZorvNativeProtocolResponse;
 class IZorvProtocolResultsWriter;
 
@@ -44,6 +45,8 @@ public:
     void finalize(unsigned seqNo) override;
     void checkAbort() override;
     void serializeOnceValues(MemoryBuffer &out) override;
+    /// For a thread that waits while nobody else looks. New reference; null: the run goes on.
+    IException *getReasonToEnd();
     bool okToLogStartStopError() override;
     quirnmem::IRowManager &queryRowManager() override { return *rowManager; }
     memsize_t getMemoryUsage() override;
@@ -158,12 +161,15 @@ private:
 
     // Creation
     void prepare();
+    void initDebugMode(bool breakAtStart, const char *debugUID);
     void connectStatsWorkUnit(const IPropertyTree &request);
     void startWorkUnit();
     void readParameters(IConstWorkUnit &wu);
 
     // The run
     void perform(IOxtProcess &process);
+    void performDebugged(IOxtProcess &process);
+    void runWorkflow(IOxtProcess &process);
     void finishFailedRun(IException *e);
     void doPostProcess();
     void holdBack(uint64_t minNs);
@@ -189,6 +195,7 @@ private:
     const StringAttr querySetName;
     const unsigned protocolFlags = 0;
     const bool isOnce = false;
+    CQuirnServerDebugContext *debugSession = nullptr; // `debugContext`, null unless debugged
     bool sendHeartBeats = false;
     Owned<CQuirnWorkflowMachine> workflow; // null: the process object runs as a whole
     Owned<ITimeReporter> myTimer;          // null when nobody will see it

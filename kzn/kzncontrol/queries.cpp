@@ -4,8 +4,10 @@
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/configuration.h"
 #include "kzn/kzncontrol/handlers.h"
+#include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "platform/core/error.h"
+#include "platform/debugger/debugger.h"
 #include "platform/tree/xml.h"
 
 void badFormat() { throwError(errorUnsupportedFormat, "Badly formated control query"); }
@@ -52,7 +54,14 @@ void getQueryWarningTime(const ControlCall &call)
         call.reply.appendFormat("<QueryTimeWarning val='%u'/>", query->queryOptions().warnTimeLimit);
 }
 
-void listActiveQueries(const ControlCall &) {} // no run can be debugged yet
+void listActiveQueries(const ControlCall &call)
+{
+    queryQuirnDebugSessionManager()->forEach([&](IDebuggerContext &session) {
+        encodeXML(session.queryQueryName(), call.reply.append(" <Query id='"));
+        encodeXML(session.queryDebugId(), call.reply.append("' uid='"));
+        call.reply.append("' debug='1'/>\n");
+    });
+}
 
 void listActivityMetrics(const ControlCall &call)
 {

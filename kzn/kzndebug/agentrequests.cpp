@@ -1,8 +1,199 @@
-#include "kzn/kznplan/agentrequests.h"
-#include "platform/core/error.h"
+// How an agent answers a server that debugs a query whose child graphs run here.
 
-// Agents have no debugger yet. The linker prefers a real function to this one.
-__attribute__((weak)) void doDebugRequest(const IQuirnQueryPacket &, const AgentContextLogger &)
+#include "kzn/kznplan/agentrequests.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzndebug/proxyids.h"
+#include "kzn/kzndebug/requests.h"
+#include "kzn/kznqueue/agentlogger.h"
+#include "kzn/kznqueue/packet.h"
+#include "platform/debugger/debugger.h"
+#include "platform/udp/messagepacker.h"
+#include "platform/udp/transport.h"
+
+#include <deque>
+#include <optional>
+#include <string>
+
+// ---- What the requests do --------------------------------------------------------------------------------------
+
+void DebugRequestOutputChildGraph::executeRequest(IXmlWriter &out) const
 {
-    throwUnimplemented("doDebugRequest");
+    const ProxyUse target(proxyId);
+    if (IDebugGraphManager *graph = target.queryGraph())
+        graph->outputChildGraph(&out, sequence);
+}
+
+void DebugRequestOutputLinksForChildGraph::executeRequest(IXmlWriter &out) const
+{
+    const ProxyUse target(proxyId);
+    if (IDebugGraphManager *graph = target.queryGraph())
+        graph->outputLinksForChildGraph(&out, id.get());
+}
+
+void DebugRequestLookupActivityByEdgeId::executeRequest(IXmlWriter &out) const
+{
+    const ProxyUse target(proxyId);
+    IDebugGraphManager *graph = target.queryGraph();
+    if (!graph)
+        return;
+    out.outputBeginNested("Result", true);
+    const Owned<IActivityDebugContext> edge(graph->lookupActivityByEdgeId(id.get()));
+    if (edge)
+        out.outputUInt(edge->queryProxyId(), 8, "@proxyId");
+    out.outputEndNested("Result");
+}
+
+void DebugRequestPrintEdge::executeRequest(IXmlWriter &out) const
+{
+    const ProxyUse target(proxyId);
+    if (IActivityDebugContext *edge = target.queryEdge())
+        edge->printEdge(&out, startRow, numRows);
+}
+
+void DebugRequestSetRemoveBreakpoint::executeRequest(IXmlWriter &) const
+{
+    const ProxyUse target(proxyId);
+    IDebugGraphManager *graph = target.queryGraph();
+    if (!graph)
+        return;
+    if (isRemove)
+        graph->queryContext()->removeBreakpoint(*bp);
+    else
+        graph->queryContext()->addBreakpoint(bp.getLink());
+}
+
+void DebugRequestSearchHistories::executeRequest(IXmlWriter &out) const
+{
+    const ProxyUse target(proxyId);
+    if (IDebugGraphManager *graph = target.queryGraph())
+        graph->searchHistories(&out, matcher.get(), fullRows);
+}
+
+void DebugRequestGetResetGlobalCounts::executeRequest(IXmlWriter &out) const
+{
+    constexpr bool reset = true;
+    const ProxyUse target(proxyId);
+    if (IDebugGraphManager *graph = target.queryGraph())
+        graph->queryContext()->debugCounts(&out, 0, reset);
+}
+
+template <class Request> static Owned<DebugRequestBase> read(MemoryBuffer &in)
+{
+    return Owned<DebugRequestBase>(new Request(in));
+}
+
+static Owned<DebugRequestBase> readRequest(MemoryBuffer &in)
+{
+    switch (in.peek<byte>()) {
+    case DEBUGREQUEST_OUTPUTCHILDGRAPH:
+        return read<DebugRequestOutputChildGraph>(in);
+    case DEBUGREQUEST_OUTPUTLINKSFORCHILDGRAPH:
+        return read<DebugRequestOutputLinksForChildGraph>(in);
+    case DEBUGREQUEST_LOOKUPACTIVITYBYEDGEID:
+        return read<DebugRequestLookupActivityByEdgeId>(in);
+    case DEBUGREQUEST_PRINTEDGE:
+        return read<DebugRequestPrintEdge>(in);
+    case DEBUGREQUEST_SETBREAKPOINT:
+        return read<DebugRequestSetRemoveBreakpoint>(in);
+    case DEBUGREQUEST_SEARCHHISTORIES:
+        return read<DebugRequestSearchHistories>(in);
+    case DEBUGREQUEST_GETRESETGLOBALCOUNTS:
+        return read<DebugRequestGetResetGlobalCounts>(in);
+    }
+    throwInternalError();
+}
+
+// ---- Answers ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+/// The last answers. A request that comes again because its answer was lost must not be executed again: counts that
+/// were told once are gone.
+class GivenAnswers
+{
+public:
+    /// True for a request that is new. `answer` is set when it was answered before, and empty while it still is.
+    bool begin(const QuirnPacketHeader &header, std::optional<std::string> &answer)
+    {
+        LockScope block(crit);
+        if (const Entry *known = find(header)) {
+            answer = known->answer;
+            return false;
+        }
+        constexpr size_t numKept = 64;
+        if (entries.size() == numKept)
+            entries.pop_front();
+        entries.push_back({header.serverId, header.uid, {}});
+        return true;
+    }
+    void end(const QuirnPacketHeader &header, const char *answer)
+    {
+        LockScope block(crit);
+        if (Entry *entry = find(header))
+            entry->answer = answer;
+    }
+    /// It may be tried again.
+    void fail(const QuirnPacketHeader &header)
+    {
+        LockScope block(crit);
+        std::erase_if(entries, [&](const Entry &entry) { return entry.isOf(header); });
+    }
+
+private:
+    struct Entry
+    {
+        bool isOf(const QuirnPacketHeader &header) const { return uid == header.uid && server == header.serverId; }
+
+        ServerIdentifier server;
+        uint32_t uid;
+        std::optional<std::string> answer;
+    };
+    Entry *find(const QuirnPacketHeader &header)
+    {
+        for (Entry &entry : entries)
+            if (entry.isOf(header))
+                return &entry;
+        return nullptr;
+    }
+
+    CriticalSection crit;
+    std::deque<Entry> entries; // the oldest first
+};
+
+} // namespace
+
+static void sendAnswer(const QuirnPacketHeader &request, const std::string &text, const AgentContextLogger &logctx)
+{
+    constexpr bool outOfBand = true, variable = true;
+    const QuirnPacketHeader header(request, QUIRN_DEBUGREQUEST, 0);
+    Owned<IMessagePacker> output(QOQ->createOutputStream(header, outOfBand, logctx));
+    const auto length = unsigned(text.size() + 1);
+    void *row = output->getBuffer(length, variable);
+    memcpy(row, text.c_str(), length);
+    output->putBuffer(row, length, variable);
+    output->flush();
+}
+
+void doDebugRequest(const IQuirnQueryPacket &packet, const AgentContextLogger &logctx)
+{
+    static GivenAnswers givenAnswers;
+    const QuirnPacketHeader &header = packet.queryHeader();
+    if (header.findMySubChannel()) // debugged queries run on the first agent alone
+        return;
+    std::optional<std::string> answer;
+    if (givenAnswers.begin(header, answer)) {
+        try {
+            MemoryBuffer data;
+            data.wrap(packet.getContextLength(), packet.queryContextData());
+            CommonXmlWriter writer(0);
+            readRequest(data)->executeRequest(writer);
+            answer = writer.str();
+            givenAnswers.end(header, writer.str());
+        } catch (...) {
+            givenAnswers.fail(header);
+            throw;
+        }
+    }
+    if (answer)
+        sendAnswer(header, *answer, logctx);
 }

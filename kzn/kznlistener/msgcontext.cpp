@@ -4,9 +4,11 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/cascade.h"
 #include "kzn/kznlistener/queryclass.h"
+#include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/core/clock.h"
+#include "platform/debugger/debuggerbases.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/workunit/workunit.h"
 
@@ -87,6 +89,17 @@ void QuirnProtocolMsgContext::verifyAllowDebug()
 {
     if (!debugPermitted || !ep.port)
         throwError(errorAccessDenied, "Debug queries are not permitted on this system");
+}
+
+void QuirnProtocolMsgContext::runDebugCommand(const char *id, IPropertyTree &command, IXmlWriter &out)
+{
+    if (!id || !*id)
+        throwError(errorDebugger, "Debug id not specified");
+    uid.set(id);
+    Owned<IDebuggerContext> session(queryQuirnDebugSessionManager()->lookupDebuggerContext(id));
+    if (!session)
+        throwErrorf(errorDebugger, "No active query matching context %s found", id);
+    CDebugCommandHandler().doDebugCommand(&command, session.get(), out);
 }
 
 bool QuirnProtocolMsgContext::logFullQueries() { return ::logFullQueries; }

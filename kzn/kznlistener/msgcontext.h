@@ -40,6 +40,8 @@ public:
     void noteQuery(const char *peer, bool failed, uint64_t elapsedNs, const QueryRunFigures &figures, uint64_t bytesOut,
                    bool continuationNeeded, unsigned requestArraySize);
     CascadeManager &ensureCascadeManager();
+    /// For the run that is debugged under this id.
+    void runDebugCommand(const char *uid, IPropertyTree &command, IXmlWriter &out);
     /// A connection that holds a lock and sends nothing is no active request.
     void noteIdle();
 

@@ -171,13 +171,10 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
 }
 
 void QuirnProtocolMsgSink::onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg,
-                                      IXmlWriter &)
+                                      IXmlWriter &out)
 {
     needMessage(msg);
-    needContext(msgctx);
-    if (!uid || !*uid)
-        throwError(1458, "Debug id not specified");
-    throwErrorf(1458, "No active query matching context %s found", uid); // no run registers one yet
+    needContext(msgctx).runDebugCommand(uid, *msg, out);
 }
 
 void QuirnProtocolMsgSink::onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,

@@ -1,6 +1,7 @@
 #include "kzn/kzn/packetheader.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/logger.h"
+#include "kzn/kznqueue/callback.h"
 #include "kzn/kznqueue/queue.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/thread.h"
@@ -56,24 +57,23 @@ private:
         auto header = static_cast<const QuirnPacketHeader *>(unwanted.getMessageHeader(length));
         if (length < sizeof(*header))
             DBGLOG("Unwanted message had no header?!");
-        else if (header->activityId == QUIRN_FILECALLBACK)
-            refuseFile(*header, unwanted);
+        else if (header->isCallback())
+            refuse(*header, unwanted);
     }
 
     /// The agent is not to wait until it gives up by itself.
-    void refuseFile(const QuirnPacketHeader &header, const IMessageResult &question) const
+    void refuse(const QuirnPacketHeader &header, const IMessageResult &question) const
     {
-        constexpr unsigned flags = 2; // bytes in front of the name
         Owned<IMessageUnpackCursor> cursor(question.getCursor(rowManager.get()));
         RecordLengthType length = 0;
         if (const RecordLengthType *place = cursor->getNextLength())
             memcpy(&length, place, sizeof(length));
-        quirnmem::OwnedRow row(length > flags ? cursor->getNext(int(length)) : nullptr);
-        auto text = static_cast<const char *>(row.get());
-        if (text && !text[length - 1])
-            QOQ->sendAbortCallback(header, text + flags, logctx);
+        quirnmem::OwnedRow row(length && length <= INT32_MAX ? cursor->getNext(int(length)) : nullptr);
+        StringBuffer name;
+        if (row && getCallbackName(header, row.get(), length, name))
+            QOQ->sendAbortCallback(header, name.text(), logctx);
         else
-            DBGLOG("Unrecognized format in discarded file callback");
+            DBGLOG("Unrecognized format in discarded callback");
     }
 
     StringContextLogger logctx{"PacketDiscarder"};

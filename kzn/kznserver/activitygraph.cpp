@@ -76,7 +76,7 @@ void CActivityGraph::createGraph()
     IQuirnAgentContext &activityContext = graphDefinition.isMultiInstance() ? useOwnContext() : ctx;
     unsigned num = graphDefinition.ordinality();
     for (unsigned i = 0; i < num; ++i)
-        activities.append(graphDefinition.serverItem(i).createActivity(&activityContext, probeManager));
+        activities.append(graphDefinition.serverItem(i).createActivity(&activityContext, probeManager.get()));
     for (unsigned i = 0; i < num; ++i)
         connectActivity(i);
 
@@ -136,8 +136,8 @@ void CActivityGraph::connectInput(unsigned target, unsigned targetIdx, unsigned 
 {
     IQuirnServerActivity *from = activities.item(source);
     IQuirnServerActivity *to = activities.item(target);
-    IFinalQuirnInput *output =
-        probeOutput(probeManager, probes, from->queryOutput(sourceIdx), from, to, sourceIdx, targetIdx, iteration);
+    IFinalQuirnInput *output = probeOutput(probeManager.get(), probes, from->queryOutput(sourceIdx), from, to,
+                                           sourceIdx, targetIdx, iteration);
     to->setInput(targetIdx, sourceIdx, output);
 }
 
@@ -267,12 +267,14 @@ void CActivityGraph::reset()
 
 void CActivityGraph::noteException(IException *e)
 {
-    LockScope block(eCrit);
-    if (exception)
-        return;
-    if (IDebuggableContext *debugger = ctx.queryDebugContext())
+    {
+        LockScope block(eCrit);
+        if (exception)
+            return;
+        exception.set(e);
+    }
+    if (IDebuggableContext *debugger = ctx.queryDebugContext()) // which may hold this thread
         debugger->checkBreakpoint(DebugStateException, nullptr, nullptr);
-    exception.set(e);
 }
 
 void CActivityGraph::checkAbort()
@@ -334,8 +336,14 @@ void CActivityGraph::afterExecute()
 {
     for (IQuirnServerActivity *sink : sinks)
         sink->stop();
-    if (IDebuggableContext *debugger = ctx.queryDebugContext())
-        debugger->checkBreakpoint(DebugStateGraphFinished, nullptr, nullptr);
+    if (IDebuggableContext *debugger = ctx.queryDebugContext()) {
+        try {
+            debugger->checkBreakpoint(DebugStateGraphFinished, nullptr, nullptr);
+        } catch (...) {
+            reset();
+            throw;
+        }
+    }
     reset();
 }
 

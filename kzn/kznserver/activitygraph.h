@@ -147,7 +147,7 @@ protected:
     CGraphResults graphLoopResults;
     ActivityArray &graphDefinition; // the query factory's
     CriticalSection evaluateCrit;
-    IProbeManager *const probeManager;
+    const Linked<IProbeManager> probeManager;
     IQuirnServerActivity *const parentActivity;
     const unsigned id;
     unsigned loopCounter = 0; // of an iteration graph

@@ -14,7 +14,6 @@ IActivityGraph *createActivityGraph(IQuirnAgentContext *ctx, const char *graphNa
     if (numParallel != 1 && !probeManager)
         return createActivityGraphPool(*ctx, graphName, id, parentActivity, childFactories);
 
-    // The manager of the enclosing graph keeps this one alive
     Owned<IProbeManager> childManager(probeManager ? probeManager->startChildGraph(id, parentActivity) : nullptr);
     Owned<CActivityGraph> graph(
         new CActivityGraph(*ctx, graphName, id, parentActivity, childFactories, childManager.get()));

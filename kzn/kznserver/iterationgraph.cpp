@@ -45,8 +45,8 @@ public:
     void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor) override
     {
         for (IQuirnServerActivity *activity : activities)
-            activity->associateIterationOutputs(processor, fixedParentExtractSize, fixedParentExtract, probeManager,
-                                                probes);
+            activity->associateIterationOutputs(processor, fixedParentExtractSize, fixedParentExtract,
+                                                probeManager.get(), probes);
     }
 
 private:
@@ -68,7 +68,7 @@ private:
             if (!createChosenBranch(position, factory))
                 return;
         } else {
-            place(position, factory.createActivity(&graphAgentContext, probeManager));
+            place(position, factory.createActivity(&graphAgentContext, probeManager.get()));
             for (unsigned idx = 0; idx < factory.numInputs(); ++idx) {
                 unsigned sourceIdx = 0;
                 unsigned source = factory.getInput(idx, sourceIdx);
@@ -111,10 +111,10 @@ private:
         unsigned sourceIdx = 0;
         unsigned source = factory.getInput(chooseBranch(factory), sourceIdx);
         if (source == NotFound) {
-            place(position, createQuirnServerNullActivity(&graphAgentContext, &factory, probeManager));
+            place(position, createQuirnServerNullActivity(&graphAgentContext, &factory, probeManager.get()));
             return false;
         }
-        place(position, createQuirnServerPassThroughActivity(&graphAgentContext, &factory, probeManager));
+        place(position, createQuirnServerPassThroughActivity(&graphAgentContext, &factory, probeManager.get()));
         createInput(position, 0, source, sourceIdx);
         return true;
     }

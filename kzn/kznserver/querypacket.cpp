@@ -6,8 +6,6 @@ IQuirnQueryPacket *CQuirnServerQueryPacket::getDebugResponse(unsigned sequence)
 {
     if (sequence == lastDebugSequence)
         return lastDebugResponse.getLink();
-    if (sequence < lastDebugSequence)
-        throwInternalError();
     lastDebugResponse.clear();
     return nullptr;
 }

@@ -21,7 +21,8 @@ public:
     /// It was sent, and agents may be lost that had it.
     bool isWaiting() const { return isUnanswered() && !delayed; }
 
-    // An agent that waits at a breakpoint asks again until it has heard the answer
+    // An agent that waits at a breakpoint asks again until it has heard the answer. Replies are read latest first
+    bool isOldDebugQuestion(unsigned sequence) const { return sequence < lastDebugSequence; }
     IQuirnQueryPacket *getDebugResponse(unsigned sequence); // new reference; null for a question that is new
     void setDebugResponse(unsigned sequence, IQuirnQueryPacket *response);
 

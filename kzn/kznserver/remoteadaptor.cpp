@@ -35,6 +35,8 @@ void CRemoteResultAdaptor::onCreate(IHVundArg *newColocalArg, bool forceDeferred
 {
     colocalArg = newColocalArg;
     debugContext = ctx->queryDebugContext();
+    if (debugContext && debugContext->queryChannel())
+        debugContext = nullptr; // what agents ask of each other is not debugged: the server would not hear of it
     timeActivities = ctx->queryOptions().timeActivities;
     if (forceDeferred || (debugContext && debugContext->getExecuteSequentially()))
         startsDeferred = true;

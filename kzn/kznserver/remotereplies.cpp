@@ -3,6 +3,7 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznplan/serverfactory.h"
+#include "kzn/kznqueue/callback.h"
 #include "kzn/kznserver/remoteadaptor.h"
 #include "platform/debugger/debugger.h"
 #include "platform/observe/traceflags.h"
@@ -47,6 +48,14 @@ Message needMessage(IMessageUnpackCursor &rows)
     if (!message)
         throwInternalError();
     return message;
+}
+
+/// The agent is not to wait for an answer.
+void refuseCallback(const QuirnPacketHeader &header, const Message &question, const IQuirnContextLogger &logctx)
+{
+    StringBuffer name;
+    REQUIRE(getCallbackName(header, question.text(), question.length, name));
+    QOQ->sendAbortCallback(header, name.text(), logctx);
 }
 
 /// What an agent wants to know of a file.
@@ -169,13 +178,11 @@ Linked<CQuirnServerQueryPacket> CRemoteResultAdaptor::findRecord(const QuirnPack
 void CRemoteResultAdaptor::refuse(const QuirnPacketHeader &header, const IMessageResult &reply)
 {
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
-    if (header.activityId == QUIRN_FILECALLBACK) {
+    if (header.isCallback()) {
         StringBuffer text;
         logctx.CTXLOG("Redundant callback on query %s", header.toString(text).text());
         Owned<IMessageUnpackCursor> rows(reply.getCursor(&ctx->queryRowManager()));
-        const FileQuestion question(*rows);
-        QOQ->sendAbortCallback(header, question.fileName, logctx);
-        return;
+        return refuseCallback(header, needMessage(*rows), logctx);
     }
     if (logctx.queryTraceLevel() > 3) {
         StringBuffer text;
@@ -290,10 +297,17 @@ void CRemoteResultAdaptor::answerDebugger(Record &record, const QuirnPacketHeade
     const Message question = needMessage(rows);
     MemoryBuffer data(question.length, question.row.get());
     const unsigned sequence = data.peek<unsigned>();
+    if (record.isOldDebugQuestion(sequence))
+        return;
     Owned<IQuirnQueryPacket> response(record.getDebugResponse(sequence));
     if (!response && debugContext) {
-        response.take(debugContext->onDebugCallback(header, data.length(),
-                                                    reinterpret_cast<char *>(const_cast<byte *>(data.toByteArray()))));
+        try {
+            response.take(debugContext->onDebugCallback(
+                header, data.length(), reinterpret_cast<char *>(const_cast<byte *>(data.toByteArray()))));
+        } catch (...) {
+            refuseCallback(header, question, logctx); // the run ends here
+            throw;
+        }
         if (response)
             record.setDebugResponse(sequence, response.get());
     }

@@ -79,6 +79,7 @@ void CBaseServerDebugContext::waitForDebugger(DebugState, IActivityDebugContext 
     while (!waiting.wait(stepMs)) {
         if (currentState != DebugStateUnloaded && !onDebuggerTimeout())
             continue;
+        runMode = runAborted;
         unsigned count = waitingThreads;
         while (count && !waitingThreads.compare_exchange_weak(count, count - 1)) {
         }
@@ -100,6 +101,8 @@ void CBaseServerDebugContext::goOn()
 
 void CBaseServerDebugContext::needStopped() const
 {
+    if (currentState == DebugStateUnloaded)
+        throwError(errorDebugger, "Query has ended");
     if (running)
         throwError(errorDebugger, "Command not available while query is running");
 }
@@ -217,23 +220,31 @@ void CBaseServerDebugContext::doAddBreakpoint(const IPropertyTree &attributes, I
 {
     Owned<IRowMatcher> matcher(createMatcher(attributes));
     BreakpointActionMode action = parseBreakpointAction(textOf(attributes, "@action", "break"));
-    addBreakpoint(new CBreakpointInfo(textOf(attributes, "@edgeId"), action, matcher.get(),
-                                      unsigned(attributes.readInt("@fromRow")), attributes.readBool("@atEnd")));
+    Owned<IBreakpointInfo> breakpoint(new CBreakpointInfo(textOf(attributes, "@edgeId"), action, matcher.get(),
+                                                          unsigned(attributes.readInt("@fromRow")),
+                                                          attributes.readBool("@atEnd")));
+    addBreakpoint(breakpoint.getLink());
+    LockScope block(tableCrit);
     out.outputBeginNested("Breakpoint", true);
-    out.outputUInt(breakpoints.length() - 1, 4, "@idx");
+    out.outputUInt(findBreakpoint(*breakpoint), 4, "@idx");
     out.outputEndNested("Breakpoint");
 }
 
 void CBaseServerDebugContext::doRemoveBreakpoint(const IPropertyTree &attributes, IXmlWriter &out)
 {
-    LockScope block(tableCrit);
-    bool all = !textOf(attributes, "@idx");
-    auto idx = unsigned(attributes.readInt("@idx"));
-    if (!all && idx >= breakpoints.length())
-        throwErrorf(errorDebugger, "No breakpoint %u", idx);
-    for (unsigned i = breakpoints.length(); i--;)
-        if (all || i == idx)
-            removeBreakpoint(*Linked<IBreakpointInfo>(breakpoints.item(i)));
+    const bool all = !textOf(attributes, "@idx");
+    const auto idx = unsigned(attributes.readInt("@idx"));
+    std::vector<Linked<IBreakpointInfo>> removed;
+    {
+        LockScope block(tableCrit);
+        if (!all && idx >= breakpoints.length())
+            throwErrorf(errorDebugger, "No breakpoint %u", idx);
+        for (unsigned i = 0; i < breakpoints.length(); ++i)
+            if (all || i == idx)
+                removed.emplace_back(breakpoints.item(i));
+    }
+    for (const auto &breakpoint : removed)
+        removeBreakpoint(*breakpoint);
     writeStatus(out, false);
 }
 
@@ -256,26 +267,27 @@ void CBaseServerDebugContext::doBreakpoints(const IPropertyTree &attributes, IXm
 
 // ---- Edges and graphs ------------------------------------------------------------------------------------------
 
-IDebugGraphManager &CBaseServerDebugContext::needGraph() const
+Owned<IDebugGraphManager> CBaseServerDebugContext::needGraph() const
 {
-    LockScope block(tableCrit);
-    if (!currentGraph)
+    Owned<IDebugGraphManager> graph = getCurrentGraph();
+    if (!graph)
         throwError(errorDebugger, "No graph is active");
-    return *currentGraph;
+    return graph;
 }
 
-IActivityDebugContext &CBaseServerDebugContext::needEdge(const IPropertyTree &attributes) const
+Owned<IActivityDebugContext> CBaseServerDebugContext::needEdge(const IPropertyTree &attributes) const
 {
     const char *edgeId = textOf(attributes, "@edgeId", "");
-    if (IActivityDebugContext *edge = needGraph().lookupActivityByEdgeId(edgeId))
-        return *edge;
-    throwErrorf(errorDebugger, "No edge %s", edgeId);
+    Owned<IActivityDebugContext> edge(needGraph()->lookupActivityByEdgeId(edgeId));
+    if (!edge)
+        throwErrorf(errorDebugger, "No edge %s", edgeId);
+    return edge;
 }
 
 void CBaseServerDebugContext::doEdge(const IPropertyTree &attributes, IXmlWriter &out)
 {
     needEdge(attributes)
-        .printEdge(&out, unsigned(attributes.readInt("@startRow")), unsigned(attributes.readInt("@numRows", 10)));
+        ->printEdge(&out, unsigned(attributes.readInt("@startRow")), unsigned(attributes.readInt("@numRows", 10)));
 }
 
 void CBaseServerDebugContext::doSearch(const IPropertyTree &attributes, IXmlWriter &out)
@@ -284,7 +296,7 @@ void CBaseServerDebugContext::doSearch(const IPropertyTree &attributes, IXmlWrit
     if (!matcher)
         throwError(errorDebugger, "A search needs a value");
     out.outputBeginNested("Search", true);
-    needGraph().searchHistories(&out, matcher.get(), attributes.readBool("@fullRows"));
+    needGraph()->searchHistories(&out, matcher.get(), attributes.readBool("@fullRows"));
     out.outputEndNested("Search");
 }
 
@@ -295,11 +307,11 @@ void CBaseServerDebugContext::doHistory(const IPropertyTree &attributes, IXmlWri
     if (rows < 0 || rows > mostRows)
         throwErrorf(errorDebugger, "A history of %d rows is not possible", rows);
     if (textOf(attributes, "@edgeId")) {
-        needEdge(attributes).setHistoryCapacity(unsigned(rows));
+        needEdge(attributes)->setHistoryCapacity(unsigned(rows));
     } else {
         historyCapacity = unsigned(rows);
-        if (currentGraph)
-            currentGraph->setHistoryCapacity(unsigned(rows));
+        if (Owned<IDebugGraphManager> graph = getCurrentGraph())
+            graph->setHistoryCapacity(unsigned(rows));
     }
     writeStatus(out, false);
 }
@@ -308,8 +320,9 @@ void CBaseServerDebugContext::doHistory(const IPropertyTree &attributes, IXmlWri
 void CBaseServerDebugContext::doGraph(const IPropertyTree &attributes, IXmlWriter &out)
 {
     const char *name = textOf(attributes, "@name");
-    if (currentGraph && (!name || equalNoCase(name, currentGraph->queryGraphName()))) {
-        currentGraph->getXGMML(&out, unsigned(attributes.readInt("@sequence")));
+    Owned<IDebugGraphManager> running = getCurrentGraph();
+    if (running && (!name || equalNoCase(name, running->queryGraphName()))) {
+        running->getXGMML(&out, unsigned(attributes.readInt("@sequence")));
         return;
     }
     for (IPropertyTree &graph : eachMatch(*graphs, "*")) {
@@ -325,9 +338,10 @@ void CBaseServerDebugContext::doGraph(const IPropertyTree &attributes, IXmlWrite
 
 void CBaseServerDebugContext::doChildGraph(const IPropertyTree &attributes, IXmlWriter &out)
 {
-    auto *graph = dynamic_cast<CBaseDebugGraphManager *>(&needGraph());
+    Owned<IDebugGraphManager> whole = needGraph();
+    auto *graph = dynamic_cast<CBaseDebugGraphManager *>(whole.get());
     const char *name = textOf(attributes, "@name", "");
-    IDebugGraphManager *child = graph ? graph->findChildGraph(name) : nullptr;
+    Owned<IDebugGraphManager> child(graph ? graph->findChildGraph(name) : nullptr);
     if (!child)
         throwErrorf(errorDebugger, "No child graph %s", name);
     child->outputChildGraph(&out, unsigned(attributes.readInt("@sequence")));

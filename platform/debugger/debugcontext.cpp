@@ -5,6 +5,8 @@
 #include "platform/debugger/debuggerbases.h"
 #include "platform/observe/log.h"
 
+#include <algorithm>
+
 /// The block travels with a 16-bit length and has a 64-bit handle behind it.
 static constexpr unsigned maxSerializedState = 65535 - 8;
 
@@ -15,34 +17,44 @@ BreakpointActionMode CBaseDebugContext::checkBreakpoint(DebugState state, IActiv
 {
     LockScope block(stateCrit);
     BreakpointActionMode action = BreakpointActionContinue;
-    if (state == DebugStateEdge && probe)
-        if (IBreakpointInfo *hit = probe->debuggerCallback(sequence, extra))
+    if (state == DebugStateEdge && probe) {
+        Owned<IBreakpointInfo> hit(probe->debuggerCallback(sequence, extra));
+        if (hit)
             action = hit->queryAction();
-    bool wasRequested = debugStateValue & stopRequested;
+    }
+    const bool wasRequested = debugStateValue & stopRequested;
     sequence = std::max<unsigned>(sequence, debugStateValue & ~stopRequested) + 1;
     debugStateValue = sequence.load();
     if (currentState == DebugStateUnloaded)
         return action;
     currentState = state;
-    bool isStop = action == BreakpointActionBreak || wasRequested || isStopDue(state, probe);
-    if (isStop || isReportDue(state)) {
-        debugStateValue = sequence | (isStop ? stopRequested : 0);
-        waitForDebugger(state, probe);
-        debugStateValue = debugStateValue & ~stopRequested;
+    if (runMode != runAborted) {
+        const bool isStop = action == BreakpointActionBreak || wasRequested || isStopDue(state, probe);
+        if (isStop || isReportDue(state)) {
+            debugStateValue = sequence | (isStop ? stopRequested : 0);
+            waitForDebugger(state, probe);
+            debugStateValue = debugStateValue & ~stopRequested;
+        }
     }
     // What only reports the end of something goes through.
-    bool canStop = state == DebugStateEdge || state == DebugStateGraphCreate || state == DebugStateGraphStart;
+    const bool canStop = state == DebugStateEdge || state == DebugStateGraphCreate || state == DebugStateGraphStart;
     if (runMode == runAborted && canStop)
-        throwError(MSGAUD_user, errorDebugger, "Query was ended by its debugger");
+        throwEnded();
     return action;
 }
+
+void CBaseDebugContext::throwEnded() { throwError(MSGAUD_user, errorDebugger, "Query was ended by its debugger"); }
 
 /// The server has to know the graphs of other nodes, and their counts at the end. It may stop then by itself.
 bool CBaseDebugContext::isReportDue(DebugState state)
 {
     if (!queryChannel())
         return false;
-    return state == DebugStateGraphFinished || (state == DebugStateEdge && graphChanged.exchange(false));
+    if (state == DebugStateGraphFinished) {
+        graphChanged = true; // the server forgets the graphs, and they may run once more
+        return true;
+    }
+    return state == DebugStateEdge && graphChanged.exchange(false);
 }
 
 bool CBaseDebugContext::isStopDue(DebugState state, IActivityDebugContext *probe)
@@ -84,15 +96,13 @@ void CBaseDebugContext::debugCounts(IXmlWriter *out, unsigned sinceSequence, boo
 {
     LockScope block(tableCrit);
     edges.forEach([&](const char *edgeId, IGlobalEdgeRecord *edge) {
-        unsigned last = edge->queryLastSequence();
+        const unsigned last = edge->queryLastSequence(), count = reset ? edge->reset() : edge->queryCount();
         if (last && (!sinceSequence || last > sinceSequence)) {
             out->outputBeginNested("edge", true);
             out->outputString(unsigned(strlen(edgeId)), edgeId, "@edgeId");
-            out->outputUInt(edge->queryCount(), 4, "@count");
+            out->outputUInt(count, 4, "@count");
             out->outputEndNested("edge");
         }
-        if (reset)
-            edge->reset();
     });
 }
 
@@ -109,7 +119,16 @@ void CBaseDebugContext::releaseManager(IDebugGraphManager *manager)
         currentGraph = nullptr;
 }
 
+Owned<IDebugGraphManager> CBaseDebugContext::getCurrentGraph() const
+{
+    LockScope block(tableCrit);
+    return Owned<IDebugGraphManager>(currentGraph && currentGraph->linkIfAlive() ? currentGraph : nullptr);
+}
+
 // ---- Breakpoints -----------------------------------------------------------------------------------------------
+
+// An edge that is made while a breakpoint comes or goes: it is entered in its graph after it has asked for the
+// breakpoints, and the graph is told after the list has changed.
 
 void CBaseDebugContext::checkDelayedBreakpoints(IActivityDebugContext *edge)
 {
@@ -119,31 +138,44 @@ void CBaseDebugContext::checkDelayedBreakpoints(IActivityDebugContext *edge)
             edge->setBreakpoint(*breakpoint);
 }
 
+unsigned CBaseDebugContext::findBreakpoint(const IBreakpointInfo &equal) const
+{
+    for (unsigned i = 0; i < breakpoints.length(); ++i)
+        if (breakpoints.item(i)->equals(equal))
+            return i;
+    return NotFound;
+}
+
 void CBaseDebugContext::addBreakpoint(IBreakpointInfo *taken)
 {
     Owned<IBreakpointInfo> breakpoint(taken);
-    LockScope block(tableCrit);
-    MemoryBuffer size;
-    serialize(size);
-    breakpoint->serialize(size);
-    if (size.length() > maxSerializedState)
-        throwError(errorDebugger, "Too many breakpoints");
-    breakpoints.append(breakpoint.getLink());
-    if (currentGraph)
-        currentGraph->setBreakpoint(*breakpoint);
+    {
+        LockScope block(tableCrit);
+        if (findBreakpoint(*breakpoint) != NotFound)
+            return;
+        MemoryBuffer size;
+        serialize(size);
+        breakpoint->serialize(size);
+        if (size.length() > maxSerializedState)
+            throwError(errorDebugger, "Too many breakpoints");
+        breakpoints.append(breakpoint.getLink());
+    }
+    if (Owned<IDebugGraphManager> graph = getCurrentGraph())
+        graph->setBreakpoint(*breakpoint);
 }
 
 void CBaseDebugContext::removeBreakpoint(IBreakpointInfo &breakpoint)
 {
-    LockScope block(tableCrit);
-    for (unsigned i = 0; i < breakpoints.length(); ++i) {
-        if (!breakpoints.item(i)->equals(breakpoint))
-            continue;
-        Owned<IBreakpointInfo> removed(breakpoints.detachItem(i));
-        if (currentGraph)
-            currentGraph->removeBreakpoint(*removed);
-        return;
+    Owned<IBreakpointInfo> removed;
+    {
+        LockScope block(tableCrit);
+        const unsigned place = findBreakpoint(breakpoint);
+        if (place == NotFound)
+            return;
+        removed.take(breakpoints.detachItem(place));
     }
+    if (Owned<IDebugGraphManager> graph = getCurrentGraph())
+        graph->removeBreakpoint(*removed);
 }
 
 void CBaseDebugContext::serialize(MemoryBuffer &out) const
@@ -169,31 +201,32 @@ void CBaseDebugContext::deserialize(MemoryBuffer &in)
     while (count--)
         wanted.append(new CBreakpointInfo(in));
 
-    LockScope block(tableCrit);
-    sequence = newSequence;
-    debugStateValue = stateValue & ~stopRequested;
-    runMode = RunMode(mode);
-    stopAtExceptions = atExceptions;
-    historyCapacity = capacity;
-    runToEdgeId.set(edgeId);
+    {
+        LockScope block(tableCrit);
+        sequence = newSequence;
+        debugStateValue = stateValue & ~stopRequested;
+        runMode = RunMode(mode);
+        stopAtExceptions = atExceptions;
+        runToEdgeId.set(edgeId);
+    }
     setBreakpoints(wanted);
+    Owned<IDebugGraphManager> graph = getCurrentGraph();
+    if (historyCapacity.exchange(capacity) != capacity && graph)
+        graph->setHistoryCapacity(capacity);
 }
 
 /// Those that stay are left where they are set.
-void CBaseDebugContext::setBreakpoints(IArrayOf<IBreakpointInfo> &wanted)
+void CBaseDebugContext::setBreakpoints(const IArrayOf<IBreakpointInfo> &wanted)
 {
-    auto holds = [](const IArrayOf<IBreakpointInfo> &list, const IBreakpointInfo &searched) {
-        for (IBreakpointInfo *entry : list)
-            if (entry->equals(searched))
-                return true;
-        return false;
-    };
-    for (unsigned i = breakpoints.length(); i--;) {
-        Linked<IBreakpointInfo> old(breakpoints.item(i));
-        if (!holds(wanted, *old))
-            removeBreakpoint(*old);
+    std::vector<Linked<IBreakpointInfo>> unwanted;
+    {
+        LockScope block(tableCrit);
+        for (IBreakpointInfo *old : breakpoints)
+            if (std::none_of(wanted.begin(), wanted.end(), [&](auto *entry) { return entry->equals(*old); }))
+                unwanted.emplace_back(old);
     }
+    for (const auto &old : unwanted)
+        removeBreakpoint(*old);
     for (IBreakpointInfo *breakpoint : wanted)
-        if (!holds(breakpoints, *breakpoint))
-            addBreakpoint(linked(breakpoint));
+        addBreakpoint(linked(breakpoint));
 }

@@ -82,7 +82,7 @@ public:
     virtual void incrementCount(int delta, unsigned sequence) = 0;
     virtual unsigned queryCount() const = 0;
     virtual unsigned queryLastSequence() const = 0;
-    virtual void reset() = 0;
+    virtual unsigned reset() = 0; // the count that it had
 };
 
 /// One edge. An operation that a class does not give raises an internal error.
@@ -96,7 +96,8 @@ public:
     virtual unsigned queryHistorySize() const;
     virtual IHistoryRow *queryHistoryRow(unsigned idx) const;
     virtual unsigned queryHistoryCapacity() const;
-    virtual IBreakpointInfo *debuggerCallback(unsigned sequence, const void *row); // borrowed: the first that matches
+    /// Keeps the row in the history. A new reference to the first breakpoint that matches, or null.
+    virtual IBreakpointInfo *debuggerCallback(unsigned sequence, const void *row);
     virtual void setHistoryCapacity(unsigned capacity);
     virtual void clearHistory();
     virtual void printEdge(IXmlWriter *out, unsigned startRow, unsigned numRows);
@@ -127,10 +128,12 @@ public:
 };
 
 class DebugActivityRecord;
+/// One graph. Any thread: commands look at it while the run goes on.
 class IDebugGraphManager : public IInterface
 {
 public:
-    virtual IActivityDebugContext *lookupActivityByEdgeId(const char *edgeId) = 0; // borrowed or null
+    virtual bool linkIfAlive() const = 0;                                          // false: it is being destroyed
+    virtual IActivityDebugContext *lookupActivityByEdgeId(const char *edgeId) = 0; // new reference or null
     virtual const char *queryGraphName() const = 0;
     virtual void getXGMML(IXmlWriter *out, unsigned sequence) = 0;
     virtual void setBreakpoint(IBreakpointInfo &breakpoint) = 0;
@@ -139,7 +142,8 @@ public:
     virtual void clearHistories() = 0;
     virtual void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows) = 0;
     virtual void setNodeProperty(IActivityBase *node, const char *name, const char *value) = 0;
-    virtual DebugActivityRecord *getNodeByActivityBase(IActivityBase *activity) const = 0; // borrowed or null
+    virtual DebugActivityRecord *
+    getNodeByActivityBase(const IActivityBase *activity) const = 0; // new reference or null
     virtual void noteAgentGraph(IDebugGraphManager *graph) = 0;
     virtual uint64_t queryProxyId() = 0;
     virtual const char *queryIdString() const = 0;
@@ -147,8 +151,9 @@ public:
     virtual void outputChildGraph(IXmlWriter *out, unsigned sequence) = 0;
     virtual void outputLinksForChildGraph(IXmlWriter *out, const char *parentId) = 0;
     virtual void serializeProxyGraphs(MemoryBuffer &out) = 0;
-    virtual void deserializeProxyGraphs(DebugState state, MemoryBuffer &in, IActivityBase *parent,
-                                        unsigned channel) = 0;
+    /// The graphs that an agent runs for an activity. `agent` is the header of what it sent; `parent` is only compared.
+    virtual void deserializeProxyGraphs(DebugState state, MemoryBuffer &in, const IActivityBase *parent,
+                                        const QuirnPacketHeader &agent) = 0;
     virtual IDebuggableContext *queryContext() const = 0;
     virtual void mergeRemoteCounts(IDebuggableContext *into) const = 0;
 };

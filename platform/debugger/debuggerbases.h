@@ -10,25 +10,32 @@
 
 class IContextLogger;
 
-/// An activity as the debugger shows it.
+/// An activity as the debugger shows it. It outlives the activity.
 class DebugActivityRecord : public CInterface
 {
 public:
-    DebugActivityRecord(IActivityBase *activity, unsigned iteration, unsigned channel, unsigned sequence)
-        : activity(activity), iteration(iteration), channel(channel), firstSequence(sequence), lastSequence(sequence)
+    DebugActivityRecord(const IActivityBase &activity, unsigned iteration, unsigned channel, unsigned sequence)
+        : activityId(activity.queryId()), kind(activity.getKind()), iteration(iteration), channel(channel),
+          firstSequence(sequence), lastSequence(sequence)
     {
     }
     /// "12", ".ITERATION" and "#CHANNEL" when not 0: how edge ids name their source.
-    void outputId(IXmlWriter *out, const char *attribute);
-    void updateTimes(unsigned sequence) { lastSequence = sequence; }
+    StringBuffer &getId(StringBuffer &out) const;
+    void outputId(IXmlWriter *out, const char *attribute) const;
+    void updateTimes(unsigned sequence) { lastSequence.store(sequence, std::memory_order_relaxed); }
 
-    Linked<IActivityBase> activity;
+    const unsigned activityId;
+    const VundActivityKind kind;
     const unsigned iteration, channel;
-    unsigned firstSequence, lastSequence;
+    const unsigned firstSequence;
+    std::atomic<unsigned> lastSequence;
+
+    // Under the lock of its graph's manager
     NameValueSet properties;
     IArrayOf<IDebugGraphManager> childGraphs;
 };
 
+/// The lock is held for short: writing, and whatever asks another node, works on links to the parts.
 class CBaseDebugGraphManager : public CInterface, public IProbeManager, public IDebugGraphManager
 {
 public:
@@ -43,6 +50,7 @@ public:
     void setNodeProperty(IActivityBase *node, const char *name, const char *value) override;
     void setNodePropertyInt(IActivityBase *node, const char *name, uint64_t value) override;
 
+    bool linkIfAlive() const override { return isAliveAndLink(); }
     IActivityDebugContext *lookupActivityByEdgeId(const char *edgeId) override;
     const char *queryGraphName() const override { return graphName.get(); }
     void getXGMML(IXmlWriter *out, unsigned sequence) override;
@@ -51,16 +59,17 @@ public:
     void setHistoryCapacity(unsigned capacity) override;
     void clearHistories() override;
     void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows) override;
-    DebugActivityRecord *getNodeByActivityBase(IActivityBase *activity) const override;
+    DebugActivityRecord *getNodeByActivityBase(const IActivityBase *activity) const override;
     void noteAgentGraph(IDebugGraphManager *graph) override;
-    uint64_t queryProxyId() override { return proxyId; }
+    uint64_t queryProxyId() override { return 0; } // other nodes know nothing of it
     const char *queryIdString() const override { return idString.get(); }
     unsigned queryId() const override { return id; }
     void outputChildGraph(IXmlWriter *out, unsigned sequence) override;
     void outputLinksForChildGraph(IXmlWriter *out, const char *parentId) override;
     void serializeProxyGraphs(MemoryBuffer &out) override;
     IDebuggableContext *queryContext() const override { return debugContext; }
-    IDebugGraphManager *findChildGraph(const char *childId) const; // by its queryIdString, at any depth; null: none
+    /// By its queryIdString, at any depth. New reference, or null.
+    IDebugGraphManager *findChildGraph(const char *childId) const;
     void mergeRemoteCounts(IDebuggableContext *into) const override;
 
 protected:
@@ -68,29 +77,36 @@ protected:
 
     /// The activity's record, made when it is new; borrowed.
     DebugActivityRecord *noteActivity(IActivityBase *activity, unsigned iteration, unsigned channel, unsigned sequence);
+    void forgetActivity(const IActivityBase *activity);
 
-    IDebuggableContext *debugContext; // borrowed
+    static uint64_t nodeKey(const IActivityBase *activity) { return reinterpret_cast<uintptr_t>(activity); }
+
+    IDebuggableContext *const debugContext; // borrowed
     const unsigned id;
     const StringAttr graphName;
-    StringAttr idString;
-    mutable CriticalSection crit; // all below
-    uint64_t proxyId = 0;         // of the graph that this one stands for on another node
+    const StringAttr idString;
+    mutable CriticalSection crit; // all below; tables of the debug context may be locked within it, not the other way
     MapStringToMyClass<IActivityDebugContext> allProbes;
     MapToMyClass<uint64_t, DebugActivityRecord> nodes; // by nodeKey
-    IArrayOf<IActivityBase> sinks;
     IArrayOf<IDebugGraphManager> childGraphs;
 
 private:
     struct Dependency
     {
         StringAttr edgeId;
-        Linked<IActivityBase> source, target;
+        Linked<DebugActivityRecord> source, target;
         unsigned sourceIdx;
         int controlId;
     };
-    static uint64_t nodeKey(const IActivityBase *activity) { return reinterpret_cast<uintptr_t>(activity); }
-    void writeDependencies(IXmlWriter *out);
+    using Probes = std::vector<Linked<IActivityDebugContext>>;
+    using Graphs = std::vector<Linked<IDebugGraphManager>>;
 
+    Probes listProbes() const; // in the order of their ids
+    Graphs listChildGraphs() const;
+    void writeNode(IXmlWriter &out, DebugActivityRecord &record, unsigned sequence) const;
+    void writeDependencies(IXmlWriter &out) const;
+
+    std::vector<Linked<DebugActivityRecord>> sinks;
     std::vector<Dependency> dependencies;
 };
 
@@ -105,7 +121,11 @@ public:
     }
     unsigned queryCount() const override { return count.load(std::memory_order_relaxed); }
     unsigned queryLastSequence() const override { return lastSequence.load(std::memory_order_relaxed); }
-    void reset() override { count = lastSequence = 0; }
+    unsigned reset() override
+    {
+        lastSequence = 0;
+        return count.exchange(0);
+    }
 
 private:
     std::atomic<unsigned> count{0}, lastSequence{0};
@@ -114,7 +134,8 @@ private:
 /// The state of a session, the same on the server and on agents; it travels with each stop.
 ///
 /// The run's threads come through checkBreakpoint one at a time. Whoever stops holds stateCrit until the run goes on,
-/// so that all others wait for it. Commands never take that lock: they change atomics, or ask for a stopped run.
+/// and nothing else, so that all others wait for it. Commands never take that lock: they change atomics, or ask for a
+/// stopped run.
 class CBaseDebugContext : public CInterface, public IDebuggableContext
 {
 public:
@@ -138,11 +159,14 @@ public:
 protected:
     explicit CBaseDebugContext(const IContextLogger &logger);
 
-    /// With stateCrit held. Returns when the run may go on. On other nodes than the server this also brings it news:
-    /// only with stopRequested in debugStateValue it has to stop.
+    /// With stateCrit held. Returns when the run may go on, or has to end: then runMode is runAborted. On other nodes
+    /// than the server this also brings it news: only with stopRequested in debugStateValue it has to stop.
     virtual void waitForDebugger(DebugState state, IActivityDebugContext *probe) = 0;
-    virtual bool onDebuggerTimeout() = 0; // true: nobody will come any more
+    virtual bool onDebuggerTimeout() = 0;   // true: nobody will come any more
+    [[noreturn]] virtual void throwEnded(); // why runMode is runAborted
     void deserialize(MemoryBuffer &in);
+    Owned<IDebugGraphManager> getCurrentGraph() const;           // the one that executes, or null
+    unsigned findBreakpoint(const IBreakpointInfo &equal) const; // under tableCrit; NotFound: none
 
     /// Where the run stops next, beside breakpoints.
     enum RunMode : uint8_t
@@ -168,16 +192,16 @@ protected:
     std::atomic<bool> stopAtExceptions{false};
     std::atomic<unsigned> historyCapacity{10};
 
-    mutable CriticalSection tableCrit; // all below; taken last
+    mutable CriticalSection tableCrit; // all below; taken after the locks of graph managers
     MapStringToMyClass<IGlobalEdgeRecord> edges;
     IArrayOf<IBreakpointInfo> breakpoints;
     StringAttr runToEdgeId;
-    IDebugGraphManager *currentGraph = nullptr; // borrowed; the one that executes
+    IDebugGraphManager *currentGraph = nullptr; // borrowed; it may be dying
 
 private:
     bool isStopDue(DebugState state, IActivityDebugContext *probe);
     bool isReportDue(DebugState state);
-    void setBreakpoints(IArrayOf<IBreakpointInfo> &wanted);
+    void setBreakpoints(const IArrayOf<IBreakpointInfo> &wanted);
 
     std::atomic<bool> graphChanged{false}; // since the server heard of it
 };
@@ -199,6 +223,7 @@ protected:
     virtual void debugInitialize(const char *id, const char *queryName, bool breakAtStart);
     virtual void debugTerminate() = 0;
     virtual void debugPrintVariable(IXmlWriter *out, const char *name, const char *type) = 0;
+    void needStopped() const; // 1458
     void waitForDebugger(DebugState state, IActivityDebugContext *probe) override;
 
     CriticalSection commandCrit; // one command at a time; never taken by the run's threads
@@ -210,9 +235,8 @@ private:
     static const Command commands[];
     void writeStatus(IXmlWriter &out, bool withDetails);
     void goOn();
-    void needStopped() const;
-    IDebugGraphManager &needGraph() const;
-    IActivityDebugContext &needEdge(const IPropertyTree &attributes) const;
+    Owned<IDebugGraphManager> needGraph() const;
+    Owned<IActivityDebugContext> needEdge(const IPropertyTree &attributes) const;
 
     void doStatus(const IPropertyTree &attributes, IXmlWriter &out);
     void doRun(const IPropertyTree &attributes, IXmlWriter &out);

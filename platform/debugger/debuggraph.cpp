@@ -5,6 +5,10 @@
 #include "platform/debugger/debuggerbases.h"
 #include "platform/runtime/activitytext.h"
 
+#include <algorithm>
+#include <cstring>
+#include <tuple>
+
 // ---- What a class does not give --------------------------------------------------------------------------------
 
 unsigned IActivityDebugContext::queryLastSequence() { throwUnexpectedCall(__func__); }
@@ -39,25 +43,27 @@ static void writeProperty(IXmlWriter &out, const char *name, const char *value)
     out.outputEndNested("att");
 }
 
-void DebugActivityRecord::outputId(IXmlWriter *out, const char *attribute)
+StringBuffer &DebugActivityRecord::getId(StringBuffer &out) const
+{
+    out.append(activityId);
+    if (iteration)
+        out.append('.').append(iteration);
+    if (channel)
+        out.append('#').append(channel);
+    return out;
+}
+
+void DebugActivityRecord::outputId(IXmlWriter *out, const char *attribute) const
 {
     StringBuffer id;
-    id.append(activity->queryId());
-    if (iteration)
-        id.append('.').append(iteration);
-    if (channel)
-        id.append('#').append(channel);
-    writeText(*out, attribute, id.text());
+    writeText(*out, attribute, getId(id).text());
 }
 
 // ---- Graphs ----------------------------------------------------------------------------------------------------
 
 CBaseDebugGraphManager::CBaseDebugGraphManager(IDebuggableContext *context, unsigned id, const char *graphName)
-    : debugContext(context), id(id), graphName(graphName)
+    : debugContext(context), id(id), graphName(graphName), idString(StringBuffer().append(id).text())
 {
-    idString.set(StringBuffer().append(id).text());
-    if (!id)
-        context->noteManager(this);
 }
 
 DebugActivityRecord *CBaseDebugGraphManager::noteActivity(IActivityBase *activity, unsigned iteration, unsigned channel,
@@ -65,40 +71,61 @@ DebugActivityRecord *CBaseDebugGraphManager::noteActivity(IActivityBase *activit
 {
     LockScope block(crit);
     DebugActivityRecord *record = nodes.getValue(nodeKey(activity));
-    if (!record) {
-        record = new DebugActivityRecord(activity, iteration, channel, sequence);
+    if (!record || record->activityId != activity->queryId()) { // another may have had the same address
+        record = new DebugActivityRecord(*activity, iteration, channel, sequence);
         nodes.takeValue(nodeKey(activity), record);
     }
     return record;
 }
 
-DebugActivityRecord *CBaseDebugGraphManager::getNodeByActivityBase(IActivityBase *activity) const
+/// Its child graphs are gone with it.
+void CBaseDebugGraphManager::forgetActivity(const IActivityBase *activity)
+{
+    Linked<DebugActivityRecord> record;
+    Graphs ended;
+    LockScope block(crit);
+    record.set(nodes.getValue(nodeKey(activity)));
+    if (!record)
+        return;
+    nodes.remove(nodeKey(activity));
+    std::erase_if(sinks, [&](auto &sink) { return sink.get() == record.get(); });
+    std::erase_if(dependencies, [&](auto &dependency) {
+        return dependency.source.get() == record.get() || dependency.target.get() == record.get();
+    });
+    for (IDebugGraphManager *child : record->childGraphs) {
+        ended.emplace_back(child);
+        childGraphs.removeItem(child);
+    }
+    record->childGraphs.clear();
+}
+
+DebugActivityRecord *CBaseDebugGraphManager::getNodeByActivityBase(const IActivityBase *activity) const
 {
     LockScope block(crit);
-    return nodes.getValue(nodeKey(activity));
+    return linked(nodes.getValue(nodeKey(activity)));
 }
 
 void CBaseDebugGraphManager::noteSink(IActivityBase *sink)
 {
     LockScope block(crit);
-    noteActivity(sink, 0, debugContext->queryChannel(), debugContext->querySequence());
-    sinks.append(linked(sink));
+    sinks.emplace_back(noteActivity(sink, 0, debugContext->queryChannel(), debugContext->querySequence()));
 }
 
 void CBaseDebugGraphManager::noteDependency(IActivityBase *source, unsigned sourceIdx, int controlId,
                                             const char *edgeId, IActivityBase *target)
 {
     LockScope block(crit);
-    for (IActivityBase *end : {source, target})
-        noteActivity(end, 0, debugContext->queryChannel(), debugContext->querySequence());
-    dependencies.push_back(
-        {StringAttr(edgeId), Linked<IActivityBase>(source), Linked<IActivityBase>(target), sourceIdx, controlId});
+    auto note = [this](IActivityBase *end) {
+        return Linked<DebugActivityRecord>(
+            noteActivity(end, 0, debugContext->queryChannel(), debugContext->querySequence()));
+    };
+    dependencies.push_back({StringAttr(edgeId), note(source), note(target), sourceIdx, controlId});
 }
 
 void CBaseDebugGraphManager::setNodeProperty(IActivityBase *node, const char *name, const char *value)
 {
     LockScope block(crit);
-    if (DebugActivityRecord *record = getNodeByActivityBase(node))
+    if (DebugActivityRecord *record = nodes.getValue(nodeKey(node)))
         record->properties.set(name, value);
 }
 
@@ -113,12 +140,35 @@ void CBaseDebugGraphManager::noteAgentGraph(IDebugGraphManager *graph)
     childGraphs.append(linked(graph));
 }
 
-IActivityDebugContext *CBaseDebugGraphManager::lookupActivityByEdgeId(const char *edgeId)
+CBaseDebugGraphManager::Probes CBaseDebugGraphManager::listProbes() const
+{
+    Probes probes;
+    {
+        LockScope block(crit);
+        allProbes.forEach([&](const char *, IActivityDebugContext *probe) { probes.emplace_back(probe); });
+    }
+    std::sort(probes.begin(), probes.end(),
+              [](auto &a, auto &b) { return strverscmp(a->queryEdgeId(), b->queryEdgeId()) < 0; });
+    return probes;
+}
+
+CBaseDebugGraphManager::Graphs CBaseDebugGraphManager::listChildGraphs() const
 {
     LockScope block(crit);
-    if (IActivityDebugContext *own = allProbes.getValue(edgeId))
-        return own;
+    Graphs graphs;
     for (IDebugGraphManager *child : childGraphs)
+        graphs.emplace_back(child);
+    return graphs;
+}
+
+IActivityDebugContext *CBaseDebugGraphManager::lookupActivityByEdgeId(const char *edgeId)
+{
+    {
+        LockScope block(crit);
+        if (IActivityDebugContext *own = allProbes.getValue(edgeId))
+            return linked(own);
+    }
+    for (const auto &child : listChildGraphs())
         if (IActivityDebugContext *found = child->lookupActivityByEdgeId(edgeId))
             return found;
     return nullptr;
@@ -126,11 +176,10 @@ IActivityDebugContext *CBaseDebugGraphManager::lookupActivityByEdgeId(const char
 
 IDebugGraphManager *CBaseDebugGraphManager::findChildGraph(const char *childId) const
 {
-    LockScope block(crit);
-    for (IDebugGraphManager *child : childGraphs) {
+    for (const auto &child : listChildGraphs()) {
         if (!strcmp(child->queryIdString(), childId))
-            return child;
-        auto *local = dynamic_cast<CBaseDebugGraphManager *>(child);
+            return child.getLink();
+        auto *local = dynamic_cast<CBaseDebugGraphManager *>(child.get());
         if (IDebugGraphManager *found = local ? local->findChildGraph(childId) : nullptr)
             return found;
     }
@@ -139,30 +188,26 @@ IDebugGraphManager *CBaseDebugGraphManager::findChildGraph(const char *childId) 
 
 void CBaseDebugGraphManager::setBreakpoint(IBreakpointInfo &breakpoint)
 {
-    LockScope block(crit);
-    allProbes.forEach([&](const char *edgeId, IActivityDebugContext *probe) {
-        if (breakpoint.isForEdge(edgeId))
+    for (const auto &probe : listProbes())
+        if (breakpoint.isForEdge(probe->queryEdgeId()))
             probe->setBreakpoint(breakpoint);
-    });
-    for (IDebugGraphManager *child : childGraphs)
+    for (const auto &child : listChildGraphs())
         child->setBreakpoint(breakpoint);
 }
 
 void CBaseDebugGraphManager::removeBreakpoint(IBreakpointInfo &breakpoint)
 {
-    LockScope block(crit);
-    allProbes.forEach([&](const char *edgeId, IActivityDebugContext *probe) {
-        if (breakpoint.isForEdge(edgeId))
+    for (const auto &probe : listProbes())
+        if (breakpoint.isForEdge(probe->queryEdgeId()))
             probe->removeBreakpoint(breakpoint);
-    });
-    for (IDebugGraphManager *child : childGraphs)
+    for (const auto &child : listChildGraphs())
         child->removeBreakpoint(breakpoint);
 }
 
 /// Graphs on other nodes refuse history settings: theirs come with the session's state.
-template <class F> static void forEachLocal(const IArrayOf<IDebugGraphManager> &graphs, F visit)
+template <class G, class F> static void forEachLocal(const G &graphs, F visit)
 {
-    for (IDebugGraphManager *graph : graphs) {
+    for (const auto &graph : graphs) {
         try {
             visit(*graph);
         } catch (IException *e) {
@@ -175,39 +220,37 @@ template <class F> static void forEachLocal(const IArrayOf<IDebugGraphManager> &
 
 void CBaseDebugGraphManager::setHistoryCapacity(unsigned capacity)
 {
-    LockScope block(crit);
-    allProbes.forEach([&](const char *, IActivityDebugContext *probe) { probe->setHistoryCapacity(capacity); });
-    forEachLocal(childGraphs, [&](IDebugGraphManager &child) { child.setHistoryCapacity(capacity); });
+    for (const auto &probe : listProbes())
+        probe->setHistoryCapacity(capacity);
+    forEachLocal(listChildGraphs(), [&](IDebugGraphManager &child) { child.setHistoryCapacity(capacity); });
 }
 
 void CBaseDebugGraphManager::clearHistories()
 {
-    LockScope block(crit);
-    allProbes.forEach([](const char *, IActivityDebugContext *probe) { probe->clearHistory(); });
-    forEachLocal(childGraphs, [](IDebugGraphManager &child) { child.clearHistories(); });
+    for (const auto &probe : listProbes())
+        probe->clearHistory();
+    forEachLocal(listChildGraphs(), [](IDebugGraphManager &child) { child.clearHistories(); });
 }
 
 void CBaseDebugGraphManager::searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows)
 {
-    LockScope block(crit);
-    allProbes.forEach(
-        [&](const char *, IActivityDebugContext *probe) { probe->searchHistories(out, matcher, fullRows); });
-    for (IDebugGraphManager *child : childGraphs)
+    for (const auto &probe : listProbes())
+        probe->searchHistories(out, matcher, fullRows);
+    for (const auto &child : listChildGraphs())
         child->searchHistories(out, matcher, fullRows);
 }
 
 void CBaseDebugGraphManager::mergeRemoteCounts(IDebuggableContext *into) const
 {
-    LockScope block(crit);
-    for (IDebugGraphManager *child : childGraphs)
+    for (const auto &child : listChildGraphs())
         child->mergeRemoteCounts(into);
 }
 
 void CBaseDebugGraphManager::serializeProxyGraphs(MemoryBuffer &out)
 {
-    LockScope block(crit);
-    out.append(childGraphs.length());
-    for (IDebugGraphManager *child : childGraphs)
+    const Graphs children = listChildGraphs();
+    out.append(unsigned(children.size()));
+    for (const auto &child : children)
         out.append(child->queryId()).append(child->queryProxyId());
 }
 
@@ -216,41 +259,63 @@ void CBaseDebugGraphManager::serializeProxyGraphs(MemoryBuffer &out)
 /// Only what has changed since that sequence; 0 = everything.
 void CBaseDebugGraphManager::getXGMML(IXmlWriter *out, unsigned sequence)
 {
-    LockScope block(crit);
+    std::vector<Linked<DebugActivityRecord>> records;
+    {
+        LockScope block(crit);
+        nodes.forEach([&](uint64_t, DebugActivityRecord *record) { records.emplace_back(record); });
+    }
+    std::sort(records.begin(), records.end(), [](auto &a, auto &b) {
+        return std::tie(a->activityId, a->iteration, a->channel) < std::tie(b->activityId, b->iteration, b->channel);
+    });
+
     out->outputBeginNested("graph", true);
     if (!graphName.isEmpty())
         writeText(*out, "@name", graphName.get());
     writeText(*out, "@id", idString.get());
-    nodes.forEach([&](uint64_t, DebugActivityRecord *record) {
-        if (sequence && record->lastSequence <= sequence)
-            return;
-        out->outputBeginNested("node", true);
-        record->outputId(out, "@id");
-        writeText(*out, "@label", getActivityText(record->activity->getKind()));
-        record->properties.forEach([&](const char *name, const char *value) { writeProperty(*out, name, value); });
-        for (IDebugGraphManager *child : record->childGraphs)
-            child->outputChildGraph(out, sequence);
-        out->outputEndNested("node");
-    });
-    allProbes.forEach([&](const char *, IActivityDebugContext *probe) {
+    for (const auto &record : records)
+        writeNode(*out, *record, sequence);
+    for (const auto &probe : listProbes())
         if (!sequence || probe->queryLastSequence() > sequence)
             probe->getXGMML(out);
-    });
-    writeDependencies(out);
+    writeDependencies(*out);
     out->outputEndNested("graph");
 }
 
-void CBaseDebugGraphManager::writeDependencies(IXmlWriter *out)
+void CBaseDebugGraphManager::writeNode(IXmlWriter &out, DebugActivityRecord &record, unsigned sequence) const
 {
+    Graphs children;
+    {
+        LockScope block(crit);
+        for (IDebugGraphManager *child : record.childGraphs)
+            children.emplace_back(child);
+        if (sequence && record.lastSequence <= sequence && children.empty())
+            return;
+        out.outputBeginNested("node", true);
+        record.outputId(&out, "@id");
+        writeText(out, "@label", getActivityText(record.kind));
+        record.properties.forEach([&](const char *name, const char *value) { writeProperty(out, name, value); });
+    }
+    for (const auto &child : children)
+        child->outputChildGraph(&out, sequence);
+    out.outputEndNested("node");
+    StringBuffer nodeId;
+    record.getId(nodeId);
+    for (const auto &child : children)
+        child->outputLinksForChildGraph(&out, nodeId.text());
+}
+
+void CBaseDebugGraphManager::writeDependencies(IXmlWriter &out) const
+{
+    LockScope block(crit);
     for (const Dependency &dependency : dependencies) {
-        out->outputBeginNested("edge", true);
-        nodes.getValue(nodeKey(dependency.source.get()))->outputId(out, "@source");
-        nodes.getValue(nodeKey(dependency.target.get()))->outputId(out, "@target");
-        writeText(*out, "@id", dependency.edgeId.get());
-        writeProperty(*out, "_dependsOn", "1");
-        writeProperty(*out, "_sourceIndex", StringBuffer().append(dependency.sourceIdx).text());
-        writeProperty(*out, "_controlId", StringBuffer().append(dependency.controlId).text());
-        out->outputEndNested("edge");
+        out.outputBeginNested("edge", true);
+        dependency.source->outputId(&out, "@source");
+        dependency.target->outputId(&out, "@target");
+        writeText(out, "@id", dependency.edgeId.get());
+        writeProperty(out, "_dependsOn", "1");
+        writeProperty(out, "_sourceIndex", StringBuffer().append(dependency.sourceIdx).text());
+        writeProperty(out, "_controlId", StringBuffer().append(dependency.controlId).text());
+        out.outputEndNested("edge");
     }
 }
 
@@ -260,9 +325,9 @@ void CBaseDebugGraphManager::outputChildGraph(IXmlWriter *out, unsigned sequence
 void CBaseDebugGraphManager::outputLinksForChildGraph(IXmlWriter *out, const char *parentId)
 {
     LockScope block(crit);
-    for (IActivityBase *sink : sinks) {
+    for (const auto &sink : sinks) {
         out->outputBeginNested("edge", true);
-        nodes.getValue(nodeKey(sink))->outputId(out, "@source");
+        sink->outputId(out, "@source");
         writeText(*out, "@target", parentId);
         writeProperty(*out, "_childGraph", "1");
         out->outputEndNested("edge");

@@ -28,7 +28,7 @@ struct Edge : CInterfaceOf<IActivityDebugContext>
         ++rows;
         for (IBreakpointInfo *breakpoint : breakpoints)
             if (breakpoint->matches(row, false, rows, meta))
-                return breakpoint;
+                return linked(breakpoint);
         return nullptr;
     }
     void setBreakpoint(IBreakpointInfo &breakpoint) override
@@ -55,6 +55,7 @@ struct Graph : CBaseDebugGraphManager
     {
         allProbes.setValue(edge->queryEdgeId(), edge);
         context->checkDelayedBreakpoints(edge);
+        context->noteManager(this);
     }
     using CBaseDebugGraphManager::noteActivity;
     IQuirnProbe *createProbe(IInputBase *, IActivityBase *, IActivityBase *, unsigned, unsigned, unsigned) override
@@ -63,7 +64,9 @@ struct Graph : CBaseDebugGraphManager
     }
     IProbeManager *startChildGraph(unsigned, IActivityBase *) override { return nullptr; }
     void deleteGraph(const UnownedArrayOf<IActivityBase> *, const IArrayOf<IQuirnProbe> *) override {}
-    void deserializeProxyGraphs(DebugState, MemoryBuffer &, IActivityBase *, unsigned) override {}
+    void deserializeProxyGraphs(DebugState, MemoryBuffer &, const IActivityBase *, const QuirnPacketHeader &) override
+    {
+    }
 };
 
 struct Session : CBaseServerDebugContext

@@ -1,5 +1,6 @@
 #include "tests/kit/context.h"
 #include "kzn/kzncontext/filecallback.h"
+#include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznstate/package.h"
@@ -31,6 +32,12 @@ void TestContext::CTXLOGaeva(IException *e, const char *, unsigned, const char *
     if (format)
         text.append(": ").appendFormatV(format, args);
     addLine(std::string("[") + prefix + "] ERROR " + text.text());
+}
+
+void TestContext::setDebugger(IDebuggableContext *borrowed)
+{
+    debugger = borrowed;
+    probeManager.take(debugger ? createDebugManager(debugger, "test") : nullptr);
 }
 
 void TestContext::checkAbort() { throwPendingException(); }

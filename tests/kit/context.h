@@ -7,6 +7,7 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/package.h"
 #include "platform/core/clock.h"
+#include "platform/debugger/debugger.h"
 #include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
 #include "platform/streams/rowallocators.h"
@@ -24,6 +25,7 @@ public:
     Linked<IConstWorkUnit> workUnit; // may be null
     bool hasLiveRows() const { return rowManager->hasLiveRows(); }
     void setGraph(IActivityGraph *borrowed) { graph = borrowed; }
+    void setDebugger(IDebuggableContext *borrowed);                        // of the graph that comes next
     void setPackage(const IQuirnPackage *borrowed) { package = borrowed; } // where files are found
     void forgetGraphs() { childGraphs.clear(); }
     void clearFailure() { pending.clear(); }
@@ -51,8 +53,8 @@ public:
                         bool isPrivilegedUser) override;
     /// The call's own child query stands for the library.
     IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &extra, IQuirnServerActivity *call) override;
-    IProbeManager *queryProbeManager() const override { return nullptr; }
-    IDebuggableContext *queryDebugContext() const override { return nullptr; }
+    IProbeManager *queryProbeManager() const override { return probeManager.get(); }
+    IDebuggableContext *queryDebugContext() const override { return debugger; }
     void printResults(IXmlWriter *, const char *, unsigned) override {}
     void setWUState(WUState) override {}
     bool checkWuAborted() override { return false; }
@@ -113,7 +115,7 @@ private:
             return context.queryChildGraph(unsigned(id))->queryLocalGraph();
         }
         const IContextLogger &queryContextLogger() const override { return context; }
-        IDebuggableContext *queryDebugContext() const override { return nullptr; }
+        IDebuggableContext *queryDebugContext() const override { return context.debugger; }
         IEngineRowAllocator *getRowAllocator(IOutputMetaData *meta, unsigned activityId) const override
         {
             return context.getRowAllocatorEx(meta, activityId, 0);
@@ -146,6 +148,8 @@ private:
     const QueryOptions &options;
     Owned<IRowAllocatorMetaActIdCache> allocators;
     Owned<quirnmem::IRowManager> rowManager;
+    IDebuggableContext *debugger = nullptr; // null unless debugged, as the next
+    Owned<IProbeManager> probeManager;
     CodeContext codeContext{*this};
     IActivityGraph *graph = nullptr;
     const IQuirnPackage *package = nullptr;

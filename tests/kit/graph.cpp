@@ -287,6 +287,7 @@ struct TestGraph::Parts
     std::map<unsigned, std::string> collected;
     Owned<ActivityArray> loaded; // its factories use all of the above
     Linked<IConstWorkUnit> workUnit;
+    IDebuggableContext *debugger = nullptr;
     std::string log, statistics;
 
     void load()
@@ -374,7 +375,9 @@ struct TestGraph::Parts
     {
         if (!loaded)
             load();
-        Owned<IActivityGraph> graph(createActivityGraph(&context, "test", 0, *loaded, nullptr, nullptr, 1));
+        context.setDebugger(debugger);
+        Owned<IActivityGraph> graph(
+            createActivityGraph(&context, "test", 0, *loaded, nullptr, context.queryProbeManager(), 1));
         context.setGraph(graph.get());
         graph->onCreate(nullptr);
         return graph;
@@ -422,6 +425,12 @@ TestGraph::~TestGraph() = default;
 TestGraph &TestGraph::workunit(IConstWorkUnit *wu)
 {
     parts->workUnit.link(wu);
+    return *this;
+}
+
+TestGraph &TestGraph::debugger(IDebuggableContext &context)
+{
+    parts->debugger = &context;
     return *this;
 }
 

@@ -40,6 +40,7 @@ class IQuirnAgentContext;
 class IQuirnPackage;
 class IQuirnServerActivity;
 class IQuirnServerActivityFactory;
+struct IDebuggableContext;
 
 using HelperMaker = std::function<IHVundArg *()>;
 using ActivityMaker =
@@ -61,8 +62,9 @@ public:
     TestGraph &activity(unsigned id, ActivityMaker make, bool isSink = false);
     /// Where the activities find their files, borrowed. Dynamic: by each run. On an agent: that of the channel.
     TestGraph &files(const IQuirnPackage &package, bool isDynamic = false, unsigned channel = 0);
-    TestGraph &workunit(IConstWorkUnit *wu); // that the runs belong to; none without
-    QueryOptions &options();                 // of the query and its runs; before the first run. failOnLeaks is on
+    TestGraph &workunit(IConstWorkUnit *wu);          // that the runs belong to; none without
+    TestGraph &debugger(IDebuggableContext &context); // of the runs, borrowed
+    QueryOptions &options(); // of the query and its runs; before the first run. failOnLeaks is on
 
     /// The rows of the collecting activities, in the order of their ids, with " / " between them; or
     /// "ERROR code: text". The graph is run twice and has to do the same again. It also fails when an activity was

@@ -294,12 +294,11 @@ void CQuirnServerParallelGraphLoopActivity::reset()
         if (ofGraph)
             mergeStatistics(*ofGraph, *childStats);
     }
+    if (probeManager)
+        probeManager->deleteGraph(nullptr, &probes); // which look at the outputs
     outputs.clear();
     iterationGraphs.clear();
-    if (probeManager) {
-        probeManager->deleteGraph(nullptr, &probes);
-        probes.clear();
-    }
+    probes.clear();
     CQuirnServerGraphLoopActivity::reset();
 }
 

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "kzn/kzn/packetheader.h"
+#include "platform/debugger/debuggerbases.h"
+
+class AgentContextLogger;
+class CQuirnServerContext;
+class IQuirnQueryPacket;
+
+/// The session of a run on the server. It may outlive the run, whose end refuses all that needs it.
+class CQuirnServerDebugContext final : public CBaseServerDebugContext
+{
+public:
+    CQuirnServerDebugContext(const IContextLogger &logger, IPropertyTree *takenGraphs, CQuirnServerContext &ctx)
+        : CBaseServerDebugContext(logger, takenGraphs), ctx(ctx)
+    {
+    }
+    void debugInitialize(const char *id, const char *queryName, bool breakAtStart) override;
+    /// Waits for a command in hand. Afterwards no command uses the run, and none of its threads waits here.
+    void debugTerminate() override;
+    void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) override;
+    void debugPrintVariable(IXmlWriter *out, const char *name, const char *type) override;
+    IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length, char *data) override;
+
+protected:
+    void waitForDebugger(DebugState state, IActivityDebugContext *probe) override;
+    bool onDebuggerTimeout() override;
+    [[noreturn]] void throwEnded() override;
+
+private:
+    void takeCounts(MemoryBuffer &in);
+
+    CQuirnServerContext &ctx;
+    Owned<IException> endReason; // why nobody waits for the run any more; under stateCrit
+};
+
+/// The same session on an agent, for one packet: it asks the server at each stop.
+class CAgentDebugContext final : public CBaseDebugContext
+{
+public:
+    /// All are borrowed. The packet was sent by a run that is debugged.
+    CAgentDebugContext(const AgentContextLogger &logctx, const IQuirnQueryPacket &packet);
+
+    unsigned queryChannel() const override { return channel; }
+    IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length, char *data) override;
+
+protected:
+    void waitForDebugger(DebugState state, IActivityDebugContext *probe) override;
+    bool onDebuggerTimeout() override;
+
+private:
+    void writeCounts(MemoryBuffer &out);
+    void ask(const MemoryBuffer &question);
+
+    const AgentContextLogger &logctx;
+    const QuirnPacketHeader &header;
+    uint64_t parentActivity = 0; // the server's name for the activity that sent the packet
+    const unsigned channel;
+    int debugSequence = 0; // questions sent; under stateCrit
+};
