@@ -4,7 +4,7 @@
 #include "platform/core/clock.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowwriter.h"
-#include "tests/endtoend/node.h"
+#include "tests/endtoend/debugclient.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/port.h"
 #include "tests/kit/postgres.h"
@@ -17,6 +17,9 @@
 #include <thread>
 
 namespace fs = std::filesystem;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -114,18 +117,18 @@ protected:
     }
     void publish()
     {
-        fs::copy_file(builtFile("lib/libcensus.so"), directory + "/libcensus.so");
+        for (const char *library : {"libcensus.so", "libspread.so"})
+            fs::copy_file(builtFile("lib/") + library, directory + "/" + library);
         const std::string config = "--config=" + directory + "/node.yaml";
-        for (const char *what : {"libcensus.so", "--packages=packages.xml"}) {
+        for (const char *what : {"libcensus.so", "libspread.so", "--packages=packages.xml"}) {
             int status = -1;
             waitpid(startProgram(directory, "quirnpublish", {config, "--createStore", "--querySet=examples", what},
                                  "output"),
                     &status, 0);
             ASSERT_EQ(status, 0) << readFile(directory + "/output");
         }
-        fs::remove(directory + "/libcensus.so"); // nodes have it from the store
         for (const auto &file : fs::directory_iterator(directory))
-            if (file.path().extension() == ".so")
+            if (file.path().extension() == ".so") // nodes have them from the store
                 fs::remove(file);
     }
     void run(Node &node, unsigned faults = 0)
@@ -283,6 +286,35 @@ TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
     phase("withoutStore");
     database.start();
     phase("withStore");
+}
+
+/// Each channel's graph runs on another node, and questions and answers get lost.
+TEST_F(Cluster, DebugsGraphsOnAllNodes)
+{
+    constexpr unsigned numChannels = 2;
+    start(2 * numChannels, 2, 5);
+    DebugClient client(port, nodes[0].host);
+    std::future<std::string> reply = client.start("spread");
+    client.waitForStop();
+    client.command("addBreakpoint edgeId='6_0' field='n' value='5' action='skip'");
+    client.command("addBreakpoint edgeId='7_0' field='n' value='7'");
+    for (unsigned stops = 0; stops < numChannels; ++stops) {
+        const std::string status = client.runUntilStop();
+        const size_t place = status.find("edgeId=\"7_0#");
+        ASSERT_NE(place, status.npos) << status;
+        const std::string channel = status.substr(place + 12, 1);
+        const std::string rows = client.command("edge edgeId='6_0#" + channel + "'");
+        EXPECT_THAT(rows, AllOf(HasSubstr("<n>5</n>"), HasSubstr("<n>7</n>"))) << channel;
+        for (int i = 0; i < 2; ++i)
+            EXPECT_THAT(client.command("counts"),
+                        HasSubstr("edgeId=\"7_0\" count=\"" + std::to_string(4 * stops + 3) + "\""));
+    }
+    client.command("run");
+    const std::string answer = reply.get();
+    for (const char *row : {"<n>3</n>", "<n>7</n>", "<n>9</n>"})
+        EXPECT_THAT(answer, HasSubstr(row));
+    EXPECT_THAT(answer, Not(HasSubstr("<n>5</n>")));
+    client.waitForEndOfSession();
 }
 
 TEST_F(Cluster, AnswersOverABadNetwork)

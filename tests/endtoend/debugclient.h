@@ -1,0 +1,62 @@
+#pragma once
+
+#include "tests/endtoend/node.h"
+
+#include <chrono>
+#include <future>
+#include <gmock/gmock.h>
+#include <thread>
+
+/// A user of the query debugger: its run is "d1".
+class DebugClient
+{
+public:
+    explicit DebugClient(unsigned short port, const std::string &host = "127.0.0.1")
+        : port(port), host(host), client(port, host)
+    {
+    }
+
+    std::string ask(const std::string &body) { return client.post("examples", "text/xml", body).body; }
+    /// For example "run until='edge'".
+    std::string command(const std::string &text) { return ask("<debug:" + text + " uid='d1'/>"); }
+
+    static std::string request(const std::string &query) { return "<" + query + " debug='1' uid='d1'/>"; }
+    std::future<std::string> start(const std::string &query)
+    {
+        return std::async(std::launch::async, [port = port, host = host, query] {
+            return HttpClient(port, host).post("examples", "text/xml", request(query)).body;
+        });
+    }
+    std::string waitForStop()
+    {
+        std::string status;
+        return waitUntil([&] { return (status = command("status")).find("running=\"false\"") != status.npos; })
+                   ? status
+                   : "never stopped: " + status;
+    }
+    std::string runUntilStop(const std::string &how = "")
+    {
+        command("run " + how);
+        return waitForStop();
+    }
+    void waitForEndOfSession()
+    {
+        EXPECT_TRUE(waitUntil([&] { return ask("<control:activeQueries/>").find("d1") == std::string::npos; }));
+        EXPECT_THAT(command("status"), testing::HasSubstr("No active query matching context d1 found"));
+    }
+
+private:
+    template <class Condition> static bool waitUntil(Condition isMet)
+    {
+        for (int i = 0; i < 4000; ++i) {
+            if (isMet())
+                return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        return false;
+    }
+
+    const unsigned short port;
+    const std::string host;
+    HttpClient client;
+};
