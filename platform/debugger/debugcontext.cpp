@@ -6,6 +6,8 @@
 #include "platform/observe/log.h"
 
 #include <algorithm>
+#include <cstring>
+#include <vector>
 
 /// The block travels with a 16-bit length and has a 64-bit handle behind it.
 static constexpr unsigned maxSerializedState = 65535 - 8;
@@ -94,16 +96,19 @@ IGlobalEdgeRecord *CBaseDebugContext::getEdgeRecord(const char *edgeId)
 
 void CBaseDebugContext::debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset)
 {
+    std::vector<std::pair<const char *, IGlobalEdgeRecord *>> sorted;
     LockScope block(tableCrit);
-    edges.forEach([&](const char *edgeId, IGlobalEdgeRecord *edge) {
+    edges.forEach([&](const char *edgeId, IGlobalEdgeRecord *edge) { sorted.emplace_back(edgeId, edge); });
+    std::sort(sorted.begin(), sorted.end(), [](auto &a, auto &b) { return strverscmp(a.first, b.first) < 0; });
+    for (auto [edgeId, edge] : sorted) {
         const unsigned last = edge->queryLastSequence(), count = reset ? edge->reset() : edge->queryCount();
-        if (last && (!sinceSequence || last > sinceSequence)) {
-            out->outputBeginNested("edge", true);
-            out->outputString(unsigned(strlen(edgeId)), edgeId, "@edgeId");
-            out->outputUInt(count, 4, "@count");
-            out->outputEndNested("edge");
-        }
-    });
+        if (!last || (sinceSequence && last <= sinceSequence))
+            continue;
+        out->outputBeginNested("edge", true);
+        out->outputString(unsigned(strlen(edgeId)), edgeId, "@edgeId");
+        out->outputUInt(count, 4, "@count");
+        out->outputEndNested("edge");
+    }
 }
 
 void CBaseDebugContext::noteManager(IDebugGraphManager *manager)

@@ -10,6 +10,7 @@
 #include "tests/endtoend/node.h"
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 using namespace std::string_literals;
@@ -132,13 +133,15 @@ protected:
         NodeTest::TearDown();
     }
     /// Has the node run a query as a workunit, to its end.
-    Owned<IConstWorkUnit> submit(const char *query, const char *parameters)
+    Owned<IConstWorkUnit> submit(const char *query, const char *parameters, const char *option = nullptr)
     {
         Owned<IWorkUnitFactory> factory(getWorkUnitFactory());
         Owned<IPropertyTree> published(resolveQueryAlias("examples", query, true));
         Owned<IConstWorkUnit> model(factory->open(published->queryAttribute("@wuid")));
         Owned<IWorkUnit> made(createQueryWorkUnit(*model, "ann"));
         made->queryTree()->addChild(nullptr, createPTreeFromXMLString(parameters));
+        if (option)
+            made->setOption(option, "1");
         const std::string wuid = made->queryId();
         made.clear();
 
@@ -185,4 +188,31 @@ TEST_F(WorkUnitsOfNode, ShareWhatOneOfThemHasBuilt)
         ASSERT_EQ(length, 4 + 5 + 8 + 4 + 4 + 8u);
         EXPECT_EQ(rows.toByteArray()[9], one.count) << one.parameters;
     }
+}
+
+TEST_F(WorkUnitsOfNode, RunUnderTheDebugger)
+{
+    auto run = std::async(std::launch::async, [this] { return submit("planets", "<Parameters/>", "Debug"); });
+    HttpClient client(port);
+    std::string sessions;
+    size_t place = std::string::npos;
+    for (int i = 0; i < 3000 && place == std::string::npos; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        sessions = client.get("control/activeQueries").body;
+        place = sessions.find("uid='");
+    }
+    ASSERT_NE(place, std::string::npos) << sessions;
+    const std::string wuid = sessions.substr(place + 5, sessions.find('\'', place + 5) - place - 5);
+    auto command = [&](const char *name) {
+        return client.post("examples", "text/xml", "<debug:"s + name + " uid='" + wuid + "'/>").body;
+    };
+    while (command("status").find("running=\"false\"") == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    Owned<IWorkUnitFactory> factory(getWorkUnitFactory());
+    Owned<IConstWorkUnit> workunit(factory->open(wuid.c_str()));
+    for (int i = 0; i < 500 && workunit->getState() != WUStateDebugPaused; ++i) // readers look once a second
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(workunit->getState(), WUStateDebugPaused);
+    command("run");
+    EXPECT_EQ(run.get()->getState(), WUStateCompleted) << tail();
 }
