@@ -36,7 +36,8 @@ void CQuirnServerDebugContext::waitForDebugger(DebugState state, IActivityDebugC
 {
     ctx.setWUState(WUStateDebugPaused);
     CBaseServerDebugContext::waitForDebugger(state, probe);
-    ctx.setWUState(WUStateDebugRunning);
+    if (runMode != runAborted) // else its state tells how it ends
+        ctx.setWUState(WUStateDebugRunning);
 }
 
 /// Activities look for the end of their run themselves; here none of them does.
