@@ -1,5 +1,6 @@
 // Runs a node. Without "--config=FILE" it is configured by etc/quirn.yaml, looked for in the directories above this
-// program: beside its bin directory once installed, at the project's root when run from a build folder.
+// program: beside its bin directory once installed, at the project's root when run from a build folder. "--port=N" is
+// the port of the first farm, where clients connect.
 #include "kzn/kznmain/entry.h"
 #include <cstring>
 #include <filesystem>
@@ -28,7 +29,12 @@ static std::string findDefaultConfiguration()
 int main(int argc, const char **argv)
 {
     std::vector<const char *> arguments(argv, argv + argc);
-    std::string configuration;
+    std::string port, configuration;
+    for (const char *&argument : arguments)
+        if (!strncmp(argument, "--port=", 7)) {
+            port = std::string("--QuirnFarmProcess.port=") + (argument + 7);
+            argument = port.c_str();
+        }
     if (!namesConfiguration(arguments)) {
         configuration = "--config=" + findDefaultConfiguration();
         arguments.push_back(configuration.c_str());

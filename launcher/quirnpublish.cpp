@@ -1,19 +1,20 @@
-// quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...
-// quirnpublish --querySet=SET --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]
 // Publishes query libraries, or a package map that tells which files they see, in the cluster store, for all engines
-// that serve the query set. With --createStore a store that is missing is made.
-#include "platform/core/error.h"
-#include "platform/loader/dllserver.h"
+// that serve the query set; or takes a query away.
+#include "launcher/checklibrary.h"
+#include "launcher/storeclient.h"
 #include "platform/loader/publish.h"
-#include "platform/store/nodegroup.h"
-#include "platform/store/store.h"
-#include "platform/tree/config.h"
-#include "platform/workunit/workunit.h"
+#include "platform/workunit/queryregistry.h"
 
 #include <cstdio>
 #include <cstring>
 #include <string>
 #include <vector>
+
+static constexpr char usage[] =
+    "Usage: quirnpublish [--querySet=SET] [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n"
+    "       quirnpublish [--querySet=SET] --remove=QUERY [--servers=HOST,...] [--config=FILE]\n"
+    "       quirnpublish [--querySet=SET] --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n"
+    "Without --querySet it is the first that the configuration serves.\n";
 
 static std::string queryIdOf(const char *library)
 {
@@ -22,19 +23,17 @@ static std::string queryIdOf(const char *library)
     return name.text() + (strncmp(name.text(), "lib", 3) == 0 ? 3 : 0);
 }
 
-static void connectToStore(const IPropertyTree &options)
+/// Empty: none is named anywhere.
+static std::string chooseQuerySet(const IPropertyTree &options)
 {
-    constexpr unsigned short storePort = 7070;
-    constexpr unsigned connectTimeoutMs = 30000;
-    const char *servers = options.queryAttribute("@servers");
-    if (!servers)
-        servers = options.queryAttribute("@pilkServers");
-    Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
-    // In place of one that is only away, a new store would take all other queries from the nodes.
-    const bool mustExist = !options.readBool("@createStore");
-    if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
-        throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s",
-                    mustExist ? " (--createStore makes a new one)" : "");
+    StringArray served;
+    splitList(options.queryAttribute("@querySets"), ',', served, true);
+    const char *chosen = options.queryAttribute("@querySet");
+    if (!chosen)
+        return served.length() ? served.item(0) : "";
+    if (served.length() && !served.contains(chosen))
+        fprintf(stderr, "Note: the configuration does not serve the query set %s\n", chosen);
+    return chosen;
 }
 
 static void publish(const char *library, const char *querySet, const char *id)
@@ -45,39 +44,34 @@ static void publish(const char *library, const char *querySet, const char *id)
     printf("%s: %s\n", queryId.c_str(), installed.text());
 }
 
+/// False: the arguments ask for nothing, or for too much.
+static bool work(const IPropertyTree &options, const std::vector<const char *> &libraries)
+{
+    const std::string querySet = chooseQuerySet(options);
+    const char *id = options.queryAttribute("@id");
+    const char *packages = options.queryAttribute("@packages");
+    const char *removed = options.queryAttribute("@remove");
+    const bool hasLibraries = !libraries.empty();
+    if (querySet.empty() || hasLibraries + !!packages + !!removed != 1 || (id && (libraries.size() > 1 || removed)))
+        return false;
+    for (const char *library : libraries) // before the first of them replaces one that works
+        checkLibrary(library);
+    connectToStore(options);
+    if (packages)
+        publishPackageMap(packages, querySet.c_str(), id ? id : querySet.c_str());
+    if (removed && !unpublishQuery(querySet.c_str(), removed))
+        throwErrorf(MSGAUD_user, DllErrNotFound, "The query set %s has no query %s", querySet.c_str(), removed);
+    for (const char *library : libraries)
+        publish(library, querySet.c_str(), id);
+    return true;
+}
+
 int main(int argc, char **argv)
 {
-    int result = 1;
-    try {
-        std::vector<const char *> libraries;
-        for (int i = 1; i < argc; i++)
-            if (strncmp(argv[i], "--", 2) != 0)
-                libraries.push_back(argv[i]);
-        Owned<IPropertyTree> options(loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr));
-        const char *querySet = options->queryAttribute("@querySet");
-        const char *id = options->queryAttribute("@id");
-        const char *packages = options->queryAttribute("@packages");
-        if (querySet && packages && libraries.empty()) {
-            connectToStore(*options);
-            publishPackageMap(packages, querySet, id ? id : querySet);
-            result = 0;
-        } else if (querySet && !packages && (libraries.size() == 1 || (!libraries.empty() && !id))) {
-            connectToStore(*options);
-            for (const char *library : libraries)
-                publish(library, querySet, id);
-            result = 0;
-        } else {
-            fputs("Usage: quirnpublish --querySet=SET [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n"
-                  "       quirnpublish --querySet=SET --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n"
-                  "  --createStore makes the cluster store when there is none yet\n",
-                  stderr);
-        }
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer message;
-        fprintf(stderr, "%s\n", e->errorMessage(message).text());
-    }
-    clientShutdownWorkUnit();
-    closedownClientProcess();
-    return result;
+    return withOptions(argv, [](const IPropertyTree &options, const std::vector<const char *> &libraries) {
+        const bool isClear = work(options, libraries);
+        if (!isClear)
+            fputs(usage, stderr);
+        return isClear;
+    });
 }

@@ -1,7 +1,7 @@
 # Sourced by ./run, ./test and bench/run: installs what is missing on a Debian machine and builds a preset.
 
 packages="g++ cmake ninja-build ccache mold libssl-dev libxxhash-dev libre2-dev libexpat1-dev rapidjson-dev
-  libyaml-cpp-dev liblz4-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev libbenchmark-dev"
+  libyaml-cpp-dev liblz4-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev unicode-data"
 
 say() { printf '%s\n' "$*" >&2; }
 
@@ -28,13 +28,26 @@ install_missing() {
   rm -f "$log"
 }
 
-# build PRESET [TARGET...]: quiet unless it fails
+# How far a build is, from what ninja prints: in one line of a terminal, else a line for each tenth.
+show_progress() {
+  local place=0; [ -t 2 ] && place=1
+  awk -v terminal="$place" '
+    /^\[[0-9]+\/[0-9]+\]/ {
+      split(substr($1, 2), step, /[\/\]]/)
+      if (terminal) { printf "\r  %d of %d", step[1], step[2]; shown = 1 }
+      else if (int(10 * step[1] / step[2]) > tenth) { tenth = int(10 * step[1] / step[2]); print "  " step[1] " of " step[2] }
+      fflush()
+    }
+    END { if (shown) printf "\r                    \r" }' >&2
+}
+
+# build PRESET [TARGET...]: shows its progress, and what went wrong when it fails
 build() {
   local preset=$1; shift
   local log="build/$preset.log"
   mkdir -p build
   say "Building ($preset)"
-  if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
+  if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
     grep -E -A8 'error|FAILED|CMake Error' "$log" | head -n 60 >&2
     say "The build failed (all of it: $log)"
     exit 1

@@ -27,7 +27,8 @@ static StringBuffer &expandName(StringBuffer &out, const char *name, const ICons
 const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser)
 {
     StringBuffer expanded;
-    expandName(expanded, filename, workUnit.get());
+    if (expandName(expanded, filename, workUnit.get()).isEmpty())
+        expanded.append(filename); // a path
     LockScope block(resolveCrit);
     if (const IResolvedFile *known = fileCache.getValue(expanded.text()))
         return linked(known);

@@ -7,6 +7,8 @@
 //   none or "xml"                elements "Row"
 //   "raw"                        rows in their stored form, as bytes
 //   "csv"                        text, for readers of raw values alone
+//                                (or, from a client, the fields of a row: [{...}, {...}] in JSON is an element for
+//                                each)
 //   "deserialized" with @id      none: the rows are in the result store
 //   none or "raw" with @id       none: a native client sends the rows when it is asked for that id
 //
@@ -261,12 +263,49 @@ void CQuirnContextBase::extractRaw(unsigned &len, void *&data, const IPropertyTr
     }
 }
 
+static bool isRow(const IPropertyTree &element)
+{
+    for (const IPropertyTree &field : eachMatch(element, "*"))
+        if (!field.queryChild("*"))
+            return true;
+    return false;
+}
+
+/// The element of a client's dataset, with a "Row" for each of its rows. Null when the client sent none of that name.
+static Owned<const IPropertyTree> gatherRows(const IPropertyTree &values, const char *name)
+{
+    const IPropertyTree *first = values.queryChildNamed(name);
+    if (!first || first->queryAttribute("@format") || first->queryAttribute("@id") || first->isBinary(nullptr) ||
+        first->queryChildNamed("Row"))
+        return Owned<const IPropertyTree>(linked(first));
+    const char *text = first->queryText(nullptr);
+    if (!first->queryChild("*") && text && text[strspn(text, " \t\r\n")])
+        throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset, and its value no row: send [{...}]", name);
+    if (!isRow(*first))
+        return Owned<const IPropertyTree>(linked(first));
+    Owned<IPropertyTree> dataset(createPTree(name, ipt_caseInsensitive | ipt_fast));
+    for (const IPropertyTree &element : eachMatch(values, "*"))
+        if (equalNoCase(element.queryName(), name)) {
+            IPropertyTree *row = dataset->addChild(nullptr, createPTree("Row", ipt_caseInsensitive | ipt_fast));
+            for (IPropertyTree &field : eachMatch(element, "*"))
+                row->addChild(nullptr, linked(&field));
+        }
+    return Owned<const IPropertyTree>(dataset.detach());
+}
+
+Owned<const IPropertyTree> CQuirnContextBase::getDataset(const char *name, unsigned sequence)
+{
+    const IPropertyTree &values = useValue(name, sequence);
+    return isClients(name, sequence) ? gatherRows(values, name)
+                                     : Owned<const IPropertyTree>(linked(values.queryChild(name)));
+}
+
 void CQuirnContextBase::getResultRaw(unsigned &len, void *&data, const char *name, unsigned sequence,
                                      IXmlToRowTransformer *xml, ICsvToRowTransformer *csv)
 {
     explainFailure("data value", name, "\"", [&] {
         LockScope block(contextCrit);
-        extractRaw(len, data, useValue(name, sequence).queryChild(name), name, sequence, xml, csv, true);
+        extractRaw(len, data, getDataset(name, sequence).get(), name, sequence, xml, csv, true);
     });
 }
 
@@ -308,7 +347,7 @@ IWorkUnitRowReader *CQuirnContextBase::getWorkunitRowReader(const char *wuid, co
         if (wuid)
             return createReaderOfWorkUnit(wuid, name, sequence, xmlTransformer, rowAllocator, isGrouped);
         LockScope block(contextCrit);
-        const IPropertyTree *element = useValue(name, sequence).queryChild(name);
+        Owned<const IPropertyTree> element = getDataset(name, sequence);
         return element ? createReaderOf(*element, name, sequence, xmlTransformer, rowAllocator, isGrouped) : nullptr;
     });
     if (!reader)

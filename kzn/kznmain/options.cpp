@@ -437,8 +437,37 @@ static const char *chooseFormat()
     return "ascii";
 }
 
+static bool isOptionOf(const char *attribute, bool ofFarm)
+{
+    for (const OptionGroup &group : optionTable) {
+        if (group.step == OptionStep::Access || (group.step == OptionStep::Farm) != ofFarm)
+            continue;
+        for (const Option &option : group.options)
+            if (equalNoCase(option.name, attribute) || (option.legacy && equalNoCase(option.legacy, attribute)))
+                return true;
+    }
+    return false;
+}
+
+/// A misspelt option would else be passed over in silence.
+static void reportUnknownOptions(const IPropertyTree &element, bool isFarm)
+{
+    Owned<IPTreeAttributeIterator> attribute(element.getAttributes());
+    for (bool ok = attribute->first(); ok; ok = attribute->next()) {
+        const char *name = attribute->queryName();
+        const bool isTraceFlag =
+            std::any_of(quirnTraceOptions.begin(), quirnTraceOptions.end(),
+                        [name](const TraceOption &flag) { return equalNoCase(flag.name, name + 1); });
+        if (!isOptionOf(name, isFarm) && !isTraceFlag)
+            logOperatorWarning("There is no option %s%s", isFarm ? "QuirnFarmProcess/" : "", name);
+    }
+}
+
 void readOptions()
 {
+    reportUnknownOptions(*topology, false);
+    for (const IPropertyTree &farm : eachMatch(*topology, "QuirnFarmProcess"))
+        reportUnknownOptions(farm, true);
     readOptionStep(OptionStep::Main, *topology);
     choosePreferredSubnet();
     setIndexWarningThresholds(topology.get());

@@ -63,9 +63,10 @@ static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text
         return Owned<IPropertyTree>(createPTreeFromHttpParameters(nodes, fields, true, flags));
     }
     http.settleContentType();
-    Owned<IPropertyTree> tree(http.requestMarkup() == MarkupFmt_JSON
-                                  ? createPTreeFromJSONString(text.length(), text.text(), flags, options)
-                                  : createPTreeFromXMLString(text.length(), text.text(), flags, options));
+    Owned<IPropertyTree> tree(
+        http.requestMarkup() == MarkupFmt_JSON
+            ? createPTreeFromJSONString(text.length(), text.text(), flags, options | ptr_keepEmptyArrays)
+            : createPTreeFromXMLString(text.length(), text.text(), flags, options));
     if (tree && http.isHttp() && hasInputNode(http))
         tree.take(createPTreeFromHttpPath(nodes, tree.detach(), flags));
     if (!tree)

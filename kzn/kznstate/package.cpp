@@ -20,7 +20,7 @@ const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, boo
                                                        bool isPrivilegedUser) const
 {
     StringBuffer name;
-    expandLogicalFilename(name, fileName, wu, false, ignoreForeignPrefix);
+    expandLogicalFilename(name, fileName, wu, resolveLocally(), ignoreForeignPrefix);
     if (doTrace(traceQuirnFiles, traceMax))
         DBGLOG("lookupFileName %s", name.text());
     FileLookup how{useCache, cacheResult, isPrivilegedUser};

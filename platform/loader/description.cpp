@@ -1,6 +1,7 @@
 #include "platform/core/containers.h"
 #include "platform/io/file.h"
 #include "platform/loader/embed.h"
+#include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activitytext.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/xml.h"
@@ -86,10 +87,13 @@ public:
             if (strcmp(subgraph.queryName(), "Subgraph") != 0)
                 source.fail(subgraph, "a Graph holds Subgraph elements");
             IPropertyTree &node = addNode(*out, takeId(subgraph));
-            writeActivities(subgraph, innerGraph(node));
+            const bool isLibrary = graph.readBool("@library"); // whose subgraph is what its callers run
+            writeActivities(subgraph, innerGraph(node), isLibrary ? unsigned(subgraph.readInt("@id")) : 0);
         }
         for (const Dependency &dependency : dependencies)
             writeDependency(*out, dependency);
+        for (auto &[id, written] : activities)
+            deriveAttributes(*written.source, *written.node);
         checkLoops();
         return out.detach();
     }
@@ -105,6 +109,15 @@ private:
     {
         unsigned id;
         int number;
+    };
+    struct Written
+    {
+        const IPropertyTree *source;
+        IPropertyTree *node;
+        unsigned childQuery = 0;    // or library that holds the activity; 0: none
+        unsigned ownChildQuery = 0; // the first that is `of` the activity
+        unsigned numDependents = 0; // that name it in `after`
+        std::set<int> outputs = {}; // that are read
     };
 
     static void copyFlags(const IPropertyTree &from, IPropertyTree &to)
@@ -157,12 +170,20 @@ private:
             return {parseNumber(element, text), 0};
         return {parseNumber(element, text.substr(0, colon)), int(parseNumber(element, text.substr(colon + 1)))};
     }
-    End parseDependency(const IPropertyTree &element, std::string_view text) const
+    /// "7:success", or its number "7:-1": when that has to run.
+    End parseControl(const IPropertyTree &element, std::string_view text) const
     {
-        size_t sign = text.find(":-");
-        if (sign == text.npos)
+        static const std::map<std::string_view, int> names{{"success", WhenSuccessId},
+                                                           {"failure", WhenFailureId},
+                                                           {"parallel", WhenParallelId},
+                                                           {"before", WhenBeforeId}};
+        const size_t colon = text.find(':');
+        if (colon != text.npos && text.substr(colon + 1).starts_with('-'))
+            return {parseNumber(element, text.substr(0, colon)), -int(parseNumber(element, text.substr(colon + 2)))};
+        const auto found = colon == text.npos ? names.end() : names.find(text.substr(colon + 1));
+        if (found == names.end())
             return parseEnd(element, text);
-        return {parseNumber(element, text.substr(0, sign)), -int(parseNumber(element, text.substr(sign + 2)))};
+        return {parseNumber(element, text.substr(0, colon)), found->second};
     }
     /// With its empty items: a list "2,,3" has a gap.
     template <class F> static void forEachItem(const char *list, F visit)
@@ -182,12 +203,12 @@ private:
     }
 
     /// Activities first, so that every child query finds the one that it belongs to.
-    void writeActivities(const IPropertyTree &from, IPropertyTree &to)
+    void writeActivities(const IPropertyTree &from, IPropertyTree &to, unsigned childQuery = 0)
     {
         std::set<unsigned> members;
         for (const IPropertyTree &element : eachMatch(from, "*")) {
             if (!strcmp(element.queryName(), "Activity"))
-                members.insert(writeActivity(element, to));
+                members.insert(writeActivity(element, to, childQuery));
             else if (strcmp(element.queryName(), "ChildQuery") != 0)
                 source.fail(element, "neither an Activity nor a ChildQuery");
         }
@@ -197,16 +218,24 @@ private:
             writeChildQuery(childQuery, members, to);
     }
 
-    unsigned writeActivity(const IPropertyTree &activity, IPropertyTree &to)
+    unsigned writeActivity(const IPropertyTree &activity, IPropertyTree &to, unsigned childQuery)
     {
         unsigned id = takeId(activity);
         IPropertyTree &node = addNode(to, id);
+        activities[id] = {&activity, &node, childQuery};
         addAtt(node, "_kind", int(parseKind(activity)));
         Owned<IPTreeAttributeIterator> attributes(activity.getAttributes());
         for (bool ok = attributes->first(); ok; ok = attributes->next()) {
             static const std::set<std::string_view> ownMeaning{"@id", "@kind", "@in", "@after", "@label"};
-            if (!ownMeaning.count(attributes->queryName()))
-                addAtt(node, attributes->queryName() + 1, attributes->queryValue());
+            static const std::set<std::string_view> forEngine{"@embedded", "@graph",   "@grouped",
+                                                              "@libname",  "@local",   "@ordered",
+                                                              "@parallel", "@preload", "@signedBy"};
+            const char *name = attributes->queryName();
+            if (ownMeaning.count(name))
+                continue;
+            if (name[1] != '_' && !forEngine.count(name))
+                source.fail(activity, "unknown attribute " + quoted(name + 1));
+            addAtt(node, name + 1, attributes->queryValue());
         }
         for (const IPropertyTree &child : eachMatch(activity, "*")) {
             if (strcmp(child.queryName(), "att") != 0 && strcmp(child.queryName(), "hint") != 0)
@@ -247,7 +276,78 @@ private:
             addAtt(edge, "_sourceIndex", from.number);
             addAtt(edge, "_targetIndex", number++);
             needs[target].push_back(from.id);
+            if (!activities[from.id].outputs.insert(from.number).second)
+                failSecondReader(activity, from);
         });
+    }
+    [[noreturn]] void failSecondReader(const IPropertyTree &activity, const End &from)
+    {
+        const std::string id = std::to_string(from.id);
+        std::string advice = "put a split behind it";
+        if (parseKind(*activities[from.id].source) == VAKsplit)
+            advice = "the next one is \"" + id + ":" + std::to_string(*activities[from.id].outputs.rbegin() + 1) + "\"";
+        source.fail(activity, "output " + std::to_string(from.number) + " of " + id + " is read twice: " + advice);
+    }
+
+    /// What follows from the place of an activity, unless the description says it.
+    void deriveAttributes(const IPropertyTree &activity, IPropertyTree &node)
+    {
+        auto derive = [&](const char *name, unsigned value) {
+            if (!node.exists(("att[@name='" + std::string(name) + "']").c_str()))
+                addAtt(node, name, int(value));
+        };
+        const Written &place = activities[unsigned(activity.readInt("@id"))];
+        switch (parseKind(activity)) {
+        case VAKlocalresultread:
+        case VAKlocalresultwrite:
+        case VAKlocalstreamread:
+        case VAKdictionaryresultwrite:
+        case VAKgraphloopresultread:
+        case VAKgraphloopresultwrite:
+        case VAKnwaygraphloopresultread:
+            if (place.childQuery)
+                derive("_graphId", place.childQuery);
+            break;
+        case VAKloopcount:
+        case VAKlooprow:
+        case VAKloopdataset:
+        case VAKgraphloop:
+        case VAKparallelgraphloop:
+            if (!place.ownChildQuery)
+                source.fail(activity, "a loop needs its body: a ChildQuery of=\"" +
+                                          std::string(activity.queryAttribute("@id")) + "\" beside it");
+            derive("_loopid", place.ownChildQuery);
+            break;
+        case VAKlibrarycall:
+            deriveOutputs(node, place.outputs);
+            break;
+        case VAKapply:
+        case VAKsimpleaction:
+        case VAKsideeffect:
+        case VAKsoap_rowaction:
+        case VAKsoap_datasetaction:
+        case VAKifaction:
+        case VAKcaseaction:
+        case VAKsequential:
+        case VAKparallel:
+        case VAKwhen_action:
+            if (place.numDependents) { // which run it
+                derive("_internal", 1);
+                derive("_globalUsageCount", place.numDependents);
+            }
+            break;
+        default:
+            break;
+        }
+    }
+    static void deriveOutputs(IPropertyTree &node, const std::set<int> &outputs)
+    {
+        if (node.exists("att[@name='_outputUsed']") || outputs.empty())
+            return;
+        for (int output = 0; output <= *outputs.rbegin(); ++output)
+            addAtt(node, "_outputUsed", output);
+        if (!node.exists("att[@name='_maxOutputs']"))
+            addAtt(node, "_maxOutputs", *outputs.rbegin() + 1);
     }
     static IPropertyTree &addEdge(IPropertyTree &to, const End &from)
     {
@@ -263,6 +363,8 @@ private:
         unsigned parent = parseNumber(childQuery, of ? of : "");
         if (!members.count(parent))
             source.fail(childQuery, "no activity " + std::to_string(parent) + " beside it");
+        if (!activities[parent].ownChildQuery)
+            activities[parent].ownChildQuery = id;
         IPropertyTree &node = addNode(to, id);
         addAtt(node, "_kind", VAKsubgraph);
         addAtt(node, "_parentActivity", int(parent));
@@ -270,15 +372,17 @@ private:
         inner.writeInt("@id", int(id));
         inner.setAttribute("@wfid", graph.queryAttribute("@wfid"));
         copyFlags(childQuery, inner);
-        writeActivities(childQuery, inner);
+        writeActivities(childQuery, inner, id);
     }
 
     void writeDependency(IPropertyTree &out, const Dependency &dependency)
     {
         forEachItem(dependency.text.c_str(), [&](std::string_view item) {
-            End from = parseDependency(*dependency.activity, item);
+            End from = parseControl(*dependency.activity, item);
             if (!ids.count(from.id))
                 source.fail(*dependency.activity, "no activity " + std::to_string(from.id));
+            if (auto found = activities.find(from.id); found != activities.end())
+                ++found->second.numDependents;
             IPropertyTree &edge = addEdge(out, {from.id, 0});
             addAtt(edge, "_sourceActivity", int(from.id));
             addAtt(edge, "_targetActivity", int(dependency.target));
@@ -306,6 +410,7 @@ private:
     const Source &source;
     const IPropertyTree &graph;
     std::set<unsigned> ids;
+    std::map<unsigned, Written> activities;
     std::vector<Dependency> dependencies;
     std::map<unsigned, std::vector<unsigned>> needs; // activity to those that it reads from or waits for
 };

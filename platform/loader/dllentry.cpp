@@ -1,6 +1,7 @@
 #include "platform/loader/dllentry.h"
 #include "platform/core/containers.h"
 #include "platform/loader/elffile.h"
+#include "platform/loader/filenames.h"
 #include "platform/loader/manifest.h"
 #include "platform/loader/resources.h"
 #include "platform/loader/symboltable.h"
@@ -206,6 +207,8 @@ IWorkUnit *createLocalWorkUnit(const ILoadedDllEntry *entry)
     if (!entry->getResource(length, data, workunitType, 1))
         return nullptr;
     REQUIRE(length <= UINT32_MAX);
-    return createLocalWorkUnit(
+    Owned<IPropertyTree> workunit(
         createPTreeFromXMLString(size32_t(length), static_cast<const char *>(data), ipt_none, ptr_ignoreWhiteSpace));
+    noteFileNames(*workunit, *entry);
+    return createLocalWorkUnit(workunit.detach());
 }

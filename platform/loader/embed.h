@@ -24,10 +24,11 @@ class IPropertyTree;
 ///    </Graph>
 ///   </Query>
 ///
-/// `kind`: name or number. `in`: the inputs in order, "id" or "id:output". `after`: what has to run before, "id", or
-/// "id:control id" for what the activity runs itself, such as "7:-1" once a WHEN has succeeded. `label` is for people.
-/// Any other attribute becomes an "att" of the node; "att" and "hint" elements are copied. A "graph" element inside a
-/// Graph is taken as it is, for what this form cannot say.
+/// `kind`: name or number. `in`: the inputs in order, "id" or "id:output". `after`: what has to run before, "id" or
+/// "id:control id" (success, failure, parallel, before or a branch). `label` is for people. Any other attribute becomes
+/// an "att" of the node; "att" and "hint" elements are copied. What follows from the place of an activity needs no
+/// attribute: the graph of a local result, the body of a loop, the outputs of a library that are read. A "graph"
+/// element inside a Graph is taken as it is, for what this form cannot say.
 IPropertyTree *compileQueryDescription(const char *file, const char *name); // new reference
 
 struct EmbedRequest

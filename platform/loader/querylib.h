@@ -2,10 +2,11 @@
 
 // What an author of query libraries includes: the contract with the engine, and short forms of what every query needs.
 
+#include "platform/loader/queryfiles.h"
+#include "platform/loader/queryvalues.h"
 #include "platform/loader/resources.h"
 #include "platform/runtime/runtime.h"
 
-#include <cstdlib>
 #include <string>
 
 // The format of a query's rows, made once when the library is loaded: static const RowFormat people("string name");
@@ -19,25 +20,19 @@ public:
     RtlRowWriter write(ARowBuilder &out) const { return RtlRowWriter(out, *meta->queryTypeInfo()); }
     // people.read(row).getText(0)
     RtlDynRow read(const void *row) const { return RtlDynRow(*meta->queryTypeInfo(), row); }
+    // The place of a field, for a helper to keep: const unsigned age = people.field("age");
+    unsigned field(const char *name) const
+    {
+        const unsigned place = meta->queryTypeInfo()->findField(name);
+        if (place == NotFound)
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "There is no field %s in \"%s\"", name,
+                        meta->queryTypeInfo()->queryLayout());
+        return place;
+    }
 
 private:
     Owned<IOutputMetaData> meta;
 };
-
-// Values of the request; 0 or empty when it has none of that name.
-inline int64_t requestInt(ICodeContext *ctx, const char *name)
-{
-    return ctx->getResultInt(name, unsigned(ResultSequenceStored));
-}
-inline std::string requestText(ICodeContext *ctx, const char *name)
-{
-    unsigned length;
-    char *text;
-    ctx->getResultString(length, text, name, unsigned(ResultSequenceStored));
-    std::string value(text, length);
-    free(text);
-    return value;
-}
 
 // Activity `id`, a workunitwrite, sends its rows to the client as the result `name`; results are numbered from 0.
 #define QUIRN_RESULT(id, number, name, format)                                                                         \
@@ -55,4 +50,82 @@ public:
 private:
     const int number;
     const char *const name;
+};
+
+// ---- Helpers that need no code of their own: QUIRN_HELPER(3, Sort(people, "surname, -age")) -----------------------
+
+class Sort : public CVundArgOf<IHVundSortArg> // sort; "-": descending
+{
+public:
+    Sort(IOutputMetaData *format, const char *fields) : CVundArgOf(format), order(*format->queryTypeInfo(), fields) {}
+    ICompare *queryRowCompare() override { return &order; }
+
+private:
+    RtlFieldOrder order;
+};
+
+class Split : public CVundArgOf<IHVundSplitArg> // split; its readers say in="3:0", in="3:1", ...
+{
+public:
+    Split(IOutputMetaData *format, unsigned branches) : CVundArgOf(format), branches(branches) {}
+    unsigned numBranches() override { return branches; }
+
+private:
+    const unsigned branches;
+};
+
+class Concatenate : public CVundArgOf<IHVundFunnelArg> // funnel: one input after the other
+{
+public:
+    using CVundArgOf::CVundArgOf;
+    bool isOrdered() override { return true; }
+};
+
+class FirstRows : public CVundArgOf<IHVundFirstNArg> // firstn
+{
+public:
+    FirstRows(IOutputMetaData *format, uint64_t limit) : CVundArgOf(format), limit(limit) {}
+    uint64_t getLimit() override { return limit; }
+
+private:
+    const uint64_t limit;
+};
+
+class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request has as `name`
+{
+public:
+    RequestRows(IOutputMetaData *format, const char *name) : CVundArgOf(format), name(name) {}
+    const char *queryName() override { return name; }
+    int querySequence() override { return ResultSequenceStored; }
+
+private:
+    const char *const name;
+};
+
+// What a child query, the body of a loop or a library is given, and what it gives, has a number.
+enum LoopRows : unsigned
+{
+    LoopOutput = 0, // the body writes
+    LoopInput = 1,  // the body reads
+    LoopCounter = 2 // the same, with LFcounter
+};
+
+class GraphInput : public CVundArgOf<IHVundLocalResultReadArg> // localresultread, localstreamread
+{
+public:
+    GraphInput(IOutputMetaData *format, unsigned number) : CVundArgOf(format), number(number) {}
+    unsigned querySequence() override { return number; }
+
+private:
+    const unsigned number;
+};
+
+class GraphOutput : public CVundArgOf<IHVundLocalResultWriteArg> // localresultwrite
+{
+public:
+    GraphOutput(IOutputMetaData *format, unsigned number) : CVundArgOf(format), number(number) {}
+    unsigned querySequence() override { return number; }
+
+private:
+    const unsigned number;
 };

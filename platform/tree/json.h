@@ -7,6 +7,10 @@
 /// An object is an element and each of its members a child; an array gives one child of the member's name for each
 /// item. Member "@x" is an attribute, "#value" the element's own text, null an element without text. What has no member
 /// name is called "__object__", "__array__" or "__item__".
+///
+/// ptr_keepEmptyArrays: a member that is an empty array becomes one empty element, so that a parameter without rows can
+/// be told from none. Not so the lists of a request's own form: "Row", "Item", and those named "...Request".
+constexpr PTreeReaderOptions ptr_keepEmptyArrays = PTreeReaderOptions(0x400);
 IPropertyTree *createPTreeFromJSONString(const char *text, unsigned flags = ipt_none,
                                          PTreeReaderOptions options = ptr_ignoreWhiteSpace);
 IPropertyTree *createPTreeFromJSONString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options);

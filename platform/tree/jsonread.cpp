@@ -120,7 +120,8 @@ class JSONReader final : public MarkupReader
 {
 public:
     JSONReader(MarkupInput input, MarkupTarget &target, PTreeReaderOptions options)
-        : stream(std::move(input)), target(target), noRoot(options & ptr_noRoot)
+        : stream(std::move(input)), target(target), noRoot(options & ptr_noRoot),
+          keepsEmptyArrays(options & ptr_keepEmptyArrays)
     {
     }
 
@@ -265,6 +266,12 @@ private:
         }
     }
 
+    static bool isParameter(const std::string &name)
+    {
+        return !equalNoCase(name.c_str(), "Row") && !equalNoCase(name.c_str(), "Item") &&
+               !endsWith(name.c_str(), "Request");
+    }
+
     void close()
     {
         if (open.back().kind != memberItems) {
@@ -277,6 +284,10 @@ private:
             }
             target.end(element.text, element.binary);
             --depth;
+        } else if (keepsEmptyArrays && !open.back().hasItems && isParameter(open.back().name)) {
+            target.begin(open.back().name);
+            target.beginContent();
+            target.end({}, false);
         }
         open.pop_back();
     }
@@ -301,7 +312,7 @@ private:
 
     JSONStream stream;
     MarkupTarget &target;
-    const bool noRoot;
+    const bool noRoot, keepsEmptyArrays;
     bool hasRoot = false;
     unsigned depth = 0; // open elements
     offset_t eventStart = 0;

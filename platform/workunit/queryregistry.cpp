@@ -84,3 +84,17 @@ void publishQuery(const char *querySet, const char *id, const char *dll, const c
     query->setAttribute("@wuid", wuid);
     connection->commit();
 }
+
+bool unpublishQuery(const char *querySet, const char *id)
+{
+    Owned<IRemoteConnection> connection(connectQuerySet(querySet, StoreModeWrite));
+    IPropertyTree *query = connection ? findNoCase(*connection->queryTree(), "Query", "@id", id) : nullptr;
+    if (!query)
+        return false;
+    IPropertyTree &registry = *connection->queryTree();
+    registry.removeChild(query);
+    while (IPropertyTree *alias = findNoCase(registry, "Alias", "@id", id))
+        registry.removeChild(alias);
+    connection->commit();
+    return true;
+}

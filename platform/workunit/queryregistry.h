@@ -17,3 +17,5 @@ void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFa
 /// True when the query comes from that library, and has its workunit.
 bool isPublished(const char *querySet, const char *id, const char *dll);
 void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid);
+/// With its aliases. False: there is none of that id. Its workunit and library stay, for those that still run it.
+bool unpublishQuery(const char *querySet, const char *id);

@@ -77,11 +77,9 @@ void NodeTest::SetUp()
     std::string pattern = testing::TempDir() + "endtoendXXXXXX";
     ASSERT_TRUE(mkdtemp(pattern.data()));
     directory = pattern;
-    std::vector<std::string> publishing{"--config=node.yaml", "--createStore", "--querySet=examples"};
-    for (const char *query : queries) {
-        fs::copy_file(builtFile(std::string("lib/lib") + query + ".so"), libraryPath(query));
-        publishing.push_back(libraryPath(query));
-    }
+    std::vector<std::string> publishing{"--config=node.yaml", "--querySet=examples"};
+    for (const char *query : queries)
+        publishing.push_back(copyLibrary(query));
     port = reservePort();
     std::ofstream(directory + "/node.yaml") << "version: \"1.0\"\n"
                                                "quirn:\n"
@@ -105,6 +103,12 @@ void NodeTest::SetUp()
     ASSERT_GT(node, 0);
     for (int i = 0; i < 6000 && tail().find("Waiting for queries") == std::string::npos; i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
+std::string NodeTest::copyLibrary(const std::string &name) const
+{
+    fs::copy_file(builtFile("lib/lib" + name + ".so"), libraryPath(name));
+    return libraryPath(name);
 }
 
 void NodeTest::TearDown()

@@ -54,13 +54,14 @@ protected:
     int run(const std::string &program, std::vector<std::string> arguments, std::string *output = nullptr);
     int publish(const std::string &library, const std::string &query);
     std::string libraryPath(const std::string &name) const { return directory + "/lib" + name + ".so"; }
+    std::string copyLibrary(const std::string &name) const; // from the build; its path
     std::string storeDirectory() const { return directory + "/store"; }
     std::string tail() const; // the end of the node's log
     long residentKiB() const; // the node's memory
 
     unsigned short port = 0;
+    std::string directory;
 
 private:
-    std::string directory;
     int node = 0;
 };

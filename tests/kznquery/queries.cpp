@@ -155,7 +155,7 @@ TEST_F(Queries, SuspendedOnesKeepTheirFilesInSight)
         <Activity id="2" kind="diskread" _fileName="people"/>
         <Activity id="3" kind="keyedjoin" in="2" _indexFileName="index" _fileName="missing" _isOpt="1"/>
         <Activity id="4" kind="diskwrite" in="3" _fileName="written"/>
-        <ChildQuery id="5" of="3"><Activity id="6" kind="subsort"/><Activity id="7" kind="join" in="6,6"/></ChildQuery>
+        <ChildQuery id="5" of="3"><Activity id="6" kind="subsort"/><Activity id="7" kind="join" in="6:0,6:1"/></ChildQuery>
         </Subgraph></Graph>)");
     Owned<IQueryFactory> query = server(library, "<Query suspended='1'/>");
     EXPECT_FALSE(query->loadFailed());

@@ -94,6 +94,34 @@ TEST_F(Description, BecomesTheTreeThatTheEngineLoads)
         EXPECT_STREQ(workunit->queryText(c.path), c.expected) << c.path;
 }
 
+TEST_F(Description, WhatFollowsFromThePlaceNeedsNoAttribute)
+{
+    Owned<IPropertyTree> workunit(compile(inSubgraph(R"(
+        <Activity id="2" kind="looprow"/>
+        <ChildQuery id="20" of="2"><Activity id="21" kind="localresultread"/>
+         <Activity id="22" kind="localresultwrite" in="21" _graphId="9"/></ChildQuery>
+        <Activity id="3" kind="librarycall"/>
+        <Activity id="4" kind="merge" in="3:1"/>
+        <Activity id="5" kind="simpleaction"/>
+        <Activity id="6" kind="when_dataset" in="2" after="5:success"/>)")));
+    struct
+    {
+        const char *path;
+        const char *expected;
+    } cases[] = {
+        {"//node[@id='2']/att[@name='_loopid']/@value", "20"},
+        {"//node[@id='21']/att[@name='_graphId']/@value", "20"},
+        {"//node[@id='22']/att[@name='_graphId']/@value", "9"},
+        {"//node[@id='3']/att[@name='_outputUsed'][2]/@value", "1"},
+        {"//node[@id='3']/att[@name='_maxOutputs']/@value", "2"},
+        {"//node[@id='5']/att[@name='_internal']/@value", "1"},
+        {"//node[@id='5']/att[@name='_globalUsageCount']/@value", "1"},
+        {"//edge[@id='5_0']/att[@name='_when']/@value", "-1"},
+    };
+    for (const auto &c : cases)
+        EXPECT_STREQ(workunit->queryText(c.path), c.expected) << c.path;
+}
+
 TEST_F(Description, MistakesAreToldWithTheirLine)
 {
     struct
@@ -114,6 +142,15 @@ TEST_F(Description, MistakesAreToldWithTheirLine)
         {inSubgraph("<ChildQuery id='2' of='3'/>"), "4: no activity 3 beside it"},
         {inSubgraph("<Activity id='2' kind='sort' in='3'/><Activity id='3' kind='sort' after='2'/>"),
          "2: activity 2 needs itself"},
+        {inSubgraph("<Activity id='2' kind='sort' inn='3'/>"), "4: unknown attribute \"inn\""},
+        {inSubgraph(
+             "<Activity id='2' kind='split'/>\n<Activity id='3' kind='sort' in='2'/>\n<Activity id='4' kind='sort' "
+             "in='2'/>"),
+         "6: output 0 of 2 is read twice: the next one is \"2:1\""},
+        {inSubgraph("<Activity id='2' kind='sort'/>\n<Activity id='3' kind='merge' in='2,2'/>"),
+         "5: output 0 of 2 is read twice: put a split behind it"},
+        {inSubgraph("<Activity id='2' kind='loopcount'/>"),
+         "4: a loop needs its body: a ChildQuery of=\"2\" beside it"},
         {"<Query>\n<Grahp/></Query>", "2: unknown element \"Grahp\""},
         {"<Query>\n<Workflow><Item wfid='1' mode='often'/></Workflow></Query>",
          "2: Workflow item 1 has the unknown mode \"often\""},

@@ -1,0 +1,331 @@
+#include "kzn/kznfile/splitfile.h"
+#include "kzn/kzn/errors.h"
+#include "platform/core/hash.h"
+#include "platform/fileservice/fileservice.h"
+#include "platform/index/keybuilder.h"
+#include "platform/index/keyindex.h"
+#include "platform/io/compress.h"
+#include "platform/io/stream.h"
+#include "platform/observe/log.h"
+#include "platform/runtime/record.h"
+#include "platform/runtime/serialize.h"
+#include "platform/runtime/storedlayout.h"
+
+namespace {
+
+constexpr size32_t positionSize = 8; // of a file position at the end of a key's row
+
+/// The new parts. Unless they are published, their files go.
+class NewParts
+{
+public:
+    NewParts(IFileDescriptor &source, const char *target, unsigned numParts)
+        : descriptor(createFileDescriptor(copyProperties(source))), target(target)
+    {
+        StringBuffer cluster, directory, mask;
+        source.getClusterLabel(0, cluster);
+        StringArray clusters;
+        clusters.append(cluster.text());
+        Owned<ILocalOrDistributedFile> place(
+            createLocalOrDistributedFile(target, nullptr, false, true, AccessMode::writeSequential, true, &clusters));
+        if (!place)
+            throwErrorf(MSGAUD_user, errorFile, "Cannot write %s", target);
+        place->getDirectoryAndMask(directory, mask);
+        uint8_t unique[8];
+        secureRandom(sizeof(unique), unique);
+        descriptor->setLogicalName(place->queryName());
+        descriptor->setPartCount(numParts);
+        descriptor->setDirectory(directory.text());
+        descriptor->setMask(mask.append(".w").appendHex(sizeof(unique), unique).text());
+        for (unsigned i = 0; i < source.countClusters(); ++i) {
+            StringBuffer label;
+            descriptor->addCluster(source.queryClusterNodes(i), ClusterPartDiskMapSpec(),
+                                   source.getClusterLabel(i, label).text());
+        }
+    }
+    ~NewParts()
+    {
+        for (IFile *file : files)
+            try {
+                file->remove();
+            } catch (IException *e) {
+                Owned<IException> failure(e);
+                logException(MCoperatorError, e, "Could not remove %s", file->queryFilename());
+            }
+    }
+
+    IFile &create(unsigned part)
+    {
+        RemoteFilename place;
+        IFile *file = createFileObject(descriptor->queryPartAt(part)->locateCopy(0, place));
+        files.append(file);
+        StringBuffer directory;
+        splitFilename(file->queryFilename(), &directory, &directory, nullptr, nullptr);
+        Owned<IFile>(createFileObject(directory.text()))->makeDirectory();
+        return *file;
+    }
+    /// Of the part whose file was created last, which is closed by now.
+    void note(unsigned part, uint64_t plainSize, uint64_t numRows)
+    {
+        IFile &file = *files.item(files.length() - 1);
+        Owned<IFileIO>(file.open(IFOwrite))->flush();
+        IPropertyTree &properties = descriptor->queryPartAt(part)->queryProperties();
+        properties.writeInt64("@size", int64_t(plainSize ? plainSize : file.size()));
+        properties.writeInt64("@recordCount", int64_t(numRows));
+        if (descriptor->isCompressed())
+            properties.writeInt64("@compressedSize", int64_t(file.size()));
+        CDateTime modified;
+        StringBuffer time;
+        if (file.getModified(modified)) {
+            modified.dropFraction();
+            properties.setAttribute("@modified", modified.getText(time).text());
+        }
+        totalSize += plainSize ? plainSize : file.size();
+    }
+    void publish()
+    {
+        descriptor->queryProperties().writeInt64("@size", int64_t(totalSize));
+        Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(descriptor.get()));
+        try {
+            file->publishAs(target, nullptr, true);
+        } catch (IException *e) {
+            if (e->errorCode() != errorFileInCatalogue) // then the store may have it all the same
+                files.clear();
+            throw;
+        }
+        files.clear();
+    }
+
+private:
+    /// Without the places of the source.
+    static IPropertyTree *copyProperties(const IFileDescriptor &source)
+    {
+        Owned<IPropertyTree> whole(source.getTree());
+        Owned<IPropertyTree> tree(copyPTree(whole.get()));
+        for (const char *place : {"@group", "@fileCrc", "@modified", "Cluster", "Part"})
+            while (tree->remove(place)) {
+            }
+        return tree.detach();
+    }
+
+    const Owned<IFileDescriptor> descriptor;
+    const char *const target;
+    IArrayOf<IFile> files;
+    uint64_t totalSize = 0;
+};
+
+Owned<IFile> openPart(IFileDescriptor &source, unsigned part)
+{
+    RemoteFilename place;
+    return Owned<IFile>(createFileObject(source.queryPartAt(part)->locateCopy(0, place)));
+}
+
+// ---- Flat files --------------------------------------------------------------------------------------------------
+
+/// A part ends behind the row, and the group, with which it has its share of the bytes.
+class FlatSplitter
+{
+public:
+    FlatSplitter(IFileDescriptor &source, NewParts &parts, unsigned numParts)
+        : source(source), parts(parts), numParts(numParts), isGrouped(source.queryProperties().readBool("@grouped")),
+          format(readRtlFormat(source.queryProperties(), isGrouped))
+    {
+        if (!format || source.queryProperties().readBool("@encrypted"))
+            throwError(MSGAUD_user, errorFile, "Encrypted files, and those without a layout, cannot be split");
+        for (unsigned i = 0; i < source.countParts(); ++i)
+            size += uint64_t(source.queryPartAt(i)->queryProperties().readInt64("@size"));
+    }
+
+    void run()
+    {
+        begin();
+        for (unsigned i = 0; i < source.countParts(); ++i)
+            copyPart(i);
+        for (end(); part < numParts; end()) // there were fewer rows than parts
+            begin();
+    }
+
+private:
+    void begin()
+    {
+        IFile &file = parts.create(part);
+        const size32_t recordSize = format->getFixedSize();
+        Owned<IFileIO> io(
+            source.isCompressed()
+                ? createCompressedFileWriter(&file, recordSize ? recordSize + isGrouped : 0, false, true, nullptr)
+                : file.open(IFOcreate));
+        if (!io)
+            throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", file.queryFilename());
+        out.take(createBufferedIOStream(io.get()));
+        partStart = position;
+        numRows = 0;
+    }
+    void end()
+    {
+        out->flush();
+        out->close();
+        out.clear();
+        parts.note(part++, position - partStart, numRows);
+    }
+    void copyPart(unsigned number)
+    {
+        Owned<IFile> file = openPart(source, number);
+        Owned<IFileIO> io(source.isCompressed() ? createCompressedFileReader(file.get()) : file->open(IFOread));
+        if (!io)
+            throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s", file->queryFilename());
+        Owned<ISerialInputStream> stream(createFileSerialStream(io.get()));
+        CVundContiguousRowBuffer row(stream.get());
+        Owned<ISourceRowPrefetcher> prefetcher(format->createDiskPrefetcher());
+        while (!row.eos()) {
+            prefetcher->readAhead(row);
+            const byte endsGroup = isGrouped ? row.readGroupEnd() : 1;
+            out->write(row.queryRowSize(), row.queryRow());
+            if (isGrouped)
+                out->write(1, &endsGroup);
+            position += row.queryRowSize() + isGrouped;
+            row.finishedRow();
+            ++numRows;
+            if (endsGroup && part + 1 < numParts && position >= size * (part + 1) / numParts) {
+                end();
+                begin();
+            }
+        }
+    }
+
+    IFileDescriptor &source;
+    NewParts &parts;
+    const unsigned numParts;
+    const bool isGrouped;
+    const Owned<IOutputMetaData> format;
+    Owned<IFileIOStream> out;
+    uint64_t size = 0, position = 0, partStart = 0, numRows = 0;
+    unsigned part = 0;
+};
+
+// ---- Indexes -----------------------------------------------------------------------------------------------------
+
+/// A part ends where the next key differs, once it has its share of the rows.
+class IndexSplitter
+{
+public:
+    IndexSplitter(IFileDescriptor &source, NewParts &parts, unsigned numParts)
+        : source(source), parts(parts), numParts(numParts), format(readRtlFormat(source.queryProperties(), false)),
+          newKeys(createKeyIndexSet())
+    {
+        if (!format || source.queryProperties().readInt("@numBlobNodes"))
+            throwError(MSGAUD_user, errorFile, "Indexes with blobs, and those without a layout, cannot be split");
+        const unsigned numFiles = source.countParts();
+        for (unsigned i = 0; i < (numFiles > 1 ? numFiles - 1 : 1); ++i) { // the last of several is the top-level key
+            Owned<IFile> file = openPart(source, i);
+            keys.append(openKey(*file));
+            total += keys.item(i)->numRows();
+        }
+    }
+
+    void run()
+    {
+        begin();
+        for (IKeyIndex *key : keys)
+            copyKey(*key);
+        for (end(); part < numParts; end())
+            begin();
+        IFile &file = parts.create(numParts);
+        Owned<IFileIOStream> stream = openStream(file);
+        buildTopLevelKey(stream.get(), newKeys.get(), 0);
+        stream->close();
+        parts.note(numParts, 0, 0);
+    }
+
+private:
+    static IKeyIndex *openKey(IFile &file)
+    {
+        Owned<IFileIO> io(file.open(IFOread));
+        if (!io)
+            throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s", file.queryFilename());
+        return createKeyIndex(file.queryFilename(), 0, io.get(), NotFound, false, 0);
+    }
+    static Owned<IFileIOStream> openStream(IFile &file)
+    {
+        Owned<IFileIO> io(file.open(IFOcreate));
+        if (!io)
+            throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", file.queryFilename());
+        return Owned<IFileIOStream>(createBufferedIOStream(io.get()));
+    }
+    void begin()
+    {
+        newFile = &parts.create(part);
+        out = openStream(*newFile);
+        constexpr unsigned maxRowSize = 0x7fff;
+        const unsigned flags = KBFleafcompress | KBFtrailer | (format->getFixedSize() ? 0u : unsigned(KBFvariablesize));
+        builder.take(createKeyBuilder(out.get(), flags, maxRowSize, keys.item(0)->nodeSize(), keys.item(0)->keyedSize(),
+                                      0, nullptr, nullptr, true, false));
+        numRows = 0;
+        largest = 0;
+    }
+    void end()
+    {
+        Owned<IPropertyTree> metadata(keys.item(0)->getMetadata());
+        builder->finish(metadata.get(), nullptr, largest, 0);
+        builder.clear();
+        out->close();
+        out.clear();
+        newKeys->append(Owned<IKeyIndex>(openKey(*newFile)).get());
+        parts.note(part++, 0, numRows);
+    }
+    void copyKey(IKeyIndex &key)
+    {
+        Owned<IKeyManager> rows(createLocalKeyManager(*format->queryTypeInfo(), &key, nullptr, true, true));
+        rows->sealFilter();
+        const size32_t keyedSize = key.keyedSize();
+        for (rows->rewind(false); rows->nextMatch(); ++copied) {
+            const byte *row = rows->queryRow();
+            if (numRows && part + 1 < numParts && copied >= total * (part + 1) / numParts &&
+                memcmp(lastKey.data(), row, keyedSize) != 0) {
+                end();
+                begin();
+            }
+            const size32_t size = rows->queryRowSize() - positionSize;
+            builder->addRow(row, rows->queryFilePosition(), size);
+            lastKey.assign(row, row + keyedSize);
+            largest = std::max(largest, size);
+            ++numRows;
+        }
+    }
+
+    IFileDescriptor &source;
+    NewParts &parts;
+    const unsigned numParts;
+    const Owned<IOutputMetaData> format;
+    IArrayOf<IKeyIndex> keys;
+    const Owned<IKeyIndexSet> newKeys;
+    IFile *newFile = nullptr;
+    Owned<IFileIOStream> out;
+    Owned<IKeyBuilder> builder;
+    std::vector<byte> lastKey;
+    uint64_t total = 0, copied = 0, numRows = 0;
+    size32_t largest = 0;
+    unsigned part = 0;
+};
+
+} // namespace
+
+void splitPublishedFile(const char *name, const char *target, unsigned numParts)
+{
+    if (!numParts || numParts >= maxFileParts)
+        throwErrorf(MSGAUD_user, errorFile, "A file has 1 to %u parts", maxFileParts - 1);
+    Owned<IDistributedFile> file(
+        lookupDistributedFile(name, nullptr, AccessMode::readSequential, false, false, nullptr, true, 0));
+    if (!file || file->queryAsSuperFile())
+        throwErrorf(MSGAUD_user, errorFile, file ? "%s is a superfile: split its files" : "There is no file %s", name);
+    Owned<IFileDescriptor> source(file->getDescriptor());
+    const char *kind = source->queryKind();
+    const bool isIndex = kind && strcmp(kind, "key") == 0;
+    if (!isIndex && (!kind || strcmp(kind, "flat") != 0))
+        throwErrorf(MSGAUD_user, errorFile, "%s is neither a flat file nor an index", name);
+    NewParts parts(*source, target, isIndex ? numParts + 1 : numParts);
+    if (isIndex)
+        IndexSplitter(*source, parts, numParts).run();
+    else
+        FlatSplitter(*source, parts, numParts).run();
+    parts.publish();
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+// What the programs that work on the cluster store share.
+
+#include "platform/core/error.h"
+#include "platform/loader/dllserver.h"
+#include "platform/observe/traceflags.h"
+#include "platform/store/nodegroup.h"
+#include "platform/store/store.h"
+#include "platform/tree/config.h"
+#include "platform/workunit/workunit.h"
+
+#include <cstdio>
+#include <cstring>
+#include <vector>
+
+inline void connectToStore(const IPropertyTree &options)
+{
+    constexpr unsigned short storePort = 7070;
+    constexpr unsigned connectTimeoutMs = 30000;
+    const char *servers = options.queryAttribute("@servers");
+    if (!servers)
+        servers = options.queryAttribute("@pilkServers");
+    Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
+    if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, false))
+        throwError(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached");
+}
+
+/// Calls `work` with the options and the other arguments. The program's exit code: 1 when it throws or answers false.
+template <class Work> int withOptions(char **argv, Work work)
+{
+    int result = 1;
+    traceLevel = 0; // nobody wants the log of a tool
+    try {
+        std::vector<const char *> others;
+        for (char **argument = argv + 1; *argument; ++argument)
+            if (strncmp(*argument, "--", 2) != 0)
+                others.push_back(*argument);
+        Owned<IPropertyTree> options(loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr));
+        result = work(*options, others) ? 0 : 1;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer message;
+        fprintf(stderr, "%s\n", e->errorMessage(message).text());
+    }
+    clientShutdownWorkUnit();
+    closedownClientProcess();
+    return result;
+}

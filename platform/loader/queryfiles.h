@@ -1,0 +1,256 @@
+#pragma once
+
+// Helpers that read and write files and indexes: what they do for most queries without code of their own, and what a
+// lookup adds. Part of querylib.h.
+
+#include "platform/core/buffer.h"
+#include "platform/loader/queryvalues.h"
+#include "platform/runtime/runtime.h"
+
+#include <algorithm>
+
+// A helper with values of the request: `fromRequest("name", name)` in its constructor has the member `name` filled at
+// each start. Reads of files and indexes run on agents, too, which do not know the request: these values go with them.
+template <class I> class CTakesValues : public CVundArgOf<I>
+{
+public:
+    using CVundArgOf<I>::CVundArgOf;
+    void onStart(const byte *extract, MemoryBuffer *extra) override
+    {
+        CVundArgOf<I>::onStart(extract, extra);
+        for (RequestMember &value : values)
+            extra ? value.read(*extra) : value.ask(this->ctx);
+    }
+    void serializeStartContext(MemoryBuffer &out) override
+    {
+        for (const RequestMember &value : values)
+            value.write(out);
+    }
+
+protected:
+    template <class T> void fromRequest(const char *name, T &member) { values.push_back({name, &member}); }
+
+private:
+    std::vector<RequestMember> values;
+};
+
+// ---- Reading -----------------------------------------------------------------------------------------------------
+
+// What a read looks for, by the names of the stored fields. Conditions on the leading fields of an index are fast.
+class Conditions
+{
+public:
+    explicit Conditions(const RtlRecord &record) : record(record) {}
+
+    template <class N>
+    requires std::is_arithmetic_v<N> Conditions &equals(const char *field, N value)
+    {
+        return where(field, std::to_string(value));
+    }
+    Conditions &equals(const char *field, const std::string &text) { return where(field, quoted(text)); }
+    Conditions &beginsWith(const char *field, const std::string &text)
+    {
+        return where(field, quoted(text) + ".." + quoted(text + '\xff')); // a byte above all of UTF-8
+    }
+    // Values and ranges: "5,10..20,(30..40)", "'m'..". Values of the request are no part of this text.
+    Conditions &where(const char *field, const std::string &ranges)
+    {
+        filters.emplace_back(createFieldFilter(record, (std::string(field) + "=" + ranges).c_str()));
+        return *this;
+    }
+    void handOver(IIndexReadContext &out)
+    {
+        std::stable_sort(filters.begin(), filters.end(),
+                         [](auto &left, auto &right) { return left->getField() < right->getField(); });
+        for (Owned<IFieldFilter> &filter : filters)
+            out.append(FFnone, filter.detach());
+        filters.clear();
+    }
+
+private:
+    static std::string quoted(const std::string &text)
+    {
+        std::string out = "'";
+        for (char c : text)
+            out.append(c == '\'' ? 2 : 1, c);
+        return out + "'";
+    }
+
+    const RtlRecord &record;
+    std::vector<Owned<IFieldFilter>> filters;
+};
+
+// Any kind of read: CReadOf<IHVundIndexCountArg>("people", key, number)
+template <class I> class CReadOf : public CTakesValues<I>
+{
+public:
+    CReadOf(const char *file, IOutputMetaData *stored, IOutputMetaData *output)
+        : CTakesValues<I>(output), file(file), stored(stored)
+    {
+    }
+    char *getFileName() override { return rtlCopyText(file); }
+    IOutputMetaData *queryDiskRecordSize() override { return stored.get(); }
+    void createSegmentMonitors(IIndexReadContext *out) override
+    {
+        Conditions conditions(*this->queryProjectedDiskRecordSize()->queryTypeInfo());
+        choose(conditions);
+        conditions.handOver(*out);
+    }
+    virtual void choose(Conditions &) {} // all rows
+
+protected:
+    const char *const file;
+    const Linked<IOutputMetaData> stored;
+};
+
+// indexread: rows of the output format, whose fields have the names that they have in the index
+class IndexRead : public CReadOf<IHVundIndexReadArg>
+{
+public:
+    using CReadOf::CReadOf;
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        return rtlConvertRow(out, queryOutputMeta(), stored.get(), row);
+    }
+};
+
+// diskread: the same of a flat file. The output format may add virtual fields.
+class DiskRead : public CReadOf<IHVundDiskReadArg>
+{
+public:
+    using CReadOf::CReadOf;
+    IOutputMetaData *queryProjectedDiskRecordSize() override
+    {
+        return meta->queryTypeInfo()->hasVirtualFields() ? rtlDiskForm(meta.get()) : stored.get();
+    }
+    bool needTransform() override { return true; }
+};
+
+// csvread: column i becomes field i; further columns are left out. Files outside the cluster store are named by their
+// path.
+class CsvRead : public CVundArgOf<IHVundCsvReadArg>, private ICsvParameters
+{
+public:
+    CsvRead(const char *file, const char *separator, unsigned headerLines, IOutputMetaData *format)
+        : CVundArgOf(format), file(file), separator(separator), headerLines(headerLines)
+    {
+    }
+    char *getFileName() override { return rtlCopyText(file); }
+    ICsvParameters *queryCsvParameters() override { return this; }
+
+private:
+    unsigned getHeaderLines() override { return headerLines; }
+    const char *separatorAt(unsigned i) override { return i ? nullptr : separator; }
+
+    const char *const file, *const separator;
+    const unsigned headerLines;
+};
+
+// keyedjoin: each row with the rows of an index that belong to it, or with the records of a flat file that these lead
+// to by their position. The output has the fields of both by name, the left row's first.
+class KeyedJoin : public CVundArgOf<IHVundKeyedJoinArg>
+{
+public:
+    KeyedJoin(IOutputMetaData *left, const char *index, IOutputMetaData *key, IOutputMetaData *output)
+        : KeyedJoin(left, index, key, nullptr, key, output)
+    {
+    }
+    KeyedJoin(IOutputMetaData *left, const char *index, IOutputMetaData *key, const char *file, IOutputMetaData *record,
+              IOutputMetaData *output)
+        : CVundArgOf(output), left(left), key(key), record(record), index(index), file(file)
+    {
+    }
+    virtual void choose(Conditions &, const void *leftRow) = 0; // on the fields of the index
+
+    char *getIndexFileName() override { return rtlCopyText(index); }
+    IOutputMetaData *queryIndexRecordSize() override { return key.get(); }
+    IOutputMetaData *queryIndexReadInputMeta() override { return left.get(); }
+    size32_t extractIndexReadInput(ARowBuilder &out, const void *row) override
+    {
+        return rtlConvertRow(out, left.get(), left.get(), row);
+    }
+    void createSegmentMonitors(IIndexReadContext *out, const void *leftRow) override
+    {
+        Conditions conditions(*key->queryTypeInfo());
+        choose(conditions, leftRow);
+        conditions.handOver(*out);
+    }
+
+    bool diskAccessRequired() override { return file != nullptr; }
+    char *getFileName() override { return rtlCopyText(file); }
+    IOutputMetaData *queryDiskRecordSize() override { return record.get(); }
+    IOutputMetaData *queryFetchInputMeta() override { return left.get(); }
+    size32_t extractFetchInput(ARowBuilder &out, const void *row) override { return extractIndexReadInput(out, row); }
+
+    IOutputMetaData *queryJoinFieldsMeta() override { return record.get(); }
+    size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
+    {
+        return rtlConvertRow(out, record.get(), record.get(), row);
+    }
+    size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, uint64_t, unsigned) override
+    {
+        const RtlRecord &wanted = *queryOutputMeta()->queryTypeInfo();
+        const RtlDynRow rows[] = {RtlDynRow(*left->queryTypeInfo(), leftRow),
+                                  RtlDynRow(*record->queryTypeInfo(), rightRow)};
+        RtlRowWriter writer(out, wanted);
+        for (unsigned field = 0; field < wanted.countFields(); ++field) {
+            const unsigned inLeft = rows[0].queryRecord().findField(wanted.nameOf(field));
+            const RtlDynRow &row = rows[inLeft == NotFound];
+            const unsigned found = inLeft == NotFound ? row.queryRecord().findField(wanted.nameOf(field)) : inLeft;
+            if (found == NotFound)
+                writer.skip();
+            else
+                writer.putField(row.queryRecord().typeOf(found), row.queryField(found));
+        }
+        return writer.finish();
+    }
+
+protected:
+    const Linked<IOutputMetaData> left, key, record;
+    const char *const index, *const file;
+};
+
+// ---- Writing -----------------------------------------------------------------------------------------------------
+
+// diskwrite: a flat file, which takes the place of the one that had the name
+class DiskWrite : public CVundArgOf<IHVundDiskWriteArg>
+{
+public:
+    DiskWrite(const char *file, IOutputMetaData *format) : CVundArgOf(format), file(file) {}
+    unsigned getFlags() override { return VDWoverwrite; }
+    char *getFileName() override { return rtlCopyText(file); }
+
+private:
+    const char *const file;
+};
+
+// indexwrite: an index with the fields of `key`, which the sorted rows have under the same names. A file position at
+// its end comes from the rows, too.
+class IndexWrite : public CVundArgOf<IHVundIndexWriteArg>
+{
+public:
+    IndexWrite(const char *file, IOutputMetaData *key, IOutputMetaData *rows) : CVundArgOf(rows), file(file), key(key)
+    {
+    }
+    unsigned getFlags() override { return VIWoverwrite; }
+    char *getFileName() override { return rtlCopyText(file); }
+    IOutputMetaData *queryDiskRecordSize() override { return key.get(); }
+    size32_t transform(ARowBuilder &out, const void *row, IVundBlobCreator *, uint64_t &filePosition) override
+    {
+        const RtlRecord &record = *key->queryTypeInfo();
+        keyRow.clear();
+        RtlBufferRowBuilder whole(keyRow);
+        size32_t size = rtlConvertRow(whole, key.get(), queryOutputMeta(), row);
+        if (record.hasTrailingFileposition()) { // which is stored apart
+            size -= record.typeOf(record.countFields() - 1).size;
+            filePosition = record.typeOf(record.countFields() - 1).getUInt(keyRow.toByteArray() + size);
+        }
+        memcpy(out.need(size, "key"), keyRow.toByteArray(), size);
+        return size;
+    }
+
+private:
+    const char *const file;
+    const Linked<IOutputMetaData> key;
+    MemoryBuffer keyRow;
+};

@@ -1,0 +1,24 @@
+// The characters whose names begin with `name`, or the one with the hexadecimal `code`.
+#include "characters.h"
+
+struct ByName : IndexRead
+{
+    ByName() : IndexRead("characters::by_name", byName, character) { fromRequest("name", name); }
+    bool canMatchAny() override { return !name.empty(); }
+    void choose(Conditions &conditions) override { conditions.beginsWith("name", name); }
+    std::string name;
+};
+
+struct ByCode : IndexRead
+{
+    ByCode() : IndexRead("characters::by_code", byCode, character) { fromRequest("code", code); }
+    bool canMatchAny() override { return !code.empty(); }
+    void choose(Conditions &conditions) override { conditions.equals("code", code); }
+    std::string code;
+};
+
+QUIRN_HELPER(2, ByName)
+QUIRN_HELPER(3, ByCode)
+QUIRN_HELPER(4, Concatenate(character))
+QUIRN_RESULT(5, 0, "Characters", character)
+QUIRN_PROCESS("graph1")

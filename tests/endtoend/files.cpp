@@ -1,0 +1,134 @@
+// The examples over real data: one query writes the files, others read them.
+
+#include "tests/endtoend/node.h"
+#include "tests/kit/port.h"
+
+#include <chrono>
+#include <csignal>
+#include <fstream>
+#include <sys/wait.h>
+#include <thread>
+
+using namespace std::string_literals;
+
+class CharactersTest : public NodeTest
+{
+protected:
+    void SetUp() override
+    {
+        NodeTest::SetUp();
+        std::string output;
+        ASSERT_EQ(
+            run("start_query",
+                {"--config=node.yaml", "--resolveLocally=true", "--loadWorkunit=" + copyLibrary("characters_data")},
+                &output),
+            0)
+            << output;
+        for (const char *query : {"characters", "spell"}) {
+            copyLibrary(query);
+            ASSERT_EQ(publish(query, query), 0);
+        }
+        EXPECT_TRUE(
+            comesTo("examples/characters/json?code=41", [](const Reply &reply) { return reply.status == 200; }));
+    }
+    bool comesTo(const std::string &path, bool isExpected(const Reply &))
+    {
+        for (int i = 0; i < 3000; ++i) {
+            if (isExpected(client().get(path)))
+                return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return false;
+    }
+    HttpClient &client()
+    {
+        if (!kept)
+            kept = std::make_unique<HttpClient>(port);
+        return *kept;
+    }
+    static std::string characters(const char *rows)
+    {
+        return R"({"charactersResponse":  {"sequence": 0,"Results":  {"Characters": {"Row": [)"s + rows + "]}}}}";
+    }
+
+private:
+    std::unique_ptr<HttpClient> kept;
+};
+
+TEST_F(CharactersTest, AreFoundByCodeAndByTheBeginningOfTheirNames)
+{
+    struct
+    {
+        const char *parameters, *rows;
+    } cases[] = {
+        {"code=03A9", R"({"code": "03A9","name": "GREEK CAPITAL LETTER OMEGA","category": "Lu"})"},
+        {"code=03A", ""},
+        {"code=03A9000", ""},
+        {"code=%27", ""},
+        {"name=SNOWM", R"({"code": "2603","name": "SNOWMAN","category": "So"},)"
+                       R"({"code": "26C4","name": "SNOWMAN WITHOUT SNOW","category": "So"})"},
+        {"name=NO+SUCH+NAME", ""},
+        {"", ""},
+    };
+    for (auto &one : cases)
+        EXPECT_EQ(client().get("examples/characters/json?"s + one.parameters).body, characters(one.rows));
+    const std::string greek = client().get("examples/characters/json?name=GREEK").body;
+    unsigned count = 0;
+    for (size_t at = 0; (at = greek.find("\"code\"", at)) != greek.npos; ++at)
+        ++count;
+    EXPECT_EQ(count, 511u);
+}
+
+TEST_F(CharactersTest, SpellATextInItsOrder)
+{
+    const std::string omega = R"({"letter": "Ω","name": "GREEK CAPITAL LETTER OMEGA","category": "Lu"})",
+                      mu = R"({"letter": "μ","name": "GREEK SMALL LETTER MU","category": "Ll"})",
+                      unnamed = R"({"letter": "日"})";
+    EXPECT_TRUE(comesTo("examples/spell/json", [](const Reply &reply) { return reply.status == 200; }));
+    const std::string reply = client().get("examples/spell/json?text=%CE%A9%CE%BC%E6%97%A5%CE%A9").body;
+    EXPECT_NE(reply.find("[" + omega + "," + mu + "," + unnamed + "," + omega + "]"), reply.npos) << reply;
+}
+
+/// Another node over the same store, whose three channels have a part each.
+TEST_F(CharactersTest, AreReadByChannelsOnceTheirFilesAreSplit)
+{
+    const char *const path = "examples/characters/json?name=GREEK";
+    const char *const spelling = "examples/spell/json?text=%CE%A9%CE%BC%E6%97%A5%CE%A9";
+    const std::string greek = client().get(path).body, spelt = client().get(spelling).body;
+    for (const char *file : {"by_name", "by_code", "all"}) {
+        std::string output;
+        ASSERT_EQ(run("quirnsplit", {"--config=node.yaml", "--parts=3", "characters::"s + file}, &output), 0) << output;
+    }
+    EXPECT_EQ(client().get(path).body, greek);
+    EXPECT_EQ(client().get(spelling).body, spelt);
+
+    const auto process = unsigned(getpid());
+    const std::string host = "127." + std::to_string(process >> 8 & 0x7f) + "." + std::to_string(process & 0xff) + ".9";
+    const unsigned short otherPort = reservePort();
+    std::ofstream(directory + "/channels.yaml")
+        << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: examples\n  queryDir: others\n  "
+           "storeDirectory: "
+        << storeDirectory() << "\n  agentConfig: overloaded\n  channelsPerNode: 3\n  QuirnServerProcess:\n"
+        << "    - netAddress: " << host << "\n  QuirnFarmProcess:\n    - port: " << otherPort << "\n";
+    const int other =
+        startProgram(directory, "quirn", {"--config=channels.yaml"}, "channels.log", {"QUIRN_HOST=" + host});
+    HttpClient otherClient(otherPort, host);
+    Reply reply;
+    for (int i = 0; i < 3000 && reply.status != 200; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        reply = otherClient.get(path);
+    }
+    EXPECT_EQ(reply.body, greek) << readFile(directory + "/channels.log");
+    EXPECT_EQ(otherClient.get(spelling).body, spelt);
+    kill(other, SIGTERM);
+    int status = -1;
+    waitpid(other, &status, 0);
+    EXPECT_EQ(status, 0) << readFile(directory + "/channels.log");
+}
+
+TEST_F(CharactersTest, CanBeTakenAway)
+{
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 0);
+    EXPECT_TRUE(comesTo("examples/characters/json", [](const Reply &reply) { return reply.status == 404; }));
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 1);
+}

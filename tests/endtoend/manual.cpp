@@ -1,0 +1,55 @@
+// The examples of docs/queries.md answer as their readers expect.
+
+#include "tests/endtoend/node.h"
+
+#include <chrono>
+#include <thread>
+
+using namespace std::string_literals;
+
+class ManualTest : public NodeTest
+{
+protected:
+    void SetUp() override
+    {
+        NodeTest::SetUp();
+        std::vector<std::string> publishing{"--config=node.yaml"};
+        for (const char *query : {"parameters", "branches", "divisors", "collatz", "titlecase", "badges", "squares"})
+            publishing.push_back(copyLibrary(query));
+        std::string output;
+        ASSERT_EQ(run("quirnpublish", publishing, &output), 0) << output;
+    }
+};
+
+TEST_F(ManualTest, ExamplesAnswer)
+{
+    const char *const people = R"([{"name": "Ada", "age": 36}, {"name": "Tim", "age": 7}])";
+    struct
+    {
+        std::string query, parameters, result;
+    } cases[] = {
+        {"parameters", R"("word": "Hello", "loud": true, "price": 2.5, "minAge": 18, "people": )"s + people,
+         R"("Greetings": {"Row": [{"text": "Hello Ada!","price": 3.75}]})"},
+        {"parameters", R"("word": "Hi", "people": {"Row": )"s + people + "}",
+         R"("Greetings": {"Row": [{"text": "Hi Ada.","price": 0},{"text": "Hi Tim.","price": 0}]})"},
+        {"parameters", R"("people": [])", R"("Greetings": {"Row": []})"},
+        {"branches", "", R"("Numbers": {"Row": [{"n": 0},{"n": 2},{"n": 4},{"n": 1},{"n": 3},{"n": 5}]})"},
+        {"divisors", "",
+         R"("Numbers": {"Row": [{"n": 10,"divisors": {"Row": [{"n": 1},{"n": 2},{"n": 5},{"n": 10}]}},)"
+         R"({"n": 11,"divisors": {"Row": [{"n": 1},{"n": 11}]}},{"n": 12,"divisors": {"Row": )"
+         R"([{"n": 1},{"n": 2},{"n": 3},{"n": 4},{"n": 6},{"n": 12}]}}]})"},
+        {"collatz", "", R"({"start": 7,"n": 1,"steps": 16})"},
+        {"badges", R"("names": [{"text": "ada"}, {"text": "tim"}])",
+         R"("Badges": {"Row": [{"text": "Ada"},{"text": "Tim"}]})"},
+        {"squares", R"("n": 12)", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
+        {"badges", R"("names": "ada")", "names is a dataset, and its value no row: send [{...}]"},
+    };
+    HttpClient client(port);
+    for (int i = 0; i < 3000 && client.get("examples/squares/json").status == 404; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (auto &one : cases) {
+        const std::string request = "{\"" + one.query + "\": {" + one.parameters + "}}";
+        const Reply reply = client.post("examples", "application/json", request);
+        EXPECT_NE(reply.body.find(one.result), reply.body.npos) << request << "\n" << reply.body;
+    }
+}

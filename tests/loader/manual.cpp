@@ -1,0 +1,78 @@
+// The manual for authors of queries shows its examples as they are built, and the kinds as the engine knows them.
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <regex>
+
+namespace {
+
+const std::filesystem::path root = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+
+std::string contentOf(const std::filesystem::path &path)
+{
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+/// Behind "<!-- FILE -->" stands the file, in a block of code.
+std::string withExamples(std::string text)
+{
+    const std::string mark = "<!-- ", fence = "```";
+    for (size_t at = 0; (at = text.find(mark, at)) != text.npos;) {
+        const size_t end = text.find(" -->\n", at);
+        const std::filesystem::path file = text.substr(at + mark.size(), end - at - mark.size());
+        at = end + 5;
+        if (text.compare(at, fence.size(), fence) != 0)
+            continue;
+        const size_t close = text.find("\n" + fence, at);
+        const std::string block =
+            fence + file.extension().string().substr(1) + "\n" + contentOf(root / "docs/queries" / file);
+        text.replace(at, close + 1 - at, block);
+        at += block.size();
+    }
+    return text;
+}
+
+std::string listKinds()
+{
+    std::map<std::string, std::string> headers; // of the helpers' interfaces
+    for (const auto &entry : std::filesystem::directory_iterator(root / "platform/runtime/activities")) {
+        const std::string text = contentOf(entry.path());
+        static const std::regex declaration("\nstruct (IHVund\\w+Arg) :");
+        for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found)
+            headers[(*found)[1]] = entry.path().filename();
+    }
+    std::map<std::string, std::string> kinds; // by header and interface
+    const std::string text = contentOf(root / "platform/runtime/helperbase.cpp");
+    static const std::regex entry("\\{VAK(\\w+), hasAny<(\\w+)");
+    for (std::sregex_iterator found(text.begin(), text.end(), entry), end; found != end; ++found) {
+        const std::string helper = (*found)[2];
+        std::string &list = kinds["| `" + headers[helper] + "` | `" + helper + "` | "];
+        list += (list.empty() ? "`" : ", `") + (*found)[1].str() + "`";
+    }
+    std::string table = "| Declared in | Helper | Kinds |\n|---|---|---|\n";
+    for (const auto &[start, list] : kinds)
+        table += start + list + " |\n";
+    return table;
+}
+
+std::string withKinds(std::string text)
+{
+    const size_t begin = text.find("| Declared in |");
+    const size_t end = text.find("\n\n", begin) + 1;
+    return text.replace(begin, end - begin, listKinds());
+}
+
+} // namespace
+
+// To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
+TEST(Manual, ShowsWhatIsBuilt)
+{
+    const std::filesystem::path path = root / "docs/queries.md";
+    const std::string current = withKinds(withExamples(contentOf(path)));
+    if (getenv("QUIRN_WRITE_DOCS"))
+        std::ofstream(path) << current;
+    EXPECT_EQ(contentOf(path), current);
+}
