@@ -1,5 +1,5 @@
 // Publishes query libraries, or a package map that tells which files they see, in the cluster store, for all engines
-// that serve the query set; or takes a query away.
+// that serve the query set; or takes a query away. With --createStore a store that is missing is made.
 #include "launcher/checklibrary.h"
 #include "launcher/storeclient.h"
 #include "platform/loader/publish.h"
@@ -14,7 +14,8 @@ static constexpr char usage[] =
     "Usage: quirnpublish [--querySet=SET] [--id=QUERY] [--servers=HOST,...] [--config=FILE] LIBRARY...\n"
     "       quirnpublish [--querySet=SET] --remove=QUERY [--servers=HOST,...] [--config=FILE]\n"
     "       quirnpublish [--querySet=SET] --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n"
-    "Without --querySet it is the first that the configuration serves.\n";
+    "Without --querySet it is the first that the configuration serves.\n"
+    "  --createStore makes the cluster store when there is none yet\n";
 
 static std::string queryIdOf(const char *library)
 {

@@ -22,8 +22,11 @@ inline void connectToStore(const IPropertyTree &options)
     if (!servers)
         servers = options.queryAttribute("@pilkServers");
     Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
-    if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, false))
-        throwError(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached");
+    // In place of one that is only away, a new store would take all other queries from the nodes.
+    const bool mustExist = !options.readBool("@createStore");
+    if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
+        throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s",
+                    mustExist ? " (--createStore makes a new one)" : "");
 }
 
 /// Calls `work` with the options and the other arguments. The program's exit code: 1 when it throws or answers false.

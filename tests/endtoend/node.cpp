@@ -77,7 +77,7 @@ void NodeTest::SetUp()
     std::string pattern = testing::TempDir() + "endtoendXXXXXX";
     ASSERT_TRUE(mkdtemp(pattern.data()));
     directory = pattern;
-    std::vector<std::string> publishing{"--config=node.yaml", "--querySet=examples"};
+    std::vector<std::string> publishing{"--config=node.yaml", "--createStore", "--querySet=examples"};
     for (const char *query : queries)
         publishing.push_back(copyLibrary(query));
     port = reservePort();
