@@ -105,7 +105,7 @@ LocalAgents::LocalAgents(TestActivity::Body activity, unsigned channels, unsigne
 }
 
 LocalAgents::LocalAgents(const std::vector<EngineActivity> &activities, const IQuirnPackage &package, bool isDynamic,
-                         unsigned channels)
+                         unsigned channels, unsigned numWorkers)
 {
     numChannels = channels; // files are shared out among them
     for (unsigned channel = 1; channel <= channels; ++channel) {
@@ -115,7 +115,7 @@ LocalAgents::LocalAgents(const std::vector<EngineActivity> &activities, const IQ
         query->init(nullptr);
         queries.append(query.detach());
     }
-    start(channels, 4);
+    start(channels, numWorkers);
 }
 
 void LocalAgents::start(unsigned channels, unsigned numWorkers)

@@ -101,7 +101,7 @@ public:
     {
     }
     LocalAgents(const std::vector<EngineActivity> &activities, const IQuirnPackage &package, bool isDynamic,
-                unsigned channels);
+                unsigned channels, unsigned numWorkers = 4);
     ~LocalAgents();
 
 private:

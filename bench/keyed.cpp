@@ -1,0 +1,503 @@
+#include "bench/report.h"
+#include "kzn/kzn/process.h"
+#include "kzn/kznserver/activity.h"
+#include "platform/core/clock.h"
+#include "platform/rowmem/rowmem.h"
+#include "platform/runtime/activities/fetch.h"
+#include "platform/runtime/activities/result.h"
+#include "platform/tree/config.h"
+#include "platform/udp/topology.h"
+#include "tests/kit/agents.h"
+#include "tests/kit/graph.h"
+#include "tests/kit/indexes.h"
+#include "tests/kit/package.h"
+#include "tests/kit/postgres.h"
+
+#include <filesystem>
+#include <functional>
+#include <libpq-fe.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <thread>
+
+// Ten thousand keys in one request, looked up in an index by a keyed join. Against PostgreSQL with the same keys in one
+// prepared statement, written as an array or as a join, whichever is faster, and Redis with one MGET. Both are asked
+// through local sockets and answer in their binary forms; the query runs without a client around it. All is in memory.
+//
+// keyed [million rows] [parts of the index]
+
+static unsigned numRows = 10000000, numParts = 8;
+static constexpr unsigned keysOfRequest = 10000, requests = 20, rounds = 5;
+
+[[noreturn]] static void fail(const std::string &what)
+{
+    std::fprintf(stderr, "Failed: %s\n", what.c_str());
+    std::exit(2);
+}
+
+// ---- Rows --------------------------------------------------------------------------------------------------------
+
+static uint64_t mix(uint64_t x)
+{
+    x += 0x9E3779B97F4A7C15;
+    x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
+    x = (x ^ x >> 27) * 0x94D049BB133111EB;
+    return x ^ x >> 31;
+}
+static uint64_t keyAt(uint64_t i) { return i * 7 + mix(i) % 7; } // in order, with gaps
+
+struct Payload
+{
+    char bytes[40];
+};
+static Payload payloadAt(uint64_t i)
+{
+    Payload payload;
+    for (unsigned at = 0; at < sizeof(payload); at += 8) {
+        const uint64_t noise = mix(i * 8 + at);
+        memcpy(payload.bytes + at, &noise, 8);
+    }
+    return payload;
+}
+
+/// The keys of a client's requests, one after another: all different, in no order. All of them are there.
+struct Client
+{
+    uint64_t seed;
+    uint64_t keys[keysOfRequest];
+    uint64_t sum = 0; // of what was found, to compare
+
+    void chooseKeys()
+    {
+        const uint64_t slice = numRows / keysOfRequest;
+        for (uint64_t i = 0; i < keysOfRequest; ++i)
+            keys[i * 7919 % keysOfRequest] = keyAt(i * slice + mix(seed++) % slice);
+    }
+    void take(const char *payload)
+    {
+        uint64_t first;
+        memcpy(&first, payload, sizeof(first));
+        sum += first;
+    }
+};
+
+// ---- The query -----------------------------------------------------------------------------------------------------
+
+static IOutputMetaData *metaOf(const char *layout)
+{
+    return createRecordMeta(layout); // never released: there are few
+}
+static IOutputMetaData *const keyMeta = metaOf("unsigned8 key"), *const payloadMeta = metaOf("data40 payload"),
+                              *const indexMeta =
+                                  metaOf("bigunsigned8 key; payload: data40 payload; bigunsigned8 p @fileposition");
+static const RtlRecord &indexRecord = *indexMeta->queryTypeInfo();
+
+template <class T> static size32_t copy(ARowBuilder &out, const void *from)
+{
+    memcpy(out.row(), from, sizeof(T));
+    return sizeof(T);
+}
+
+struct Keys : CVundArgOf<IHVundInlineTableArg>
+{
+    explicit Keys(const Client &client) : CVundArgOf(keyMeta), client(client) {}
+    uint64_t getRowCount() override { return keysOfRequest; }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override { return copy<uint64_t>(out, &client.keys[i]); }
+    const Client &client;
+};
+
+struct Join : CVundArgOf<IHVundKeyedJoinArg>
+{
+    Join() : CVundArgOf(payloadMeta) {}
+    char *getIndexFileName() override { return rtlCopyText("index"); }
+    IOutputMetaData *queryIndexRecordSize() override { return indexMeta; }
+    IOutputMetaData *queryIndexReadInputMeta() override { return keyMeta; }
+    size32_t extractIndexReadInput(ARowBuilder &out, const void *left) override { return copy<uint64_t>(out, left); }
+    void createSegmentMonitors(IIndexReadContext *filters, const void *sent) override
+    {
+        uint64_t key;
+        memcpy(&key, sent, sizeof(key));
+        key = __builtin_bswap64(key);
+        filters->append(FFnone, createValueFilter(indexRecord, 0, sizeof(key), &key));
+    }
+    IOutputMetaData *queryJoinFieldsMeta() override { return payloadMeta; }
+    size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
+    {
+        return copy<Payload>(out, static_cast<const char *>(row) + sizeof(uint64_t));
+    }
+    size32_t transform(ARowBuilder &out, const void *, const void *right, uint64_t, unsigned) override
+    {
+        return copy<Payload>(out, right);
+    }
+};
+
+class Sink : public CQuirnServerActivity
+{
+public:
+    Sink(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
+         Client &client)
+        : CQuirnServerActivity(ctx, factory, probeManager), client(client)
+    {
+    }
+    void execute(unsigned parentExtractSize, const byte *parentExtract) override
+    {
+        start(parentExtractSize, parentExtract, false);
+        while (const void *row = inputStream->nextRow()) {
+            client.take(static_cast<const char *>(row));
+            quirnmem::releaseRow(row);
+        }
+        stop();
+    }
+    const void *nextRow() override { return nullptr; }
+
+private:
+    Client &client;
+};
+
+static TestPackage package;
+
+static std::function<void(Client &)> connectToEngine(Client &client)
+{
+    auto graph = std::make_shared<TestGraph>("<Activity id='1' kind='inlinetable'/><Activity id='7' kind='keyedjoin' "
+                                             "in='1'/><Activity id='3' kind='sideeffect' in='7'/>");
+    graph->helper(1, [&client] { return new Keys(client); }).helper(7, [] { return new Join; }).files(package);
+    graph->activity(
+        3, [&client](auto... with) { return new Sink(with..., client); }, true);
+    graph->options().timeActivities = false;
+    return [graph](Client &) { graph->repeat(1); };
+}
+
+// ---- PostgreSQL
+// ------------------------------------------------------------------------------------------------------
+
+template <class N> static void putNumber(std::string &out, N number) // big-endian
+{
+    for (unsigned at = sizeof(N); at--;)
+        out += char(uint64_t(number) >> (8 * at));
+}
+
+class Database
+{
+public:
+    explicit Database(const std::string &settings) : connection(PQconnectdb(settings.c_str()))
+    {
+        if (PQstatus(connection) != CONNECTION_OK)
+            fail(PQerrorMessage(connection));
+    }
+    ~Database() { PQfinish(connection); }
+    Database(const Database &) = delete;
+    Database &operator=(const Database &) = delete;
+
+    void run(const char *statement, ExecStatusType expected = PGRES_COMMAND_OK)
+    {
+        std::unique_ptr<PGresult, void (*)(PGresult *)> result(PQexec(connection, statement), PQclear);
+        if (PQresultStatus(result.get()) != expected)
+            fail(PQerrorMessage(connection));
+    }
+    void load()
+    {
+        run("CREATE UNLOGGED TABLE r(k bigint, p bytea)");
+        run("COPY r FROM STDIN (FORMAT binary)", PGRES_COPY_IN);
+        std::string rows("PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19);
+        for (uint64_t i = 0; i < numRows; ++i) {
+            const Payload payload = payloadAt(i);
+            putNumber(rows, int16_t(2));
+            putNumber(rows, int32_t(8));
+            putNumber(rows, keyAt(i));
+            putNumber(rows, int32_t(sizeof(payload)));
+            rows.append(payload.bytes, sizeof(payload));
+            if (rows.size() > 1000000) {
+                PQputCopyData(connection, rows.data(), int(rows.size()));
+                rows.clear();
+            }
+        }
+        putNumber(rows, int16_t(-1));
+        PQputCopyData(connection, rows.data(), int(rows.size()));
+        PQputCopyEnd(connection, nullptr);
+        while (PGresult *result = PQgetResult(connection)) {
+            if (PQresultStatus(result) != PGRES_COMMAND_OK)
+                fail(PQerrorMessage(connection));
+            PQclear(result);
+        }
+        run("CREATE UNIQUE INDEX ON r(k) INCLUDE (p)");
+        run("VACUUM ANALYZE r");
+    }
+    void prepare(const char *statement)
+    {
+        PQclear(PQprepare(connection, "find", statement, 1, nullptr));
+        run("SET plan_cache_mode = force_generic_plan");
+    }
+    void find(Client &client)
+    {
+        std::string array;
+        constexpr int32_t typeOfBigint = 20;
+        for (int32_t word : {1, 0, typeOfBigint, int32_t(keysOfRequest), 1})
+            putNumber(array, word);
+        for (uint64_t key : client.keys) {
+            putNumber(array, int32_t(8));
+            putNumber(array, key);
+        }
+        const char *value = array.data();
+        const int length = int(array.size()), isBinary = 1;
+        PGresult *result = PQexecPrepared(connection, "find", 1, &value, &length, &isBinary, 1);
+        if (PQresultStatus(result) != PGRES_TUPLES_OK)
+            fail(PQerrorMessage(connection));
+        for (int i = 0; i < PQntuples(result); ++i)
+            client.take(PQgetvalue(result, i, 0));
+        PQclear(result);
+    }
+
+private:
+    PGconn *const connection;
+};
+
+// ---- Redis
+// -----------------------------------------------------------------------------------------------------------
+
+class Redis
+{
+public:
+    explicit Redis(const std::string &path) : handle(socket(AF_UNIX, SOCK_STREAM, 0))
+    {
+        sockaddr_un address{AF_UNIX, {}};
+        memcpy(address.sun_path, path.c_str(), path.size() + 1);
+        for (int attempt = 0; connect(handle, reinterpret_cast<sockaddr *>(&address), sizeof(address)); ++attempt)
+            if (attempt == 500 || usleep(10000))
+                fail("connect to Redis");
+    }
+    ~Redis() { close(handle); }
+    Redis(const Redis &) = delete;
+    Redis &operator=(const Redis &) = delete;
+
+    void load()
+    {
+        constexpr unsigned rowsOfCommand = 10000;
+        for (uint64_t i = 0; i < numRows;) {
+            const uint64_t end = std::min<uint64_t>(numRows, i + rowsOfCommand);
+            begin("MSET", 2 * (end - i));
+            for (; i < end; ++i) {
+                const uint64_t key = keyAt(i);
+                const Payload payload = payloadAt(i);
+                put(&key, sizeof(key));
+                put(&payload, sizeof(payload));
+            }
+            send();
+            readLine();
+        }
+    }
+    void find(Client &client)
+    {
+        begin("MGET", keysOfRequest);
+        for (uint64_t key : client.keys)
+            put(&key, sizeof(key));
+        send();
+        readLine();
+        for (unsigned i = 0; i < keysOfRequest; ++i) {
+            readLine();
+            need(sizeof(Payload) + 2);
+            client.take(received.data() + next);
+            next += sizeof(Payload) + 2;
+        }
+    }
+
+private:
+    void begin(const char *name, uint64_t arguments)
+    {
+        command = "*" + std::to_string(arguments + 1) + "\r\n";
+        put(name, strlen(name));
+    }
+    void put(const void *bytes, size_t length)
+    {
+        command.append("$").append(std::to_string(length)).append("\r\n");
+        command.append(static_cast<const char *>(bytes), length).append("\r\n");
+    }
+    void send()
+    {
+        for (size_t sent = 0; sent < command.size();) {
+            const ssize_t more = write(handle, command.data() + sent, command.size() - sent);
+            if (more <= 0)
+                fail("write to Redis");
+            sent += size_t(more);
+        }
+        received.clear();
+        next = 0;
+    }
+    void readMore()
+    {
+        const size_t had = received.size();
+        received.resize(had + 0x40000);
+        const ssize_t got = read(handle, received.data() + had, received.size() - had);
+        if (got <= 0)
+            fail("read from Redis");
+        received.resize(had + size_t(got));
+    }
+    void need(size_t length)
+    {
+        while (received.size() < next + length)
+            readMore();
+    }
+    void readLine()
+    {
+        size_t end;
+        while ((end = received.find('\n', next)) == received.npos)
+            readMore();
+        if (received[next] == '-')
+            fail(received.substr(next, end - next));
+        next = end + 1;
+    }
+
+    const int handle;
+    std::string command, received;
+    size_t next = 0;
+};
+
+class PrivateRedis
+{
+public:
+    explicit PrivateRedis(const std::string &directory) : path(directory + "/redis"), server(fork())
+    {
+        if (server)
+            return;
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        execlp("redis-server", "redis-server", "--port", "0", "--unixsocket", path.c_str(), "--save", "", "--daemonize",
+               "no", "--logfile", "/dev/null", nullptr);
+        _exit(127);
+    }
+    ~PrivateRedis()
+    {
+        kill(server, SIGKILL);
+        waitpid(server, nullptr, 0);
+    }
+    const std::string path;
+
+private:
+    const pid_t server;
+};
+
+// ---- Measuring
+// -------------------------------------------------------------------------------------------------------
+
+using Finder = std::function<void(Client &)>;
+using Connect = std::function<Finder(Client &)>;
+
+struct Contender
+{
+    const char *name;
+    Connect connect;
+    double keysPerSecond[2] = {}; // with one client, with eight
+};
+
+static uint64_t expectedSum = 0;
+
+static double measure(const Contender &contender, unsigned numClients)
+{
+    std::vector<std::unique_ptr<Client>> clients;
+    std::vector<Finder> finders;
+    for (unsigned i = 0; i < numClients; ++i) {
+        clients.push_back(std::make_unique<Client>());
+        clients[i]->seed = i * 1000000007ull;
+        finders.push_back(contender.connect(*clients[i]));
+        clients[i]->chooseKeys();
+        finders[i](*clients[i]); // the first one also prepares
+        clients[i]->sum = 0;
+    }
+    std::vector<std::thread> threads;
+    const uint64_t start = nsTick();
+    for (unsigned i = 0; i < numClients; ++i)
+        threads.emplace_back([&, i] {
+            for (unsigned request = 0; request < requests; ++request) {
+                clients[i]->chooseKeys();
+                finders[i](*clients[i]);
+            }
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    const double seconds = double(nsTick() - start) / 1e9;
+    if (!expectedSum)
+        expectedSum = clients[0]->sum;
+    if (clients[0]->sum != expectedSum)
+        fail(std::string(contender.name) + " found something else");
+    return double(numClients) * requests * keysOfRequest / seconds;
+}
+
+static TestIndex makeIndex()
+{
+    std::vector<std::string> rows;
+    rows.reserve(numRows);
+    for (uint64_t i = 0; i < numRows; ++i) {
+        const Payload payload = payloadAt(i);
+        std::string row;
+        putNumber(row, keyAt(i));
+        row.append(payload.bytes, sizeof(payload));
+        putNumber(row, i);
+        rows.push_back(std::move(row));
+    }
+    return {rtlLayoutText(indexMeta), std::move(rows)};
+}
+
+static void startEngine()
+{
+    const char *arguments[] = {"bench", nullptr};
+    topology.take(loadConfiguration("version: \"1.0\"\nquirn:\n  name: bench\n", arguments, "quirn", "QUIRN_BENCH",
+                                    "/nonexistent.xml"));
+    SocketEndpoint self;
+    self.set("127.0.0.1:9876");
+    myNode.setIp(self.address);
+    createStaticTopology({{QuirnEndpointInfo::QuirnServer, 0, self, 0}, {QuirnEndpointInfo::QuirnAgent, 1, self, 0}},
+                         0);
+    quirnmem::setTotalMemoryLimit(false, true, true, false, memsize_t(4) << 30, 0, nullptr);
+}
+
+int main(int argc, char **argv)
+{
+    if (argc > 1)
+        numRows = unsigned(std::atof(argv[1]) * 1e6);
+    if (argc > 2)
+        numParts = unsigned(std::atoi(argv[2]));
+    std::string directory = std::filesystem::temp_directory_path() / "keyed-XXXXXX";
+    directory = mkdtemp(directory.data());
+    startEngine();
+    package.files["index"].take(makeIndex().write(directory, numParts).detach());
+    LocalAgents agents({{7, VAKkeyedjoin, []() -> IHVundArg * { return new Join; }}}, package, false, 1, 8);
+
+    PrivatePostgres postgres;
+    Database(postgres.settings()).load();
+    PrivateRedis redis(directory);
+    Redis(redis.path).load();
+    auto ask = [&](const char *statement) {
+        return [&postgres, statement](Client &) -> Finder {
+            auto database = std::make_shared<Database>(postgres.settings());
+            database->prepare(statement);
+            return [database](Client &client) { database->find(client); };
+        };
+    };
+    Contender contenders[] = {
+        {"engine", connectToEngine},
+        {"array", ask("SELECT p FROM r WHERE k = ANY($1::bigint[])")},
+        {"join", ask("SELECT p FROM unnest($1::bigint[]) AS wanted(k) JOIN r USING (k)")},
+        {"redis",
+         [&](Client &) -> Finder {
+             auto connection = std::make_shared<Redis>(redis.path);
+             return [connection](Client &client) { connection->find(client); };
+         }},
+    };
+    for (unsigned round = 0; round < rounds; ++round)
+        for (Contender &contender : contenders)
+            for (unsigned way : {0, 1}) {
+                double &best = contender.keysPerSecond[way];
+                best = std::max(best, measure(contender, way ? 8 : 1));
+            }
+    for (const Contender &contender : contenders)
+        std::printf("# %s: %.2f million keys a second with one client, %.2f with eight\n", contender.name,
+                    contender.keysPerSecond[0] / 1e6, contender.keysPerSecond[1] / 1e6);
+    const char *const figures[][2] = {{"keyed_join_by_postgresql", "keyed_join_by_postgresql_8_clients"},
+                                      {"keyed_join_by_redis", "keyed_join_by_redis_8_clients"}};
+    for (unsigned way : {0, 1}) {
+        const double engine = contenders[0].keysPerSecond[way];
+        report(figures[0][way], engine / std::max(contenders[1].keysPerSecond[way], contenders[2].keysPerSecond[way]),
+               atLeast, 3);
+        report(figures[1][way], engine / contenders[3].keysPerSecond[way], atLeast, 0.5);
+    }
+    std::filesystem::remove_all(directory);
+    return exitStatus();
+}
