@@ -85,8 +85,8 @@ private:
     uint64_t sortCycles = 0;
 };
 
-/// Writes what it holds to disk, as a sorted run, when the query's memory runs short. Reading merges the runs and what
-/// is left in memory.
+/// Writes what it holds to disk, as a sorted run, when the query's memory runs short: while it gathers rows, and also
+/// later, while they are read. Reading merges the runs and what is left in memory.
 ///
 /// The request for memory can come on any thread, also from inside an allocation of this object itself. `busy` is taken
 /// by whoever works on the rows; a request that finds it taken gives nothing.
@@ -106,19 +106,21 @@ public:
     const void *nextSorted() override
     {
         if (heads.empty())
-            return MemorySort::nextSorted();
+            return nextOfRest();
+        OwnedRow next(nextOf(heads.front())); // before anything changes: it may fail
         std::pop_heap(heads.begin(), heads.end(), After{*this});
-        const void *row = heads.back().row.detach();
-        if (readHead(heads.back()))
+        OwnedRow row(std::exchange(heads.back().row, std::move(next)));
+        if (heads.back().row)
             std::push_heap(heads.begin(), heads.end(), After{*this});
         else
             heads.pop_back();
-        return row;
+        return row.detach();
     }
     void reset() override
     {
         Work work(*this);
         heads.clear();
+        rest.reset();
         runs.clear();
         file.clear();
         fileSize = 0;
@@ -128,12 +130,10 @@ public:
     }
     void handOver(RowArray &out) override
     {
-        if (heads.empty()) {
-            MemorySort::handOver(out);
-            return;
+        while (OwnedRow row{nextSorted()}) {
+            out.append(row.get());
+            (void)row.detach();
         }
-        while (const void *row = nextSorted())
-            out.append(row);
     }
 
 private:
@@ -157,12 +157,12 @@ private:
         Owned<ISerialInputStream> stream;
         CStreamRowSource source;
     };
-    /// The next row of a run. The run in memory is the last: its rows arrived after all others.
+    /// The next row of a run. The rest, which was in memory, is the last run: its rows arrived after all others.
     struct Head
     {
         OwnedRow row;
         unsigned run;
-        std::unique_ptr<RunReader> reader; // null: in memory
+        std::unique_ptr<RunReader> reader; // null: the rest
     };
     struct After
     {
@@ -190,57 +190,81 @@ private:
     }
     void finishGroup() override
     {
-        Work work(*this);
-        failure.throwIfAny();
-        isGathering = false;
-        sortRows(rows, compare, inParallel);
-        if (runs.empty())
+        std::vector<Head> opened;
+        {
+            Work work(*this);
+            failure.throwIfAny();
+            sortRows(rows, compare, inParallel);
+            isGathering = false;
+            for (const Run &run : runs)
+                opened.push_back({OwnedRow(), unsigned(opened.size()), openRun(run)});
+        }
+        if (opened.empty())
             return;
-        for (unsigned i = 0; i <= runs.size(); ++i) {
-            Head head;
-            head.run = i;
-            if (i < runs.size())
-                head.reader.reset(new RunReader(createFileSerialStream(file.get(), runs[i].start, runs[i].length)));
-            if (readHead(head))
-                heads.push_back(std::move(head));
-        }
-        std::make_heap(heads.begin(), heads.end(), After{*this});
+        opened.push_back({OwnedRow(), unsigned(opened.size()), nullptr});
+        for (Head &head : opened) // takes memory, for which the rest may have to go to disk
+            head.row.take(nextOf(head));
+        std::erase_if(opened, [](const Head &head) { return !head.row; });
+        std::make_heap(opened.begin(), opened.end(), After{*this});
+        heads.swap(opened);
     }
-    bool readHead(Head &head)
+    std::unique_ptr<RunReader> openRun(const Run &run) const
     {
-        if (!head.reader) {
-            head.row.take(MemorySort::nextSorted());
-        } else if (head.reader->source.eos()) {
-            head.row.clear();
-        } else {
-            RtlDynamicRowBuilder builder(allocator.get());
-            head.row.take(builder.finish(deserializer->deserialize(builder, head.reader->source)));
+        return std::make_unique<RunReader>(createFileSerialStream(file.get(), run.start, run.length));
+    }
+    const void *nextOf(Head &head) { return head.reader ? nextOf(*head.reader) : nextOfRest(); }
+    const void *nextOf(RunReader &reader)
+    {
+        if (reader.source.eos())
+            return nullptr;
+        RtlDynamicRowBuilder builder(allocator.get());
+        return builder.finish(deserializer->deserialize(builder, reader.source));
+    }
+    const void *nextOfRest()
+    {
+        {
+            Work work(*this);
+            failure.throwIfAny();
+            if (!rest)
+                return MemorySort::nextSorted();
         }
-        return bool(head.row);
+        return nextOf(*rest);
     }
 
     unsigned reliefCost() const override { return 10; }
     bool relieve() override
     {
-        static constexpr size_t leastRows = 64; // fewer free next to nothing
         if (busy.exchange(true, std::memory_order_acquire))
             return false;
         bool released = false;
         try {
-            if (isGathering && !failure && rows.length() >= leastRows) {
+            if (!failure && isWorthSpilling()) {
                 spill();
                 released = true;
+                if (!isGathering)
+                    rest = openRun(runs.back());
             }
         } catch (...) {
-            failure.keepCurrent(); // for the thread that gathers
+            failure.keepCurrent(); // for the thread that gathers or reads
         }
         busy.store(false, std::memory_order_release);
         return released;
     }
+    /// A few small rows free next to nothing.
+    bool isWorthSpilling()
+    {
+        constexpr size_t manyRows = 64, manyBytes = 0x40000;
+        size_t bytes = 0;
+        if (rows.length() < manyRows)
+            for (const void *row : rows)
+                bytes += allocator->queryOutputMeta()->getRecordSize(row);
+        return rows.length() >= manyRows || bytes >= manyBytes;
+    }
     /// Rows go once all of them are written.
     void spill()
     {
-        sortRows(rows, compare, inParallel);
+        if (isGathering)
+            sortRows(rows, compare, inParallel);
         if (!file)
             file.take(createUnlinkedFile(directory.get()));
         offset_t start = fileSize;
@@ -273,7 +297,8 @@ private:
     Owned<IFileIO> file; // all runs
     offset_t fileSize = 0;
     std::vector<Run> runs;
-    std::vector<Head> heads; // a heap; empty when nothing was spilled
+    std::vector<Head> heads;         // a heap; empty when nothing was spilled before reading began
+    std::unique_ptr<RunReader> rest; // what was in memory then, once that had to go, too
 };
 
 } // namespace

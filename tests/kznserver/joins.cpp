@@ -1,6 +1,8 @@
 #include "tests/kit/joins.h"
+#include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/relational.h"
+#include "platform/runtime/activities/result.h"
 #include "tests/kznserver/ids.h"
 
 // The local joins of all kinds and types against one nested loop, on random small inputs. Rows have the same key when
@@ -229,6 +231,59 @@ TEST(Join, NamesTheRowWithTooManyCandidates)
               "ERROR 1408: More than 1 match candidates in join 3 for row <id>11</id>\n<trace>0</trace>\n");
     EXPECT_EQ(runJoin({VAKselfjoin, 0, 0, 0, 1}, "11; 12", ""),
               "ERROR 1408: More than 1 match candidates in self-join 3 for row <id>12</id>\n<trace>0</trace>\n");
+}
+
+TEST(Join, SpillsBothSidesWhenMemoryRunsShort)
+{
+    constexpr unsigned numRows = 10000; // of 1 kB, more than the limit on either side
+    struct Table : CVundArgOf<IHVundInlineTableArg>
+    {
+        Table() : CVundArgOf(format()) {}
+        static IOutputMetaData *format()
+        {
+            static const Owned<IOutputMetaData> wide(
+                createTestMeta("unsigned4 id; unsigned8 trace; string1000 text", ""));
+            return wide.get();
+        }
+        uint64_t getRowCount() override { return numRows; }
+        size32_t buildRow(ARowBuilder &out, uint64_t i) override
+        {
+            constexpr size32_t size = sizeof(Row) + 1000;
+            memset(out.row(), ' ', size);
+            const Row row{unsigned(i * 7919 % numRows)};
+            memcpy(out.row(), &row, sizeof row);
+            return size;
+        }
+    };
+    struct FewMatches : Join<IHVundJoinArg>
+    {
+        using Join::Join;
+        bool match(const void *left, const void *right) override
+        {
+            return rowOf(left).id == rowOf(right).id && rowOf(left).id % 2500 == 0;
+        }
+    };
+    auto run = [](VundActivityKind kind, bool maySpill) {
+        static const Owned<IOutputMetaData> joined(createTestMeta(joinLayout, ""));
+        const bool isSelf = kind == VAKselfjoin;
+        TestGraph graph((std::string("<Activity id='1' kind='inlinetable'/>") +
+                         (isSelf ? "" : "<Activity id='2' kind='inlinetable'/>") + "<Activity id='3' in='" +
+                         (isSelf ? "1" : "1,2") + "' kind='" + std::to_string(kind) +
+                         "'/><Activity id='4' kind='workunitwrite' in='3'/>")
+                            .c_str());
+        graph.options().allSortsMaySpill = maySpill;
+        graph.options().memoryLimit = 8 << 20;
+        for (unsigned id = 1; id <= (isSelf ? 1 : 2); ++id)
+            graph.helper(id, [] { return new Table; });
+        graph.helper(3, [=] { return new FewMatches(joined.get(), {kind}); });
+        return graph.run();
+    };
+    spillDirectory.clear();
+    spillDirectory.append(testing::TempDir().c_str());
+    for (VundActivityKind kind : {VAKjoin, VAKselfjoin}) {
+        EXPECT_EQ(run(kind, true), "0,13; 2500,250013; 5000,500013; 7500,750013") << kind;
+        EXPECT_EQ(run(kind, false).substr(0, 10), "ERROR 3030") << kind;
+    }
 }
 
 } // namespace

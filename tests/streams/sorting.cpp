@@ -160,7 +160,6 @@ TEST_F(SortingTest, AFailingCompareLosesNoRow)
 
 TEST_F(SortingTest, RowsThatDoNotFitGoToDisk)
 {
-    Owned<IOutputMetaData> wide(createRecordMeta("int4 value; string1000 text"));
     struct WideSource : Source
     {
         using Source::Source;
@@ -174,25 +173,38 @@ TEST_F(SortingTest, RowsThatDoNotFitGoToDisk)
         IOutputMetaData *wide;
     };
     manager->setMemoryLimit(8 << 20);
-    Numbers values;
-    for (int i = 0; i < 30000; ++i)
-        values.push_back(i * 7919 % 40 * 1000 + i / 40);
-    Numbers expected = values;
-    std::stable_sort(expected.begin(), expected.end(), [](int a, int b) { return a / 1000 < b / 1000; });
-    Owned<WideSource> source(new WideSource(*this, values));
-    source->wide = wide.get();
-    Owned<ISortAlgorithm> sorter(
-        createSortAlgorithm(spillingMergeSortAlgorithm, &keys, *manager, wide.get(), &context, "/tmp", 1));
-    for (int run = 0; run < 2; ++run) {
+    const struct
+    {
+        const char *layout;
+        int rows;
+    } cases[] = {{"int4 value; string1000 text", 30000}, // more than the limit in all
+                 {"int4 value; string1000 text", 5000},
+                 {"int4 value; string500000 text", 40}};
+    for (const auto &each : cases) {
+        Owned<IOutputMetaData> wide(createRecordMeta(each.layout));
+        Numbers values;
+        for (int i = 0; i < each.rows; ++i)
+            values.push_back(i * 7919 % 40 * 1000 + i / 40);
+        Numbers expected = values;
+        std::stable_sort(expected.begin(), expected.end(), [](int a, int b) { return a / 1000 < b / 1000; });
+        Owned<WideSource> source(new WideSource(*this, values));
+        source->wide = wide.get();
+        Owned<ISortAlgorithm> sorter(
+            createSortAlgorithm(spillingMergeSortAlgorithm, &keys, *manager, wide.get(), &context, "/tmp", 1));
+        for (bool needsRoom : {false, true}) {
+            source->at = 0;
+            sorter->takeGroup(source.get());
+            OwnedRow other(needsRoom ? manager->allocate(4 << 20, 2) : nullptr);
+            EXPECT_EQ(collect([&] { return sorter->nextSorted(); }), rows(expected)) << each.rows;
+            sorter->reset();
+        }
+        if (each.rows == 5000)
+            continue;
         source->at = 0;
-        sorter->takeGroup(source.get());
-        EXPECT_EQ(collect([&] { return sorter->nextSorted(); }), rows(expected));
-        sorter->reset();
+        Owned<ISortAlgorithm> inMemory(
+            createSortAlgorithm(mergeSortAlgorithm, &keys, *manager, wide.get(), &context, "/tmp", 1));
+        EXPECT_EQ(errorOf([&] { inMemory->takeGroup(source.get()); }).substr(0, 4), "3030");
     }
-    source->at = 0;
-    Owned<ISortAlgorithm> inMemory(
-        createSortAlgorithm(mergeSortAlgorithm, &keys, *manager, wide.get(), &context, "/tmp", 1));
-    EXPECT_EQ(errorOf([&] { inMemory->takeGroup(source.get()); }).substr(0, 4), "3030");
 }
 
 TEST_F(SortingTest, ReadersRegroup)

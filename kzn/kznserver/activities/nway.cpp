@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/multiinput.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
@@ -16,12 +17,6 @@ struct ExpandedInput // all borrowed
     IEngineRowStream *stream;
     IStrandJunction *junction;
 };
-
-const void *nextUngrouped(IEngineRowStream &stream)
-{
-    const void *row = stream.nextRow();
-    return row ? row : stream.nextRow();
-}
 
 class CQuirnServerNWayBaseActivity : public CQuirnServerMultiInputBaseActivity
 {

@@ -55,6 +55,7 @@ public:
                     ++processed;
                     return row.detach();
                 }
+                checkAbort(); // there may be any number of unwanted ones
             }
             sorted.clear();
             if (std::exchange(anyThisGroup, false))

@@ -105,8 +105,8 @@ private:
             sortAlgorithm = useAlgorithm(name.get(), sortFlags);
             createSorter();
         }
-        readInput = true;
         sorter->takeGroup(inputStream);
+        readInput = true;
         stats.add(StTimeSortElapsed, cyclesToNs(sorter->elapsedCycles(true)));
     }
     void endGroup()
