@@ -6,6 +6,7 @@
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/tree.h"
+#include "platform/workunit/workunit.h"
 
 #include <algorithm>
 #include <atomic>

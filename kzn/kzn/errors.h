@@ -2,8 +2,6 @@
 
 #include "platform/core/error.h"
 
-#include <source_location>
-
 // The engine's own codes. Those of the platform's libraries stand in their headers. A code may have several texts.
 // clang-format off
 #define QUIRN_ERRORS(ERROR) \
@@ -67,7 +65,7 @@ QUIRN_ERRORS(DECLARE_ERROR)
 #undef DECLARE_ERROR
 
 /// 1413 "Internal Error at FILE(LINE)", with the caller's place: for operations that a class does not offer.
-[[noreturn]] inline void throwInternalError(std::source_location at = std::source_location::current())
+[[noreturn]] inline void throwInternalError(const char *file = __builtin_FILE(), unsigned line = __builtin_LINE())
 {
-    throwErrorf(errorInternal, "Internal Error at %s(%u)", sanitizeSourceFile(at.file_name()), unsigned(at.line()));
+    throwErrorf(errorInternal, "Internal Error at %s(%u)", sanitizeSourceFile(file), line);
 }

@@ -1,5 +1,6 @@
 #include "kzn/kzn/requestids.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
 #include "platform/core/hash.h"
 #include "platform/rowmem/row.h"
 #include "platform/tree/xml.h"

@@ -1,5 +1,6 @@
 #pragma once
 #include "kzn/kzn/setting.h"
+#include "kzn/kzn/settingindex.h"
 #include "kzn/kzn/sinkmode.h"
 #include "platform/core/containers.h"
 #include "platform/core/process.h"
@@ -15,20 +16,6 @@
 // and its meaning; defaults are in place as soon as the library is loaded. Texts, lists and maps never change after
 // start-up. Times are milliseconds unless the name says otherwise. Settings that a platform library reads itself
 // (`traceLevel`, `numChannels`, `mtu_size`, ...) are declared by that library.
-
-enum SettingPriority
-{
-    LowPriority = 0,
-    HighPriority = 1,
-    SLAPriority = 2,
-    NumPriorities = 3
-};
-enum SettingLocality
-{
-    LocalFiles = 0,
-    RemoteFiles = 1,
-    NumLocalities = 2
-};
 
 // The node
 extern StringBuffer quirnName;                                   // name of the process and its cluster; may be empty

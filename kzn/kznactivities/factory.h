@@ -27,7 +27,7 @@ public:
 
     const StatisticsMapping &queryStatsMapping() const { return mystats.queryMapping(); }
     using CActivityFactory::getEnableFieldTranslation;
-    IHVundArg *getHelper() const { return helperFactory(); } // new
+    [[nodiscard]] IHVundArg *getHelper() const { return helperFactory(); } // new
     /// In the context, with the helper as their parent.
     void createChildGraphs(IQuirnAgentContext *ctx, IHVundArg *helper, IArrayOf<IActivityGraph> &graphs) const;
     /// Files become known by each request, whatever the helper says.

@@ -4,7 +4,6 @@
 #include "platform/observe/contextlogger.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/codecontext.h"
-#include "platform/workunit/workunit.h"
 
 class AgentContextLogger;
 class IActivityGraph;
@@ -15,7 +14,10 @@ class IQuirnServerActivity;
 class IQuirnServerContext;
 class IQuirnWriteHandler;
 class IResolvedFile;
+class IConstWorkUnit;
+class IWorkUnit;
 class IWorkUnitRowReader;
+enum WUState : int;
 class QuirnPacketHeader;
 struct IXmlWriter;
 struct LibraryCallFactoryExtra;
@@ -38,13 +40,14 @@ public:
     virtual const char *queryAuthToken() const = 0; // "" when none
     /// New reference. Null when an optional file does not exist.
     virtual const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) = 0;
-    virtual IQuirnWriteHandler *createWriteHandler(const char *filename, bool overwrite, bool extend,
-                                                   const StringArray &clusters, bool isPrivilegedUser) = 0; // new
+    [[nodiscard]] virtual IQuirnWriteHandler *createWriteHandler(const char *filename, bool overwrite, bool extend,
+                                                                 const StringArray &clusters,
+                                                                 bool isPrivilegedUser) = 0; // new
     /// Answers an agent that asks for a file.
     virtual void onFileCallback(const QuirnPacketHeader &header, const char *lfn, bool isOpt, bool isLocal,
                                 bool isPrivilegedUser) = 0;
-    virtual IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &extra,
-                                            IQuirnServerActivity *parentActivity) = 0; // new
+    [[nodiscard]] virtual IActivityGraph *getLibraryGraph(const LibraryCallFactoryExtra &extra,
+                                                          IQuirnServerActivity *parentActivity) = 0; // new
     // Null unless debugged
     virtual IProbeManager *queryProbeManager() const = 0;
     virtual IDebuggableContext *queryDebugContext() const = 0;
@@ -53,16 +56,16 @@ public:
     // Without a workunit: nothing, false, null
     virtual void setWUState(WUState state) = 0;
     virtual bool checkWuAborted() = 0;
-    virtual IWorkUnit *updateWorkUnit() const = 0; // new reference, locked
+    [[nodiscard]] virtual IWorkUnit *updateWorkUnit() const = 0; // new reference, locked
     virtual IConstWorkUnit *queryWorkUnit() const = 0;
 
     virtual IQuirnServerContext *queryServerContext() = 0; // null on agents
     /// New. wuid null: the run's own results.
-    virtual IWorkUnitRowReader *getWorkunitRowReader(const char *wuid, const char *name, unsigned sequence,
-                                                     IXmlToRowTransformer *xmlTransformer,
-                                                     IEngineRowAllocator *rowAllocator, bool isGrouped) = 0;
-    virtual IEngineRowAllocator *getRowAllocatorEx(IOutputMetaData *meta, unsigned activityId,
-                                                   unsigned heapFlags) const = 0; // new reference
+    [[nodiscard]] virtual IWorkUnitRowReader *
+    getWorkunitRowReader(const char *wuid, const char *name, unsigned sequence, IXmlToRowTransformer *xmlTransformer,
+                         IEngineRowAllocator *rowAllocator, bool isGrouped) = 0;
+    [[nodiscard]] virtual IEngineRowAllocator *getRowAllocatorEx(IOutputMetaData *meta, unsigned activityId,
+                                                                 unsigned heapFlags) const = 0; // new reference
     virtual unsigned checkInterval() const = 0;           // ms after which long work calls checkAbort again
     virtual void noteLibrary(IQueryFactory *library) = 0; // keeps it loaded for the run
     virtual void waitsForAgents(bool) const {}            // by AgentWaitScope
@@ -82,5 +85,5 @@ private:
 };
 
 /// New reference. `factory` and `logctx` are borrowed and outlive it, and so does the packet.
-IQuirnAgentContext *createAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx,
-                                       IQuirnQueryPacket *packet, bool hasChildren);
+[[nodiscard]] IQuirnAgentContext *createAgentContext(const IQueryFactory *factory, const AgentContextLogger &logctx,
+                                                     IQuirnQueryPacket *packet, bool hasChildren);

@@ -9,6 +9,7 @@
 #include "platform/observe/monitor.h"
 #include "platform/observe/span.h"
 #include "platform/tree/config.h"
+#include "platform/workunit/workunit.h"
 
 constexpr unsigned allReadings = 0xffff;
 

@@ -1,4 +1,5 @@
 #include "kzn/kzncontext/querycontext.h"
+#include "platform/workunit/workunit.h"
 
 #include "kzn/kzn/errors.h"
 #include "platform/formats/rowtext.h"

@@ -10,6 +10,7 @@
 #include "platform/runtime/allocator.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/tree.h"
+#include "platform/workunit/workunit.h"
 
 #include <atomic>
 #include <set>
@@ -87,12 +88,12 @@ protected:
     virtual void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles,
                           bool aborting);
     /// A stored dataset that the client sends as it is read. New.
-    virtual IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
-                                                           const char *id);
+    [[nodiscard]] virtual IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator,
+                                                                         bool isGrouped, const char *id);
     void cleanupGraphs();
     /// "Query was aborted", or why it was.
     [[noreturn]] void throwAborted();
-    IWorkUnit *lockStatsTarget() const; // new: what takes the statistics of the run, or null
+    [[nodiscard]] IWorkUnit *lockStatsTarget() const; // new: what takes the statistics of the run, or null
     // Under contextCrit; all check for aborts
     IPropertyTree &useContext(unsigned sequence);
     /// The tree for reading one value of it.
@@ -129,10 +130,10 @@ protected:
     std::atomic<unsigned> lastWuAbortCheck;
     std::atomic<unsigned> totAgentsReplyLen{0}, totAgentsDuplicates{0}, totAgentsResends{0};
 
-    CriticalSection abortLock; // changes of the next three and of lastWuAbortCheck
-    bool exceptionLogged = false;
+    CriticalSection abortLock; // changes of `aborted` and lastWuAbortCheck too
+    bool exceptionLogged GUARDED_BY(abortLock) = false;
     std::atomic<bool> aborted{false};
-    Linked<IException> exception; // pending
+    Linked<IException> exception GUARDED_BY(abortLock); // pending
 
     CriticalSection contextCrit; // stored values
     Owned<IPropertyTree> context, persists, temporaries, rereadResults;
@@ -142,8 +143,8 @@ protected:
     Owned<IDeserializedResultStore> deserializedResultStore;
 
     mutable CRuntimeStatisticCollection globalStats; // of the run itself: the named sections of generated code
-    CriticalSection timerCrit;                       // functionTimers
-    MapStringToMyClass<VundSectionTimer> functionTimers;
+    CriticalSection timerCrit;
+    MapStringToMyClass<VundSectionTimer> functionTimers GUARDED_BY(timerCrit);
 
 private:
     struct StoredValue;

@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/debugcontext.h"
 #include "kzn/kzncontext/rowreaders.h"
 #include "kzn/kzncontext/serverrun.h"
@@ -13,6 +14,7 @@
 #include "platform/observe/timing.h"
 #include "platform/threads/thread.h"
 #include "platform/tree/xml.h"
+#include "platform/workunit/workunit.h"
 
 constexpr unsigned heartBeatMs = 30000;
 

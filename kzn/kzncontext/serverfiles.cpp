@@ -9,11 +9,12 @@
 #include "platform/io/socket.h"
 #include "platform/runtime/basics.h"
 #include "platform/scheduler/eventscheduler.h"
+#include "platform/workunit/workunit.h"
 
 /// 1417 with the caller's place.
-[[noreturn]] static void refuseUnbuilt(std::source_location at = std::source_location::current())
+[[noreturn]] static void refuseUnbuilt(const char *file = __builtin_FILE(), unsigned line = __builtin_LINE())
 {
-    throwErrorf(errorUnimplemented, "UNIMPLEMENTED at %s:%u", sanitizeSourceFile(at.file_name()), unsigned(at.line()));
+    throwErrorf(errorUnimplemented, "UNIMPLEMENTED at %s:%u", sanitizeSourceFile(file), line);
 }
 
 // ---- Files ---------------------------------------------------------------------------------------------------------

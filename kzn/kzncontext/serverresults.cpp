@@ -7,6 +7,7 @@
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/tree/xml.h"
+#include "platform/workunit/workunit.h"
 
 // ---- Scalars -------------------------------------------------------------------------------------------------------
 

@@ -8,6 +8,7 @@
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/conversions.h"
 #include "platform/udp/topology.h"
+#include "platform/workunit/workunit.h"
 
 // ---- The run and its query -----------------------------------------------------------------------------------------
 

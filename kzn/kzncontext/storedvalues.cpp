@@ -23,6 +23,7 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/rawrows.h"
 #include "platform/runtime/transform.h"
+#include "platform/workunit/workunit.h"
 
 // ---- Where values are ----------------------------------------------------------------------------------------------
 

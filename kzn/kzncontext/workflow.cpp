@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/workflowmachine.h"
 #include "platform/observe/contextlogger.h"
+#include "platform/workunit/workunit.h"
 
 QuirnWorkflowMachine::QuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce,
                                            bool parallelWorkflow, unsigned numWorkflowThreads,

@@ -50,8 +50,8 @@ private:
     IWorkflowSchedule &useSchedule();
 
     /// New reference. Waits until the run is aborted; or, if it must not wait for ever, for one slice: then it is null.
-    IRemoteConnection *takeLock(const char *path, unsigned mode, unsigned wfid, const char *waitingText,
-                                bool forEver = true);
+    [[nodiscard]] IRemoteConnection *takeLock(const char *path, unsigned mode, unsigned wfid, const char *waitingText,
+                                              bool forEver = true);
 
     // Persists. `name` is as the query has it, but where it is called expanded.
     void setState(WUState state, const char *waitingFor = nullptr);

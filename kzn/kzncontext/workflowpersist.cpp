@@ -10,6 +10,7 @@
 #include "platform/observe/contextlogger.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/store/catalogue.h"
+#include "platform/workunit/workunit.h"
 
 #include <algorithm>
 

@@ -1,4 +1,5 @@
 #include "kzn/kznfile/filecopier.h"
+#include "kzn/kzn/settings.h"
 #include "platform/observe/log.h"
 #include "platform/observe/timing.h"
 

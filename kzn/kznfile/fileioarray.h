@@ -11,7 +11,7 @@ class IFileIOArray : public IInterface
 {
 public:
     /// New reference, or null; `base`: where the part begins within its file. 1410 past the end.
-    virtual IFileIO *getFilePart(unsigned partNo, offset_t &base) const = 0;
+    [[nodiscard]] virtual IFileIO *getFilePart(unsigned partNo, offset_t &base) const = 0;
     virtual unsigned length() const = 0; ///< entries
     virtual unsigned numValid() const = 0;
     virtual bool isValid(unsigned partNo) const = 0;

@@ -21,4 +21,4 @@ public:
 unsigned findPart(const IFilePartMap &map, uint64_t position);
 
 /// New. 1409 when the sizes of the parts are not known or contradict the file's.
-IFilePartMap *createFilePartMap(const char *fileName, IFileDescriptor &descriptor);
+[[nodiscard]] IFilePartMap *createFilePartMap(const char *fileName, IFileDescriptor &descriptor);

@@ -1,4 +1,5 @@
 #include "kzn/kznfile/handlecloser.h"
+#include "kzn/kzn/settings.h"
 #include "platform/observe/log.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 #include "kzn/kznfile/lazyfile.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
 #include "platform/io/compress.h"
 #include "platform/observe/log.h"
 #include "platform/remotefile/remotefile.h"

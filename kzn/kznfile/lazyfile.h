@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kzn/kzn/settings.h"
+#include "kzn/kzn/settingindex.h"
 #include "kzn/kznfile/filecache.h"
 #include "platform/core/clock.h"
 #include "platform/index/keyindex.h"
@@ -71,7 +71,7 @@ public:
     using CInterface::isAliveAndLink;
     const PartVersion &queryVersion() const { return version; }
     IFile &queryTarget() const { return *target; }
-    void checkOpen() { getOpenCopy(); } // 1420 when no source can be opened
+    void checkOpen() { (void)getOpenCopy(); } // 1420 when no source can be opened
     bool isOpen() const { return open; }
     uint64_t getLastAccessed() const { return lastAccess; } // nanosecond tick; 0: never
 

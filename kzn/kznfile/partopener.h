@@ -19,8 +19,8 @@ public:
     {
     }
 
-    IFileIOArray *createFileArray();             // new
-    IKeyArray *createKeyArray(const char *name); // new
+    [[nodiscard]] IFileIOArray *createFileArray();             // new
+    [[nodiscard]] IKeyArray *createKeyArray(const char *name); // new
     bool foundAll() const { return !leftOut; }
 
 private:

@@ -24,9 +24,9 @@ public:
     /// From the fields of the wanted rows, in which helpers give their conditions, to the stored ones.
     virtual const IKeyTranslator *queryKeyTranslator(unsigned subFile) const = 0;
 
-    virtual ISourceRowPrefetcher *getPrefetcher(unsigned subFile) const = 0; // new
-    virtual IOutputMetaData *queryActualLayout(unsigned subFile) const = 0;  // never null
-    virtual int queryTargetFormatCrc() const = 0;                            // of the wanted rows
+    [[nodiscard]] virtual ISourceRowPrefetcher *getPrefetcher(unsigned subFile) const = 0; // new
+    virtual IOutputMetaData *queryActualLayout(unsigned subFile) const = 0;                // never null
+    virtual int queryTargetFormatCrc() const = 0;                                          // of the wanted rows
     virtual const RtlRecord &queryTargetFormat() const = 0; // what the query was compiled to find in the file
     virtual bool isTranslating() const = 0;                 // any sub file
     virtual bool isTranslatingKeyed() const = 0;            // changes fields that order an index
@@ -56,4 +56,4 @@ struct WantedRows
 };
 
 /// New. 1411, or the error of the translation library, when some sub file cannot be read as wanted.
-ITranslatorSet *createTranslatorSet(const std::vector<StoredRows> &subFiles, const WantedRows &wanted);
+[[nodiscard]] ITranslatorSet *createTranslatorSet(const std::vector<StoredRows> &subFiles, const WantedRows &wanted);

@@ -29,7 +29,7 @@ public:
     const Part &findPart(offset_t pos) const; // the last one that begins there or before
     uint64_t toFilePosition(offset_t pos) const;
     uint64_t toLocalPosition(offset_t pos) const;
-    IFileIO *getFile(const Part &part) const; // new reference
+    [[nodiscard]] IFileIO *getFile(const Part &part) const; // new reference
     const char *queryLogicalName(const Part &part) const { return files->queryLogicalFilename(part.number); }
 
     void loadImage();                                                                // once; 1412 when it cannot be
@@ -74,4 +74,4 @@ protected:
 };
 
 /// New. Parts from `first` up to but without `end`; `pos` lies in them or is the end of the last one.
-ChannelStream *createChannelStream(const ChannelFile &file, size_t first, size_t end, offset_t pos);
+[[nodiscard]] ChannelStream *createChannelStream(const ChannelFile &file, size_t first, size_t end, offset_t pos);

@@ -38,5 +38,6 @@ private:
 };
 
 /// New. The rows that pass the filter, behind `lastRead`, an entry of the index; NotFound: from the first one on.
-IDirectReader *createIndexReader(const ChannelFile &file, const InMemoryIndex &index, RowFilter &&storedFilter,
-                                 unsigned lastRead, const ITranslatorSet *translators);
+[[nodiscard]] IDirectReader *createIndexReader(const ChannelFile &file, const InMemoryIndex &index,
+                                               RowFilter &&storedFilter, unsigned lastRead,
+                                               const ITranslatorSet *translators);

@@ -39,5 +39,5 @@ private:
 void copyFilter(const RowFilter &filter, const ITranslatorSet &translators, unsigned subFile, RowFilter &out);
 
 /// New. All rows of the stream that pass the filter.
-IDirectReader *createStreamReader(const ChannelFile &file, ChannelStream *taken, const RowFilter &filter, bool grouped,
-                                  const ITranslatorSet *translators);
+[[nodiscard]] IDirectReader *createStreamReader(const ChannelFile &file, ChannelStream *taken, const RowFilter &filter,
+                                                bool grouped, const ITranslatorSet *translators);

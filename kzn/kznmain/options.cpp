@@ -19,6 +19,7 @@
 #include "platform/udp/topology.h"
 #include "platform/web/replyroom.h"
 #include "platform/web/websettings.h"
+#include "platform/workunit/workunit.h"
 #include <charconv>
 #include <string_view>
 

@@ -34,7 +34,7 @@ public:
     virtual StringBuffer &getPilkIp(StringBuffer &out) const = 0; ///< the servers, "host:port,host:port"
 
     // What queries are served, as new references that are never null and never changed
-    virtual IPropertyTree *getQuerySet(const char *id) = 0;
+    [[nodiscard]] virtual IPropertyTree *getQuerySet(const char *id) = 0;
     virtual IPropertyTree *getPackageSets() = 0;
     virtual IPropertyTree *getPackageMap(const char *id) = 0;
     virtual void commitCache() = 0; ///< keeps what was read for a start without the store

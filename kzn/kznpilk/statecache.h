@@ -14,7 +14,7 @@ enum class StateSection
 };
 
 /// New reference to a tree that nobody changes any more, or null.
-IPropertyTree *getStateCacheEntry(StateSection section, const char *key);
+[[nodiscard]] IPropertyTree *getStateCacheEntry(StateSection section, const char *key);
 /// Takes the tree over; null: the store has none.
 void setStateCacheEntry(StateSection section, const char *key, IPropertyTree *taken);
 

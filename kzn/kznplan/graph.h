@@ -60,14 +60,15 @@ public:
     virtual void setInputResult(unsigned id, IGraphResult *result) = 0;                                // links
     virtual bool querySetInputResult(unsigned id, unsigned sourceIdx, IFinalQuirnInput *borrowed) = 0; // true: taken
     virtual void stopUnusedOutputs() = 0;
-    virtual IQuirnGraphResults *execute(unsigned parentExtractSize, const byte *parentExtract) = 0; // new or null
+    [[nodiscard]] virtual IQuirnGraphResults *execute(unsigned parentExtractSize,
+                                                      const byte *parentExtract) = 0; // new or null
     virtual void afterExecute() = 0;
     virtual void clearGraphLoopResults() = 0;
     virtual void executeGraphLoop(unsigned parentExtractSize, const byte *parentExtract) = 0;
-    virtual void setGraphLoopResult(unsigned id, IGraphResult *result) = 0; // links
-    virtual IEngineRowStream *getGraphLoopResult(unsigned id) = 0;          // new
+    virtual void setGraphLoopResult(unsigned id, IGraphResult *result) = 0;      // links
+    [[nodiscard]] virtual IEngineRowStream *getGraphLoopResult(unsigned id) = 0; // new
     // Iterations of a parallel graph loop
-    virtual CGraphIterationInfo *selectGraphLoopOutput() = 0; // new, or null for others
+    [[nodiscard]] virtual CGraphIterationInfo *selectGraphLoopOutput() = 0; // new, or null for others
     virtual void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor) = 0;
     virtual void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor) = 0;
     virtual void gatherStatistics(IStatisticGatherer *statsBuilder) const = 0;

@@ -41,7 +41,7 @@ public:
     virtual IActivityGraph *lookupGraph(IQuirnAgentContext *ctx, const char *name, IProbeManager *probeManager,
                                         IQuirnServerActivity *parentActivity) const = 0;
     // New reference; null when there is none of that id on this side
-    virtual IAgentActivityFactory *getAgentActivityFactory(unsigned id) const = 0;
+    [[nodiscard]] virtual IAgentActivityFactory *getAgentActivityFactory(unsigned id) const = 0;
     virtual IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned id) const = 0;
     virtual hash64_t queryHash() const = 0;
     virtual const char *queryQueryName() const = 0;
@@ -79,8 +79,9 @@ public:
                            unsigned bytesOut) const = 0;
     virtual IPropertyTree *getQueryStats(time_t from, time_t to) const = 0;
     virtual void getGraphNames(StringArray &ret) const = 0;
-    virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                                         const IQuirnContextLogger &logctx) const = 0; // new reference, 1456 when none
+    [[nodiscard]] virtual IQueryFactory *
+    lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
+                  const IQuirnContextLogger &logctx) const = 0; // new reference, 1456 when none
     virtual void getQueryInfo(StringBuffer &reply, bool full, const IArrayOf<IQueryFactory> *agentQueries,
                               const IQuirnContextLogger &logctx) const = 0;
     virtual bool isDynamic() const = 0; // files are resolved by each run

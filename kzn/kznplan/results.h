@@ -14,7 +14,7 @@ class IGraphResult : public IInterface
 {
 public:
     virtual void getLinkedResult(unsigned &countResult, const byte **&result) const = 0; // new reference on the set
-    virtual IEngineRowStream *createIterator() const = 0;                                // new; keeps the rows alive
+    [[nodiscard]] virtual IEngineRowStream *createIterator() const = 0;                  // new; keeps the rows alive
     virtual const void *getLinkedRowResult() const = 0;                                  // the only row
 };
 

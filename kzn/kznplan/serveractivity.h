@@ -78,8 +78,8 @@ public:
     virtual const IQuirnContextLogger &queryLogCtx() const = 0;
     virtual void mergeStats(MemoryBuffer &in) = 0; // as another node serialized them
     virtual void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &childStats) const = 0;
-    virtual ISectionTimer *registerTimer(unsigned activityId, const char *name) = 0; // borrowed
-    virtual IEngineRowAllocator *createRowAllocator(IOutputMetaData *metadata) = 0;  // new reference
+    virtual ISectionTimer *registerTimer(unsigned activityId, const char *name) = 0;              // borrowed
+    [[nodiscard]] virtual IEngineRowAllocator *createRowAllocator(IOutputMetaData *metadata) = 0; // new reference
     /// Also adds them to the factory's and to the request's. The gatherer may be null.
     virtual void gatherStatistics(IStatisticGatherer *statsBuilder) const = 0;
     virtual void noteStatistic(StatisticKind kind, uint64_t value) const = 0;

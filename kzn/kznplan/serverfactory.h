@@ -39,9 +39,9 @@ public:
                                       IArrayOf<IActivityGraph> &childGraphs, IQuirnServerActivity *parentActivity,
                                       IProbeManager *probeManager, unsigned numParallel) const = 0;
     virtual void noteDependent(unsigned target) = 0;
-    virtual IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg, unsigned childId,
-                                             IQuirnServerActivity *parentActivity,
-                                             IProbeManager *probeManager) const = 0; // new reference
+    [[nodiscard]] virtual IActivityGraph *createChildGraph(IQuirnAgentContext *ctx, IHVundArg *colocalArg,
+                                                           unsigned childId, IQuirnServerActivity *parentActivity,
+                                                           IProbeManager *probeManager) const = 0; // new reference
     virtual uint64_t queryLocalTimeNs() const = 0;
     virtual bool isGraphInvariant() const = 0; // a choice that is the same for a whole iteration
     virtual unsigned numInputs() const = 0;

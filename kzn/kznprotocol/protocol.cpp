@@ -1,6 +1,7 @@
 // The built-in plug-in.
 
 #include "kzn/kznprotocol/protocol.h"
+#include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/socketlistener.h"
 #include "platform/observe/log.h"
 #include "platform/tree/config.h"

@@ -81,6 +81,6 @@ public:
 };
 
 /// New reference. The client may be null; it, the logger and `httpHelper` outlive the response.
-IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket *client, const HttpHelper &httpHelper,
-                                              const IContextLogger &logctx, unsigned protocolFlags,
-                                              PTreeReaderOptions xmlReadFlags);
+[[nodiscard]] IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket *client,
+                                                            const HttpHelper &httpHelper, const IContextLogger &logctx,
+                                                            unsigned protocolFlags, PTreeReaderOptions xmlReadFlags);

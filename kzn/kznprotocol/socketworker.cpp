@@ -1,4 +1,5 @@
 #include "kzn/kznprotocol/socketworker.h"
+#include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/socketlistener.h"
 #include "platform/observe/statistics.h"
 #include "platform/web/safesocket.h"

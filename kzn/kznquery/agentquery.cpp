@@ -7,6 +7,7 @@
 #include "kzn/kznplan/dispatch.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
+#include "platform/workunit/workunit.h"
 
 namespace {
 

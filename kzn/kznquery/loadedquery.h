@@ -113,7 +113,7 @@ protected:
 
     // ---- From the graphs of the workunit to activity factories
 
-    virtual ActivityArray *loadGraph(const IPropertyTree &graph) = 0; // new reference
+    [[nodiscard]] virtual ActivityArray *loadGraph(const IPropertyTree &graph) = 0; // new reference
     ActivityArray *createGraphArray(const IPropertyTree &graph) const;
     /// A child query of a server or agent activity: its activities always run where the parent does.
     ActivityArray *loadChildGraph(const IPropertyTree &graph);
@@ -156,8 +156,9 @@ private:
     QueryOptions options;
     unsigned libraryInterfaceHash = 0;
 
-    CriticalSection errorCrit;                  // changes of the next four
-    std::forward_list<std::string> allMessages; // latest first. Readers may still hold the older ones
+    CriticalSection errorCrit; // changes of what says whether it is suspended
+    std::forward_list<std::string>
+        allMessages GUARDED_BY(errorCrit); // latest first. Readers may still hold the older ones
     std::atomic<const char *> errorMessage{""};
     std::atomic<bool> isSuspended{false};
     std::atomic<bool> isLoadFailed{false};
@@ -168,8 +169,9 @@ private:
     Owned<IException> loadException;
 
     mutable CriticalSection callbacksCrit;
-    mutable IArrayOf<TerminationCallbackInfo> callbacks; // released, and thereby called, before the library goes
+    mutable IArrayOf<TerminationCallbackInfo>
+        callbacks GUARDED_BY(callbacksCrit); // released, and thereby called, before the library goes
 };
 
 /// The server's side of the query, new reference. Its init is the caller's.
-CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed);
+[[nodiscard]] CQueryFactory *obtainServerQuery(QuerySource source, bool retryFailed);

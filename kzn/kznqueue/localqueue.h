@@ -3,4 +3,4 @@
 class IQuirnOutputQueueManager;
 
 /// New. The agent is in this process: requests go straight to its queues, and replies straight to who waits for them.
-IQuirnOutputQueueManager *createLocalQueueManager(unsigned numWorkers);
+[[nodiscard]] IQuirnOutputQueueManager *createLocalQueueManager(unsigned numWorkers);

@@ -45,9 +45,10 @@ public:
     virtual unsigned getTraceLength() const = 0;      // with the zero byte
     virtual const void *queryContextData() const = 0; // with the once values
     virtual unsigned getContextLength() const = 0;
-    virtual IQuirnQueryPacket *clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels
-    virtual IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const = 0; // new
-    virtual ISerializedQuirnQueryPacket *serialize() const = 0; // new reference: as it is sent and queued
+    [[nodiscard]] virtual IQuirnQueryPacket *
+    clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels
+    [[nodiscard]] virtual IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const = 0; // new
+    [[nodiscard]] virtual ISerializedQuirnQueryPacket *serialize() const = 0; // new reference: as it is sent and queued
     // The server sends again what nobody acknowledges
     virtual void noteTimeSent() = 0;
     virtual void noteWaitsToBeSent() = 0; // until then it counts as never sent
@@ -64,7 +65,7 @@ public:
     virtual QuirnPacketHeader &queryHeader() const = 0;
     virtual const byte *queryTraceInfo() const = 0;
     virtual unsigned getTraceLength() const = 0;
-    virtual IQuirnQueryPacket *deserialize() const = 0; // new reference
+    [[nodiscard]] virtual IQuirnQueryPacket *deserialize() const = 0; // new reference
     virtual ISerializedQuirnQueryPacket *cloneSerializedPacket(unsigned channel) const = 0;
     virtual uint64_t queryIBYTIDelayTime() const = 0;
     virtual uint64_t queryEnqueuedTimeStamp() const = 0; // nsTick; 0 until noteQueued

@@ -343,7 +343,7 @@ bool QuirnSocketQueueManager::removeDelayed(const QuirnPacketHeader &header, uns
     if (!found || !mayGo(found->queryHeader()))
         return false;
     trace("IBYTI removing delayed packet", header);
-    waiting.take(header);
+    (void)waiting.take(header);
     return true;
 }
 

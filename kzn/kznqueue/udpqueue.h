@@ -3,4 +3,4 @@
 class IQuirnOutputQueueManager;
 
 /// New. Agents are processes of their own, this one among them, and are reached over UDP.
-IQuirnOutputQueueManager *createUdpQueueManager(unsigned numWorkers, bool encrypted);
+[[nodiscard]] IQuirnOutputQueueManager *createUdpQueueManager(unsigned numWorkers, bool encrypted);

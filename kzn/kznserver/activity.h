@@ -143,7 +143,8 @@ protected:
     template <class I> I &helperOf() const { return helperAs<I>(*basehelper, activityId, getKind()); }
     void ensureCreated(); // for a helper that is needed before doStart
     void ensureRowAllocator();
-    IEngineRowAllocator *createRowAllocatorEx(IOutputMetaData *metadata, unsigned extraHeapFlags) const; // new
+    [[nodiscard]] IEngineRowAllocator *createRowAllocatorEx(IOutputMetaData *metadata,
+                                                            unsigned extraHeapFlags) const; // new
     void executeDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId);
     void stopDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId);
     void safeStop(IEngineRowStream *stream); // logs and drops what it throws; null is allowed

@@ -101,9 +101,9 @@ public:
     void noteChildGraph(unsigned id, IActivityGraph *graph) override;
 
 private:
-    SpinLock abortLock; // changes of the next two
+    SpinLock abortLock; // changes of `aborted` too
     std::atomic<bool> aborted{false};
-    Linked<IException> exception;
+    Linked<IException> exception GUARDED_BY(abortLock);
     unsigned loopCounter = 0; // 0 and null are not shown
     StringAttr prefix;
     ICodeContext &codeContext;

@@ -84,10 +84,10 @@ void CQuirnServerTwoInputActivity::setInput(unsigned idx, unsigned newSourceIdx,
         throwInputOutOfBounds();
 }
 
-void throwInputOutOfBounds(std::source_location at)
+void throwInputOutOfBounds(const char *file, unsigned line)
 {
-    throwErrorf(errorInput, "Internal error: setInput() parameter out of bounds at %s(%u)",
-                sanitizeSourceFile(at.file_name()), unsigned(at.line()));
+    throwErrorf(errorInput, "Internal error: setInput() parameter out of bounds at %s(%u)", sanitizeSourceFile(file),
+                line);
 }
 
 IStrandJunction *CQuirnServerTwoInputActivity::getOutputStreams(IQuirnAgentContext *consumerCtx, unsigned idx,

@@ -3,15 +3,13 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/readahead.h"
 
-#include <source_location>
-
 /// Starts inputs in the order that costs the least time: urgent ones, slow ones all at once, the rest. Null entries are
 /// left out.
 void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, bool sequentially,
                                   unsigned parentExtractSize, const byte *parentExtract, bool paused);
 
 /// 1447, with the caller's place: setInput with a number that the activity does not have.
-[[noreturn]] void throwInputOutOfBounds(std::source_location at = std::source_location::current());
+[[noreturn]] void throwInputOutOfBounds(const char *file = __builtin_FILE(), unsigned line = __builtin_LINE());
 
 /// Input 0 is the base's.
 class CQuirnServerTwoInputActivity : public CQuirnServerActivity

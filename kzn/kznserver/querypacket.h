@@ -23,7 +23,8 @@ public:
 
     // An agent that waits at a breakpoint asks again until it has heard the answer. Replies are read latest first
     bool isOldDebugQuestion(unsigned sequence) const { return sequence < lastDebugSequence; }
-    IQuirnQueryPacket *getDebugResponse(unsigned sequence); // new reference; null for a question that is new
+    [[nodiscard]] IQuirnQueryPacket *
+    getDebugResponse(unsigned sequence); // new reference; null for a question that is new
     void setDebugResponse(unsigned sequence, IQuirnQueryPacket *response);
 
     Owned<IMessageResult> result;
@@ -70,4 +71,4 @@ public:
 protected:
     ~ILocalRowSource() = default;
 };
-IMessageResult *createLocalRowsResult(ILocalRowSource &borrowed); // new; it is read once
+[[nodiscard]] IMessageResult *createLocalRowsResult(ILocalRowSource &borrowed); // new; it is read once

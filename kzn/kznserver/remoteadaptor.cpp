@@ -6,6 +6,7 @@
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "platform/debugger/debugger.h"
+#include "platform/observe/statistics.h"
 #include "platform/runtime/allocator.h"
 #include "platform/runtime/helperbase.h"
 

@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "platform/threads/cpu.h"
+#include "platform/workunit/workunit.h"
 
 StrandOptions::StrandOptions(const IPropertyTree &graphNode)
     : numStrands(unsigned(graphNode.readInt("att[@name='parallel']/@value"))),

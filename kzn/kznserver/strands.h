@@ -69,9 +69,9 @@ public:
     {
     }
 
-    virtual StrandProcessor *createStrandProcessor(IEngineRowStream *instream) = 0; // new; with an input
-    virtual StrandProcessor *createStrandSourceProcessor(bool inputOrdered) = 0;    // new; without one
-    const void *nextRow() override;                                                 // not supported
+    [[nodiscard]] virtual StrandProcessor *createStrandProcessor(IEngineRowStream *instream) = 0; // new; with an input
+    [[nodiscard]] virtual StrandProcessor *createStrandSourceProcessor(bool inputOrdered) = 0;    // new; without one
+    const void *nextRow() override;                                                               // not supported
 
     uint64_t queryTotalCycles() const override;
     void onCreate(IHVundArg *colocalParent) override { _onCreate(colocalParent, numStrands()); }
@@ -88,7 +88,7 @@ public:
     // For its strands
     using CQuirnServerActivity::makeWrappedException;
     using CQuirnServerActivity::safeStop;
-    IEngineRowAllocator *createStrandAllocator() const; // new
+    [[nodiscard]] IEngineRowAllocator *createStrandAllocator() const; // new
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;

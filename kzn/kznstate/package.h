@@ -14,10 +14,10 @@ public:
     virtual const IResolvedFile *lookupFileName(const char *fileName, bool opt, bool useCache, bool cacheResult,
                                                 IConstWorkUnit *wu, bool ignoreForeignPrefix,
                                                 bool isPrivilegedUser) const = 0;
-    virtual IQuirnWriteHandler *createWriteHandler(const char *fileName, bool overwrite, bool extend,
-                                                   const StringArray &clusters, IConstWorkUnit *wu,
-                                                   bool isPrivilegedUser) const = 0;        // new reference
-    virtual IPTreeIterator *getInMemoryIndexInfo(const IPropertyTree &graphNode) const = 0; // new or null
+    [[nodiscard]] virtual IQuirnWriteHandler *createWriteHandler(const char *fileName, bool overwrite, bool extend,
+                                                                 const StringArray &clusters, IConstWorkUnit *wu,
+                                                                 bool isPrivilegedUser) const = 0; // new reference
+    [[nodiscard]] virtual IPTreeIterator *getInMemoryIndexInfo(const IPropertyTree &graphNode) const = 0; // new or null
     virtual void setHash(hash64_t newHash) = 0;
 };
 

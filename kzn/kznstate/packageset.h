@@ -22,8 +22,8 @@ public:
     virtual IQueryFactory *getQuery(const char *id, StringBuffer *querySet, IArrayOf<IQueryFactory> *agentQueries,
                                     const IQuirnContextLogger &logctx) const = 0;
     /// A loaded query library, new reference; 1456 when there is none of that name and interface.
-    virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
-                                         const IQuirnContextLogger &logctx) const = 0;
+    [[nodiscard]] virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
+                                                       const IQuirnContextLogger &logctx) const = 0;
     virtual unsigned getActivePackageCount() const = 0;
     /// What requests are served from now, for reports: new reference, or null.
     virtual const CQuirnPackageSetWatcher *getConfiguration() const { return nullptr; }

@@ -133,7 +133,7 @@ template <class T> [[nodiscard]] T *linked(T *object)
 
 /// Holds one reference, taken over from whoever passes the pointer. A replaced object is released last, when the new
 /// one is in place: its release may come back here.
-template <class T> class Owned
+template <class T> class [[nodiscard]] Owned
 {
 public:
     Owned() = default;

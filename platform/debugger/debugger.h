@@ -118,7 +118,8 @@ public:
     virtual void noteSink(IActivityBase *sink) = 0;
     virtual void noteDependency(IActivityBase *source, unsigned sourceIdx, int controlId, const char *edgeId,
                                 IActivityBase *target) = 0;
-    virtual IProbeManager *startChildGraph(unsigned childGraphId, IActivityBase *parent) = 0; // new reference
+    [[nodiscard]] virtual IProbeManager *startChildGraph(unsigned childGraphId,
+                                                         IActivityBase *parent) = 0; // new reference
     virtual void endChildGraph(IProbeManager *child, IActivityBase *parent) = 0;
     virtual void deleteGraph(const UnownedArrayOf<IActivityBase> *activities,
                              const IArrayOf<IQuirnProbe> *probes) = 0; // either may be null
@@ -165,12 +166,12 @@ struct IDebuggableContext : IInterface
     /// `extra` is a row at an edge, a graph's name in the graph states, an IException * (converted from exactly that
     /// type) at an exception; in other states nobody looks at it.
     virtual BreakpointActionMode checkBreakpoint(DebugState state, IActivityDebugContext *probe, const void *extra) = 0;
-    virtual IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length,
-                                               char *data) = 0; // new reference or null
+    [[nodiscard]] virtual IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length,
+                                                             char *data) = 0; // new reference or null
     virtual void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) = 0;
     virtual unsigned querySequence() = 0;
     virtual unsigned getDefaultHistoryCapacity() const = 0;
-    virtual IGlobalEdgeRecord *getEdgeRecord(const char *edgeId) = 0; // new reference
+    [[nodiscard]] virtual IGlobalEdgeRecord *getEdgeRecord(const char *edgeId) = 0; // new reference
     virtual void checkDelayedBreakpoints(IActivityDebugContext *edge) = 0;
     virtual void noteGraphChanged() = 0;
     virtual void noteManager(IDebugGraphManager *manager) = 0;

@@ -31,7 +31,7 @@ public:
     virtual const char *queryEngineProcess() const = 0; // "" = none
 };
 /// New reference or null. This process's own name is a cluster, too, when nothing else has that name.
-IClusterInfo *getTargetClusterInfo(const char *name);
+[[nodiscard]] IClusterInfo *getTargetClusterInfo(const char *name);
 
 /// "quirn" or "vund" in any case; null, "" and anything else is the default.
 ClusterType getClusterType(const char *text, ClusterType dft = QuirnCluster);

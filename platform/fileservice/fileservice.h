@@ -18,9 +18,9 @@ class ILocalOrDistributedFile : public IInterface
 {
 public:
     virtual const char *queryName() const = 0;
-    virtual IDistributedFile *queryDistributedFile() = 0;             // null outside the catalogue
-    virtual bool isExternal() const = 0;                              // belongs to this machine alone: never published
-    virtual IFile *getPartFile(unsigned part, unsigned copy = 0) = 0; // new reference
+    virtual IDistributedFile *queryDistributedFile() = 0; // null outside the catalogue
+    virtual bool isExternal() const = 0;                  // belongs to this machine alone: never published
+    [[nodiscard]] virtual IFile *getPartFile(unsigned part, unsigned copy = 0) = 0; // new reference
     virtual RemoteFilename &getPartFilename(RemoteFilename &out, unsigned part, unsigned copy = 0) = 0;
     /// Appends both and returns `dir`.
     virtual StringBuffer &getDirectoryAndMask(StringBuffer &dir, StringBuffer &mask) = 0;

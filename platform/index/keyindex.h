@@ -42,8 +42,8 @@ enum IndexError : int
 class IDelayedFile : public IInterface // a file that opens on first use
 {
 public:
-    virtual IMappedFile *getMappedFile() = 0; // new reference; null for a remote part
-    virtual IFileIO *getFileIO() = 0;         // new reference
+    [[nodiscard]] virtual IMappedFile *getMappedFile() = 0; // new reference; null for a remote part
+    [[nodiscard]] virtual IFileIO *getFileIO() = 0;         // new reference
 };
 
 class IKeyIndex : public IInterface // one open index file; safe from any thread
@@ -57,7 +57,7 @@ public:
     virtual uint64_t numRows() const = 0;
     virtual size32_t keyedSize() const = 0; // leading bytes of a row that order it
     virtual unsigned nodeSize() const = 0;
-    virtual IPropertyTree *getMetadata() const = 0; // new reference to a private copy
+    [[nodiscard]] virtual IPropertyTree *getMetadata() const = 0; // new reference to a private copy
     // Into its cache. False, and never an exception, when no such node starts there, its cache is off, or it cannot be
     // read.
     virtual bool preloadNode(offset_t pos, NodeType type) = 0;

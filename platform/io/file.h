@@ -65,7 +65,7 @@ public:
     virtual bool getModified(CDateTime &out) = 0;
     virtual void setModified(const CDateTime &time) = 0;
     // A new reference; null when it cannot be opened, and errno says why.
-    virtual IFileIO *open(IFOmode mode) = 0;
+    [[nodiscard]] virtual IFileIO *open(IFOmode mode) = 0;
     // The whole file, read only; null as for open, and for remote files. Map only files that are replaced as a whole:
     // reading behind the end of one that was cut off ends the process.
     virtual IMappedFile *openMapped() = 0;

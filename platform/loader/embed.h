@@ -29,7 +29,7 @@ class IPropertyTree;
 /// an "att" of the node; "att" and "hint" elements are copied. What follows from the place of an activity needs no
 /// attribute: the graph of a local result, the body of a loop, the outputs of a library that are read. A "graph"
 /// element inside a Graph is taken as it is, for what this form cannot say.
-IPropertyTree *compileQueryDescription(const char *file, const char *name); // new reference
+[[nodiscard]] IPropertyTree *compileQueryDescription(const char *file, const char *name); // new reference
 
 struct EmbedRequest
 {

@@ -122,10 +122,10 @@ public:
     virtual const char *queryLocalId() const = 0;
     virtual const char *queryCallerId() const = 0;
     virtual const CRuntimeStatisticCollection &queryStats() const = 0;
-    virtual ISpan *queryActiveSpan() const = 0;         // borrowed
-    virtual void setActiveSpan(ISpan *span) const = 0;  // links
-    virtual NameValueSet *getSpanContext() const = 0;   // new reference, null when none
-    virtual NameValueSet *getClientHeaders() const = 0; // new reference, null when none
+    virtual ISpan *queryActiveSpan() const = 0;                       // borrowed
+    virtual void setActiveSpan(ISpan *span) const = 0;                // links
+    [[nodiscard]] virtual NameValueSet *getSpanContext() const = 0;   // new reference, null when none
+    [[nodiscard]] virtual NameValueSet *getClientHeaders() const = 0; // new reference, null when none
     virtual void setSpanAttribute(const char *name, const char *value) const = 0;
     virtual void setSpanAttribute(const char *name, uint64_t value) const = 0;
     virtual void recordStatistics(IStatisticGatherer &gatherer) const = 0;

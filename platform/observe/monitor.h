@@ -43,7 +43,8 @@ public:
     virtual int64_t getValue() const = 0;
     virtual void reset() = 0;
 };
-IUserMetric *createUserMetric(const char *name, const char *regex); // new reference; a bad pattern throws 3003
+[[nodiscard]] IUserMetric *createUserMetric(const char *name,
+                                            const char *regex); // new reference; a bad pattern throws 3003
 
 /// A sampling profiler over the processor time of all threads. One runs at a time: a second start logs that and gives
 /// an empty result.

@@ -19,10 +19,12 @@ public:
     virtual const char *queryGlobalId() const = 0; // the three ids: null when none
     virtual const char *queryCallerId() const = 0;
     virtual const char *queryLocalId() const = 0;
-    virtual NameValueSet *getSpanContext() const = 0;   // new reference: for work of the same request elsewhere
-    virtual NameValueSet *getClientHeaders() const = 0; // new reference: for services that the request calls
+    [[nodiscard]] virtual NameValueSet *
+    getSpanContext() const = 0; // new reference: for work of the same request elsewhere
+    [[nodiscard]] virtual NameValueSet *
+    getClientHeaders() const = 0; // new reference: for services that the request calls
     virtual StringBuffer &appendLogPrefix(StringBuffer &out) const = 0; // "[caller:X,local:Y]", only what it has
-    virtual ISpan *createChild(const char *name) = 0;                   // new reference; inherits the ids
+    [[nodiscard]] virtual ISpan *createChild(const char *name) = 0;     // new reference; inherits the ids
 };
 
 /// When a request began, on both clocks: taken when its first block has been read.
@@ -35,7 +37,7 @@ struct SpanTimeStamp
 namespace observe {
 ISpan *queryNullSpan(); // borrowed
 }
-ISpan *getNullSpan(); // new reference, never null; records nothing, and so do its children
+[[nodiscard]] ISpan *getNullSpan(); // new reference, never null; records nothing, and so do its children
 
 /// New reference. The headers ("traceparent", "Global-Id", "Caller-Id", in any case) come from the client and may be
 /// null; those of another form are ignored. `ensureGlobalId` makes a global id when the headers have none.

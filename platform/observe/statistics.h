@@ -326,7 +326,7 @@ public:
     virtual void endScope() = 0;
     virtual void addStatistic(StatisticKind kind, uint64_t value) = 0; // replaces
     virtual void updateStatistic(StatisticKind kind, uint64_t value, StatsMergeAction action) = 0;
-    virtual IStatisticCollection *getResult() = 0; // new reference
+    [[nodiscard]] virtual IStatisticCollection *getResult() = 0; // new reference
 };
 
 /// What a gatherer holds: a tree of scopes.
@@ -338,8 +338,8 @@ public:
 };
 
 /// New reference. A scope that is opened again is continued.
-IStatisticGatherer *createStatisticsGatherer(StatisticCreatorType creatorType, const char *creator,
-                                             const StatisticScopeId &root);
+[[nodiscard]] IStatisticGatherer *createStatisticsGatherer(StatisticCreatorType creatorType, const char *creator,
+                                                           const StatisticScopeId &root);
 
 /// Where single statistics are put with their scope. Not counted.
 class IStatisticTarget

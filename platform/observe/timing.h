@@ -31,8 +31,8 @@ public:
     virtual StringBuffer &getReport(StringBuffer &out) const = 0; // a line a section, safe inside XML
     virtual void reset() = 0;
 };
-ITimeReporter *createTimeReporter(); // new reference
-ITimeReporter *queryActiveTimer();   // the process's own; borrowed, never null
+[[nodiscard]] ITimeReporter *createTimeReporter(); // new reference
+ITimeReporter *queryActiveTimer();                 // the process's own; borrowed, never null
 
 /// Times a block into a reporter; both are borrowed, a null reporter is allowed.
 class TimeSection

@@ -28,7 +28,8 @@ public:
 class IZorvPackage : public IInterface
 {
 public:
-    virtual ISimpleNameList *resolveSuperFile(const char *name) const = 0; // new reference; null: not defined here
+    [[nodiscard]] virtual ISimpleNameList *
+    resolveSuperFile(const char *name) const = 0; // new reference; null: not defined here
     virtual bool hasSuperFile(const char *name) const = 0;
     virtual const char *locateSuperFile(const char *name) const = 0; // id of the package that defines it, or null
     virtual const char *queryEnv(const char *name) const = 0;

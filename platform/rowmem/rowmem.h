@@ -128,11 +128,11 @@ class IHeapFullException : public IOutOfMemoryException
 /// warnAt not 0: warn->relieve() is called, on a thread of its own, when use passes that many bytes.
 void setTotalMemoryLimit(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,
                          memsize_t warnAt, IMemoryReliever *warn);
-void setMemoryOptions(IPropertyTree *options);  // reads "@heapCheckRows": checkRows for every manager
-void setMemTraceLevel(unsigned level);          // 0 nothing, 1 limits, leaks and full memory, 2 each manager's end
-void setMemTraceSizeLimit(memsize_t bytes);     // logs each row of at least this size; 0 = off
-void setMemoryStatsInterval(uint64_t seconds);  // one log line of the figures below at most that often; 0 = never
-IPerfMonHook *createQuirnMemStatsPerfMonHook(); // new reference; the same figures in the monitor's line
+void setMemoryOptions(IPropertyTree *options); // reads "@heapCheckRows": checkRows for every manager
+void setMemTraceLevel(unsigned level);         // 0 nothing, 1 limits, leaks and full memory, 2 each manager's end
+void setMemTraceSizeLimit(memsize_t bytes);    // logs each row of at least this size; 0 = off
+void setMemoryStatsInterval(uint64_t seconds); // one log line of the figures below at most that often; 0 = never
+[[nodiscard]] IPerfMonHook *createQuirnMemStatsPerfMonHook(); // new reference; the same figures in the monitor's line
 
 int lockQuirnMem(bool lock); // 0 or the system's error number; then the old state stays
 bool getQuirnMemLocked();

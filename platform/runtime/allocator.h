@@ -33,14 +33,14 @@ struct IEngineRowAllocator : IInterface // rows of one format; thread-safe
     virtual void releaseAllRows() = 0; // frees every row of an own heap at once, destruct run on live ones
     virtual void trim() = 0;           // gives unused reserved rows back
     // Rows of another format for the same activity in the same heap: the children of this allocator's rows.
-    virtual IEngineRowAllocator *getChildAllocator(IOutputMetaData *child) = 0; // new reference
+    [[nodiscard]] virtual IEngineRowAllocator *getChildAllocator(IOutputMetaData *child) = 0; // new reference
 };
 
 struct IRowAllocatorMetaActIdCache : IInterface // one allocator per (format, activity, flags); thread-safe
 {
-    virtual IEngineRowAllocator *getAllocator(IOutputMetaData *, unsigned activityId,
-                                              unsigned heapFlags) = 0; // new
-                                                                       // reference
+    [[nodiscard]] virtual IEngineRowAllocator *getAllocator(IOutputMetaData *, unsigned activityId,
+                                                            unsigned heapFlags) = 0; // new
+                                                                                     // reference
 };
 struct IRowAllocatorMetaActIdCacheCallback // not counted
 {

@@ -101,13 +101,15 @@ struct ICodeContext
     virtual void executeGraph(const char *name, bool realVund, unsigned parentExtractSize,
                               const void *parentExtract) = 0;
     virtual unsigned getGraphLoopCounter() const = 0; // 0 outside an iteration graph
-    virtual IVundChildGraph *resolveChildQuery(int64_t activityId, IHVundArg *colocal) = 0; // NEW reference
-    virtual IOxtGraphResults *resolveLocalQuery(int64_t activityId) = 0;                    // borrowed
-    virtual unsigned logString(const char *) const = 0;                                     // length logged
+    [[nodiscard]] virtual IVundChildGraph *resolveChildQuery(int64_t activityId,
+                                                             IHVundArg *colocal) = 0; // NEW reference
+    virtual IOxtGraphResults *resolveLocalQuery(int64_t activityId) = 0;              // borrowed
+    virtual unsigned logString(const char *) const = 0;                               // length logged
     virtual const IContextLogger &queryContextLogger() const = 0;
-    virtual IDebuggableContext *queryDebugContext() const = 0;                                      // may be null
-    virtual IEngineRowAllocator *getRowAllocator(IOutputMetaData *, unsigned activityId) const = 0; // new reference
-    virtual const char *cloneVString(const char *) const = 0;                                       // in the row heap
+    virtual IDebuggableContext *queryDebugContext() const = 0; // may be null
+    [[nodiscard]] virtual IEngineRowAllocator *getRowAllocator(IOutputMetaData *,
+                                                               unsigned activityId) const = 0; // new reference
+    virtual const char *cloneVString(const char *) const = 0;                                  // in the row heap
     virtual const char *cloneVString(unsigned len, const char *) const = 0;
     virtual const void *fromXml(IEngineRowAllocator *, unsigned len, const char *utf8, IXmlToRowTransformer *,
                                 bool stripWhitespace) = 0;
@@ -118,7 +120,7 @@ struct ICodeContext
     virtual char *queryIndexMetaData(const char *logicalName, const char *path) = 0; // never answered: 1413
     virtual IEngineContext *queryEngineContext() = 0;                                // null on agents
     virtual char *getPilkServers() = 0;
-    virtual IWorkUnit *updateWorkUnit() const = 0; // new reference, locked; or null
+    [[nodiscard]] virtual IWorkUnit *updateWorkUnit() const = 0; // new reference, locked; or null
     virtual const void *fromJson(IEngineRowAllocator *, unsigned len, const char *utf8, IXmlToRowTransformer *,
                                  bool stripWhitespace) = 0;
     virtual void getRowJSON(unsigned &len, char *&text, IOutputMetaData &, const void *row, unsigned flags) = 0;
@@ -126,8 +128,8 @@ struct ICodeContext
     // borrowed, lives with the context
     virtual ISectionTimer *registerTimer(unsigned activityId, const char *name) = 0;
     // new reference
-    virtual IEngineRowAllocator *getRowAllocatorEx(IOutputMetaData *, unsigned activityId,
-                                                   unsigned heapFlags) const = 0;
+    [[nodiscard]] virtual IEngineRowAllocator *getRowAllocatorEx(IOutputMetaData *, unsigned activityId,
+                                                                 unsigned heapFlags) const = 0;
     virtual void addWuExceptionEx(const char *text, unsigned code, unsigned severity, unsigned audience,
                                   const char *source) = 0;
     virtual unsigned getElapsedMs() const = 0;

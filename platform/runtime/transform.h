@@ -51,7 +51,7 @@ struct IColumnProvider : IInterface
                                                                           // absent
     virtual bool queryContents(const char *path, std::string_view &markup) = 0; // the inside as it was written
     virtual unsigned count(const char *path) = 0;
-    virtual IColumnProvider *getChild(const char *path, unsigned i) = 0; // new reference
+    [[nodiscard]] virtual IColumnProvider *getChild(const char *path, unsigned i) = 0; // new reference
 };
 struct IXmlToRowTransformer : IInterface
 {

@@ -26,8 +26,8 @@ struct IDynamicTransform : IInterface // immutable, shared by readers
     virtual size32_t translate(MemoryBuffer &out, IVundDiskCallback &,
                                const byte *row) const = 0; // disk form, appended
 };
-IDynamicTransform *createRecordTranslator(const RtlRecord &stored,
-                                          const RtlRecord &wanted); // new reference, never null
+[[nodiscard]] IDynamicTransform *createRecordTranslator(const RtlRecord &stored,
+                                                        const RtlRecord &wanted); // new reference, never null
 
 // Conditions on expected fields become conditions on the stored ones. One on a field that the stored rows lack is
 // tested against the default: it goes, or becomes one that accepts nothing. Ranges shrink to what the stored type can

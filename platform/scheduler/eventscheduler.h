@@ -18,4 +18,4 @@ public:
     /// without a cluster store.
     virtual unsigned push(const char *name, const char *text, const char *target) = 0;
 };
-IEventPusher *getScheduleEventPusher(); // new reference
+[[nodiscard]] IEventPusher *getScheduleEventPusher(); // new reference

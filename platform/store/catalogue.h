@@ -55,8 +55,8 @@ public:
     virtual bool getTime(CDateTime &out) = 0; // whole seconds; files of the catalogue always have one
     virtual bool getChecksum(unsigned &out) = 0;
     virtual bool isRestrictedAccess() = 0;
-    virtual IFileDescriptor *getDescriptor(const char *cluster = nullptr) = 0; // new reference
-    virtual IDistributedSuperFile *queryAsSuperFile() = 0;                     // null for a plain file
+    [[nodiscard]] virtual IFileDescriptor *getDescriptor(const char *cluster = nullptr) = 0; // new reference
+    virtual IDistributedSuperFile *queryAsSuperFile() = 0;                                   // null for a plain file
     /// 4125 when the name is taken. `overwrite`: it takes the place of a plain file, whose parts go afterwards.
     virtual void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite = false) = 0;
     virtual void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *user) = 0; // and deletes the parts
@@ -65,7 +65,8 @@ class IDistributedSuperFile : public IDistributedFile
 {
 public:
     virtual unsigned numSubFiles(bool throughNested) = 0;
-    virtual IDistributedFile *getSubFile(unsigned idx, bool throughNested) = 0; // new reference, in the order stored
+    [[nodiscard]] virtual IDistributedFile *getSubFile(unsigned idx,
+                                                       bool throughNested) = 0; // new reference, in the order stored
 };
 class ISimpleSuperFileEnquiry : public IInterface
 {

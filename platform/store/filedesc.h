@@ -62,7 +62,7 @@ public:
     virtual void placePart(unsigned idx, const SocketEndpoint &node, const char *path, IPropertyTree *attributes) = 0;
     virtual void addCluster(IGroup *group, const ClusterPartDiskMapSpec &map, const char *name = nullptr) = 0; // links
     virtual void nameCluster(unsigned idx, const char *name) = 0;
-    virtual IPropertyTree *getTree() const = 0; // new reference; "File" element as stored
+    [[nodiscard]] virtual IPropertyTree *getTree() const = 0; // new reference; "File" element as stored
     virtual void writeParts(MemoryBuffer &out, const UnsignedArray &parts) const = 0;
 };
 

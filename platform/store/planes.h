@@ -20,7 +20,7 @@ void initializeStoragePlanes(bool connected, bool threadSafe);
 /// Before the connection to the cluster store ends; the planes stay.
 void disableStoragePlanesPilkUpdates();
 
-IPropertyTree *getStoragePlane(const char *name); // new reference or null
+[[nodiscard]] IPropertyTree *getStoragePlane(const char *name); // new reference or null
 
 /// Append the name of the plane for new files and for persists; false when none is configured.
 bool getDefaultStoragePlane(StringBuffer &name);

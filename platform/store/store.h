@@ -35,8 +35,9 @@ using SessionId = int64_t; // 0 = none
 class IStoreSessions
 {
 public:
-    virtual SessionId queryOwnSession() const = 0;       // 0 without a connection
-    virtual IPropertyTree *getSession(SessionId id) = 0; // new reference; null once the store has dropped the session
+    virtual SessionId queryOwnSession() const = 0; // 0 without a connection
+    [[nodiscard]] virtual IPropertyTree *
+    getSession(SessionId id) = 0; // new reference; null once the store has dropped the session
 
 protected:
     ~IStoreSessions() = default;

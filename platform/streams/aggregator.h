@@ -37,7 +37,7 @@ public:
     void start(IEngineRowAllocator *allocator, ICodeContext *context, unsigned activityId); // allocator borrowed
     AggregateRowBuilder &addRow(const void *row);           // takes no reference; answers the group
     AggregateRowBuilder &mergeElement(const void *partial); // the row of a group of another aggregator
-    AggregateRowBuilder *nextResult();                      // new reference; null at the end
+    [[nodiscard]] AggregateRowBuilder *nextResult();        // new reference; null at the end
     void reset();                                           // ready for start; at any time
 
 private:

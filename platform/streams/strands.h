@@ -45,8 +45,8 @@ public:
 class IStrandBranch : public IInterface
 {
 public:
-    virtual IStrandJunction *getInputJunction() = 0;  // new reference
-    virtual IStrandJunction *getOutputJunction() = 0; // new reference; null with callbacks
+    [[nodiscard]] virtual IStrandJunction *getInputJunction() = 0;  // new reference
+    [[nodiscard]] virtual IStrandJunction *getOutputJunction() = 0; // new reference; null with callbacks
 };
 
 /// n to 1, ordered by the end-of-section markers of its inputs or unordered; or 1 to n, unordered.

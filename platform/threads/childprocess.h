@@ -18,8 +18,8 @@ public:
     /// All of it. A program may end its input early, or not have started: what it does not read is dropped. Whether it
     /// has failed is for its exit code to say.
     virtual void write(size_t length, const void *data) = 0;
-    virtual void closeInput() = 0;              // may come again
-    virtual ISimpleReadStream *getOutput() = 0; // new reference; ends at once when nothing was started
+    virtual void closeInput() = 0;                            // may come again
+    [[nodiscard]] virtual ISimpleReadStream *getOutput() = 0; // new reference; ends at once when nothing was started
     virtual unsigned wait() = 0; // exit code; 128 + signal number; 127 when it did not start; may come again
     /// Gives the program that long to end of itself, and drops what it still puts out. False: it goes on running.
     virtual bool endsWithin(unsigned ms) = 0;

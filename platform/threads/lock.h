@@ -8,15 +8,25 @@
 #include <mutex>
 #include <pthread.h>
 
+// Clang proves of a member marked GUARDED_BY(lock) that it is only used under that lock (-Wthread-safety).
+#if defined(__clang__)
+#define LOCK_ATTRIBUTE(x) __attribute__((x))
+#else
+#define LOCK_ATTRIBUTE(x)
+#endif
+#define GUARDED_BY(lock) LOCK_ATTRIBUTE(guarded_by(lock))
+#define NEEDS_LOCK(...) LOCK_ATTRIBUTE(exclusive_locks_required(__VA_ARGS__)) // of a function: its caller holds it
+#define UNCHECKED_LOCKS LOCK_ATTRIBUTE(no_thread_safety_analysis)             // of one that clang cannot follow
+
 /// A mutex that its holder may enter again; it is free once every enter has had its leave.
-class RecursiveLock
+class LOCK_ATTRIBUTE(capability("mutex")) RecursiveLock
 {
 public:
     constexpr RecursiveLock() = default;
     RecursiveLock(const RecursiveLock &) = delete;
     RecursiveLock &operator=(const RecursiveLock &) = delete;
 
-    void enter()
+    void enter() LOCK_ATTRIBUTE(acquire_capability()) UNCHECKED_LOCKS
     {
         if (!isMine()) {
             mutex.lock();
@@ -24,7 +34,7 @@ public:
         }
         depth++;
     }
-    bool tryEnter()
+    bool tryEnter() LOCK_ATTRIBUTE(try_acquire_capability(true)) UNCHECKED_LOCKS
     {
         if (!isMine()) {
             if (!mutex.try_lock())
@@ -34,7 +44,7 @@ public:
         depth++;
         return true;
     }
-    void leave()
+    void leave() LOCK_ATTRIBUTE(release_capability()) UNCHECKED_LOCKS
     {
         if (--depth == 0) {
             holder.store(0, std::memory_order_relaxed);
@@ -61,12 +71,15 @@ class SpinLock : public RecursiveLock
 {
 };
 
-class LockScope
+class LOCK_ATTRIBUTE(scoped_lockable) LockScope
 {
 public:
-    explicit LockScope(CriticalSection &section) : lock(section) { lock.enter(); }
-    explicit LockScope(SpinLock &spin) : lock(spin) { lock.enter(); }
-    ~LockScope() { lock.leave(); }
+    explicit LockScope(CriticalSection &section) LOCK_ATTRIBUTE(acquire_capability(section)) : lock(section)
+    {
+        lock.enter();
+    }
+    explicit LockScope(SpinLock &spin) LOCK_ATTRIBUTE(acquire_capability(spin)) : lock(spin) { lock.enter(); }
+    ~LockScope() LOCK_ATTRIBUTE(release_capability()) { lock.leave(); }
     LockScope(const LockScope &) = delete;
     LockScope &operator=(const LockScope &) = delete;
 
@@ -75,15 +88,15 @@ private:
 };
 
 /// Leaves a lock that the caller holds exactly once, and takes it again at the end.
-class UnlockScope
+class LOCK_ATTRIBUTE(scoped_lockable) UnlockScope
 {
 public:
-    explicit UnlockScope(CriticalSection &section) : lock(section)
+    explicit UnlockScope(CriticalSection &section) LOCK_ATTRIBUTE(release_capability(section)) : lock(section)
     {
         REQUIRE(lock.isHeldOnce());
         lock.leave();
     }
-    ~UnlockScope() { lock.enter(); }
+    ~UnlockScope() LOCK_ATTRIBUTE(release_capability()) { lock.enter(); }
     UnlockScope(const UnlockScope &) = delete;
     UnlockScope &operator=(const UnlockScope &) = delete;
 

@@ -8,18 +8,19 @@
 /// Later sources win: the legacy XML file when it exists, else the default YAML; the YAML file of "--config=FILE"; the
 /// environment (PREFIX_option, PREFIX_child__option); the command line (--option=value, --child.option=value,
 /// --option). argv ends with a null, and entry 0 is the program. Errors are 3014 and name the source.
-IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *argv, const char *component,
-                                 const char *envPrefix, const char *legacyFile); // new reference
-IPropertyTree *getComponentConfig(); // new reference to the same tree; an empty one before loading
+[[nodiscard]] IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *argv, const char *component,
+                                               const char *envPrefix, const char *legacyFile); // new reference
+[[nodiscard]] IPropertyTree *getComponentConfig(); // new reference to the same tree; an empty one before loading
 void releaseComponentConfig();
 
 /// A tree that its owner renews, such as certificates.
 class ISyncedPropertyTree : public IInterface
 {
 public:
-    virtual IPropertyTree *getTree() const = 0; // new reference to the present tree; null when there is none
-    virtual bool isValid() const = 0;           // there is a tree
-    virtual unsigned getVersion() const = 0;    // grows with each renewal: rebuild what was made from the tree
+    [[nodiscard]] virtual IPropertyTree *
+    getTree() const = 0;                     // new reference to the present tree; null when there is none
+    virtual bool isValid() const = 0;        // there is a tree
+    virtual unsigned getVersion() const = 0; // grows with each renewal: rebuild what was made from the tree
     virtual void setTree(IPropertyTree *taken) = 0;
 };
 ISyncedPropertyTree *createSyncedPropertyTree(IPropertyTree *taken); // null allowed

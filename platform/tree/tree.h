@@ -98,8 +98,8 @@ public:
     virtual void appendBinary(const char *path, size32_t len, const void *data) = 0;
 
     /// Elements; an attribute in these paths is error 3012, but in remove.
-    virtual IPropertyTree *queryChild(const char *path) const = 0;  // first match, borrowed, or null
-    virtual IPTreeIterator *getMatches(const char *path) const = 0; // new, never null; "*" = all children
+    virtual IPropertyTree *queryChild(const char *path) const = 0;                // first match, borrowed, or null
+    [[nodiscard]] virtual IPTreeIterator *getMatches(const char *path) const = 0; // new, never null; "*" = all children
     virtual unsigned countMatches(const char *path) const = 0;
     /// Takes the child over and adds it behind all others: the last step is always a new element, earlier ones are
     /// found or made; a null path means its own name. A child that others hold too is copied one level before it is
@@ -107,9 +107,9 @@ public:
     virtual IPropertyTree *addChild(const char *path, IPropertyTree *taken) = 0;
     /// Takes the child over and puts it in place of the first child of that name; the others of that name go.
     virtual IPropertyTree *replaceChild(const char *name, IPropertyTree *taken) = 0;
-    virtual bool remove(const char *path) = 0;                  // first match, element or attribute
-    virtual bool removeChild(const IPropertyTree *child) = 0;   // by identity, direct children only
-    virtual IPTreeAttributeIterator *getAttributes() const = 0; // new, never null; in order of name
+    virtual bool remove(const char *path) = 0;                                // first match, element or attribute
+    virtual bool removeChild(const IPropertyTree *child) = 0;                 // by identity, direct children only
+    [[nodiscard]] virtual IPTreeAttributeIterator *getAttributes() const = 0; // new, never null; in order of name
 
     /// By plain name, never parsed as a path: for names and values that come from outside.
     virtual const char *queryAttribute(const char *name) const = 0;     // name with its "@"

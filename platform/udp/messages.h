@@ -15,7 +15,7 @@ class IMessageResult : public IInterface
 {
 public:
     /// A new reference. It keeps the result alive; the rows outlive both.
-    virtual IMessageUnpackCursor *getCursor(quirnmem::IRowManager *rowManager) const = 0;
+    [[nodiscard]] virtual IMessageUnpackCursor *getCursor(quirnmem::IRowManager *rowManager) const = 0;
     virtual const void *getMessageHeader(unsigned &length) const = 0;   // 64 bytes; length 0: missing
     virtual const void *getMessageMetadata(unsigned &length) const = 0; // length 0: none
     virtual void discard() const = 0;                                   // nobody wants it: counts in unwantedDiscarded
@@ -39,7 +39,7 @@ class IReceiveManager : public IInterface
 {
 public:
     /// A new reference. Replaces a collator of the same uid.
-    virtual IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) = 0;
+    [[nodiscard]] virtual IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) = 0;
     /// Afterwards no thread of the transport uses the collator or its row manager.
     virtual void detachCollator(const IMessageCollator *collator) = 0;
 };

@@ -33,8 +33,8 @@ public:
     virtual void sendAbortCallback(const QuirnPacketHeader &header, const char *lfn,
                                    const IQuirnContextLogger &logctx) = 0;
     // A new reference.
-    virtual IMessagePacker *createOutputStream(const QuirnPacketHeader &header, bool outOfBand,
-                                               const IQuirnContextLogger &logctx) = 0;
+    [[nodiscard]] virtual IMessagePacker *createOutputStream(const QuirnPacketHeader &header, bool outOfBand,
+                                                             const IQuirnContextLogger &logctx) = 0;
     virtual bool replyPending(const QuirnPacketHeader &header) = 0;
     virtual bool abortCompleted(const QuirnPacketHeader &header) = 0;
     virtual void start() = 0;

@@ -121,7 +121,7 @@ public:
     void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault) override;
     void sendException(const char *source, int code, const char *message, bool isBlocked,
                        const IContextLogger &logger) override;
-    void sendHeartBeat(const IContextLogger &logger) override;
+    void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
     bool checkConnection() override { return !broken && socket->isConnected(); }
     bool isSending() const override { return sending; }
     void dropRest() override;
@@ -139,16 +139,16 @@ private:
     void sendLast(size_t length, const void *data);
     void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
     void sendTextBlocks(unsigned length, const void *text);
-    void sendKeptText();
+    void sendKeptText() NEEDS_LOCK(crit);
 
     const Owned<ISocket> socket;
     const std::unique_ptr<SocketInput> input; // the reader's: the worker, or whoever asks the client
     CriticalSection askCrit;                  // one question at a time; taken before `crit`
 
-    CriticalSection crit; // all below
+    CriticalSection crit; // one sender at a time
     const std::unique_ptr<HttpReply> reply;
-    const void *textSource = nullptr; // who has the stream of text
-    MemoryBuffer keptText;            // of sources that ended while another had it
+    const void *textSource GUARDED_BY(crit) = nullptr; // who has the stream of text
+    MemoryBuffer keptText GUARDED_BY(crit);            // of sources that ended while another had it
     std::atomic<bool> broken{false}, sending{false};
     bool hasUnreadRequest = false; // one that was refused; the reader's
     std::atomic<uint64_t> sentBytes{0}, writes{0}, writeNs{0};

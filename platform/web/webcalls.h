@@ -47,8 +47,8 @@ public:
     virtual void start() = 0;
     virtual void abort() = 0; // returns when no call uses the provider any more; so does the last release
     virtual void waitUntilDone() = 0;
-    virtual IException *getError() = 0; // new reference or null
-    virtual const void *nextRow() = 0;  // waits; null at the end; throws the calls' error
+    [[nodiscard]] virtual IException *getError() = 0; // new reference or null
+    virtual const void *nextRow() = 0;                // waits; null at the end; throws the calls' error
 };
 
 // Response paths start at the response's own root: of SOAP at what stands in the body. All is borrowed; allocator,

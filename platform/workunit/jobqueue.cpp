@@ -121,7 +121,7 @@ public:
             queues.emplace_back(list.item(i));
     }
 
-    void connect() override { getStoreBackend(); }
+    void connect() override { (void)getStoreBackend(); }
     void disconnect() override { cancelWait(); }
 
     IJobQueueItem *dequeue(unsigned timeoutMs) override

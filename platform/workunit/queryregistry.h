@@ -8,9 +8,9 @@ class IWorkUnitFactory;
 class StringArray;
 
 /// The tree of a query set; new reference or null.
-IPropertyTree *getQueryRegistry(const char *querySet, bool readonly);
+[[nodiscard]] IPropertyTree *getQueryRegistry(const char *querySet, bool readonly);
 /// The "Query" element of an alias, else of an id, without regard to case; new reference or null.
-IPropertyTree *resolveQueryAlias(const char *querySet, const char *name, bool readonly);
+[[nodiscard]] IPropertyTree *resolveQueryAlias(const char *querySet, const char *name, bool readonly);
 /// Each library once, also those that libraries use.
 void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFactory &factory,
                         const IConstWorkUnit &wu, IPropertyTree *registry);

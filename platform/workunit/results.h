@@ -8,11 +8,11 @@
 /// Borrowed; null when there is none.
 IPropertyTree *findResult(const IPropertyTree &results, const char *name, int sequence);
 /// An element without a value; new reference. Throws when there can be no result of that number.
-IPropertyTree *createResult(const char *element, const char *name, int sequence);
+[[nodiscard]] IPropertyTree *createResult(const char *element, const char *name, int sequence);
 /// Drops the old value; the declaration stays.
 void clearResult(IPropertyTree &result);
 
 /// A copy without the declaration and the marks of a result; new reference.
-IPropertyTree *copyStoredValue(const IPropertyTree &result);
+[[nodiscard]] IPropertyTree *copyStoredValue(const IPropertyTree &result);
 
-IWorkUnitResult *createWorkUnitResult(WorkUnitState &state, IPropertyTree &result); // new reference
+[[nodiscard]] IWorkUnitResult *createWorkUnitResult(WorkUnitState &state, IPropertyTree &result); // new reference

@@ -27,8 +27,8 @@ public:
 
     explicit WorkUnitState(IPropertyTree *taken) : tree(taken) {}
 
-    WorkUnitHandle *lockForUpdate(); // new reference
-    void unlock() noexcept;          // by the handle, at its end
+    [[nodiscard]] WorkUnitHandle *lockForUpdate(); // new reference
+    void unlock() noexcept;                        // by the handle, at its end
 
     /// The same text, valid as long as the workunit; null as "".
     const char *keepText(const char *text);
@@ -42,7 +42,7 @@ public:
     virtual IPropertyTree *getResults(); // the element of all results; new reference, or null
     /// The element of one graph, made when missing. Needs no update lock.
     virtual void changeGraphStatistics(const char *graph, const Change &change);
-    virtual IPropertyTree *getGraphStatistics(const char *graph); // new reference or null
+    [[nodiscard]] virtual IPropertyTree *getGraphStatistics(const char *graph); // new reference or null
     virtual IPropertyTree *getWholeTree();
     virtual void commit() {}
     virtual SessionId queryRunningSession() const { return 0; } // noted with a run, so that its death is seen

@@ -102,7 +102,7 @@ private:
     CopyMapToMyClass<unsigned, CWorkflowItem> byId;
 };
 /// New reference. The items with their state in that workunit's run; empty without a workflow.
-CWorkflowItems *getWorkflowItems(const IConstWorkUnit &wu);
+[[nodiscard]] CWorkflowItems *getWorkflowItems(const IConstWorkUnit &wu);
 
 /// What generated code reports of a persist that it is about to use.
 class PersistVersion : public CInterface
@@ -194,7 +194,7 @@ protected:
     virtual void doExecuteCriticalItem(CWorkflowItem &item) = 0;
     virtual bool getPersistTime(time_t &when, CWorkflowItem &item) = 0;
     virtual void noteTiming(unsigned wfid, time_t startTime, uint64_t elapsedNs) = 0;
-    virtual IRemoteConnection *startPersist(const char *name) = 0; // new reference
+    [[nodiscard]] virtual IRemoteConnection *startPersist(const char *name) = 0; // new reference
     virtual void finishPersist(const char *name, IRemoteConnection *lock) = 0;
     virtual void deleteLRUPersists(const char *name, unsigned keep) = 0;
     virtual void updatePersist(IRemoteConnection *lock, const char *name, unsigned oxtCRC, uint64_t allCRC) = 0;

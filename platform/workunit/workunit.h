@@ -35,7 +35,7 @@ struct ISetToXmlTransformer;
 struct IUserDescriptor;
 typedef int64_t SessionId;
 
-enum WUState
+enum WUState : int
 {
     WUStateNew = 0,
     WUStateQueued = 1,
@@ -85,7 +85,7 @@ class IWorkUnitGraph : public IInterface
 public:
     virtual const char *queryName() const = 0;
     virtual unsigned getWfid() const = 0;
-    virtual IPropertyTree *getTree(bool withStatistics) const = 0; // new reference; read only
+    [[nodiscard]] virtual IPropertyTree *getTree(bool withStatistics) const = 0; // new reference; read only
 };
 
 /// Collects one graph's statistics; they are written when it is released, which never throws.
@@ -110,7 +110,7 @@ public:
     /// Rows back to back; the value bytes of scalars. Markup goes through the transformer.
     virtual void getRaw(IDataVal &out, CXmlToRawTransformer *ifXml) const = 0;
     /// An element as the stored values of a request have it; new reference.
-    virtual IPropertyTree *getStoredValue() const = 0;
+    [[nodiscard]] virtual IPropertyTree *getStoredValue() const = 0;
 };
 
 /// Any thread. Sees every committed change as a whole. Texts are borrowed, "" when absent, and live with the workunit.
@@ -142,10 +142,10 @@ public:
     // contents
     virtual IPropertyTree *queryWorkflowTree() const = 0; // borrowed; null when there is none
     virtual unsigned numGraphs(WUGraphType type) const = 0;
-    virtual IWorkUnitGraph *getGraph(unsigned idx, WUGraphType type) const = 0; // new reference
-    virtual IWorkUnitGraph *findGraph(const char *name) const = 0;              // new reference or null
+    [[nodiscard]] virtual IWorkUnitGraph *getGraph(unsigned idx, WUGraphType type) const = 0; // new reference
+    [[nodiscard]] virtual IWorkUnitGraph *findGraph(const char *name) const = 0;              // new reference or null
     /// New reference or null. From 0 on the sequence alone counts, below 0 it and the name.
-    virtual IWorkUnitResult *getResult(const char *name, int sequence) const = 0;
+    [[nodiscard]] virtual IWorkUnitResult *getResult(const char *name, int sequence) const = 0;
     virtual IWorkUnitResult *findResult(const char *name) const = 0;  // among the numbered ones; new reference or null
     virtual StringBuffer &getParameters(StringBuffer &out) const = 0; // XML; "" = none
     virtual unsigned getExceptionSeverity(unsigned code, unsigned dft) const = 0;
@@ -216,7 +216,7 @@ public:
     virtual bool remove(const char *wuid) = 0;
 };
 /// New reference. Its calls need a session with the cluster store.
-IWorkUnitFactory *getWorkUnitFactory();
+[[nodiscard]] IWorkUnitFactory *getWorkUnitFactory();
 /// Stored: a copy of the query's own workunit without its graphs, which the run takes from the library. What is put on
 /// a job queue.
 IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user);
@@ -235,7 +235,8 @@ void checkWorkUnitId(const char *wuid); // throws WUErrInvalidId
 
 // These lock nothing: give a locked workunit.
 
-IWorkUnitResult *getWorkUnitResult(const IConstWorkUnit *wu, const char *name, int sequence); // new reference or null
+[[nodiscard]] IWorkUnitResult *getWorkUnitResult(const IConstWorkUnit *wu, const char *name,
+                                                 int sequence); // new reference or null
 void addExceptionToWorkunit(IWorkUnit *wu, unsigned severity, const char *source, unsigned code, const char *text,
                             const char *file, unsigned line, unsigned column, unsigned activity);
 /// The time now. A null scope is the global one; `wfid` puts its workflow item before the scope.
@@ -244,7 +245,7 @@ void updateWorkunitStat(IWorkUnit *wu, StatisticScopeType type, const char *scop
                         const char *description, uint64_t value);
 void updateWorkunitTimings(IWorkUnit *wu, ITimeReporter *timings);
 /// New reference. Its statistics are written to the workunit as they come; links the workunit.
-IStatisticGatherer *createGlobalStatisticGatherer(IWorkUnit *wu);
+[[nodiscard]] IStatisticGatherer *createGlobalStatisticGatherer(IWorkUnit *wu);
 
 /// Chains the time of a file's last change into `crc`.
 uint64_t crcLogicalFileTime(IDistributedFile *file, uint64_t crc, const char *name);

@@ -1,4 +1,6 @@
 #include "tests/kit/agents.h"
+#include "kzn/kzn/settings.h"
+#include "platform/workunit/workunit.h"
 
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kzncontext/agentcontext.h"

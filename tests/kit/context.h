@@ -12,6 +12,7 @@
 #include "platform/observe/statistics.h"
 #include "platform/streams/rowallocators.h"
 #include "platform/threads/lock.h"
+#include "platform/workunit/workunit.h"
 
 #include <string>
 

@@ -5,6 +5,7 @@
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activitytext.h"
+#include "platform/workunit/workunit.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/context.h"
 #include "tests/kit/rows.h"

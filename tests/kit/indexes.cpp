@@ -66,7 +66,7 @@ Owned<IResolvedFile> TestIndex::write(const std::string &directory, unsigned num
                          builder->finish(nullptr, nullptr, 0, 0);
                      }).get());
     if (numParts > 1)
-        place(numParts, [&](IFileIOStream *out) { buildTopLevelKey(out, keys.get(), 0); });
+        (void)place(numParts, [&](IFileIOStream *out) { buildTopLevelKey(out, keys.get(), 0); });
 
     IPropertyTree &properties = file->queryProperties();
     properties.setAttribute("@kind", "key");

@@ -1,3 +1,4 @@
+#include "kzn/kzn/settings.h"
 #include "tests/kznactivities/support.h"
 
 #include <algorithm>

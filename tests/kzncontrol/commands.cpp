@@ -1,4 +1,5 @@
 // What each command says, and what it changes.
+#include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/control.h"
 #include "kzn/kznmain/metrics.h"

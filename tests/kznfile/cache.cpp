@@ -1,4 +1,5 @@
 // Finding the parts of files, opening and closing them, and copying them here.
+#include "kzn/kzn/settings.h"
 #include "kzn/kznfile/lazyfile.h"
 #include "platform/io/compress.h"
 #include "tests/kznfile/support.h"

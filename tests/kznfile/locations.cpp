@@ -1,3 +1,4 @@
+#include "kzn/kzn/settings.h"
 #include "kzn/kznfile/fileioarray.h"
 #include "tests/kznfile/support.h"
 

@@ -1,4 +1,5 @@
 // What is remembered of the page cache.
+#include "kzn/kzn/settings.h"
 #include "kzn/kzncontrol/control.h"
 #include "kzn/kznfile/pagerecord.h"
 #include "kzn/kznplan/logger.h"

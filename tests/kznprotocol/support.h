@@ -3,6 +3,7 @@
 // A node in miniature: the real listener over a sink that knows one query, "foo". It writes x into its result "Out",
 // and fails for an x below 0.
 
+#include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/listener.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/clock.h"

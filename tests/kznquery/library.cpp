@@ -2,6 +2,7 @@
 #include "platform/loader/embed.h"
 #include "platform/runtime/conversions.h"
 #include "platform/tree/xml.h"
+#include "platform/workunit/workunit.h"
 #include "tests/kit/file.h"
 
 #include <cstring>

@@ -1,3 +1,4 @@
+#include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kznquery/library.h"

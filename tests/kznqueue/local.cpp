@@ -1,5 +1,6 @@
 // Requests to an agent in the same process: who serves them, what comes back, and what ends them.
 
+#include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/localreplies.h"
 #include "platform/core/clock.h"
 #include "tests/kit/agents.h"

@@ -1,6 +1,7 @@
 // An agent that is reached over UDP, as one of two on its channel. The test is the other one, and the server.
 
 #include "kzn/kzn/process.h"
+#include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/requestseal.h"
 #include "platform/core/clock.h"

@@ -1,5 +1,6 @@
 // A queue of requests that came from other nodes: repeated ones, and those that end before or while they are served.
 
+#include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/worker.h"
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
@@ -31,7 +32,8 @@ protected:
     {
         auto result = CQuirnWorker::Abort::notServed;
         queue.forEachWorker([&](CQuirnWorker &worker) {
-            result = worker.abort(headerOf(uid), [=](const QuirnPacketHeader &, bool runs) { return !runs || evenRunning; });
+            result =
+                worker.abort(headerOf(uid), [=](const QuirnPacketHeader &, bool runs) { return !runs || evenRunning; });
             return result == CQuirnWorker::Abort::notServed;
         });
         return result;

@@ -1,6 +1,7 @@
 // Each read of files gives the same rows however it is done: in the process, by the agents of one or more channels, or
 // by a graph that runs on an agent.
 
+#include "kzn/kzn/settings.h"
 #include "platform/runtime/activities/disk.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"

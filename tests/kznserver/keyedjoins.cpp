@@ -1,3 +1,4 @@
+#include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/fetch.h"

@@ -1,5 +1,6 @@
 // Rows that agents return, as the activity that asked for them reads them.
 
+#include "kzn/kzn/settings.h"
 #include "kzn/kznserver/remoteadaptor.h"
 
 #include "kzn/kznserver/pieces.h"

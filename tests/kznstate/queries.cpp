@@ -1,4 +1,5 @@
 // Queries that are served while what is published changes.
+#include "kzn/kzn/settings.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/package.h"

@@ -3,6 +3,7 @@
 #include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
 #include "platform/threads/thread.h"
+#include "platform/workunit/workunit.h"
 #include "tests/kit/plainlogger.h"
 
 #include <gmock/gmock.h>

@@ -6,6 +6,7 @@
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/streams/aggregator.h"
+#include "platform/workunit/workunit.h"
 
 // AGGREGATE, COUNT and EXISTS: one row of the whole input, or of each of its groups.
 //

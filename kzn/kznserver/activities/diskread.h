@@ -86,8 +86,8 @@ private:
     unsigned rowsRead = 0;
 };
 
-IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
-                                              IProbeManager *probeManager); // new, as the next
+[[nodiscard]] IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
+                                                            IProbeManager *probeManager); // new, as the next
 IQuirnServerActivity *createDiskAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
                                                   IProbeManager *probeManager);
 IQuirnServerActivity *createDiskGroupAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,

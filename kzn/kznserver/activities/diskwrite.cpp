@@ -8,6 +8,7 @@
 #include "platform/io/compress.h"
 #include "platform/io/stream.h"
 #include "platform/streams/rowwriter.h"
+#include "platform/workunit/workunit.h"
 
 #include <cstring>
 

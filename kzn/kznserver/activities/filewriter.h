@@ -9,6 +9,7 @@
 #include "platform/runtime/storedlayout.h"
 #include "platform/store/filedesc.h"
 #include "platform/store/planes.h"
+#include "platform/workunit/workunit.h"
 
 /// What the writers of files and of indexes share. The whole file is written by writeFile; `stop` then gives it its
 /// name. When writing or publishing fails, what had the name before stays.

@@ -1,6 +1,7 @@
 // What the server's reads of indexes share.
 #pragma once
 
+#include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznkey/indexread.h"
 #include "kzn/kznserver/pieces.h"

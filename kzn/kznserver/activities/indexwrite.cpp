@@ -8,6 +8,7 @@
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/usermetadata.h"
+#include "platform/workunit/workunit.h"
 
 #include <algorithm>
 

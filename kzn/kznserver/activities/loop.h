@@ -74,6 +74,6 @@ private:
 };
 
 /// Counted loops only. New reference.
-IQuirnServerActivity *createQuirnServerParallelLoopActivity(IQuirnAgentContext *ctx,
-                                                            const CQuirnServerLoopActivityFactory *factory,
-                                                            IProbeManager *probeManager);
+[[nodiscard]] IQuirnServerActivity *
+createQuirnServerParallelLoopActivity(IQuirnAgentContext *ctx, const CQuirnServerLoopActivityFactory *factory,
+                                      IProbeManager *probeManager);

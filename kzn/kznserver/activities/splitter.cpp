@@ -40,7 +40,7 @@ public:
     IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
     IIndexReadActivityInfo *queryIndexReadActivity() override { return input->queryIndexReadActivity(); }
     const void *nextRow() override { throwInternalError(); }
-    void reset() override;
+    void reset() override UNCHECKED_LOCKS;
 
 private:
     /// What one consumer reads.
@@ -99,8 +99,9 @@ private:
 
         CQuirnServerThroughSpillActivity &parent;
         const unsigned oid;
-        uint64_t position = 0; // of the next item; changed by its reader under crit unless it is the only one left
-        std::atomic<bool> stopped{false}; // set under crit, perhaps while a row is read
+        uint64_t position =
+            0; // of the next item; changed by its reader under bufferLock unless it is the only one left
+        std::atomic<bool> stopped{false}; // set under bufferLock, perhaps while a row is read
         bool used = false;                // has a consumer
         unsigned processed = 0;
         unsigned numStarts = 0;
@@ -120,7 +121,7 @@ private:
     const void *readBuffered(OutputAdaptor &output);
     bool isOnlyReader(const OutputAdaptor &output) const { return activeOutputs == 1 && !output.stopped; }
     uint64_t lowestPosition(const OutputAdaptor &except) const;
-    void releaseBuffer();
+    void releaseBuffer() UNCHECKED_LOCKS; // when all outputs have stopped
     void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
     void traceOutput(const char *what, unsigned oid) const;
 
@@ -131,13 +132,13 @@ private:
     unsigned numOutputs = 0;                // that have a consumer
     const unsigned numOriginalOutputs;
 
-    CriticalSection crit; // starts and stops, positions, buffer
-    QueueOf<const void> buffer;
-    uint64_t tailIdx = 0;
+    CriticalSection bufferLock; // starts and stops, positions, buffer
+    QueueOf<const void> buffer GUARDED_BY(bufferLock);
+    uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
     std::atomic<uint64_t> headIdx{0};
-    Linked<IException> startError;
+    Linked<IException> startError GUARDED_BY(bufferLock);
 
-    CriticalSection crit2; // taken before crit; reading the input
+    CriticalSection inputLock; // taken before bufferLock; reading the input
     Linked<IException> readError;
 };
 
@@ -162,7 +163,7 @@ const void *CQuirnServerThroughSpillActivity::OutputAdaptor::nextRow()
 const void *CQuirnServerThroughSpillActivity::readRow(OutputAdaptor &output)
 {
     if (output.position == headIdx) {
-        LockScope block(crit2);
+        LockScope block(inputLock);
         if (output.position == headIdx) // else another output was faster
             return readHead(output);
     }
@@ -176,7 +177,7 @@ const void *CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output)
         output.position = ++headIdx;
         return row.detach();
     }
-    LockScope block(crit);
+    LockScope block(bufferLock);
     bool isWantedByOthers = activeOutputs > (output.stopped ? 0 : 1);
     if (isWantedByOthers) {
         buffer.enqueue(row.get());
@@ -206,7 +207,7 @@ const void *CQuirnServerThroughSpillActivity::readInput()
 
 const void *CQuirnServerThroughSpillActivity::readBuffered(OutputAdaptor &output)
 {
-    LockScope block(crit);
+    LockScope block(bufferLock);
     if (output.stopped)
         return nullptr;
     uint64_t fromTail = output.position++ - tailIdx;
@@ -245,7 +246,7 @@ void CQuirnServerThroughSpillActivity::initOutputs()
 void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract,
                                                    bool paused)
 {
-    LockScope block(crit);
+    LockScope block(bufferLock);
     if (startError)
         throw startError.getLink();
     traceOutput("start", oid);
@@ -273,7 +274,7 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
 
 void CQuirnServerThroughSpillActivity::stopOutput(OutputAdaptor &output)
 {
-    LockScope block(crit);
+    LockScope block(bufferLock);
     if (output.stopped)
         return;
     traceOutput("stop", output.oid);

@@ -71,6 +71,6 @@ struct IHVundSoapCallArg : IHVundSoapActionArg // soap_rowdataset, http_rowdatas
 struct IHVundExternalArg : IHVundArg // externalsource, externalsink, externalprocess
 {
     virtual void setInput(unsigned index, IRowStream *) {} // borrowed; may come twice with the same stream
-    virtual IRowStream *createOutput(IVundActivityContext *) RTL_NEEDED; // new reference
-    virtual void execute(IVundActivityContext *) RTL_NEEDED;             // sinks
+    [[nodiscard]] virtual IRowStream *createOutput(IVundActivityContext *) RTL_NEEDED; // new reference
+    virtual void execute(IVundActivityContext *) RTL_NEEDED;                           // sinks
 };
