@@ -95,6 +95,12 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
         StringBuffer text;
         return std::string(text.appendFormat(edge, source, target).text());
     };
+    auto withNodes = [](std::initializer_list<std::pair<unsigned, const char *>> kinds, const char *edges) {
+        StringBuffer text("<Graph name='g'><graph><node id='1'><att><graph>");
+        for (auto &[id, kind] : kinds)
+            text.appendFormat("<node id='%u'><att name='_kind' value='%s'/></node>", id, kind);
+        return std::string(text.append(edges).append("</graph></att></node></graph></Graph>").text());
+    };
     auto withActivity = [](const char *attributes, const char *graph = "g") {
         return std::string("<Graph name='") + graph + "'><Subgraph id='1'><Activity id='2' " + attributes +
                "/></Subgraph></Graph>";
@@ -118,14 +124,13 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
          "Edge 2_7 from 2 to 3 starts at output 7, which there is not"},
         {"<Graph name='g'><Subgraph id='1'><Activity id='4' kind='filter'/></Subgraph></Graph>",
          "Activity 4(filter) lacks an input"},
-        {R"(<Graph name="g"><Subgraph id="1"><Activity id="2" kind="nonempty"/><Activity id="3" kind="nonempty" in="2"/>
-            <Activity id="4" kind="filter" in="2"/></Subgraph></Graph>)",
+        {withNodes({{2, "122"}, {3, "122"}, {4, "5"}}, "<edge id='2_0' source='2' target='3'/>"
+                                                       "<edge id='2_1' source='2' target='4'/>"),
          "Activity 2(nonempty) has an output 0 that is read twice"},
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="5" kind="null"/><Activity id="4" kind="filter" in="5"/>
             <Activity id="6" kind="filter" in="4"/></Subgraph></Graph>)",
          "Activity 6(filter) passes rows on as \"string name\", but 4(filter) gives \"unsigned4 id\""},
-        {"<Graph name='g'><Subgraph id='1'><Activity id='8' kind='loopcount'/></Subgraph></Graph>",
-         "Loop 8 does not name its body: _loopid is the id of its child query"},
+        {withNodes({{8, "101"}}, ""), "Loop 8 does not name its body: _loopid is the id of its child query"},
         {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
             <att name="_targetActivity" value="2"/></edge></graph></Graph>)",
          "Failed to create dependency from 8 on 2"},
