@@ -1,6 +1,6 @@
 // A node with the query "hello" against nginx with one worker a core, both asked by wrk on 64 connections that stay
 // open and answering the same bytes. Then the node alone at half of its load, by a client that keeps its rate: how much
-// longer than usual one request in a hundred takes.
+// longer than usual one request in a hundred takes. And the node with its log against the node without.
 //
 // Both servers share the machine with their client and perhaps with others, so they take turns. Others only ever
 // lengthen a wait, so the best round counts for the waits.
@@ -22,6 +22,18 @@ namespace {
 constexpr unsigned numConnections = 64, rounds = 5, roundSeconds = 2, steadyRounds = 20;
 constexpr std::chrono::milliseconds steadyRound(400);
 const char path[] = "/examples/hello/json?name=Ada";
+
+/// How much the node logs; 0: nothing.
+void setTraceLevel(uint16_t port, int level)
+{
+    Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 1000));
+    const std::string request = "GET /control/trace?@level=" + std::to_string(level) + " HTTP/1.0\r\n\r\n";
+    socket->write(size32_t(request.size()), request.data());
+    char reply[4096];
+    const std::string text(reply, socket->read(1, sizeof(reply), reply, 10000));
+    if (text.find(" 200 ") == text.npos)
+        throw std::runtime_error("The trace level cannot be set");
+}
 
 /// Requests a second.
 double load(uint16_t port)
@@ -184,6 +196,15 @@ void measure()
     std::sort(ratios.begin(), ratios.end());
     std::sort(rates.begin(), rates.end());
 
+    std::vector<double> logged;
+    for (unsigned round = 0; round < rounds; round++) {
+        const double withLog = load(port);
+        setTraceLevel(port, 0);
+        logged.push_back(withLog / load(port));
+        setTraceLevel(port, 1);
+    }
+    std::sort(logged.begin(), logged.end());
+
     const double rate = rates[rounds / 2] / 2;
     Waits ofNode, ofNginx;
     for (unsigned round = 0; round < steadyRounds; round++) {
@@ -194,6 +215,7 @@ void measure()
     printf("At %.0f requests a second, median and 99th percentile: %.0f and %.0f us, nginx %.0f and %.0f us\n", rate,
            ofNode.median, ofNode.slowest, ofNginx.median, ofNginx.slowest);
     report("serve.requests_of_nginx", ratios[rounds / 2], atLeast, 0.3);
+    report("serve.requests_with_log_of_without", logged[rounds / 2], atLeast, 0.85);
     report("serve.slowest_hundredth_of_median", ofNode.slowest / ofNode.median, atMost, 10);
 }
 

@@ -3,22 +3,40 @@
 #include "platform/observe/contextlogger.h"
 #include "platform/workunit/workunit.h"
 
-QuirnWorkflowMachine::QuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce,
+QuirnWorkflowMachine::QuirnWorkflowMachine(const CWorkflowItems *items, IConstWorkUnit *wu, bool doOnce,
                                            bool parallelWorkflow, unsigned numWorkflowThreads,
                                            const IQuirnContextLogger &logctx)
-    : CQuirnWorkflowMachine(logctx), workunit(wu), workflowInfo(workflowInfo), doOnce(doOnce),
-      parallelWorkflow(parallelWorkflow), numWorkflowThreads(numWorkflowThreads)
+    : CQuirnWorkflowMachine(logctx), workunit(wu), items(items), doOnce(doOnce), parallelWorkflow(parallelWorkflow),
+      numWorkflowThreads(numWorkflowThreads)
 {
 }
 
-CQuirnWorkflowMachine *createQuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce,
+CQuirnWorkflowMachine *createQuirnWorkflowMachine(const CWorkflowItems *items, IConstWorkUnit *wu, bool doOnce,
                                                   bool parallelWorkflow, unsigned numWorkflowThreads,
                                                   const IQuirnContextLogger &logctx)
 {
-    return new QuirnWorkflowMachine(workflowInfo, wu, doOnce, parallelWorkflow, numWorkflowThreads, logctx);
+    return new QuirnWorkflowMachine(items, wu, doOnce, parallelWorkflow, numWorkflowThreads, logctx);
 }
 
 // ---- The items of a run ------------------------------------------------------------------------------------------
+
+CWorkflowItems *selectWorkflowItems(const IPropertyTree *workflowInfo, bool doOnce)
+{
+    CWorkflowItems all(workflowInfo);
+    Owned<CWorkflowItems> selected(new CWorkflowItems(all.ordinality()));
+    for (unsigned i = 0; i < all.ordinality(); ++i) {
+        const CWorkflowItem &item = all.at(i);
+        if ((item.mode == ItemMode::once) == doOnce) {
+            selected->addClone(item);
+            continue;
+        }
+        // An item that other items name only runs for them. Here those of a request will not, so they name nothing.
+        CWorkflowItem done = doOnce ? CWorkflowItem(item.wfid) : item;
+        done.state = ItemState::done;
+        selected->addClone(done);
+    }
+    return selected.detach();
+}
 
 void QuirnWorkflowMachine::begin()
 {
@@ -26,19 +44,9 @@ void QuirnWorkflowMachine::begin()
         workflow.take(getWorkflowItems(*workunit));
         return;
     }
-    CWorkflowItems all(workflowInfo);
-    workflow.take(new CWorkflowItems(all.ordinality()));
-    for (unsigned i = 0; i < all.ordinality(); ++i) {
-        const CWorkflowItem &item = all.at(i);
-        if ((item.mode == ItemMode::once) == doOnce) {
-            workflow->addClone(item);
-            continue;
-        }
-        // An item that other items name only runs for them. Here those of a request will not, so they name nothing.
-        CWorkflowItem done = doOnce ? CWorkflowItem(item.wfid) : item;
-        done.state = ItemState::done;
-        workflow->addClone(done);
-    }
+    workflow.take(new CWorkflowItems(items->ordinality()));
+    for (unsigned i = 0; i < items->ordinality(); ++i)
+        workflow->addClone(items->at(i));
 }
 
 void QuirnWorkflowMachine::end()

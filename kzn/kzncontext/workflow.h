@@ -14,8 +14,12 @@ protected:
     using WorkflowMachine::WorkflowMachine;
 };
 
-/// Runs the items of a query's workflow, or with `doOnce` those alone that all runs share. New reference. The tree and
-/// the logger outlive it; the workunit may be null.
-CQuirnWorkflowMachine *createQuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce,
+/// What a run without a workunit starts from: the items of a query's workflow, or with `doOnce` those alone that all
+/// runs share, with the others done. New reference. Made once for a query.
+CWorkflowItems *selectWorkflowItems(const IPropertyTree *workflowInfo, bool doOnce);
+
+/// Runs copies of such items, or those of the workunit if there is one. New reference. The items and the logger outlive
+/// it.
+CQuirnWorkflowMachine *createQuirnWorkflowMachine(const CWorkflowItems *items, IConstWorkUnit *wu, bool doOnce,
                                                   bool parallelWorkflow, unsigned numWorkflowThreads,
                                                   const IQuirnContextLogger &logctx);

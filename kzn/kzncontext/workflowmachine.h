@@ -17,7 +17,7 @@ class RunLock;
 class QuirnWorkflowMachine final : public CQuirnWorkflowMachine
 {
 public:
-    QuirnWorkflowMachine(const IPropertyTree *workflowInfo, IConstWorkUnit *wu, bool doOnce, bool parallelWorkflow,
+    QuirnWorkflowMachine(const CWorkflowItems *items, IConstWorkUnit *wu, bool doOnce, bool parallelWorkflow,
                          unsigned numWorkflowThreads, const IQuirnContextLogger &logctx);
 
 protected:
@@ -70,8 +70,8 @@ private:
     IRemoteConnection *lockUnusedCopy(const char *copy);
     bool deleteCopies(const char *expanded, unsigned keep);
 
-    IConstWorkUnit *const workunit; // borrowed; null for a predeployed query
-    const IPropertyTree *const workflowInfo;
+    IConstWorkUnit *const workunit;    // borrowed; null for a predeployed query
+    const CWorkflowItems *const items; // borrowed, too; not used with a workunit
     const bool doOnce;
     const bool parallelWorkflow;
     const unsigned numWorkflowThreads;

@@ -23,9 +23,12 @@ public:
     {
         REQUIRE(dll->queryWorkUnit());
         IPropertyTree *workflow = dll->queryWorkUnit()->queryWorkflowTree();
-        return workflow ? createQuirnWorkflowMachine(workflow, wu, isOnce, runOptions.parallelWorkflow,
-                                                     runOptions.numWorkflowThreads, logctx)
-                        : nullptr;
+        if (!workflow)
+            return nullptr;
+        WorkflowStart &start = workflowStarts[isOnce];
+        std::call_once(start.made, [&] { start.items.take(selectWorkflowItems(workflow, isOnce)); });
+        return createQuirnWorkflowMachine(start.items.get(), wu, isOnce, runOptions.parallelWorkflow,
+                                          runOptions.numWorkflowThreads, logctx);
     }
     IQuirnServerContext *createContext(IPropertyTree *request, IZorvProtocolResponse *protocol, unsigned flags,
                                        const ContextLogger &logctx, PTreeReaderOptions xmlReadFlags,
@@ -63,7 +66,14 @@ protected:
     }
 
 private:
+    struct WorkflowStart
+    {
+        std::once_flag made;
+        Owned<CWorkflowItems> items;
+    };
+
     const Owned<IQueryStatsAggregator> queryStats;
+    mutable WorkflowStart workflowStarts[2]; // of usual runs, and of the one that computes what they share
 };
 
 bool hasOnceSection(const IQueryDll &dll)

@@ -28,8 +28,9 @@ class WorkflowRun : public IGlobalCodeContext, private CInterfaceOf<IOxtProcess>
 {
 public:
     WorkflowRun(const char *items, IConstWorkUnit *wu, Code code, bool doOnce = false, unsigned threads = 1)
-        : tree(createPTreeFromXMLString(items)), code(std::move(code)),
-          machine(createQuirnWorkflowMachine(tree.get(), wu, doOnce, threads > 1, threads, logger))
+        : tree(createPTreeFromXMLString(items)), start(wu ? nullptr : selectWorkflowItems(tree.get(), doOnce)),
+          code(std::move(code)),
+          machine(createQuirnWorkflowMachine(start.get(), wu, doOnce, threads > 1, threads, logger))
     {
     }
     /// The items that ran, or "code: text" of the failure.
@@ -78,6 +79,7 @@ private:
     void getEventExtra(unsigned &, char *&, const char *) override {}
 
     Owned<IPropertyTree> tree;
+    const Owned<CWorkflowItems> start; // null with a workunit
     Code code;
     QueryOptions options;
     TestContext logger{options};
@@ -488,7 +490,8 @@ public:
     CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool isOnce, const IQuirnContextLogger &logctx,
                                                  const QueryOptions &) const override
     {
-        return createQuirnWorkflowMachine(tree.get(), wu, isOnce, false, 1, logctx);
+        start.take(selectWorkflowItems(tree.get(), isOnce));
+        return createQuirnWorkflowMachine(start.get(), wu, isOnce, false, 1, logctx);
     }
     std::string ran;
 
@@ -501,6 +504,7 @@ private:
     }
 
     Owned<IPropertyTree> tree;
+    mutable Owned<CWorkflowItems> start;
     const Code code;
 };
 } // namespace
