@@ -5,11 +5,15 @@
 #include "kzn/kznplan/indexreadinfo.h"
 #include "platform/observe/timing.h"
 
+#include <algorithm>
+#include <vector>
+
 // The half of a keyed join that finds keys. An entry is the u64 group of a left row and what that brings for the
-// lookup. The answer has each match, and then the end of the lookup with the number of keys that were candidates.
+// lookup. The answer has each match, and then the end of the lookup with the number of keys that were candidates. The
+// server knows the order of the rows: here the lookups of one part follow one another.
 //
 // Where a reply ends within a lookup, the next one goes on by the block behind its rows (see keyedactivity.h): u32
-// offset of the entry, u32 matches sent, u32 candidates and u32 matches kept of the entry, the part, the key manager's
+// number of the entry, u32 matches sent, u32 candidates and u32 matches kept of the entry, the part, the key manager's
 // cursor.
 
 namespace {
@@ -55,7 +59,7 @@ public:
     void onCreate() override
     {
         CQuirnKeyedActivity::onCreate();
-        firstEntry = serializedCreate.position();
+        readEntries();
         if (resent)
             readContinuationInfo();
     }
@@ -63,6 +67,7 @@ public:
 private:
     struct Entry
     {
+        PartNoType part;
         uint64_t group;
         const void *input; // in the packet
     };
@@ -85,14 +90,9 @@ private:
         TIME_SECTION("CQuirnKeyedJoinIndexActivity::process");
         setLimits();
         JoinFieldsWriter writer(output, codeContext, helper.queryJoinFieldsMeta(), queryId());
-        const SentRows inputs(helper.queryIndexReadInputMeta());
-        while (!isAborted() && serializedCreate.remaining()) {
-            inputDone = serializedCreate.position() - firstEntry;
-            PartNoType part;
-            Entry entry;
-            serializedCreate.read(part.partNo).read(part.fileNo).read(entry.group);
-            entry.input = inputs.take(serializedCreate);
-            checkPartChanged(part);
+        for (; !isAborted() && inputDone < entries.size(); ++inputDone) {
+            const Entry &entry = entries[inputDone];
+            checkPartChanged(entry.part);
             if (tlk && findMatches(entry, writer, output) == Next::nothing)
                 return;
             writer.writeHeader({candidateCount, entry.group, KeyedJoinHeader::noPart});
@@ -100,6 +100,19 @@ private:
         }
         if (!isAborted())
             noteStats();
+    }
+
+    void readEntries()
+    {
+        const SentRows inputs(helper.queryIndexReadInputMeta());
+        while (serializedCreate.remaining()) {
+            Entry &entry = entries.emplace_back();
+            serializedCreate.read(entry.part.partNo).read(entry.part.fileNo).read(entry.group);
+            entry.input = inputs.take(serializedCreate);
+        }
+        auto placeOf = [](const Entry &entry) { return entry.part.fileNo << 16 | entry.part.partNo; };
+        std::stable_sort(entries.begin(), entries.end(),
+                         [&](const Entry &a, const Entry &b) { return placeOf(a) < placeOf(b); });
     }
 
     void setLimits()
@@ -206,7 +219,7 @@ private:
         PartNoType part;
         rest.read(inputDone).read(processed).read(candidateCount).read(keepCount).read(part.partNo).read(part.fileNo);
         cursor.append(rest.remaining(), rest.current());
-        serializedCreate.setPosition(uint64_t(firstEntry) + inputDone);
+        REQUIRE(inputDone < entries.size() && entries[inputDone].part == part);
         processedBefore = processed;
         checkPartChanged(part);
         REQUIRE(tlk);
@@ -229,9 +242,9 @@ private:
     bool isCountedFirst = false;   // most entries over their limit need not be read then
     bool needsRecords = false;     // the other half brings what the join needs
 
-    unsigned firstEntry = 0; // in the packet
-    unsigned inputDone = 0;  // bytes of entries before the present one
-    unsigned processed = 0;  // matches sent, earlier replies included
+    std::vector<Entry> entries;
+    unsigned inputDone = 0; // entries before the present one
+    unsigned processed = 0; // matches sent, earlier replies included
     unsigned processedBefore = 0;
     unsigned candidateCount = 0, keepCount = 0; // of the present entry
     unsigned rejected = 0;

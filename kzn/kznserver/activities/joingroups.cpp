@@ -71,16 +71,12 @@ quirnmem::OwnedRow JoinGroups::expectRecord(KeyedJoinHeader &key)
     return quirnmem::OwnedRow(group.left.getLink());
 }
 
-JoinGroups::Group *JoinGroups::queryComplete()
+JoinGroups::Group *JoinGroups::queryComplete(bool isLastDone)
 {
     std::lock_guard<std::mutex> block(crit);
+    if (isLastDone)
+        groups.pop_front();
     return groups.empty() || groups.front().pending ? nullptr : &groups.front();
-}
-
-void JoinGroups::removeFirst()
-{
-    std::lock_guard<std::mutex> block(crit);
-    groups.pop_front();
 }
 
 bool JoinGroups::isEmpty()

@@ -43,8 +43,8 @@ public:
     quirnmem::OwnedRow expectRecord(KeyedJoinHeader &key);
 
     // By the consumer
-    Group *queryComplete(); // the first group, unless something is awaited for it; stays until removeFirst
-    void removeFirst();
+    /// The first group, unless something is awaited for it. Stays until the next call that says it is done.
+    Group *queryComplete(bool isLastDone);
     bool isEmpty();
 
 private:

@@ -630,12 +630,10 @@ const void *CQuirnServerKeyedJoinActivity::nextRow()
 const void *CQuirnServerKeyedJoinActivity::nextJoined()
 {
     for (;;) {
-        if (current) {
+        if (current)
             if (const void *row = nextMatch(*current))
                 return row;
-            groups.removeFirst();
-        }
-        current = groups.queryComplete();
+        current = groups.queryComplete(current);
         if (current && current->left) {
             if (const void *row = startGroup(*current))
                 return row;

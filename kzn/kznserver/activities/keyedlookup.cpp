@@ -22,6 +22,7 @@ void KeyedLookup::reset()
 {
     keys->clearFilter();
     keys->useKey(nullptr);
+    openKey = nullptr;
     index.clear();
     matches.clear();
 }
@@ -47,8 +48,11 @@ void KeyedLookup::find(const void *left, uint64_t token)
 void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
 {
     const bool isTopLevel = key.isTopLevelKey();
-    keys->useKey(&key);
-    keys->useTranslator(isTopLevel ? nullptr : index.queryTranslator(subFile));
+    if (openKey != &key) {
+        keys->useKey(&key);
+        keys->useTranslator(isTopLevel ? nullptr : index.queryTranslator(subFile));
+        openKey = &key;
+    }
     keys->clearFilter();
     helper.createSegmentMonitors(keys.get(), input.query());
     if (rootIndex)

@@ -51,6 +51,7 @@ private:
     const CQuirnServerActivity &activity;
     IEngineRowAllocator *matchAllocator = nullptr;
     const Owned<IKeyManager> keys;
+    const IKeyIndex *openKey = nullptr; // that they read
     CIndexTransformCallback callback;
     ReadIndex index;
     const IIndexReadActivityInfo *rootIndex = nullptr;
