@@ -23,10 +23,11 @@
 // Ten thousand keys in one request, looked up in an index by a keyed join. Against PostgreSQL with the same keys in one
 // prepared statement, written as an array or as a join, whichever is faster, and Redis with one MGET. Both are asked
 // through local sockets and answer in their binary forms; the query runs without a client around it. All is in memory.
+// An index of several parts is read by agents in the process, which pays where one part has not all cores busy.
 //
 // keyed [million rows] [parts of the index]
 
-static unsigned numRows = 10000000, numParts = 8;
+static unsigned numRows = 10000000, numParts = 1;
 static constexpr unsigned keysOfRequest = 10000, requests = 20, rounds = 5;
 
 [[noreturn]] static void fail(const std::string &what)

@@ -657,7 +657,6 @@ bool CQuirnServerKeyedJoinActivity::readMore()
         throw failure.getLink();
     if (puller.atEOF())
         return false;
-    checkAbort();
     puller.pullRecords(1);
     return true;
 }

@@ -27,8 +27,17 @@ void KeyedLookup::reset()
     matches.clear();
 }
 
+/// Now and then: it takes as long as a lookup.
+void KeyedLookup::checkAbort()
+{
+    constexpr unsigned keysBetween = 256;
+    if (++keysLookedAt % keysBetween == 0)
+        activity.queryContext()->checkAbort();
+}
+
 void KeyedLookup::find(const void *left, uint64_t token)
 {
+    checkAbort();
     parts.clear();
     input.clear();
     matches.clear();
@@ -79,7 +88,7 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
     TransformCallbackAssociation association(callback, keys.get(), &activity);
     isReadHere = true;
     while (!limits.isPassed(candidates) && keys->nextMatch()) {
-        activity.queryContext()->checkAbort();
+        checkAbort();
         ++candidates;
         const bool isKept = !limits.matches || matches.length() < limits.matches;
         if (!isKept && !limits.candidates)

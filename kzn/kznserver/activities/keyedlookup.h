@@ -41,6 +41,7 @@ public:
     uint64_t accepted = 0, rejected = 0; // of all rows of the run
 
 private:
+    void checkAbort();
     void findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
     void addParts(const IKeyIndex &key, unsigned subFile);
     void readKey(unsigned partNo, uint64_t token);
@@ -54,5 +55,6 @@ private:
     const IKeyIndex *openKey = nullptr; // that they read
     CIndexTransformCallback callback;
     ReadIndex index;
+    unsigned keysLookedAt = 0;
     const IIndexReadActivityInfo *rootIndex = nullptr;
 };
