@@ -259,12 +259,15 @@ protected:
             inputs = "1,2";
         }
         LocalAgents agents(remote, *package, wanted.isDynamic, way.numChannels);
-        activities += "<Activity id='7' kind='" + std::to_string(kind) + "' in='" + inputs + "'/>" + behind;
+        activities += "<Activity id='7' kind='" + std::to_string(kind) + "' in='" + inputs + "' local='" +
+                      std::to_string(agentChannel != 0) + "'/>" + behind;
         if (isChildQuery)
             activities =
                 "<Activity id='10' kind='sideeffect'/><ChildQuery id='20' of='10'>" + activities + "</ChildQuery>";
         TestGraph graph(activities.c_str());
-        graph.rows(1, joinLayout, left.c_str()).helper(7, make<KeyedJoin>).files(*package, wanted.isDynamic);
+        graph.rows(1, joinLayout, left.c_str())
+            .helper(7, make<KeyedJoin>)
+            .files(*package, wanted.isDynamic, agentChannel);
         if (wanted.hasIndexRead)
             graph.helper(2, make<IndexRead>);
         graph.options().disableLocalOptimizations = way.throughAgents;
@@ -288,6 +291,7 @@ protected:
 
     std::string behind = "<Activity id='8' kind='workunitwrite' in='7'/>"; // the join
     bool isChildQuery = false;
+    unsigned agentChannel = 0; // whose agent runs the graph
     const Owned<TestPackage> package{new TestPackage};
     const unsigned mtuBefore = mtu_size, payloadBefore = minPayloadSize, chunkBefore = indexReadChunkSize;
     const uint64_t compressBefore = continuationCompressThreshold;
@@ -398,6 +402,20 @@ TEST_F(KeyedJoins, NeedTheirFilesUnlessTheyAreOptional)
                 EXPECT_EQ(run("12,0; 22,0", way), "ERROR 1410: No file " + file);
             }
         });
+}
+
+TEST_F(KeyedJoins, FindOnAnAgentWhatItsChannelHas)
+{
+    wanted.join.kind = VAKkeyedjoin;
+    const Way way{4, 2};
+    for (bool isFull : {false, true}) {
+        wanted.isFull = isFull;
+        createFiles(rowsWithKeys(1, 4), way.numParts); // one row in each part
+        agentChannel = 1;
+        EXPECT_EQ(run("12,0; 22,0; 32,0; 42,0", way), "12,1113; 32,3113");
+        agentChannel = 2;
+        EXPECT_EQ(run("12,0; 22,0; 32,0; 42,0", way), "22,2113; 42,4113");
+    }
 }
 
 struct FirstRows : CVundArgOf<IHVundFirstNArg>
