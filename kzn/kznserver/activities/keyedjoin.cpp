@@ -25,7 +25,7 @@
 //     left input -> [thread] KeyedLookup -> agents with the index -> [thread] -> agents with the file -> consumer
 //
 // JoinGroups holds the left rows meanwhile. The consumer joins them in their order, each when all its matches have
-// come. An index of one part is read here, by the consumer, without threads and agents.
+// come. It does the threads' work itself where inputs are short. An index of one part it reads without agents, too.
 
 namespace {
 
