@@ -1,12 +1,15 @@
 #include "kzn/kznfile/writehandler.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kznfile/filelookup.h"
+#include "kzn/kznfile/unfinishedfile.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/core/hash.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
+
+#include <cstring>
 
 namespace {
 
@@ -18,11 +21,16 @@ StringBuffer getUniqueSuffix()
     return StringBuffer(".w").appendHex(sizeof(unique), unique);
 }
 
-bool makeDirectoryOf(const char *path)
+StringBuffer getDirectoryOf(const char *path)
 {
     StringBuffer directory;
     splitFilename(path, &directory, &directory, nullptr, nullptr);
-    return directory.isEmpty() || Owned<IFile>(createFileObject(directory.text()))->makeDirectory();
+    return directory.isEmpty() ? directory.append('.') : directory;
+}
+
+bool makeDirectoryOf(const char *path)
+{
+    return Owned<IFile>(createFileObject(getDirectoryOf(path).text()))->makeDirectory();
 }
 
 void removeFile(IFile &file)
@@ -58,6 +66,7 @@ private:
     };
 
     void addCluster(const char *name);
+    void giveFinalName();
     void flushToDisk();
     void moveIntoPlace();
     void copyPhysical();
@@ -70,6 +79,7 @@ private:
     const Owned<ILocalOrDistributedFile> dFile;
     const bool overwrite;
     const StringBuffer suffix = getUniqueSuffix(); // of all files that are made here
+    std::unique_ptr<UnfinishedFile> mark;          // of the local file
     Owned<IFile> localFile;
     IArrayOf<IFile> files; // the local one and its copies, until they are published
     Cluster localCluster;  // of this node alone; no nodes: none of the clusters has it
@@ -88,7 +98,9 @@ CQuirnWriteHandler::CQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDis
     StringBuffer path(Owned<IFile>(dFile->getPartFile(0))->queryFilename());
     if (!makeDirectoryOf(path.text()))
         throwErrorf(MSGAUD_operator, errorFile, "Cannot create directory for file %s", path.text());
-    localFile.take(createFileObject(path.append(suffix).text()));
+    removeAbandonedFiles(getDirectoryOf(path.text()).text());
+    mark = std::make_unique<UnfinishedFile>(path.append(suffix).text());
+    localFile.take(createFileObject(mark->queryPath()));
     files.append(localFile.getLink());
 }
 
@@ -131,11 +143,26 @@ void CQuirnWriteHandler::finish(bool success, const IQuirnPublishCallback *activ
     if (!success)
         return discard();
     REQUIRE(files.length());
-    flushToDisk();
-    if (dFile->isExternal())
+    if (dFile->isExternal()) {
+        flushToDisk();
         return moveIntoPlace();
+    }
     copyPhysical();
+    giveFinalName();
+    flushToDisk(); // with its name
     publish(activity);
+}
+
+/// From here on the catalogue may have it, so that no other writer may take it for an abandoned one.
+void CQuirnWriteHandler::giveFinalName()
+{
+    StringBuffer path(Owned<IFile>(dFile->getPartFile(0))->queryFilename());
+    path.append(suffix);
+    if (!strcmp(path.text(), localFile->queryFilename()))
+        return;
+    localFile->moveTo(path.text());
+    localFile.take(createFileObject(path.text()));
+    files.append(localFile.getLink());
 }
 
 /// What is published must outlast a loss of power, as its name does: what had the name before is gone then.

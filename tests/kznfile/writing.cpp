@@ -222,3 +222,23 @@ TEST_F(KilledWriting, LeavesAWholeFile)
         EXPECT_EQ(text, std::string(text.size(), text[0]));
     }
 }
+
+TEST_F(KilledWriting, LeavesNothingForLong)
+{
+    Writer writer([this](char) {
+        if (!pilk)
+            pilk.take(connectToPilk(5000));
+        Owned<IQuirnWriteHandler> handler = open("s::f", true);
+        fill(*handler, "half");
+        return handler.detach() != nullptr; // it never finishes
+    });
+    pilk.take(connectToPilk(5000));
+    Owned<IQuirnWriteHandler> living = open("s::f", true);
+    fill(*living, "whole");
+    writer.killWhileWriting(0);
+    EXPECT_GT(filesIn("data").size(), 3u);
+    EXPECT_EQ(writeFile("s::g", "another", true), "");
+    living->finish(true, nullptr);
+    EXPECT_EQ(readFile("s::f"), "whole");
+    EXPECT_EQ(filesIn("data").size(), 2u);
+}

@@ -12,6 +12,8 @@
 #include "tests/kznpilk/node.h"
 
 #include <csignal>
+#include <random>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 using testing::HasSubstr;
@@ -277,6 +279,33 @@ TEST_F(Writers, FailingQueriesLeaveTheOldFile)
     EXPECT_THAT(write<FlatWriter>(VAKdiskwrite, "2,new", {0}), HasSubstr("ERROR 99: "));
     EXPECT_EQ(write<FlatWriter>(VAKdiskwrite, "2,new", {VDWoverwrite | VDWextend, "", true}),
               "ERROR 0: Cannot combine EXTEND and CLUSTER flags on disk write of file ~s::f");
+    EXPECT_EQ(readText(), stored(1, "old"));
+    EXPECT_EQ(countDataFiles(), 1u);
+}
+
+TEST_F(Writers, AFullDiskLeavesTheOldFile)
+{
+    ASSERT_EQ(write<FlatWriter>(VAKdiskwrite, "1,old"), "");
+    std::string rows;
+    std::minstd_rand random;
+    for (int i = 0; i < 5000; ++i) {
+        rows += (i ? ";" : "") + std::to_string(i) + ",";
+        for (int length = 0; length < 300; ++length)
+            rows += char('a' + random() % 26);
+    }
+    rlimit unlimited;
+    getrlimit(RLIMIT_FSIZE, &unlimited);
+    const rlimit full{512 << 10, unlimited.rlim_max};
+    signal(SIGXFSZ, SIG_IGN); // it is an error of the write then
+    setrlimit(RLIMIT_FSIZE, &full);
+    const std::string errors[] = {
+        write<FlatWriter>(VAKdiskwrite, rows.c_str()),
+        write<FlatWriter>(VAKdiskwrite, rows.c_str(), {VDWoverwrite | VDWnewcompress}),
+        write<IndexWriter>(VAKindexwrite, rows.c_str(), {VIWoverwrite}),
+    };
+    setrlimit(RLIMIT_FSIZE, &unlimited);
+    for (const std::string &error : errors)
+        EXPECT_THAT(error, HasSubstr("File too large"));
     EXPECT_EQ(readText(), stored(1, "old"));
     EXPECT_EQ(countDataFiles(), 1u);
 }
