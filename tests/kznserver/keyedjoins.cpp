@@ -1,4 +1,5 @@
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/fetch.h"
@@ -23,6 +24,8 @@
 namespace {
 
 constexpr const char *keyLayout = "bigunsigned4 key; payload: unsigned4 id; bigunsigned8 place @fileposition";
+constexpr const char *olderKeyLayout =
+    "bigunsigned4 key; payload: string padding; unsigned4 id; bigunsigned8 place @fileposition";
 constexpr const char *recordLayout = "string padding; unsigned4 id";
 
 IOutputMetaData *metaOf(const char *text)
@@ -210,7 +213,8 @@ protected:
         simpleLocalKeyedJoins = true;
     }
 
-    void createFiles(Rows right, unsigned numParts)
+    /// `isSuper`: half of the keys are in an index of its own, of one part and another layout.
+    void createFiles(Rows right, unsigned numParts, bool isSuper = false)
     {
         std::vector<std::string> parts(numParts);
         std::vector<uint64_t> positions;
@@ -231,18 +235,27 @@ protected:
         std::iota(order.begin(), order.end(), 0u);
         std::stable_sort(order.begin(), order.end(),
                          [&](size_t a, size_t b) { return keyOf(right[a].id) < keyOf(right[b].id); });
-        std::vector<std::string> keys;
+        std::vector<std::string> keys, olderKeys;
         for (size_t i : order) {
+            const bool isOlder = isSuper && keyOf(right[i].id) % 2;
             MemoryBuffer row;
             RtlBufferRowBuilder builder(row);
-            builder.finish(RtlRowWriter(builder, recordOf(keyLayout))
-                               .put(keyOf(right[i].id))
-                               .put(right[i].id)
-                               .put(positions[i])
-                               .finish());
-            keys.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
+            RtlRowWriter writer(builder, recordOf(isOlder ? olderKeyLayout : keyLayout));
+            writer.put(keyOf(right[i].id));
+            if (isOlder)
+                writer.put("older");
+            builder.finish(writer.put(right[i].id).put(positions[i]).finish());
+            (isOlder ? olderKeys : keys).emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
         }
-        package->files["index"].take(TestIndex(keyLayout, keys).write(directory, keys.empty() ? 1 : numParts).detach());
+        Owned<IResolvedFile> index = TestIndex(keyLayout, keys).write(directory, keys.empty() ? 1 : numParts);
+        if (isSuper) {
+            const Owned<IResolvedFile> older = TestIndex(olderKeyLayout, olderKeys).write(directory);
+            Owned<IResolvedFileCreator> both(createResolvedFile("both", nullptr, true));
+            both->addSubFile(older.get());
+            both->addSubFile(index.get());
+            index = std::move(both);
+        }
+        package->files["index"].take(index.detach());
     }
 
     /// `more`: changes the graph before it runs.
@@ -333,7 +346,8 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 wanted.isGrouped = left.size() > 1;
                 const Rows right = random.rows();
                 const Way way = random.oneOf(ways);
-                createFiles(right, way.numParts);
+                const bool isSuper = random.below(4) == 0;
+                createFiles(right, way.numParts, isSuper);
 
                 Rows found = right;
                 std::erase_if(found, [&](Row row) { return keyOf(row.id) == 5; }); // helper says so
@@ -348,10 +362,10 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                     << i << ": kind " << kind << " flags " << std::hex << join.flags << std::dec << " keep "
                     << join.keep << " atmost " << join.atmost << " limit " << join.limit
                     << (wanted.isFull ? " full" : " half") << " dynamic " << wanted.isDynamic << " text "
-                    << wanted.isTextSent << " fields " << wanted.fields << " read " << wanted.hasIndexRead << " chunk "
-                    << indexReadChunkSize << " mtu " << mtu_size << " parts " << way.numParts << " channels "
-                    << way.numChannels << " simple " << way.isSimple << " agents " << way.throughAgents << "\nleft "
-                    << textOf(left) << "\nright " << textOf({right});
+                    << wanted.isTextSent << " super " << isSuper << " fields " << wanted.fields << " read "
+                    << wanted.hasIndexRead << " chunk " << indexReadChunkSize << " mtu " << mtu_size << " parts "
+                    << way.numParts << " channels " << way.numChannels << " simple " << way.isSimple << " agents "
+                    << way.throughAgents << "\nleft " << textOf(left) << "\nright " << textOf({right});
             }
 }
 
