@@ -291,6 +291,29 @@ TEST(When, ChoosesWhatFollowsAnAction)
     EXPECT_EQ(run("a-bpxf"), "bpax ERROR 42: cannot");
 }
 
+/// A source that gives up when the query is aborted, as those of files do.
+class ChecksForAbort : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    const void *nextRow() override
+    {
+        checkAbort();
+        return nullptr;
+    }
+};
+
+TEST(When, MayReadDataAfterAFailure)
+{
+    ActionGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='apply' _internal='1' in='1'/>"
+                      "<Activity id='3' kind='when_action' after='101:1,2:-2'/>",
+                      "x");
+    graph.activity(1, [](auto... with) { return new ChecksForAbort(with...); });
+    graph.helper(1, [] { return new CVundArgOf<IHVundArg>(idMeta()); });
+    graph.helper(2, [] { return new ApplyEach; }).helper(3, [] { return new CVundSinkArgOf<IHVundArg>; });
+    EXPECT_EQ(graph.act(), "x<> ERROR 42: cannot");
+}
+
 TEST(When, DoesNothingWhereItWasNotReached)
 {
     // 101 and 102 lie in a branch that is not taken, or behind a failure.

@@ -27,8 +27,8 @@ void CQuirnServerActionBaseActivity::execute(unsigned parentExtractSize, const b
             stop();
         });
     } catch (...) {
+        abort(); // first: what follows a failure could not run in an aborted query
         ctx->notifyAbort(exception.get());
-        abort();
         throw;
     }
 }
