@@ -46,6 +46,8 @@ public:
     bool isAborted() const { return aborted.load(std::memory_order_relaxed); }
     /// Answers the server that there are too many rows, in place of the result, and aborts the activity.
     void limitExceeded(bool keyed);
+    /// The activity has nothing more to read. Unlike an abort it raises no error.
+    void endEarly() { aborted = true; }
     /// For the rows of the reply, one at a time.
     OptimizedRowBuilder createRowBuilder(IMessagePacker &output)
     {

@@ -42,7 +42,8 @@ public:
 protected:
     bool needsRowAllocator() const override { return true; }
 
-    /// Calls `aggregate` of all at the same time. A failure aborts the others.
+    /// Calls `aggregate` of all at the same time. A failure ends the others, quietly: the server is to hear of the
+    /// failure itself, and never of an abort.
     void aggregateStripes()
     {
         const auto numStripes = unsigned(others.size() + 1);
@@ -50,7 +51,9 @@ protected:
             try {
                 (i ? *others[i - 1] : static_cast<Activity &>(*this)).aggregate();
             } catch (...) {
-                abort();
+                endEarly();
+                for (const Owned<Activity> &other : others)
+                    other->endEarly();
                 throw;
             }
         });
