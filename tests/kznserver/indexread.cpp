@@ -1,4 +1,5 @@
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/rowwriter.h"
@@ -322,7 +323,7 @@ protected:
         const Way &way = GetParam();
         numChannels = way.numChannels;
         if (hasFile)
-            package.files["people"].take(people().write(directory, way.numParts).detach());
+            package.files["people"].take(writePeople(way.numParts).detach());
         LocalAgents agents(kind, make<Helper>, package, way.isDynamic, way.numChannels);
         std::string activities = "<Activity id='7' kind='" + std::to_string(kind) + "'/>";
         activities += seeker ? "<Activity id='8' kind='filter' in='7'/><Activity id='9' kind='workunitwrite' in='8'/>"
@@ -343,6 +344,15 @@ protected:
         return run<SteppedPeople>(VAKindexread, now);
     }
     std::string read(const Wanted &now = {}) { return run<People>(VAKindexread, now); }
+    Owned<IResolvedFile> writePeople(unsigned numParts) const
+    {
+        if (numSubFiles == 1)
+            return people().write(directory, numParts);
+        Owned<IResolvedFileCreator> all(createResolvedFile("everybody", nullptr, true));
+        for (unsigned i = 0; i < numSubFiles; ++i)
+            all->addSubFile(people().write(directory, numParts).get());
+        return all;
+    }
     static std::string expect(const std::function<bool(const Person &)> &isWanted)
     {
         std::string rows;
@@ -354,6 +364,7 @@ protected:
 
     TestPackage package;
     bool hasFile = true;
+    unsigned numSubFiles = 1;
     ActivityMaker seeker; // between the read and the result, when set
 };
 INSTANTIATE_TEST_SUITE_P(Ways, IndexReads, testing::ValuesIn(ways),
@@ -431,6 +442,23 @@ TEST_P(IndexReads, Normalize)
     EXPECT_EQ(copy({.keyedLimit = 40}), all);
     EXPECT_EQ(copy({.keyedLimit = 5}), "ERROR 2: too many keys");
     EXPECT_EQ(copy({.chooseN = 3}), all.substr(0, all.find(';', all.find(';', all.find(';') + 1) + 1)));
+}
+
+TEST_P(IndexReads, TakeAllSubFilesAsOne)
+{
+    numSubFiles = 2;
+    const std::string once = expect([](const Person &p) { return p.city == 1; });
+    EXPECT_EQ(read({{"city=1"}}), once + "; " + once);
+    EXPECT_EQ(run<Count>(VAKindexcount), "2000");
+    if (GetParam().numChannels > 1) // each counts its own keys
+        return;
+    const std::string tooMany = "ERROR 2: too many keys";
+    for (uint64_t limit : {79, 80}) {
+        const Wanted few{.filter = {"city=1"}, .minAge = 80, .keyedLimit = limit};
+        EXPECT_EQ(read(few) == tooMany, limit < 80);
+        EXPECT_EQ(run<Copies>(VAKindexnormalize, few) == tooMany, limit < 80);
+        EXPECT_EQ(run<Count>(VAKindexcount, few) == tooMany, limit < 80);
+    }
 }
 
 TEST_P(IndexReads, Count)

@@ -58,10 +58,10 @@ private:
     uint64_t countRows(IKeyManager &keys)
     {
         TransformCallbackAssociation association(callback, &keys, this);
-        uint64_t count = 0, keyedCount = 0;
+        uint64_t count = 0;
         while (count < choosenLimit && keys.nextMatch()) {
             checkAbort();
-            if (++keyedCount > keyedLimit)
+            if (++keysRead > keyedLimit)
                 onLimitExceeded(true);
             count += wrapped([&] { return countHelper.numValid(keys.queryRow()); });
             callback.finishedRow();

@@ -22,10 +22,9 @@ protected:
     {
         TransformCallbackAssociation association(callback, keys.get(), this);
         Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
-        uint64_t keyedCount = 0;
         while (accepted < chooseNLimit && keys->nextMatch()) {
             checkAbort();
-            if (++keyedCount > keyedLimit)
+            if (++keysRead > keyedLimit)
                 onLimitExceeded(true);
             wrapped([&] { addChildren(keys->queryRow(), *result); });
             callback.finishedRow();

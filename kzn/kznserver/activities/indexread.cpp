@@ -89,7 +89,7 @@ private:
             TransformCallbackAssociation association(owner.callback, keys.get(), &owner);
             while (keys->nextMatch()) {
                 owner.checkAbort();
-                if (++keyedCount > owner.keyedLimit)
+                if (++owner.keysRead > owner.keyedLimit)
                     owner.onLimitExceeded(true);
                 const byte *keyRow = keys->queryRow();
                 RtlDynamicRowBuilder builder(owner.rowAllocator.get());
@@ -109,7 +109,6 @@ private:
     private:
         CQuirnServerIndexReadActivity &owner;
         const Owned<IKeyManager> keys;
-        uint64_t keyedCount = 0;
     };
 
     IndexStepping stepping;

@@ -24,7 +24,7 @@ void CQuirnServerIndexActivity::onCreate(IHVundArg *newColocalParent)
 
 void CQuirnServerIndexActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    accepted = rejected = keyedCount = 0;
+    accepted = rejected = keyedCount = keysRead = 0;
     SourceActivity::doStart(parentExtractSize, parentExtract, paused);
     remote.onStart(parentExtractSize, parentExtract);
     variableInfoPending = indexFactory.variableFileName;

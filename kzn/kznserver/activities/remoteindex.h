@@ -41,8 +41,9 @@ protected:
     ReadIndex index;
     CIndexTransformCallback callback;
     CSkippableRemoteResultAdaptor remote;
-    unsigned seekGEOffset = 0;           // of the first field by which the read steps; 0: none
-    uint64_t keyedLimit = NoLimit64;     // of each key that is read here
+    unsigned seekGEOffset = 0;       // of the first field by which the read steps; 0: none
+    uint64_t keyedLimit = NoLimit64; // of key rows that are read here, over all sub files
+    uint64_t keysRead = 0;
     uint64_t accepted = 0, rejected = 0; // rows of keys that were read here
     Owned<const IResolvedFile> varFileInfo;
     bool variableInfoPending = false;
