@@ -94,6 +94,7 @@ TEST_F(CharactersTest, AreReadByChannelsOnceTheirFilesAreSplit)
 {
     const char *const path = "examples/characters/json?name=GREEK";
     const char *const spelling = "examples/spell/json?text=%CE%A9%CE%BC%E6%97%A5%CE%A9";
+    EXPECT_TRUE(comesTo(spelling, [](const Reply &reply) { return reply.status == 200; }));
     const std::string greek = client().get(path).body, spelt = client().get(spelling).body;
     for (const char *file : {"by_name", "by_code", "all"}) {
         std::string output;

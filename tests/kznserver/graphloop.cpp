@@ -71,9 +71,12 @@ protected:
     }
 };
 
-// A start goes through all iterations, each of which holds a lock or more; the thread sanitizer follows 64 at most.
-#ifdef __SANITIZE_THREAD__
+// A start goes through all iterations. Each holds a lock or more, of which the thread sanitizer follows 64, and needs
+// stack, of which the address sanitizer makes much more.
+#if defined(__SANITIZE_THREAD__)
 constexpr int manyIterations = 15;
+#elif defined(__SANITIZE_ADDRESS__)
+constexpr int manyIterations = 100;
 #else
 constexpr int manyIterations = 1000;
 #endif

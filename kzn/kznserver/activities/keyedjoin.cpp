@@ -264,7 +264,7 @@ private:
     RecordThread recordThread{*this};
     KeyedLookup lookup;
     JoinGroups groups;
-    CPrefixedOutputMeta matchMeta; // a header and the join's fields
+    const Owned<CPrefixedOutputMeta> matchMeta; // a header and the join's fields; its allocators outlive the activity
     Owned<IEngineRowAllocator> matchAllocator;
     SentRow fetchInput;
 
@@ -300,7 +300,8 @@ CQuirnServerKeyedJoinActivity::CQuirnServerKeyedJoinActivity(IQuirnAgentContext 
                                                              IProbeManager *probeManager)
     : RemoteLookupActivity(ctx, factory, probeManager, keys), factory(*factory), isSimple(factory->isSimple),
       preserveGroups(meta.isGrouped()), keys(ctx, *this, factory->remoteId, helper, isSimple, nullptr),
-      lookup(helper, factory->format.record, *this), matchMeta(headerSize, &rtlNeedMeta(helper.queryJoinFieldsMeta())),
+      lookup(helper, factory->format.record, *this),
+      matchMeta(new CPrefixedOutputMeta(headerSize, &rtlNeedMeta(helper.queryJoinFieldsMeta()))),
       fetchInput(factory->isHalfKeyed ? nullptr : helper.queryFetchInputMeta())
 {
     if (!factory->isHalfKeyed)
@@ -315,13 +316,13 @@ void CQuirnServerKeyedJoinActivity::onCreate(IHVundArg *newColocalParent)
     keys.onCreate(newColocalParent, factory.variableIndexFileName);
     if (records)
         records->onCreate(newColocalParent, factory.variableFetchFileName);
-    const bool ownsRows = matchMeta.getMetaFlags() & MDFneedserializedisk;
+    const bool ownsRows = matchMeta->getMetaFlags() & MDFneedserializedisk;
     if (ownsRows || !records)
-        matchAllocator.take(createRowAllocator(&matchMeta));
+        matchAllocator.take(createRowAllocator(matchMeta.get()));
     if (!records)
         lookup.setMatchAllocator(matchAllocator.get());
     if (ownsRows)
-        (records ? *records : keys).setMatches(matchMeta, matchAllocator.get());
+        (records ? *records : keys).setMatches(*matchMeta, matchAllocator.get());
 }
 
 // ---- Inputs ------------------------------------------------------------------------------------------------------
