@@ -162,6 +162,7 @@ TEST(LibraryCalls, RunGraphsOfTheQueryAndOfOthers)
     EXPECT_EQ(runCall("libname='append' _interfaceHash='77'", ""), "192 rows");
     EXPECT_EQ(runCall("libname='nobody' _interfaceHash='77'", ""), "1456: No library available for nobody");
     globalPackageSetManager.clear();
+#endif
 }
 
 TEST(LibraryCalls, RefuseGraphsThatCallThemselves)
@@ -175,6 +176,7 @@ TEST(LibraryCalls, RefuseGraphsThatCallThemselves)
                             "<Graph name='two' library='1'>" + callsOf + "embedded='1' graph='one'" + end),
                 testing::ContainsRegex("Activity 4 calls graph (one|two), which calls itself"));
 
+#ifndef __SANITIZE_THREAD__ // under which so deep a recursion takes minutes and all memory
     // Libraries are found when a query runs
     TestPackage package;
     TestLibrary library("libappend.so",

@@ -118,6 +118,7 @@ TEST_F(GraphLoopTest, RefusesWhatCannotBe)
         EXPECT_EQ(runPairs(kind, 1001, before, nothing), "ERROR 1422: Attempt to execute graph 1001 times");
 }
 
+#ifndef __SANITIZE_THREAD__ // which follows 64 locks at most
 TEST_F(GraphLoopTest, RefusesAPipelineThatIsTooLong)
 {
     // Each iteration reads the one before it through a hundred activities
@@ -138,6 +139,7 @@ TEST_F(GraphLoopTest, RefusesAPipelineThatIsTooLong)
     graph.helper(200, [] { return new CVundArgOf<IHVundGraphLoopResultWriteArg>(idMeta()); });
     EXPECT_THAT(graph.run(), testing::StartsWith("ERROR 1422: Too many activities read from each other at "));
 }
+#endif
 
 TEST_F(GraphLoopTest, ReportsWhatItsIterationsDid)
 {
