@@ -4,6 +4,7 @@
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznserver/parallelactivities.h"
+#include "kzn/kznserver/sinkusers.h"
 #include "platform/core/process.h"
 #include "platform/core/stack.h"
 #include "platform/debugger/debugger.h"
@@ -356,6 +357,8 @@ IIndexReadActivityInfo *CQuirnServerActivity::queryIndexReadActivity()
 void CQuirnServerActivity::addDependency(IQuirnServerActivity &source, unsigned dependencyIdx, int controlId)
 {
     dependencies.push_back({&source, dependencyIdx, controlId});
+    if (auto *users = dynamic_cast<SinkUsers *>(&source))
+        users->noteUser();
 }
 
 void CQuirnServerActivity::executeDependencies(unsigned parentExtractSize, const byte *parentExtract, int controlId)
@@ -393,7 +396,7 @@ void CQuirnServerActivity::stopDependencies(unsigned, const byte *, int controlI
 {
     for (const Dependency &dependency : dependencies)
         if (dependency.controlId == controlId)
-            dependency.activity->stop();
+            dependency.activity->stopSink(dependency.sourceIdx);
 }
 
 // ---- What is known before the start ------------------------------------------------------------------------------

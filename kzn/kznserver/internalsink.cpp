@@ -29,23 +29,16 @@ void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const
     }
 }
 
-void CQuirnServerInternalSinkActivity::stopSink(unsigned outputIdx)
+void CQuirnServerInternalSinkActivity::stopSink(unsigned)
 {
-    {
-        LockScope block(stoppedCrit);
-        if (outputIdx >= stopped.size() || stopped[outputIdx])
-            return;
-        stopped[outputIdx] = true;
-        if (std::find(stopped.begin(), stopped.end(), false) != stopped.end())
-            return;
-    }
-    stop();
+    if (isLastToStop() && !isSink()) // else the graph runs it
+        stop();
 }
 
 void CQuirnServerInternalSinkActivity::reset()
 {
     CQuirnServerActivity::reset();
-    stopped.assign(stopped.size(), false);
+    resetUsers();
     executed = false;
     exception.clear();
 }

@@ -1,16 +1,17 @@
 #pragma once
 
 #include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/sinkusers.h"
 
 /// Base of the sinks within a graph. However many ask for it, its work is done once in a run; a failure is thrown to
 /// each of them.
-class CQuirnServerInternalSinkActivity : public CQuirnServerActivity
+class CQuirnServerInternalSinkActivity : public CQuirnServerActivity, public SinkUsers
 {
 public:
-    /// numOutputs: those who use its work.
+    /// numOutputs: those who use its work, as far as the query says; some may be in other graphs.
     CQuirnServerInternalSinkActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                      IProbeManager *probeManager, unsigned numOutputs)
-        : CQuirnServerActivity(ctx, factory, probeManager), stopped(numOutputs)
+        : CQuirnServerActivity(ctx, factory, probeManager), SinkUsers(numOutputs)
     {
     }
 
@@ -24,8 +25,6 @@ public:
 
 protected:
     bool executed = false;
-    std::vector<bool> stopped;   // by users, who may run on different threads
-    CriticalSection stoppedCrit; // `stopped`
-    CriticalSection ecrit;       // execute
+    CriticalSection ecrit; // execute
     Linked<IException> exception;
 };

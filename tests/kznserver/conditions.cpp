@@ -230,6 +230,71 @@ TEST(Apply, ActsOnEachRow)
     EXPECT_EQ(graph.act(), "<123>");
 }
 
+struct Split : CVundArgOf<IHVundSplitArg>
+{
+    Split() : CVundArgOf(idMeta()) {}
+    unsigned numBranches() override { return 2; }
+};
+
+/// The outcome of actions over 3, which acts on each row of a splitter that has another reader: 4, which runs first.
+std::string actOnSplit(const std::string &actions, unsigned lengthOf5, bool cond)
+{
+    ActionGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='split' in='1'/>"
+                      "<Activity id='3' kind='apply' in='2:0' _internal='1'/>"
+                      "<Activity id='4' kind='workunitwrite' in='2:1'/>" +
+                          actions,
+                      "abx");
+    graph.rows(1, idLayout, "1; 2").helper(2, [] { return new Split; }).helper(3, [] { return new ApplyEach; });
+    graph.helper(5, [=] { return new Sequence(lengthOf5); });
+    graph.helper(8, [] { return new CVundSinkArgOf<IHVundArg>; });
+    for (unsigned id : {6, 7})
+        graph.helper(id, [=] { return new If(cond); });
+    return graph.act();
+}
+
+TEST(IfAction, StopsOnlyWhatNobodyElseRuns)
+{
+    const struct
+    {
+        const char *actions;
+        unsigned lengthOf5;
+        const char *whenTrue, *whenFalse;
+    } cases[] = {
+        {"<Activity id='5' kind='sequential' _internal='1' after='101:1,3:2'/>"
+         "<Activity id='6' kind='ifaction' after='3:1,5:2'/>",
+         2, "<12>", "a<12>"},
+        {"<Activity id='5' kind='sequential' _internal='1' after='101:1,3:2'/>"
+         "<Activity id='6' kind='ifaction' after='102:1,5:2'/>",
+         2, "b", "a<12>"},
+        {"<Activity id='6' kind='ifaction' _internal='1' after='3:1,101:2'/>"
+         "<Activity id='5' kind='sequential' after='6:1,3:2'/>",
+         2, "<12>", "a<12>"},
+        {"<Activity id='6' kind='ifaction' _internal='1' after='3:1,101:2'/>"
+         "<Activity id='7' kind='ifaction' _internal='1' after='3:1,102:2'/>"
+         "<Activity id='5' kind='sequential' after='6:1,7:2'/>",
+         2, "<12>", "ab"},
+        {"<Activity id='6' kind='ifaction' _internal='1' after='3:1,101:2'/>"
+         "<Activity id='7' kind='ifaction' after='102:1,6:2'/>",
+         0, "b", "a"},
+        {"<Activity id='8' kind='when_action' _internal='1' after='3:1,101:success'/>"
+         "<Activity id='6' kind='ifaction' after='102:1,8:2'/>",
+         0, "b", "<12>a"},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(actOnSplit(c.actions, c.lengthOf5, true), c.whenTrue + std::string(" 1; 2")) << c.actions;
+        EXPECT_EQ(actOnSplit(c.actions, c.lengthOf5, false), c.whenFalse + std::string(" 1; 2")) << c.actions;
+    }
+}
+
+TEST(When, RunsAfterAFailureWhatTheFailedActionNeededToo)
+{
+    const std::string failing = "<Activity id='5' kind='sequential' _internal='1' after='103:1,3:2'/>";
+    EXPECT_EQ(actOnSplit(failing + "<Activity id='6' kind='ifaction' after='5:1,3:2'/>", 2, true),
+              "x ERROR 42: cannot");
+    EXPECT_EQ(actOnSplit(failing + "<Activity id='8' kind='when_action' after='5:1,3:failure'/>", 2, true),
+              "x<12> ERROR 42: cannot");
+}
+
 TEST(SideEffect, MayStandInTheWayOfADataset)
 {
     struct WithRows : Act<IHVundSideEffectArg>

@@ -2,14 +2,16 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/sinkusers.h"
 
 /// Base of actions. However many ask for it, its work is done once in a run; a failure is thrown to each of them.
-class CQuirnServerActionBaseActivity : public CQuirnServerActivity
+class CQuirnServerActionBaseActivity : public CQuirnServerActivity, public SinkUsers
 {
 public:
     using CQuirnServerActivity::CQuirnServerActivity;
 
     void execute(unsigned parentExtractSize, const byte *parentExtract) override;
+    void stopSink(unsigned outputIdx) override; // the last user stops it
     void reset() override;
     const void *nextRow() override; // not supported
 

@@ -33,9 +33,16 @@ void CQuirnServerActionBaseActivity::execute(unsigned parentExtractSize, const b
     }
 }
 
+void CQuirnServerActionBaseActivity::stopSink(unsigned)
+{
+    if (isLastToStop() && !isSink()) // else the graph runs it
+        stop();
+}
+
 void CQuirnServerActionBaseActivity::reset()
 {
     CQuirnServerActivity::reset();
+    resetUsers();
     executed = false;
     exception.clear();
 }
@@ -44,34 +51,48 @@ const void *CQuirnServerActionBaseActivity::nextRow() { throwInternalError(); }
 
 namespace {
 
-// ---- SEQUENTIAL --------------------------------------------------------------------------------------------------
-
-class CQuirnServerSequentialActionActivity : public CQuirnServerActionBaseActivity
+/// An action whose branches are its dependencies. When it stops, it needs none of them any more.
+class BranchingActivity : public CQuirnServerActionBaseActivity
 {
 public:
     using CQuirnServerActionBaseActivity::CQuirnServerActionBaseActivity;
+
+    void stop() override
+    {
+        if (state != STATEstopped)
+            for (const Dependency &dependency : dependencies)
+                if (dependency.controlId != WhenDefaultId && dependency.controlId != givenUp)
+                    dependency.activity->stopSink(dependency.sourceIdx);
+        givenUp = WhenDefaultId;
+        CQuirnServerActionBaseActivity::stop();
+    }
+
+protected:
+    int givenUp = WhenDefaultId; // the branch that was stopped earlier
+};
+
+// ---- SEQUENTIAL --------------------------------------------------------------------------------------------------
+
+class CQuirnServerSequentialActionActivity : public BranchingActivity
+{
+public:
+    using BranchingActivity::BranchingActivity;
 
 protected:
     void doExecuteAction(unsigned parentExtractSize, const byte *parentExtract) override
     {
         const int numBranches = int(helperOf<IHVundSequentialArg>().numBranches());
-        try {
-            for (int branch = 1; branch <= numBranches; ++branch)
-                executeDependencies(parentExtractSize, parentExtract, branch);
-        } catch (...) {
-            for (int branch = 1; branch <= numBranches; ++branch)
-                stopDependencies(parentExtractSize, parentExtract, branch);
-            throw;
-        }
+        for (int branch = 1; branch <= numBranches; ++branch)
+            executeDependencies(parentExtractSize, parentExtract, branch);
     }
 };
 
 // ---- PARALLEL ----------------------------------------------------------------------------------------------------
 
-class CQuirnServerParallelActionActivity : public CQuirnServerActionBaseActivity
+class CQuirnServerParallelActionActivity : public BranchingActivity
 {
 public:
-    using CQuirnServerActionBaseActivity::CQuirnServerActionBaseActivity;
+    using BranchingActivity::BranchingActivity;
 
 protected:
     void doExecuteAction(unsigned parentExtractSize, const byte *parentExtract) override
@@ -87,33 +108,19 @@ protected:
 
 // ---- IF ----------------------------------------------------------------------------------------------------------
 
-class CQuirnServerIfActionActivity : public CQuirnServerActionBaseActivity
+class CQuirnServerIfActionActivity : public BranchingActivity
 {
 public:
-    using CQuirnServerActionBaseActivity::CQuirnServerActionBaseActivity;
-
-    void stop() override
-    {
-        if (state != STATEstopped)
-            for (const Dependency &dependency : dependencies)
-                if (dependency.controlId != WhenDefaultId)
-                    dependency.activity->stop();
-        CQuirnServerActionBaseActivity::stop();
-    }
+    using BranchingActivity::BranchingActivity;
 
 protected:
     void doExecuteAction(unsigned parentExtractSize, const byte *parentExtract) override
     {
         constexpr int whenTrue = 1, whenFalse = 2;
         const bool cond = helperOf<IHVundIfArg>().isTrue();
-        const int chosen = cond ? whenTrue : whenFalse;
-        stopDependencies(parentExtractSize, parentExtract, cond ? whenFalse : whenTrue);
-        try {
-            executeDependencies(parentExtractSize, parentExtract, chosen);
-        } catch (...) {
-            stopDependencies(parentExtractSize, parentExtract, chosen);
-            throw;
-        }
+        givenUp = cond ? whenFalse : whenTrue;
+        stopDependencies(parentExtractSize, parentExtract, givenUp); // first: a splitter need not keep rows for it
+        executeDependencies(parentExtractSize, parentExtract, cond ? whenTrue : whenFalse);
     }
 };
 

@@ -26,10 +26,16 @@ protected:
     /// `completed`: all was done that is to be done before the actions afterwards.
     void stopWhen(bool completed)
     {
-        if (this->state == STATEreset || (!completed && !this->aborted)) {
+        if (this->state == STATEstopped)
+            return;
+        if (this->state == STATEreset) {
+            for (const auto &dependency : this->dependencies)
+                if (dependency.controlId != WhenDefaultId)
+                    dependency.activity->stopSink(dependency.sourceIdx);
+        } else if (!completed && !this->aborted) {
             stopActions(WhenSuccessId);
             stopActions(WhenFailureId);
-        } else if (this->state != STATEstopped) {
+        } else {
             stopActions(this->aborted ? WhenSuccessId : WhenFailureId);
             runActions(this->aborted ? WhenFailureId : WhenSuccessId);
         }
