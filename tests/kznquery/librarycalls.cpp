@@ -162,7 +162,6 @@ TEST(LibraryCalls, RunGraphsOfTheQueryAndOfOthers)
     EXPECT_EQ(runCall("libname='append' _interfaceHash='77'", ""), "192 rows");
     EXPECT_EQ(runCall("libname='nobody' _interfaceHash='77'", ""), "1456: No library available for nobody");
     globalPackageSetManager.clear();
-#endif
 }
 
 TEST(LibraryCalls, RefuseGraphsThatCallThemselves)
@@ -189,4 +188,5 @@ TEST(LibraryCalls, RefuseGraphsThatCallThemselves)
     EXPECT_THAT(runCall("libname='append' _interfaceHash='77'", ""),
                 testing::StartsWith("1422: Too many activities read from each other at "));
     globalPackageSetManager.clear();
+#endif
 }
