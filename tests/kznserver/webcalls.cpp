@@ -106,8 +106,9 @@ TEST_F(WebCalls, ActOnceForEachRow)
 
 TEST_F(WebCalls, EndWhenTheQueryIsAborted)
 {
-    std::atomic<bool> ended{false};
-    server.answer = [&](const std::string &, const HttpHelper &) {
+    static std::atomic<bool> ended{false}; // the server's thread looks at it after the test
+    ended = false;
+    server.answer = [](const std::string &, const HttpHelper &) {
         while (!ended)
             sleepMs(5);
         return std::string();
