@@ -186,6 +186,12 @@ template <uint64_t numKeys> struct Table : CVundArgOf<IHVundInlineTableArg>
 
 static uint64_t sum; // a check that both sides did the same
 
+static void addAndRelease(const void *row)
+{
+    sum += static_cast<const Row *>(row)->count * (keyOf(row) + 1);
+    quirnmem::releaseRow(row);
+}
+
 static Seconds secondsForGraph(int attempts, const char *kind, const HelperMaker &table, const HelperMaker &helper,
                                memsize_t memoryLimit = 0)
 {
@@ -196,12 +202,8 @@ static Seconds secondsForGraph(int attempts, const char *kind, const HelperMaker
         graph.options().timeActivities = false;
         graph.options().memoryLimit = memoryLimit;
         graph.helper(1, table).helper(2, helper);
-        auto take = [](const void *row) {
-            sum += static_cast<const Row *>(row)->count * (keyOf(row) + 1);
-            quirnmem::releaseRow(row);
-        };
         graph.activity(
-            3, [=](auto... with) { return new Sink(with..., take); }, true);
+            3, [](auto... with) { return new Sink(with..., addAndRelease); }, true);
         sum = 0;
         graph.repeat(1);
     });
@@ -339,6 +341,81 @@ static void compareWithHand(const char *figure, const char *kind, void (*byHand)
     report(figure, engine.ofProcessor / hand.ofProcessor, atMost, 1.5);
 }
 
+// ---- Lookup join -------------------------------------------------------------------------------------------------
+
+struct Lookup : CVundArgOf<IHVundHashJoinArg>
+{
+    Lookup() : CVundArgOf(rowMeta()) {}
+    unsigned getJoinFlags() override { return 0; }
+    IHash *queryLeftHash() override { return queryOrder(); }
+    IHash *queryRightHash() override { return queryOrder(); }
+    ICompare *queryLeftCompare() override { return queryOrder(); }
+    ICompare *queryRightCompare() override { return queryOrder(); }
+    ICompare *queryLeftRightCompare() override { return queryOrder(); }
+    size32_t transform(ARowBuilder &out, const void *left, const void *right, unsigned, unsigned) override
+    {
+        return build(out.row(), keyOf(left) + static_cast<const Row *>(right)->count);
+    }
+};
+
+/// Each key once.
+struct Keys : CVundArgOf<IHVundInlineTableArg>
+{
+    Keys() : CVundArgOf(rowMeta()) {}
+    uint64_t getRowCount() override { return numGroups; }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override { return build(out.row(), i); }
+};
+
+static void joinByHand(IHVundInlineTableArg &table, IHVundInlineTableArg &keys, IHVundHashJoinArg &helper)
+{
+    RowSet rights;
+    MallocBuilder builder;
+    for (uint64_t i = 0; i < numGroups; ++i) {
+        makeRow(builder, keys, i);
+        rights.insert(builder.take());
+    }
+    for (uint64_t i = 0; i < numRows; ++i) {
+        makeRow(builder, table, i);
+        void *left = builder.take();
+        if (auto right = rights.find(left); right != rights.end()) {
+            helper.transform(builder, left, *right, 0, 3);
+            void *joined = builder.take();
+            addByHand(joined);
+            free(joined);
+        }
+        free(left);
+    }
+    for (void *right : rights)
+        free(right);
+}
+
+static void benchLookupJoin()
+{
+    Owned<IHVundInlineTableArg> rows(new Table<numGroups>), keys(new Keys);
+    Owned<IHVundHashJoinArg> helper(new Lookup);
+    Seconds hand = bestOf(3, [&] {
+        sum = 0;
+        joinByHand(*rows, *keys, *helper);
+    });
+    uint64_t expected = sum;
+    Seconds engine = bestOf(3, [] {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                        "<Activity id='3' in='1,2' kind='lookupjoin'/><Activity id='4' kind='sideeffect' in='3'/>");
+        graph.options().timeActivities = false;
+        graph.helper(1, [] { return new Table<numGroups>; }).helper(2, [] { return new Keys; });
+        graph.helper(3, [] { return new Lookup; });
+        graph.activity(
+            4, [](auto... with) { return new Sink(with..., addAndRelease); }, true);
+        sum = 0;
+        graph.repeat(1);
+    });
+    if (sum != expected) {
+        std::printf("lookup_join_by_unordered_set: the rows differ\n");
+        exit(1);
+    }
+    report("lookup_join_by_unordered_set", engine.ofProcessor / hand.ofProcessor, atMost, 1.5);
+}
+
 int main()
 {
     quirnmem::setTotalMemoryLimit(false, true, true, false, memsize_t(4) << 30, 0, nullptr);
@@ -347,6 +424,7 @@ int main()
                                             []() -> IHVundArg * { return new Count; });
     compareWithHand<IHVundHashDedupArg>("hash_dedup_by_unordered_set", "hashdedup", dedupByHand,
                                         []() -> IHVundArg * { return new Distinct; });
+    benchLookupJoin();
     benchSorts();
     benchSpill();
     return exitStatus();
