@@ -1,12 +1,10 @@
 #include "bench/report.h"
-#include "kzn/kzn/process.h"
+#include "bench/solenode.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/core/clock.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/fetch.h"
 #include "platform/runtime/activities/result.h"
-#include "platform/tree/config.h"
-#include "platform/udp/topology.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/indexes.h"
@@ -438,14 +436,7 @@ static TestIndex makeIndex()
 
 static void startEngine()
 {
-    const char *arguments[] = {"bench", nullptr};
-    topology.take(loadConfiguration("version: \"1.0\"\nquirn:\n  name: bench\n", arguments, "quirn", "QUIRN_BENCH",
-                                    "/nonexistent.xml"));
-    SocketEndpoint self;
-    self.set("127.0.0.1:9876");
-    myNode.setIp(self.address);
-    createStaticTopology({{QuirnEndpointInfo::QuirnServer, 0, self, 0}, {QuirnEndpointInfo::QuirnAgent, 1, self, 0}},
-                         0);
+    becomeSoleNode();
     quirnmem::setTotalMemoryLimit(false, true, true, false, memsize_t(4) << 30, 0, nullptr);
 }
 

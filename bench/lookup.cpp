@@ -1,10 +1,8 @@
 #include "bench/report.h"
+#include "bench/solenode.h"
 #include "bench/yardstick.h"
-#include "kzn/kzn/process.h"
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/rowwriter.h"
-#include "platform/tree/config.h"
-#include "platform/udp/topology.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/package.h"
@@ -65,14 +63,7 @@ int main()
 {
     std::string directory = std::filesystem::temp_directory_path() / "lookup-XXXXXX";
     directory = mkdtemp(directory.data());
-    const char *arguments[] = {"bench", nullptr};
-    topology.take(loadConfiguration("version: \"1.0\"\nquirn:\n  name: bench\n", arguments, "quirn", "QUIRN_BENCH",
-                                    "/nonexistent.xml"));
-    SocketEndpoint self;
-    self.set("127.0.0.1:9876");
-    myNode.setIp(self.address);
-    createStaticTopology({{QuirnEndpointInfo::QuirnServer, 0, self, 0}, {QuirnEndpointInfo::QuirnAgent, 1, self, 0}},
-                         0);
+    becomeSoleNode();
     numChannels = 1;
 
     TestPackage package;

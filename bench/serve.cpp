@@ -221,18 +221,4 @@ void measure()
 
 } // namespace
 
-int main()
-{
-    try {
-        measure();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        fprintf(stderr, "%s\n", e->errorMessage(text).text());
-        return 1;
-    } catch (const std::exception &e) {
-        fprintf(stderr, "%s\n", e.what());
-        return 1;
-    }
-    return exitStatus();
-}
+int main() { return runMeasure(measure); }

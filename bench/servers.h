@@ -2,6 +2,7 @@
 
 // Servers as programs of their own, and clients that ask them.
 
+#include "bench/report.h"
 #include "platform/io/socket.h"
 
 #include <chrono>
@@ -129,4 +130,21 @@ inline std::string askUntilServed(uint16_t port, const std::string &path, const 
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
     throw std::runtime_error("A server does not answer");
+}
+
+/// The body of main: what a failure says goes to standard error.
+inline int runMeasure(void (*measure)())
+{
+    try {
+        measure();
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        StringBuffer text;
+        fprintf(stderr, "%s\n", e->errorMessage(text).text());
+        return 1;
+    } catch (const std::exception &e) {
+        fprintf(stderr, "%s\n", e.what());
+        return 1;
+    }
+    return exitStatus();
 }
