@@ -66,7 +66,7 @@ public:
         for (const std::string &what :
              {std::string("--packages=packages.xml"), (build / "lib/libbenchlookup.so").string()})
             if (Program(directory, "publish.log",
-                        {bin + "quirnpublish", option, "--querySet=bench", "--id=lookup", what})
+                        {bin + "quirnpublish", option, "--createStore", "--querySet=bench", "--id=lookup", what})
                     .wait())
                 throw std::runtime_error("The query could not be published");
         for (unsigned i = 0; i < count; ++i)

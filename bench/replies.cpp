@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstring>
+#include <stdexcept>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -18,19 +19,41 @@ static constexpr unsigned replies = 400, rowsOfReply = 1000, rowSize = 1000;
 static constexpr ruid_t ruid = 5;
 static const ServerIdentifier server{0x7f4e0001}, agent{0x7f4e0002};
 
-/// Runs `send` in a process of its own while `receive` runs here. The time of the latter.
+/// Runs `send` and `receive` in processes of their own, as threads do not live on in a copy of a process. The time
+/// from when the latter is ready, and says so, until it ends.
 template <class S, class R> static double secondsOf(S send, R receive)
 {
-    pid_t child = fork();
-    if (!child) {
-        send();
-        _exit(0);
+    int gate[2], result[2];
+    if (pipe(gate) || pipe(result))
+        throw std::runtime_error("No pipe");
+    const pid_t receiver = fork();
+    if (!receiver) {
+        uint64_t start = 0;
+        receive([&] {
+            start = nsTick();
+            if (write(gate[1], "", 1) != 1)
+                _exit(1);
+        });
+        const double seconds = double(nsTick() - start) / 1e9;
+        _exit(write(result[1], &seconds, sizeof(seconds)) != sizeof(seconds));
     }
-    const uint64_t start = nsTick();
-    receive();
-    const double seconds = double(nsTick() - start) / 1e9;
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+    const pid_t sender = fork();
+    if (!sender) {
+        char ready;
+        if (read(gate[0], &ready, 1) == 1)
+            send();
+        pause();
+    }
+    close(result[1]);
+    double seconds;
+    const bool done = read(result[0], &seconds, sizeof(seconds)) == sizeof(seconds);
+    kill(sender, SIGKILL);
+    waitpid(sender, nullptr, 0);
+    waitpid(receiver, nullptr, 0);
+    for (int end : {gate[0], gate[1], result[0]})
+        close(end);
+    if (!done)
+        throw std::runtime_error("The replies did not arrive");
     return seconds;
 }
 
@@ -47,14 +70,15 @@ static void sendReplies()
         }
         packer->flush();
     }
-    pause();
+    pause(); // what is under way may have to be sent again
 }
 
-static void receiveReplies()
+template <class F> static void receiveReplies(F ready)
 {
     Owned<quirnmem::IRowManager> rows(quirnmem::createRowManager());
     Owned<IReceiveManager> receiver(createReceiveManager(9000, 9001, 9002, 100, false));
     Owned<IMessageCollator> collator(receiver->createMessageCollator(rows.get(), ruid));
+    ready();
     for (unsigned i = 0; i < replies; i++) {
         bool any;
         Owned<IMessageResult> reply(collator->getNextResult(WAIT_FOREVER, any));
@@ -79,7 +103,8 @@ static double streamSeconds()
         }
         pause();
     };
-    return secondsOf(send, [&] {
+    return secondsOf(send, [&](auto ready) {
+        ready();
         Owned<ISocket> socket(listener->accept());
         for (unsigned i = 0; i < replies; i++)
             socket->read(size32_t(received.size()), size32_t(received.size()), received.data());
@@ -94,7 +119,7 @@ int main()
     createStaticTopology({{QuirnEndpointInfo::QuirnAgent, 1, {agent.getIpAddress(), 8887}, 0}}, 0);
     double inReplies = 1e9, inStream = 1e9;
     for (int attempt = 0; attempt < 5; attempt++) {
-        inReplies = std::min(inReplies, secondsOf(sendReplies, receiveReplies));
+        inReplies = std::min(inReplies, secondsOf(sendReplies, [](auto ready) { receiveReplies(ready); }));
         inStream = std::min(inStream, streamSeconds());
     }
     report("reply_bytes_by_stream", inStream / inReplies, atLeast, 0.5);
