@@ -34,8 +34,23 @@ void CQuirnServerDebugContext::debugTerminate()
 
 void CQuirnServerDebugContext::waitForDebugger(DebugState state, IActivityDebugContext *probe)
 {
+    struct Holding
+    {
+        explicit Holding(const std::function<void(bool)> &watcher) : watcher(watcher) { tell(true); }
+        ~Holding() { tell(false); }
+        void tell(bool isHeld) const
+        {
+            if (watcher)
+                watcher(isHeld);
+        }
+        const std::function<void(bool)> &watcher;
+    };
+
     ctx.setWUState(WUStateDebugPaused);
-    CBaseServerDebugContext::waitForDebugger(state, probe);
+    {
+        const Holding holding(watchesHolding);
+        CBaseServerDebugContext::waitForDebugger(state, probe);
+    }
     if (runMode != runAborted) // else its state tells how it ends
         ctx.setWUState(WUStateDebugRunning);
 }
@@ -44,6 +59,9 @@ void CQuirnServerDebugContext::waitForDebugger(DebugState state, IActivityDebugC
 bool CQuirnServerDebugContext::onDebuggerTimeout()
 {
     endReason.take(ctx.getReasonToEnd());
+    const Owned<IDebuggerContext> session(queryQuirnDebugSessionManager()->lookupDebuggerContext(queryDebugId()));
+    if (!endReason && session.get() != this)
+        endReason.take(makeErrorf(errorDebugger, "Another run has taken debug id %s", queryDebugId()));
     return bool(endReason);
 }
 
@@ -208,7 +226,7 @@ void CAgentDebugContext::ask(const MemoryBuffer &question)
     const QuirnPacketHeader callbackHeader(header, QUIRN_DEBUGCALLBACK, 0);
     const Wait waiting(logctx);
     for (unsigned step = 0; step == 0 || !callback.pending->wait(stepMs); ++step) {
-        if (logctx.isAborted() || shuttingDown)
+        if (logctx.isAborted() || shuttingDown || QOQ->isServerLost(header))
             throwError(errorServerAborted, "The debugged request was aborted");
         if (step % stepsToRepeat)
             continue;

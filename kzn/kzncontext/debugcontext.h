@@ -3,6 +3,8 @@
 #include "kzn/kzn/packetheader.h"
 #include "platform/debugger/debuggerbases.h"
 
+#include <functional>
+
 class AgentContextLogger;
 class CQuirnServerContext;
 class IQuirnQueryPacket;
@@ -16,6 +18,7 @@ public:
     {
     }
     void debugInitialize(const char *id, const char *queryName, bool breakAtStart) override;
+    void watchHolding(std::function<void(bool isHeld)> watcher) { watchesHolding = std::move(watcher); }
     /// Waits for a command in hand. Afterwards no command uses the run, and none of its threads waits here.
     void debugTerminate() override;
     void debugCounts(IXmlWriter *out, unsigned sinceSequence, bool reset) override;
@@ -31,7 +34,8 @@ private:
     void takeCounts(MemoryBuffer &in);
 
     CQuirnServerContext &ctx;
-    Owned<IException> endReason; // why nobody waits for the run any more; under stateCrit
+    std::function<void(bool isHeld)> watchesHolding; // empty: nobody
+    Owned<IException> endReason;                     // why nobody waits for the run any more; under stateCrit
 };
 
 /// The same session on an agent, for one packet: it asks the server at each stop.

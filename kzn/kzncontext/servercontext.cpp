@@ -174,6 +174,12 @@ public:
 };
 } // namespace
 
+void CQuirnServerContext::watchHolding(std::function<void(bool isHeld)> watcher)
+{
+    if (debugSession)
+        debugSession->watchHolding(std::move(watcher));
+}
+
 void CQuirnServerContext::process()
 {
     TimeSection whole(myTimer.get(), "Process");

@@ -4,6 +4,8 @@
 #include "platform/core/types.h"
 #include "platform/tree/tree.h"
 
+#include <functional>
+
 class ContextLogger;
 class IConstWorkUnit;
 class IQueryFactory;
@@ -29,7 +31,8 @@ public:
     virtual void appendResultRawContext(const char *name, unsigned sequence, int len, const void *data, int numRows,
                                         bool extend, bool saveInContext) = 0;
     virtual quirnmem::IRowManager &queryRowManager() = 0;
-    virtual void process() = 0; // runs the query
+    virtual void watchHolding(std::function<void(bool isHeld)>) {} // by a debugger; before `process`
+    virtual void process() = 0;                                    // runs the query
     /// For requests of a run that computes the values which all runs share: those that it has so far. Others: nothing.
     virtual void serializeOnceValues(MemoryBuffer &) {}
     virtual void done(bool failed) = 0;

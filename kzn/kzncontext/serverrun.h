@@ -40,6 +40,7 @@ public:
     IQuirnServerContext *queryServerContext() override { return this; }
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
     IEngineContext *queryEngineContext() override { return this; }
+    void watchHolding(std::function<void(bool isHeld)> watcher) override;
     void process() override;
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;

@@ -126,8 +126,11 @@ public:
         entries.push_back({header.serverId, header.uid, {}});
         return true;
     }
-    void end(const QuirnPacketHeader &header, const char *answer)
+    void end(const QuirnPacketHeader &header, const std::string &answer)
     {
+        constexpr size_t longestKept = 0x10000; // longer ones are rows, which may be listed once more
+        if (answer.size() > longestKept)
+            return fail(header);
         LockScope block(crit);
         if (Entry *entry = find(header))
             entry->answer = answer;
@@ -188,7 +191,7 @@ void doDebugRequest(const IQuirnQueryPacket &packet, const AgentContextLogger &l
             CommonXmlWriter writer(0);
             readRequest(data)->executeRequest(writer);
             answer = writer.str();
-            givenAnswers.end(header, writer.str());
+            givenAnswers.end(header, *answer);
         } catch (...) {
             givenAnswers.fail(header);
             throw;

@@ -38,7 +38,7 @@ bool ActiveQueryLimiter::noteMaximum(unsigned active) const
 
 bool ActiveQueryLimiter::admit(unsigned port) const
 {
-    const unsigned active = sink->incActiveThreadCount(), poolSize = sink->getPoolSize();
+    const unsigned active = sink->incActiveThreadCount(), poolSize = sink->getPoolSize() + sink->getLentPlaces();
     if (sink->getIsSuspended()) {
         if (doTrace(traceQuirnActiveQueries))
             DBGLOG("Rejecting query since Quirn server pool %u is suspended ", port);

@@ -7,6 +7,8 @@
 #include "platform/runtime/xmlwriter.h"
 #include "platform/udp/topology.h"
 
+#include <algorithm>
+
 namespace {
 
 class QuirnProtocolMsgSink final : public CInterfaceOf<IZorvNativeProtocolMsgSink>
@@ -24,6 +26,9 @@ public:
     void setMaxActiveThreads(unsigned count) override { maxThreadsActive = count; }
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
+    void noteHeld(bool isHeld) override { isHeld ? ++threadsHeld : --threadsHeld; }
+    /// Whoever starts sessions cannot have all the threads that there are.
+    unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, poolSize); }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                    const char *errorMsg, int errorCode) override
@@ -59,7 +64,7 @@ private:
     const bool suspended;
     AccessTable accessTable;
     CriticalSection activeCrit; // of changes to the maximum
-    std::atomic<unsigned> threadsActive{0}, maxThreadsActive{0};
+    std::atomic<unsigned> threadsActive{0}, maxThreadsActive{0}, threadsHeld{0};
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------
@@ -151,6 +156,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     LogContextScope logging(&logctx);
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
+    run->watchHolding([this](bool isHeld) { noteHeld(isHeld); });
     bool isCounted = false;
     try {
         run->process();

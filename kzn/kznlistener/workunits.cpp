@@ -78,6 +78,7 @@ void QuirnWorkUnitListener::start()
     REQUIRE(!running);
     ThreadPoolOptions options;
     options.maxThreads = sink->getPoolSize() + spareThreads;
+    options.extraThreads = [this] { return sink->getLentPlaces(); };
     pool.take(new ThreadPool("QuirnSocketWorkerPool", this, options));
     running = true;
     Thread::start();

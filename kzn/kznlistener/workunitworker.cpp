@@ -167,6 +167,7 @@ void QuirnWorkUnitWorker::process(IConstWorkUnit *workunit, const IQueryFactory 
         figures = {unsigned(run->getMemoryUsage() >> 20), run->getAgentsReplyLen(), run->getAgentsDuplicates(),
                    run->getAgentsResends()};
     };
+    run->watchHolding([sink = listener.queryMsgSink()](bool isHeld) { sink->noteHeld(isHeld); });
     try {
         run->process();
         takeFigures();

@@ -80,6 +80,9 @@ public:
     virtual void setMaxActiveThreads(unsigned count) = 0;
     virtual unsigned incActiveThreadCount() = 0; ///< how many there were before
     virtual void decActiveThreadCount() = 0;
+    /// A debugger holds one of them, or no longer. Others may run in its place meanwhile.
+    virtual void noteHeld(bool) {}
+    virtual unsigned getLentPlaces() const { return 0; }
 
     /// Appends a rule; the last one that matches a request decides. Null texts are left out; `errorCode` -1 is none.
     virtual void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,

@@ -26,6 +26,7 @@ void ProtocolSocketListener::start()
     socket.take(createListenSocket(ep.port, listenQueue));
     ThreadPoolOptions options;
     options.maxThreads = sink->getPoolSize() + spareThreads;
+    options.extraThreads = [this] { return sink->getLentPlaces(); };
     options.freeThreadWait = waitForWorkerMs;
     pool.take(new ThreadPool("QuirnSocketWorkerPool", this, options));
     running = true;

@@ -140,6 +140,7 @@ public:
         server.setIp(endpoint.address);
         sendManager->dropAll(server);
     }
+    bool isServerLost(const QuirnPacketHeader &header) override { return sendManager->isLost(header.serverId); }
     IReceiveManager *queryReceiveManager() override { return receiveManager.get(); }
 
 private:

@@ -178,9 +178,12 @@ void CBaseServerDebugContext::doRun(const IPropertyTree &attributes, IXmlWriter 
                                                  : runAborted;
     if (mode == runAborted)
         throwErrorf(errorDebugger, "Cannot run until %s", until);
+    const char *edgeId = textOf(attributes, "@edgeId", "");
+    if (strlen(edgeId) > longestEdgeId)
+        throwError(errorDebugger, "No edge has such a long id");
     {
         LockScope block(tableCrit);
-        runToEdgeId.set(textOf(attributes, "@edgeId"));
+        runToEdgeId.set(edgeId);
     }
     stopAtExceptions = attributes.readBool("@exceptions");
     runMode = mode;
@@ -194,7 +197,8 @@ void CBaseServerDebugContext::doPause(const IPropertyTree &, IXmlWriter &out)
         LockScope block(tableCrit);
         runToEdgeId.clear();
     }
-    runMode = runToEdge;
+    for (RunMode mode = runMode; mode != runAborted && !runMode.compare_exchange_weak(mode, runToEdge);) {
+    }
     writeStatus(out, false);
 }
 
@@ -232,13 +236,15 @@ void CBaseServerDebugContext::doAddBreakpoint(const IPropertyTree &attributes, I
 
 void CBaseServerDebugContext::doRemoveBreakpoint(const IPropertyTree &attributes, IXmlWriter &out)
 {
-    const bool all = !textOf(attributes, "@idx");
-    const auto idx = unsigned(attributes.readInt("@idx"));
+    const char *wanted = textOf(attributes, "@idx");
+    const bool all = !wanted;
+    char *end = nullptr;
+    const unsigned long idx = all ? 0 : strtoul(wanted, &end, 10);
     std::vector<Linked<IBreakpointInfo>> removed;
     {
         LockScope block(tableCrit);
-        if (!all && idx >= breakpoints.length())
-            throwErrorf(errorDebugger, "No breakpoint %u", idx);
+        if (!all && (*end || idx >= breakpoints.length()))
+            throwErrorf(errorDebugger, "No breakpoint %s", wanted);
         for (unsigned i = 0; i < breakpoints.length(); ++i)
             if (all || i == idx)
                 removed.emplace_back(breakpoints.item(i));

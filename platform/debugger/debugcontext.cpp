@@ -9,8 +9,8 @@
 #include <cstring>
 #include <vector>
 
-/// The block travels with a 16-bit length and has a 64-bit handle behind it.
-static constexpr unsigned maxSerializedState = 65535 - 8;
+/// The block travels with a 16-bit length and has a 64-bit handle behind it. The edge to run to may still change.
+static constexpr unsigned maxSerializedState = 65535 - 8 - longestEdgeId;
 
 CBaseDebugContext::CBaseDebugContext(const IContextLogger &logger) : logger(logger) {}
 
@@ -18,6 +18,14 @@ BreakpointActionMode CBaseDebugContext::checkBreakpoint(DebugState state, IActiv
                                                         const void *extra)
 {
     LockScope block(stateCrit);
+    // The breakpoints that came with a packet may be older than those that the server has by now
+    if (state == DebugStateEdge && queryChannel() && graphChanged.exchange(false))
+        (void)passState(DebugStateGraphStart, nullptr, nullptr);
+    return passState(state, probe, extra);
+}
+
+BreakpointActionMode CBaseDebugContext::passState(DebugState state, IActivityDebugContext *probe, const void *extra)
+{
     BreakpointActionMode action = BreakpointActionContinue;
     if (state == DebugStateEdge && probe) {
         Owned<IBreakpointInfo> hit(probe->debuggerCallback(sequence, extra));
@@ -56,7 +64,7 @@ bool CBaseDebugContext::isReportDue(DebugState state)
         graphChanged = true; // the server forgets the graphs, and they may run once more
         return true;
     }
-    return state == DebugStateEdge && graphChanged.exchange(false);
+    return state == DebugStateGraphStart;
 }
 
 bool CBaseDebugContext::isStopDue(DebugState state, IActivityDebugContext *probe)

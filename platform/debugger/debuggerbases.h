@@ -10,6 +10,8 @@
 
 class IContextLogger;
 
+constexpr unsigned longestEdgeId = 64; // that a command may name
+
 /// An activity as the debugger shows it. It outlives the activity.
 class DebugActivityRecord : public CInterface
 {
@@ -199,6 +201,7 @@ protected:
     IDebugGraphManager *currentGraph = nullptr; // borrowed; it may be dying
 
 private:
+    BreakpointActionMode passState(DebugState state, IActivityDebugContext *probe, const void *extra);
     bool isStopDue(DebugState state, IActivityDebugContext *probe);
     bool isReportDue(DebugState state);
     void setBreakpoints(const IArrayOf<IBreakpointInfo> &wanted);

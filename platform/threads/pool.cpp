@@ -45,6 +45,7 @@ private:
         Semaphore begin;
     };
 
+    bool mayGrow() const;
     Slot *takeSlot();
     Slot *waitForSlot(std::unique_lock<std::mutex> &block);
     Slot *addSlot();
@@ -97,6 +98,12 @@ void ThreadPool::Core::start(void *param)
         toStop->stop();
 }
 
+bool ThreadPool::Core::mayGrow() const
+{
+    return slots.size() < options.maxThreads ||
+           (options.extraThreads && slots.size() - options.maxThreads < options.extraThreads());
+}
+
 ThreadPool::Core::Slot *ThreadPool::Core::takeSlot()
 {
     std::unique_lock<std::mutex> block(lock);
@@ -105,20 +112,24 @@ ThreadPool::Core::Slot *ThreadPool::Core::takeSlot()
         idle.pop_back();
         return slot;
     }
-    if (!stopping && slots.size() < options.maxThreads)
+    if (!stopping && mayGrow())
         return addSlot();
     return waitForSlot(block);
 }
 
 ThreadPool::Core::Slot *ThreadPool::Core::waitForSlot(std::unique_lock<std::mutex> &block)
 {
+    constexpr std::chrono::seconds growthCheck(1); // nobody tells when the pool may grow
     unsigned began = msTick();
-    auto ready = [this] { return stopping || !idle.empty(); };
+    auto ready = [this] { return stopping || !idle.empty() || mayGrow(); };
     if (options.freeThreadWait == WAIT_FOREVER)
-        changed.wait(block, ready);
+        while (!changed.wait_for(block, growthCheck, ready)) {
+        }
     else
         changed.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(options.freeThreadWait),
                            ready);
+    if (!stopping && idle.empty() && mayGrow())
+        return addSlot();
     if (stopping || idle.empty())
         throwErrorf(MSGAUD_operator, errorNoFreeThread, "No free thread in pool %s", name.get());
     Slot *slot = idle.back();

@@ -35,6 +35,9 @@ struct ThreadPoolOptions
     unsigned freeThreadWait = WAIT_FOREVER;        // ms that a start waits for a free thread
     unsigned stackSize = 0;                        // bytes; 0 = the system's default
     unsigned releaseTimeout = WAIT_FOREVER;        // ms that the destructor waits for running workers
+    /// Threads beyond maxThreads, for work that only waits for somebody. Asked when all are busy, under the pool's
+    /// lock.
+    std::function<unsigned()> extraThreads{};
 };
 
 /// Threads that are kept for the next piece of work, up to a number.

@@ -55,6 +55,7 @@ public:
     virtual bool isQueued(uint64_t request, ServerIdentifier destination) = 0;   // not yet arrived in full
     virtual bool dropQueued(uint64_t request, ServerIdentifier destination) = 0; // true: there was some
     virtual void dropAll(ServerIdentifier destination) = 0;
+    virtual bool isLost(ServerIdentifier destination) = 0; // it did not answer what was last sent
 };
 
 // New references. Both ends of a link must agree on `encrypted`.

@@ -256,6 +256,7 @@ void SendLink::tick()
         StringBuffer text;
         logOperatorWarning("No answer from %s for %u ms: its replies are dropped", to.getText(text).text(),
                            now - heard);
+        receiverLost = true;
         clear();
         return;
     }
@@ -282,6 +283,7 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
         return;
     lastPermit = permit.number;
     heard = quiet = now;
+    receiverLost = false;
     patience = udpRequestTimeout;
     if (distance(permit.seen, askedWith) <= 0) // else the answer is on its way
         asked = false;

@@ -4,6 +4,7 @@
 #include "platform/udp/datagramsocket.h"
 #include "platform/udp/transport.h"
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -69,6 +70,7 @@ public:
     bool isQueued(uint64_t request);
     bool dropQueued(uint64_t request);
     void dropAll();
+    bool isLost() const { return receiverLost; }
     void close(); // those who wait for room fail
 
     void receive(const Datagram &datagram, unsigned now); // a permit
@@ -126,4 +128,5 @@ private:
     unsigned heard = 0; // msTick of the last permit, or of when there was nothing to send
     unsigned quiet = 0; // the same, or the last late question
     unsigned patience = udpRequestTimeout;
+    std::atomic<bool> receiverLost{false}; // it was silent for udpRequestDeadTimeout, and still is
 };

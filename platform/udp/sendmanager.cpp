@@ -167,6 +167,11 @@ public:
         if (auto link = findLink(destination))
             link->dropAll();
     }
+    bool isLost(ServerIdentifier destination) override
+    {
+        auto link = findLink(destination);
+        return link && link->isLost();
+    }
 
 private:
     static ServerIdentifier nodeOf(const IpAddress &address)

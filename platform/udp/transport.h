@@ -45,6 +45,8 @@ public:
     virtual IPendingCallback *notePendingCallback(const QuirnPacketHeader &header, const char *lfn) = 0;
     virtual void removePendingCallback(IPendingCallback *callback) = 0;
     virtual void abortPendingData(const SocketEndpoint &endpoint) = 0;
+    // What was last sent to the server that asked has found nobody.
+    virtual bool isServerLost(const QuirnPacketHeader &) { return false; }
 };
 // Set at start-up and owned there; null after shutdown.
 extern IQuirnOutputQueueManager *QOQ;

@@ -144,10 +144,13 @@ TEST_F(DebuggerTest, ARunStopsWhereItIsTold)
     command("<debug:run until='edge' edgeId='1_0'/>");
     waitForStop();
     EXPECT_EQ(seen, "1 2 4 5 6 ");
+    EXPECT_EQ(command(("<debug:run until='edge' edgeId='" + std::string(65535, '1') + "'/>").c_str()),
+              "1458 No edge has such a long id");
     EXPECT_EQ(command("<debug:nonsense/>"), "1458 Unknown debug command nonsense");
     command("<debug:run/>");
     EXPECT_EQ(command("<debug:breakpoints/>"), "1458 Command not available while query is running");
     command("<debug:quit/>");
+    command("<debug:pause/>"); // too late
     run.join();
     EXPECT_NE(seen.find("1458: Query was ended by its debugger"), std::string::npos);
 }

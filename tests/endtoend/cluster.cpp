@@ -18,6 +18,7 @@
 
 namespace fs = std::filesystem;
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -307,7 +308,11 @@ TEST_F(Cluster, DebugsGraphsOnAllNodes)
         EXPECT_THAT(rows, AllOf(HasSubstr("<n>5</n>"), HasSubstr("<n>7</n>"))) << channel;
         for (int i = 0; i < 2; ++i)
             EXPECT_THAT(client.command("counts"),
-                        HasSubstr("edgeId=\"7_0\" count=\"" + std::to_string(4 * stops + 3) + "\""));
+                        HasSubstr("edgeId=\"7_0\" count=\"" + std::to_string(stops ? 6 : 3) + "\""));
+        if (stops) { // the breakpoint came after the request for this channel was made
+            EXPECT_THAT(rows, ContainsRegex("skip=\"true\"[^>]*>[^<]*<n>1</n>"));
+        }
+        client.command("addBreakpoint edgeId='6_0' field='n' value='1' action='skip'");
     }
     client.command("run");
     const std::string answer = reply.get();

@@ -7,24 +7,24 @@
 #include <gmock/gmock.h>
 #include <thread>
 
-/// A user of the query debugger: its run is "d1".
+/// A user of the query debugger, with one run.
 class DebugClient
 {
 public:
-    explicit DebugClient(unsigned short port, const std::string &host = "127.0.0.1")
-        : port(port), host(host), client(port, host)
+    explicit DebugClient(unsigned short port, const std::string &host = "127.0.0.1", const std::string &uid = "d1")
+        : port(port), host(host), uid(uid), client(port, host)
     {
     }
 
     std::string ask(const std::string &body) { return client.post("examples", "text/xml", body).body; }
     /// For example "run until='edge'".
-    std::string command(const std::string &text) { return ask("<debug:" + text + " uid='d1'/>"); }
+    std::string command(const std::string &text) { return ask("<debug:" + text + " uid='" + uid + "'/>"); }
 
-    static std::string request(const std::string &query) { return "<" + query + " debug='1' uid='d1'/>"; }
+    std::string request(const std::string &query) const { return "<" + query + " debug='1' uid='" + uid + "'/>"; }
     std::future<std::string> start(const std::string &query)
     {
-        return std::async(std::launch::async, [port = port, host = host, query] {
-            return HttpClient(port, host).post("examples", "text/xml", request(query)).body;
+        return std::async(std::launch::async, [port = port, host = host, text = request(query)] {
+            return HttpClient(port, host).post("examples", "text/xml", text).body;
         });
     }
     std::string waitForStop()
@@ -41,8 +41,8 @@ public:
     }
     void waitForEndOfSession()
     {
-        EXPECT_TRUE(waitUntil([&] { return ask("<control:activeQueries/>").find("d1") == std::string::npos; }));
-        EXPECT_THAT(command("status"), testing::HasSubstr("No active query matching context d1 found"));
+        EXPECT_TRUE(waitUntil([&] { return ask("<control:activeQueries/>").find(uid) == std::string::npos; }));
+        EXPECT_THAT(command("status"), testing::HasSubstr("No active query matching context " + uid + " found"));
     }
 
 private:
@@ -57,6 +57,6 @@ private:
     }
 
     const unsigned short port;
-    const std::string host;
+    const std::string host, uid;
     HttpClient client;
 };

@@ -60,6 +60,24 @@ TEST_F(Debugging, ReachesGraphsOnAgents)
     client.waitForEndOfSession();
 }
 
+/// A port has threads for 30 queries, and 5 more.
+TEST_F(Debugging, LeavesRoomForOthers)
+{
+    std::vector<std::unique_ptr<DebugClient>> clients;
+    std::vector<std::future<std::string>> replies;
+    for (int i = 0; i < 40; ++i) {
+        clients.push_back(std::make_unique<DebugClient>(port, "127.0.0.1", "held" + std::to_string(i) + "."));
+        replies.push_back(clients.back()->start("planets"));
+        ASSERT_THAT(clients.back()->waitForStop(), HasSubstr("state=\"ready\""));
+    }
+    EXPECT_THAT(clients[0]->ask("<planets/>"), HasSubstr("Earth"));
+    for (size_t i = 0; i < clients.size(); ++i) {
+        clients[i]->command("run");
+        EXPECT_THAT(replies[i].get(), HasSubstr("Earth"));
+    }
+    EXPECT_EQ(clients[0]->ask("<control:activeQueries/>").find("held"), std::string::npos);
+}
+
 /// However a held run ends, nothing of it stays.
 TEST_F(Debugging, EndsWithItsRun)
 {
@@ -78,7 +96,7 @@ TEST_F(Debugging, EndsWithItsRun)
         client.waitForEndOfSession();
 
         // The client leaves
-        const std::string body = DebugClient::request(query);
+        const std::string body = client.request(query);
         Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000));
         const std::string request =
             "POST /examples HTTP/1.1\r\nContent-Type: text/xml\r\nContent-Length: " + std::to_string(body.size()) +

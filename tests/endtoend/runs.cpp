@@ -151,7 +151,8 @@ protected:
         Owned<IConstWorkUnit> workunit;
         for (int i = 0; i < 3000; ++i) {
             workunit.take(factory->open(wuid.c_str()));
-            if (workunit->getState() == WUStateCompleted || workunit->getState() == WUStateFailed)
+            const WUState state = workunit->getState();
+            if (state == WUStateCompleted || state == WUStateFailed || state == WUStateAborted)
                 break;
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
@@ -192,27 +193,32 @@ TEST_F(WorkUnitsOfNode, ShareWhatOneOfThemHasBuilt)
 
 TEST_F(WorkUnitsOfNode, RunUnderTheDebugger)
 {
-    auto run = std::async(std::launch::async, [this] { return submit("planets", "<Parameters/>", "Debug"); });
     HttpClient client(port);
-    std::string sessions;
-    size_t place = std::string::npos;
-    for (int i = 0; i < 3000 && place == std::string::npos; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        sessions = client.get("control/activeQueries").body;
-        place = sessions.find("uid='");
-    }
-    ASSERT_NE(place, std::string::npos) << sessions;
-    const std::string wuid = sessions.substr(place + 5, sessions.find('\'', place + 5) - place - 5);
-    auto command = [&](const char *name) {
-        return client.post("examples", "text/xml", "<debug:"s + name + " uid='" + wuid + "'/>").body;
-    };
-    while (command("status").find("running=\"false\"") == std::string::npos)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     Owned<IWorkUnitFactory> factory(getWorkUnitFactory());
-    Owned<IConstWorkUnit> workunit(factory->open(wuid.c_str()));
-    for (int i = 0; i < 500 && workunit->getState() != WUStateDebugPaused; ++i) // readers look once a second
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_EQ(workunit->getState(), WUStateDebugPaused);
-    command("run");
-    EXPECT_EQ(run.get()->getState(), WUStateCompleted) << tail();
+    for (WUState end : {WUStateCompleted, WUStateAborted}) {
+        auto run = std::async(std::launch::async, [this] { return submit("planets", "<Parameters/>", "Debug"); });
+        std::string sessions;
+        size_t place = std::string::npos;
+        for (int i = 0; i < 3000 && place == std::string::npos; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            sessions = client.get("control/activeQueries").body;
+            place = sessions.find("uid='");
+        }
+        ASSERT_NE(place, std::string::npos) << sessions;
+        const std::string wuid = sessions.substr(place + 5, sessions.find('\'', place + 5) - place - 5);
+        auto command = [&](const char *name) {
+            return client.post("examples", "text/xml", "<debug:"s + name + " uid='" + wuid + "'/>").body;
+        };
+        while (command("status").find("running=\"false\"") == std::string::npos)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        Owned<IConstWorkUnit> workunit(factory->open(wuid.c_str()));
+        for (int i = 0; i < 500 && workunit->getState() != WUStateDebugPaused; ++i) // readers look once a second
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(workunit->getState(), WUStateDebugPaused);
+        if (end == WUStateAborted)
+            requestAbort(wuid.c_str());
+        else
+            command("run");
+        EXPECT_EQ(run.get()->getState(), end) << tail();
+    }
 }
