@@ -6,6 +6,7 @@
 #include "kzn/kznqueue/requestseal.h"
 #include "kzn/kznqueue/socketreceiver.h"
 #include "kzn/kznqueue/throttledsender.h"
+#include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
 #include "platform/io/secret.h"
 #include "platform/udp/messages.h"
@@ -13,14 +14,6 @@
 #include <algorithm>
 
 namespace {
-
-void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char *what, const QuirnPacketHeader &header)
-{
-    if (!doTrace(traceQuirnPackets, level))
-        return;
-    StringBuffer text;
-    logctx.CTXLOG("%s %s", what, header.toString(text).text());
-}
 
 /// To the agents that the header lists. False when one of them did not get it.
 bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer *key)

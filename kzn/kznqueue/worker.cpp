@@ -54,8 +54,7 @@ static IException *catchException(int codeOfOthers, const char *textOfOthers)
     }
 }
 
-static void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char *what,
-                        const QuirnPacketHeader &header)
+void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char *what, const QuirnPacketHeader &header)
 {
     if (!doTrace(traceQuirnPackets, level))
         return;

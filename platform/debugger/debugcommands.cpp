@@ -5,7 +5,7 @@
 #include "platform/tree/tree.h"
 #include "platform/tree/xml.h"
 
-static void writeText(IXmlWriter &out, const char *name, const char *text)
+static void writeGivenText(IXmlWriter &out, const char *name, const char *text)
 {
     if (text)
         out.outputString(unsigned(strlen(text)), text, name);
@@ -156,13 +156,13 @@ void CDebugCommandHandler::doDebugCommand(IPropertyTree *command, IDebuggerConte
 void CBaseServerDebugContext::writeStatus(IXmlWriter &out, bool withDetails)
 {
     out.outputBeginNested("Debug", true);
-    writeText(out, "@state", stateText(currentState));
+    writeGivenText(out, "@state", stateText(currentState));
     out.outputUInt(sequence, 4, "@sequence");
     out.outputBool(running, "@running");
     if (withDetails) {
         LockScope block(tableCrit);
-        writeText(out, "@edgeId", running ? nullptr : currentEdge.get());
-        writeText(out, "@queryName", queryName.get());
+        writeGivenText(out, "@edgeId", running ? nullptr : currentEdge.get());
+        writeGivenText(out, "@queryName", queryName.get());
     }
     out.outputEndNested("Debug");
 }
@@ -265,7 +265,7 @@ void CBaseServerDebugContext::doBreakpoints(const IPropertyTree &attributes, IXm
             continue;
         out.outputBeginNested("Breakpoint", true);
         out.outputUInt(i, 4, "@idx");
-        writeText(out, "@action", getBreakpointActionText(breakpoints.item(i)->queryAction()));
+        writeGivenText(out, "@action", getBreakpointActionText(breakpoints.item(i)->queryAction()));
         out.outputEndNested("Breakpoint");
     }
     out.outputEndNested("Breakpoints");

@@ -16,14 +16,14 @@
 
 namespace {
 
-constexpr int schemaVersion = 1;
+constexpr int postgresSchemaVersion = 1;
 
 // The lock of (1363762542, 0) is held by whoever writes, that of (1363762543, N) by session N.
 constexpr const char *beginWriting = "BEGIN; SELECT pg_advisory_xact_lock(1363762542, 0)";
 constexpr const char *beginWritingLightly =
     "BEGIN; SET LOCAL synchronous_commit=off; SELECT pg_advisory_xact_lock(1363762542, 0)";
 
-constexpr const char *schema = R"(
+constexpr const char *postgresSchema = R"(
 CREATE SCHEMA IF NOT EXISTS quirn;
 CREATE TABLE IF NOT EXISTS quirn.meta(schema BIGINT NOT NULL);
 CREATE TABLE IF NOT EXISTS quirn.entry(path BYTEA PRIMARY KEY, version BIGINT NOT NULL, ephemeral BIGINT NOT NULL,
@@ -180,10 +180,10 @@ PostgresStore::PostgresStore(const Access &_access, bool mustExist) : access(_ac
     if (mustExist && !SqlQuery(*writer, "SELECT 1 FROM pg_namespace WHERE nspname='quirn'").next())
         throwStoreError("the database holds no store");
     writer->execute(beginWriting);
-    writer->execute(schema);
+    writer->execute(postgresSchema);
     writer->execute("COMMIT");
     SqlQuery version(*writer, "SELECT schema FROM meta");
-    if (!version.next() || version.number(0) != schemaVersion)
+    if (!version.next() || version.number(0) != postgresSchemaVersion)
         throwStoreError("the store in the database has another version than this program");
     listener.take(new ChangeListener(access));
     listener->start();

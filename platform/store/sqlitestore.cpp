@@ -21,8 +21,8 @@
 
 namespace {
 
-constexpr int schemaVersion = 1;
-constexpr const char *schema = R"(
+constexpr int sqliteSchemaVersion = 1;
+constexpr const char *sqliteSchema = R"(
 CREATE TABLE IF NOT EXISTS meta(schema INTEGER NOT NULL);
 CREATE TABLE IF NOT EXISTS entry(path TEXT PRIMARY KEY, version INTEGER NOT NULL, ephemeral INTEGER NOT NULL,
                                  tree BLOB NOT NULL);
@@ -125,10 +125,10 @@ SqliteStore::SqliteStore(const char *_directory) : directory(_directory)
     SqlQuery(*writer, "PRAGMA journal_mode=WAL").run();
     writer->execute("PRAGMA synchronous=FULL");
     writer->execute("BEGIN IMMEDIATE");
-    writer->execute(schema);
+    writer->execute(sqliteSchema);
     writer->execute("COMMIT");
     SqlQuery version(*writer, "SELECT schema FROM meta");
-    if (!version.next() || version.number(0) != schemaVersion)
+    if (!version.next() || version.number(0) != sqliteSchemaVersion)
         throwStoreError("the store file has another version than this program");
     if (stat(file.c_str(), &found) != 0)
         throwSystemError(errno, "Cannot find", file.c_str());

@@ -1,12 +1,12 @@
 #include "platform/workunit/queryregistry.h"
 #include "platform/core/containers.h"
 #include "platform/store/store.h"
+#include "platform/workunit/handle.h"
 #include "platform/workunit/workunit.h"
 
 #include <cstring>
 
 namespace {
-constexpr unsigned lockTimeoutMs = 60000;
 
 IRemoteConnection *connectQuerySet(const char *querySet, unsigned mode)
 {

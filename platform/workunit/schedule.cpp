@@ -1,11 +1,11 @@
 #include "platform/store/store.h"
+#include "platform/workunit/handle.h"
 #include "platform/workunit/workflow.h"
 #include "platform/workunit/workunit.h"
 
 #include <string>
 
 namespace {
-constexpr unsigned lockTimeoutMs = 60000;
 
 StringBuffer &appendSchedulePath(StringBuffer &path, const char *wuid)
 {

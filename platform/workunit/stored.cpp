@@ -7,7 +7,6 @@
 
 namespace {
 constexpr uint64_t lookInterval = 1000000000;
-constexpr unsigned lockTimeoutMs = 60000;
 } // namespace
 
 size_t largestStoredResult = 999000000;

@@ -7,7 +7,7 @@
 
 namespace {
 
-int errorOf(const std::function<void()> &action)
+int codeOf(const std::function<void()> &action)
 {
     try {
         action();
@@ -61,7 +61,7 @@ TEST(MemoryBuffer, NothingIsReadBeyondTheEnd)
                                            [&] { buffer.take(SIZE_MAX); }, [&] { buffer.skip(0xFFFFFFFF); },
                                            [&] { buffer.setPosition(4); }, [&] { buffer.readBigEndian(); }};
     for (auto &read : reads) {
-        EXPECT_EQ(errorOf(read), errorBadData);
+        EXPECT_EQ(codeOf(read), errorBadData);
         EXPECT_EQ(buffer.position(), 1u);
     }
 }
@@ -73,8 +73,8 @@ TEST(MemoryBuffer, ViewStaysUnchanged)
     buffer.append("old content");
     buffer.wrap(4, bytes);
     buffer.setLength(2); // leaves no room to append into
-    EXPECT_EQ(errorOf([&] { buffer.append('x'); }), errorInternal);
-    EXPECT_EQ(errorOf([&] { buffer.writeAt(0, 'x'); }), errorInternal);
+    EXPECT_EQ(codeOf([&] { buffer.append('x'); }), errorInternal);
+    EXPECT_EQ(codeOf([&] { buffer.writeAt(0, 'x'); }), errorInternal);
     unsigned length;
     void *copy = buffer.detach(&length);
     ASSERT_EQ(length, 2u);
@@ -98,7 +98,7 @@ TEST(MemoryBuffer, HandsBlocksOver)
     other.setLength(length + 2);
     EXPECT_EQ(std::string(reinterpret_cast<const char *>(other.toByteArray()), other.length()),
               std::string(2000, 'x') + std::string(2, 0));
-    EXPECT_EQ(errorOf([&] { other.reserve(0xFFFFFFFF); }), errorOutOfMemory);
+    EXPECT_EQ(codeOf([&] { other.reserve(0xFFFFFFFF); }), errorOutOfMemory);
 }
 
 TEST(Variable2IDataVal, OwnsNothing)

@@ -1,4 +1,5 @@
 #include "platform/core/containers.h"
+#include "tests/kit/errors.h"
 
 #include <gtest/gtest.h>
 
@@ -18,18 +19,6 @@ public:
 private:
     std::function<void()> atEnd;
 };
-
-template <class F> std::string messageOf(F action)
-{
-    try {
-        action();
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        StringBuffer out;
-        return e->errorMessage(out).text();
-    }
-    return "";
-}
 
 TEST(Arrays, ReleaseFindsTheNewState)
 {
@@ -68,7 +57,7 @@ TEST(Arrays, PositionsAreChecked)
                                            [&] { values.insert(3, 2); }, [&] { values.remove(1, 0xFFFFFFFF); },
                                            [&] { texts.item(0); },       [&] { texts.insert("x", 1); }};
     for (auto &action : wrong)
-        EXPECT_TRUE(messageOf(action).starts_with("Assertion failed: SELF::isItem(pos) at ")) << messageOf(action);
+        EXPECT_TRUE(errorOf(action).starts_with("1413: Assertion failed: SELF::isItem(pos) at ")) << errorOf(action);
 }
 
 TEST(Queue, BehavesLikeADeque)

@@ -131,7 +131,7 @@ TEST_F(DebuggerTest, ARunStopsWhereItIsTold)
               "<Breakpoint idx=\"0\"/>");
     EXPECT_EQ(command("<debug:addBreakpoint value='5' condition='greater'/>"), "<Breakpoint idx=\"1\"/>");
     EXPECT_EQ(command("<debug:addBreakpoint field='other' value='1'/>"), "<Breakpoint idx=\"2\"/>"); // fits no edge
-    EXPECT_EQ(command("<debug:edge edgeId='1_0'/>"), "1458 No graph is active");
+    EXPECT_EQ(command("<debug:edge edgeId='1_0'/>"), "1458: No graph is active");
     command("<debug:run/>");
     waitForStop();
     EXPECT_EQ(seen, "1 2 4 5 ");
@@ -145,10 +145,10 @@ TEST_F(DebuggerTest, ARunStopsWhereItIsTold)
     waitForStop();
     EXPECT_EQ(seen, "1 2 4 5 6 ");
     EXPECT_EQ(command(("<debug:run until='edge' edgeId='" + std::string(65535, '1') + "'/>").c_str()),
-              "1458 No edge has such a long id");
-    EXPECT_EQ(command("<debug:nonsense/>"), "1458 Unknown debug command nonsense");
+              "1458: No edge has such a long id");
+    EXPECT_EQ(command("<debug:nonsense/>"), "1458: Unknown debug command nonsense");
     command("<debug:run/>");
-    EXPECT_EQ(command("<debug:breakpoints/>"), "1458 Command not available while query is running");
+    EXPECT_EQ(command("<debug:breakpoints/>"), "1458: Command not available while query is running");
     command("<debug:quit/>");
     command("<debug:pause/>"); // too late
     run.join();
@@ -180,7 +180,7 @@ TEST_F(DebuggerTest, StateTravelsAndRefusesWhatItCannotRead)
     EXPECT_EQ(errorOf([&] {
                   session->addBreakpoint(new CBreakpointInfo("1_1", BreakpointActionBreak, large.get(), 0, false));
               }),
-              "1458 Too many breakpoints");
+              "1458: Too many breakpoints");
 }
 
 } // namespace

@@ -153,7 +153,7 @@ TEST_F(RowsTest, CsvLines)
     Owned<ISerialInputStream> in(createBufferSerialStream(file));
     splitter.init(1, &defaultCsvParameters, nullptr, nullptr, nullptr, nullptr);
     EXPECT_EQ(errorOf([&] { splitter.splitLine(in.get(), 10000); }),
-              "0 File contained a line of length greater than 10000 bytes.");
+              "0: File contained a line of length greater than 10000 bytes.");
     EXPECT_EQ(splitter.splitLine(in.get(), 10001), 10001u);
     in->skip(10001);
     EXPECT_EQ(splitter.splitLine(in.get(), 3), 3u);

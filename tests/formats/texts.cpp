@@ -150,7 +150,7 @@ TEST_F(TextsTest, RowsGoThroughPrograms)
     Owned<ISimpleReadStream> output(program->getOutput());
     reader->attach(output.get());
     OwnedRow whole(reader->nextRow());
-    EXPECT_EQ(errorOf([&] { reader->eos(); }), "3221 Incomplete row in pipe input");
+    EXPECT_EQ(errorOf([&] { reader->eos(); }), "3221: Incomplete row in pipe input");
 }
 
 } // namespace

@@ -11,6 +11,7 @@
 #include "platform/io/stream.h"
 #include "platform/runtime/record.h"
 #include "platform/tree/tree.h"
+#include "tests/kit/errors.h"
 #include <algorithm>
 #include <filesystem>
 #include <functional>
@@ -30,18 +31,6 @@ public:
     std::string operator/(const std::string &name) const { return path + "/" + name; }
     std::string path;
 };
-
-inline std::string errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-}
 
 // A file that opens on first use, as the engine's are.
 class DelayedFile : public CInterfaceOf<IDelayedFile>

@@ -158,8 +158,6 @@ struct Grouper : FileHelper<IHVundDiskGroupAggregateArg>, IHash, ICompare
     }
 };
 
-template <class Helper> IHVundArg *make() { return new Helper; }
-
 class DiskActivities : public AgentActivities
 {
 protected:

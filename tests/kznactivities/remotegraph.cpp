@@ -6,20 +6,20 @@
 
 namespace {
 
-constexpr char layout[] = "unsigned4 id; string name";
-uint64_t limit;
+constexpr char tableLayout[] = "unsigned4 id; string name";
+uint64_t remoteLimit;
 
 struct Remote : CVundArgOf<IHVundRemoteArg>
 {
-    Remote() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(layout)).get()) {}
+    Remote() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(tableLayout)).get()) {}
     void buildParentExtract(rtlRowBuilder &out) override { out.appendValue(uint32_t(3)); }
-    uint64_t getRowLimit() override { return limit; }
+    uint64_t getRowLimit() override { return remoteLimit; }
 };
 
 /// As many rows as the extract says.
 struct Table : CVundArgOf<IHVundInlineTableArg>
 {
-    Table() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(layout)).get()) {}
+    Table() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(tableLayout)).get()) {}
     uint64_t getRowCount() override { return extractValue<uint32_t>(0); }
     size32_t buildRow(ARowBuilder &out, uint64_t row) override
     {
@@ -33,8 +33,6 @@ struct Output : CVundSinkArgOf<IHVundLocalResultWriteArg>
 {
     unsigned querySequence() override { return 0; }
 };
-
-template <class Helper> IHVundArg *make() { return new Helper; }
 
 } // namespace
 
@@ -54,7 +52,7 @@ TEST_F(AgentActivities, RunGraphsOfServerActivities)
 
     Owned<IHVundArg> format(make<Remote>());
     for (auto [most, expected] : {std::pair(3, "0,x; 1,x; 2,x"), std::pair(2, "LIMIT")}) {
-        limit = uint64_t(most);
+        remoteLimit = uint64_t(most);
         Owned<IMessageResult> reply;
         ASSERT_EQ(errorOf([&] { reply = serve(*factory, ""); }), "");
         ASSERT_TRUE(reply);

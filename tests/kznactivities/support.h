@@ -3,23 +3,13 @@
 #include "kzn/kzn/settings.h"
 #include "platform/runtime/activities/disk.h"
 #include "platform/tree/xml.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/fileagent.h"
+#include "tests/kit/helpers.h"
 #include "tests/kit/memoryfile.h"
 #include "tests/kit/rows.h"
 
 #include <gmock/gmock.h>
-
-inline std::string errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-}
 
 class AgentActivities : public testing::Test, protected FileAgent
 {

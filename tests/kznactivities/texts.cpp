@@ -5,14 +5,14 @@ namespace {
 
 constexpr char rowLayout[] = "string name; unsigned8 position @fileposition; unsigned8 local @localfileposition";
 
-uint64_t limit;
+uint64_t textLimit;
 char const *path;
 
 template <class I> struct TextHelper : CVundArgOf<I>
 {
     explicit TextHelper(const char *layout) : CVundArgOf<I>(Owned<IOutputMetaData>(createRecordMeta(layout)).get()) {}
     char *getFileName() override { return strdup("a::file"); }
-    uint64_t getRowLimit() override { return limit; }
+    uint64_t getRowLimit() override { return textLimit; }
 };
 
 struct CsvReader : TextHelper<IHVundCsvReadArg>, ICsvParameters
@@ -28,14 +28,12 @@ struct XmlReader : TextHelper<IHVundXmlReadArg>
     char *getIteratorPath() override { return strdup(path); }
 };
 
-template <class Helper> IHVundArg *make() { return new Helper; }
-
 class TextActivities : public AgentActivities
 {
 protected:
     TextActivities()
     {
-        limit = NoLimit64;
+        textLimit = NoLimit64;
         indexReadChunkSize = 60000;
     }
 };
@@ -51,7 +49,7 @@ TEST_F(TextActivities, SkipTheHeaderWhereTheFileBegins)
     EXPECT_EQ(ask(VAKcsvread, make<CsvReader>, "", 2), "d,3; e,4");
     indexReadChunkSize = 1;
     EXPECT_EQ(ask(VAKcsvread, make<CsvReader>), "a,1 + b\nc,2 + f,5 + ");
-    limit = 2;
+    textLimit = 2;
     EXPECT_EQ(ask(VAKcsvread, make<CsvReader>), "a,1 + b\nc,2 + LIMIT");
     numChannels = 1;
 }
@@ -65,6 +63,6 @@ TEST_F(TextActivities, KnowWhereElementsStand)
     path = "/Row";
     storeText({R"({"Row": [{"name": "a"}, {"name": "b"}]})"});
     EXPECT_THAT(ask(VAKjsonread, make<XmlReader>), testing::MatchesRegex("a,.*; b,.*"));
-    limit = 1;
+    textLimit = 1;
     EXPECT_EQ(ask(VAKjsonread, make<XmlReader>), "LIMIT");
 }

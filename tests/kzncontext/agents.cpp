@@ -107,7 +107,7 @@ TEST(RequestPackets, AreReadWithinTheirBytes)
     for (const Case &c : cases) {
         MemoryBuffer bytes = packetBytes(c.body, 7, c.continueSequence);
         Owned<IQuirnQueryPacket> packet;
-        std::string failure = failureOf([&] { packet.take(createQuirnPacket(bytes)); });
+        std::string failure = errorOf([&] { packet.take(createQuirnPacket(bytes)); });
         ASSERT_EQ(failure.empty(), c.trace >= 0) << failure << " at " << (&c - cases);
         if (!packet)
             continue;
@@ -121,7 +121,7 @@ TEST(RequestPackets, AreReadWithinTheirBytes)
     Owned<IQuirnQueryPacket> skipping(packet->insertSkipData(2, "ab"));
     EXPECT_EQ(std::string(reinterpret_cast<const char *>(skipping->querySmartStepInfoData()), 2), "ab");
     EXPECT_EQ(std::string(static_cast<const char *>(skipping->queryContextData()), 4), "rest");
-    EXPECT_NE(failureOf([&] { Owned<IQuirnQueryPacket>(skipping->insertSkipData(1, "c")); }), "");
+    EXPECT_NE(errorOf([&] { Owned<IQuirnQueryPacket>(skipping->insertSkipData(1, "c")); }), "");
 
     Owned<IQuirnQueryPacket> copy(packet->clonePacket(3));
     EXPECT_EQ(copy->queryHeader().channel, 3);

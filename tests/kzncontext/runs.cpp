@@ -13,7 +13,6 @@ using testing::Not;
 using testing::StartsWith;
 
 namespace {
-constexpr unsigned stored = unsigned(ResultSequenceStored);
 
 /// What the run's activities see of it.
 IQuirnAgentContext &agentView(IQuirnServerContext &context) { return dynamic_cast<IQuirnAgentContext &>(context); }
@@ -42,10 +41,10 @@ TEST(ServerRun, AFailedGraphIsEndedAndItsFailurePassedOn)
     query->graphs["graph1"] = [] {};
     query->graphs["graph2"] = [] { throwError(77, "no luck"); };
     RequestRun run(*query, "<Query/>");
-    EXPECT_EQ(failureOf([&] { run.context->process(); }), "77: no luck");
+    EXPECT_EQ(errorOf([&] { run.context->process(); }), "77: no luck");
     EXPECT_EQ(query->calls, "graph1 reset statistics graph2 abort reset statistics ");
     EXPECT_EQ(run.code().getWorkflowId(), 0u);
-    EXPECT_THAT(failureOf([&] { run.code().executeGraph("graph1", false, 1, "x"); }),
+    EXPECT_THAT(errorOf([&] { run.code().executeGraph("graph1", false, 1, "x"); }),
                 HasSubstr("parentExtractSize == 0"));
     EXPECT_EQ(codeOf([&] { run.code().executeGraph("graph1", true, 0, nullptr); }), errorInternal);
 }
@@ -63,16 +62,16 @@ TEST(ServerRun, EndsWhenItIsAborted)
         ctx.notifyAbort(first.get());
         ctx.notifyAbort(second.get());
         for (int i = 0; i < 2; ++i)
-            EXPECT_EQ(failureOf([&] { ctx.checkAbort(); }), "1: first");
+            EXPECT_EQ(errorOf([&] { ctx.checkAbort(); }), "1: first");
     }
     RequestRun run(*query, "<Query/>");
     IQuirnAgentContext &ctx = agentView(*run.context);
     ctx.notifyException(first.get());
     ctx.notifyException(second.get());
-    EXPECT_EQ(failureOf([&] { ctx.throwPendingException(); }), "1: first");
+    EXPECT_EQ(errorOf([&] { ctx.throwPendingException(); }), "1: first");
     ctx.throwPendingException();
     ctx.notifyAbort(nullptr);
-    EXPECT_EQ(failureOf([&] { ctx.checkAbort(); }), "1413: Query was aborted");
+    EXPECT_EQ(errorOf([&] { ctx.checkAbort(); }), "1413: Query was aborted");
 }
 
 TEST(ServerRun, HasLimitsOfTime)
@@ -90,7 +89,7 @@ TEST(ServerRun, HasLimitsOfTime)
     late.logger.setIntercept(true);
     sleepMs(10);
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(failureOf([&] { agentView(*late.context).checkAbort(); }),
+        EXPECT_EQ(errorOf([&] { agentView(*late.context).checkAbort(); }),
                   "1407: Query sales exceeded time limit (5 ms) - terminated");
 
     query->options.timeLimit = 0;
@@ -121,14 +120,14 @@ TEST(ServerRun, WatchesItsClient)
     EXPECT_EQ(run.reply->checks, 1u);
     run.reply->isConnected = false;
     sleepMs(6);
-    EXPECT_EQ(failureOf([&] { agentView(*run.context).checkAbort(); }), "1461: Client socket closed");
+    EXPECT_EQ(errorOf([&] { agentView(*run.context).checkAbort(); }), "1461: Client socket closed");
     socketCheckInterval = 0;
 }
 
 TEST(ServerRun, RefusesDebugging)
 {
     Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
-    EXPECT_EQ(failureOf([&] { RequestRun run(*query, "<Query debug='1' uid='x'/>"); }),
+    EXPECT_EQ(errorOf([&] { RequestRun run(*query, "<Query debug='1' uid='x'/>"); }),
               "1418: Debug query not permitted here");
     RequestRun harmless(*query, "<Query debug='1'/>");
 }

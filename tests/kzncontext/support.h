@@ -15,26 +15,16 @@
 #include "platform/runtime/transform.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/context.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/rows.h"
 
 #include <functional>
 #include <gmock/gmock.h>
 #include <map>
 
-/// "code: text" of what a call throws, "" when it throws nothing.
-template <class F> std::string failureOf(F call)
-{
-    try {
-        call();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-    return "";
-}
+constexpr unsigned stored = unsigned(ResultSequenceStored);
 
-template <class F> int codeOf(F call) { return atoi(failureOf(call).c_str()); }
+template <class F> int codeOf(F call) { return atoi(errorOf(call).c_str()); }
 
 /// A graph that is a function. `calls` tells what was asked of all graphs.
 class FunctionGraph : public CInterfaceOf<IActivityGraph>

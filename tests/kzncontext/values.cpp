@@ -12,7 +12,6 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
-constexpr unsigned stored = unsigned(ResultSequenceStored);
 constexpr unsigned internal = unsigned(ResultSequenceInternal);
 
 std::string stringOf(ICodeContext &code, const char *name, unsigned sequence = stored)
@@ -80,7 +79,7 @@ TEST(StoredValues, ComeInTheTypeThatIsAskedFor)
     code.getResultData(len, data, "d", stored);
     EXPECT_EQ(std::string(static_cast<char *>(data), len), "\x0a\xff");
     rtlFree(data);
-    EXPECT_THAT(failureOf([&] { code.getResultData(len, data, "bad", stored); }), StartsWith("1409"));
+    EXPECT_THAT(errorOf([&] { code.getResultData(len, data, "bad", stored); }), StartsWith("1409"));
 
     byte decimal[4], expected[4];
     rtlTextToDecimal(expected, 4, 2, true, 5, "12.34");
@@ -125,7 +124,7 @@ TEST(StoredValues, TheRunReadsBackWhatItWrote)
         byte decimal[3] = {1, 2, 0x3c};
         code.setResultDecimal("dec", sequence, 3, 0, true, decimal);
         byte longer[4];
-        EXPECT_THAT(failureOf([&] { code.getResultDecimal(4, 0, true, longer, "dec", sequence); }),
+        EXPECT_THAT(errorOf([&] { code.getResultDecimal(4, 0, true, longer, "dec", sequence); }),
                     HasSubstr("m.length() == tlen"));
     }
     EXPECT_EQ(run.reply->sent, "");
@@ -147,7 +146,7 @@ TEST(StoredValues, DatasetsComeAsRows)
     run.context->appendResultRawContext("copy", 5, int(len), data, 2, false, true);
     rtlFree(data);
     EXPECT_EQ(formats.read(code, "copy", 5), "1,Ann; 2,");
-    EXPECT_THAT(failureOf([&] { formats.read(code, "none"); }),
+    EXPECT_THAT(errorOf([&] { formats.read(code, "none"); }),
                 StartsWith("1409: Failed to retrieve data value \"none\".  [Failed to retrieve data value none]"));
 }
 
@@ -179,7 +178,7 @@ TEST(StoredValues, KeptRowsAreExtendedAndReplaced)
     Owned<IEngineRowAllocator> allocator(run.code().getRowAllocator(other.get(), 1));
     size32_t count;
     const byte **rows;
-    EXPECT_THAT(failureOf([&] {
+    EXPECT_THAT(errorOf([&] {
                     run.code().getResultRowset(count, rows, "kept", 2, allocator.get(), false, formats.xml(), nullptr);
                 }),
                 HasSubstr("another format"));
@@ -206,7 +205,7 @@ TEST(StoredValues, GroupedRowsAsBytes)
     store->serialize(len, data, 0, &run.code());
     EXPECT_EQ(std::string(static_cast<char *>(data), len), std::string("\1\0\2\1\0\3\1", 7));
     rtlFree(data);
-    EXPECT_NE(failureOf([&] { store->serialize(len, data, 1, &run.code()); }), "");
+    EXPECT_NE(errorOf([&] { store->serialize(len, data, 1, &run.code()); }), "");
 
     // Behind each row stands whether its group ends
     run.context->appendResultRawContext("raw", 1, 6, "\1\0\2\1\3\1", 3, false, true);
@@ -230,12 +229,12 @@ TEST(StoredValues, AClientCannotPassBytesForWhatTheyAreNot)
     void *data;
     bool isAll;
     for (const char *name : {"kept", "far", "bytes", "streamed"})
-        EXPECT_THAT(failureOf([&] { formats.read(code, name); }), StartsWith("1409")) << name;
+        EXPECT_THAT(errorOf([&] { formats.read(code, name); }), StartsWith("1409")) << name;
     for (const char *name : {"kept", "far", "bytes", "short"}) {
-        EXPECT_THAT(failureOf([&] { code.getResultRaw(len, data, name, stored, formats.xml(), nullptr); }),
+        EXPECT_THAT(errorOf([&] { code.getResultRaw(len, data, name, stored, formats.xml(), nullptr); }),
                     StartsWith("1409: Failed to retrieve data value"))
             << name;
-        EXPECT_THAT(failureOf([&] { code.getResultSet(isAll, len, data, name, stored, formats.xml(), nullptr); }),
+        EXPECT_THAT(errorOf([&] { code.getResultSet(isAll, len, data, name, stored, formats.xml(), nullptr); }),
                     StartsWith("1409: Failed to retrieve set"))
             << name;
     }

@@ -633,7 +633,7 @@ TEST_F(Workflow, AnAbortedRunEndsAsAborted)
     for (WUState end : {WUStateAborted, WUStateCompleted}) {
         StringContextLogger logger("test");
         Owned<IQuirnServerContext> context(createWorkUnitServerContext(wu.get(), &query, logger));
-        std::string failure = failureOf([&] { context->process(); });
+        std::string failure = errorOf([&] { context->process(); });
         context->done(!failure.empty());
         EXPECT_EQ(wu->getState(), end) << failure;
         isImpatient = false;

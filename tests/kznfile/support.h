@@ -14,6 +14,8 @@
 #include "platform/tree/config.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
+#include "tests/kit/errors.h"
+#include "tests/kit/soon.h"
 
 #include <chrono>
 #include <filesystem>
@@ -22,27 +24,6 @@
 #include <gmock/gmock.h>
 #include <string>
 #include <thread>
-
-inline std::string errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-}
-
-template <class Condition> bool soon(Condition condition)
-{
-    using namespace std::chrono_literals;
-    for (int i = 0; i < 2000; ++i, std::this_thread::sleep_for(5ms))
-        if (condition())
-            return true;
-    return false;
-}
 
 inline std::string readAll(IFileIO &file)
 {

@@ -7,6 +7,7 @@
 #include "platform/core/buffer.h"
 #include "platform/runtime/record.h"
 #include "platform/tree/xml.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/memoryfile.h"
 
 #include <atomic>
@@ -23,18 +24,6 @@ constexpr char otherLayout[] = "string name; unsigned1 more; unsigned4 id";
 std::string bytesOf(auto value) { return {reinterpret_cast<const char *>(&value), sizeof(value)}; }
 std::string textField(const std::string &text) { return bytesOf(uint32_t(text.size())) + text; }
 std::string row(unsigned id, const std::string &name) { return bytesOf(uint16_t(id)) + textField(name); }
-
-std::string errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-}
 
 /// Every row ends where the next one begins.
 struct Rows

@@ -13,6 +13,8 @@
 #include "platform/tree/config.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
+#include "tests/kit/errors.h"
+#include "tests/kit/soon.h"
 
 #include <chrono>
 #include <cstdlib>
@@ -91,31 +93,9 @@ protected:
     std::string directory;
 };
 
-template <class Condition> bool soon(Condition condition)
-{
-    using namespace std::chrono_literals;
-    for (int i = 0; i < 2000; ++i, std::this_thread::sleep_for(10ms))
-        if (condition())
-            return true;
-    return false;
-}
-
 inline std::string xmlOf(const IPropertyTree *tree)
 {
     StringBuffer text;
     return tree ? toXML(tree, text, 0, ptw_oneLine).text() : "";
 }
 inline std::string xmlOf(const Owned<IPropertyTree> &tree) { return xmlOf(tree.get()); }
-
-/// "CODE: text", or "" when the call raises nothing.
-inline std::string errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-}

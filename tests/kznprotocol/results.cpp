@@ -71,8 +71,8 @@ TEST(Results, ScalarsByFormat)
     EXPECT_EQ(written(styleOf(MarkupFmt_Unknown), setAll), "[r]\n[*]\n");
     EXPECT_EQ(errorOf([] {
                   written(styleOf(MarkupFmt_XML), [](auto &out) { out.setResultRaw("r", 0, 1, "x"); });
-              }).substr(0, 21),
-              "1417 UNIMPLEMENTED at");
+              }).substr(0, 22),
+              "1417: UNIMPLEMENTED at");
 }
 
 void writeRows(CZorvNativeResultsWriter &results, bool extend = false, int last = 2)

@@ -130,16 +130,4 @@ const IQuirnPackage &TestPackage::query() const { return *package; }
 
 // ---- Small things --------------------------------------------------------------------------------------------------
 
-std::string errorOf(const std::function<void()> &action)
-{
-    try {
-        action();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-    return "";
-}
-
 Owned<IPropertyTree> parseTree(const char *xml) { return Owned<IPropertyTree>(createPTreeFromXMLString(xml)); }

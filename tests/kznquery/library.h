@@ -6,6 +6,7 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/package.h"
 #include "platform/loader/dllserver.h"
+#include "tests/kit/errors.h"
 
 #include <functional>
 #include <gmock/gmock.h>
@@ -49,8 +50,5 @@ private:
     class Package;
     Owned<Package> package;
 };
-
-/// "CODE: text", or "" without a failure.
-std::string errorOf(const std::function<void()> &action);
 
 Owned<IPropertyTree> parseTree(const char *xml);

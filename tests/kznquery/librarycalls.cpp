@@ -4,6 +4,7 @@
 #include "kzn/kznstate/packageset.h"
 #include "platform/runtime/activities.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/helpers.h"
 #include "tests/kznquery/library.h"
 
 namespace {
@@ -70,8 +71,6 @@ struct Result : CVundArgOf<IHVundWorkUnitWriteArg>
     int getSequence() override { return 0; }
     const char *queryName() override { return "Ids"; }
 };
-
-template <class Helper> IHVundArg *make() { return new Helper; }
 
 /// Its output is both of its inputs.
 constexpr const char *appendGraph = R"(<Subgraph id="30">

@@ -10,15 +10,15 @@ IOutputMetaData *metaOf(bool isOther)
     return isOther ? other.get() : one.get();
 }
 
-template <class Arg, bool isOther = false> IHVundArg *make() { return new CVundArgOf<Arg>(metaOf(isOther)); }
+template <class Arg, bool isOther = false> IHVundArg *makeArg() { return new CVundArgOf<Arg>(metaOf(isOther)); }
 
-template <unsigned number> struct Result : CVundArgOf<IHVundWorkUnitWriteArg>
+template <unsigned number> struct NumberedResult : CVundArgOf<IHVundWorkUnitWriteArg>
 {
-    Result() : CVundArgOf(metaOf(false)) {}
+    NumberedResult() : CVundArgOf(metaOf(false)) {}
     int getSequence() override { return number; }
     const char *queryName() override { return number == 2 ? "Rows" : "rows"; }
 };
-template <unsigned number> IHVundArg *makeResult() { return new Result<number>; }
+template <unsigned number> IHVundArg *makeNumberedResult() { return new NumberedResult<number>; }
 
 } // namespace
 
@@ -29,13 +29,16 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
         HelperFactory filter, first, second;
         const char *error;
     } cases[] = {
-        {make<IHVundFilterArg>, makeResult<0>, makeResult<2>, ""},
-        {make<IHVundSplitArg>, makeResult<0>, makeResult<2>, "1413: Activity 3: its helper is not one for filter"},
-        {make<IHVundFilterArg, true>, makeResult<0>, makeResult<2>,
+        {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<2>, ""},
+        {makeArg<IHVundSplitArg>, makeNumberedResult<0>, makeNumberedResult<2>,
+         "1413: Activity 3: its helper is not one for filter"},
+        {makeArg<IHVundFilterArg, true>, makeNumberedResult<0>, makeNumberedResult<2>,
          "1413: Activity 3 has rows of \"string id\", but gets \"unsigned4 id\" from 2"},
-        {make<IHVundFilterArg>, makeResult<0>, makeResult<0>, "1413: Activity 5: another result has the number 0"},
-        {make<IHVundFilterArg>, makeResult<0>, makeResult<1>, "1413: Activity 5: another result has the name rows"},
-        {make<IHVundFilterArg>, makeResult<0>, nullptr,
+        {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<0>,
+         "1413: Activity 5: another result has the number 0"},
+        {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<1>,
+         "1413: Activity 5: another result has the name rows"},
+        {makeArg<IHVundFilterArg>, makeNumberedResult<0>, nullptr,
          "1413: Activity 5 (workunitwrite) has no helper: add QUIRN_HELPER(5, ...)"},
     };
     for (auto &one : cases) {
@@ -43,7 +46,7 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
             <Activity id="2" kind="split"/><Activity id="3" kind="filter" in="2:0"/>
             <Activity id="4" kind="workunitwrite" in="3"/><Activity id="5" kind="workunitwrite" in="2:1"/>
             </Subgraph></Graph>)");
-        library.helper(2, make<IHVundSplitArg>).helper(3, one.filter).helper(4, one.first);
+        library.helper(2, makeArg<IHVundSplitArg>).helper(3, one.filter).helper(4, one.first);
         if (one.second)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {

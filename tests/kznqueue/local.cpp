@@ -113,7 +113,7 @@ TEST_F(LocalAgent, ReadsNothingBeyondAReply)
         Owned<IMessageResult> result = request.receiveResult();
         Owned<IMessageUnpackCursor> cursor(result->getCursor(request.rowManager.get()));
         result.clear(); // the cursor keeps it
-        EXPECT_THAT(failureOf([&] { cursor->getNext(8); }), HasSubstr("1413"));
+        EXPECT_THAT(errorOf([&] { cursor->getNext(8); }), HasSubstr("1413"));
         cursor.clear();
         EXPECT_FALSE(request.rowManager->hasLiveRows());
     }
@@ -165,7 +165,7 @@ TEST_F(LocalAgent, AsksTheServerFromAWorker)
         Owned<IMessagePacker> packer(QOQ->createOutputStream(question, true, activity.logctx));
         packer->flush();
         std::string answer = "none";
-        std::string failure = failureOf([&] {
+        std::string failure = errorOf([&] {
             if (callback->wait(10000))
                 answer.assign(reinterpret_cast<const char *>(callback->queryData().toByteArray()),
                               callback->queryData().length());
@@ -207,7 +207,7 @@ TEST_F(LocalAgent, DiscardsWhatNobodyWaitsFor)
         Owned<IMessagePacker> packer(QOQ->createOutputStream(question, true, activity.logctx));
         TestActivity::putRow(*packer, "\0\0some::file\0"s);
         packer->flush();
-        failure = failureOf([&] { callback->wait(10000); });
+        failure = errorOf([&] { callback->wait(10000); });
         QOQ->removePendingCallback(callback);
         ended.signal();
         return activity.answer("ignored");
@@ -258,7 +258,7 @@ TEST_F(LocalAgent, FailsReadersThatRepliesAreTooLargeFor)
     for (Request *request : {&small, &large})
         request->send("");
     for (int i = 0; i < 2; i++)
-        EXPECT_EQ(failureOf([&] { small.receiveResult(); }), "0: memory limit exceeded");
+        EXPECT_EQ(errorOf([&] { small.receiveResult(); }), "0: memory limit exceeded");
     EXPECT_EQ(large.receive().rows.size(), (6u << 20) + 1);
 }
 

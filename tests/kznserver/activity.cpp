@@ -4,6 +4,7 @@
 #include "platform/runtime/activitytext.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/context.h"
+#include "tests/kit/errors.h"
 
 #include <gtest/gtest.h>
 
@@ -61,18 +62,6 @@ struct Fixture
     Owned<SimpleServerFactory<Activity>> factory;
 };
 
-template <class F> std::string failureOf(F step)
-{
-    try {
-        step();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-    return "";
-}
-
 // ---- States ------------------------------------------------------------------------------------------------------
 
 TEST(Activity, CreatesItsHelperAtTheFirstStartOnly)
@@ -123,7 +112,7 @@ TEST(Activity, ThatIsResetWhileItRunsIsStoppedOrAFailure)
 
     f.query.options.failOnLeaks = true;
     activity->start(0, nullptr, false);
-    EXPECT_EQ(failureOf([&] { activity->reset(); }), "1413: STATE: activity 12 reset without stop");
+    EXPECT_EQ(errorOf([&] { activity->reset(); }), "1413: STATE: activity 12 reset without stop");
     EXPECT_EQ(activity->state, STATEstarted);
     activity->stop();
     activity->reset();
@@ -134,10 +123,10 @@ TEST(Activity, NamesItselfOnceInFailures)
     Fixture f;
     Owned<Activity> activity = f.create();
     IException *wrapped = activity->makeWrappedException(makeError(7, "bad"));
-    EXPECT_EQ(failureOf([&] { throw wrapped; }), "7: bad (in sort 12)");
+    EXPECT_EQ(errorOf([&] { throw wrapped; }), "7: bad (in sort 12)");
     wrapped = activity->makeWrappedException(activity->makeWrappedException(makeError(7, "bad")));
-    EXPECT_EQ(failureOf([&] { throw wrapped; }), "7: bad (in sort 12)");
-    EXPECT_EQ(failureOf([&] { throw activity->makeWrappedException(makeUserError(8, "mine")); }), "8: mine");
+    EXPECT_EQ(errorOf([&] { throw wrapped; }), "7: bad (in sort 12)");
+    EXPECT_EQ(errorOf([&] { throw activity->makeWrappedException(makeUserError(8, "mine")); }), "8: mine");
 }
 
 TEST(Activity, KeepsTimersOfItsOwnHelper)
@@ -198,9 +187,9 @@ TEST(Factory, RefusesASecondInput)
 {
     Fixture f;
     f.factory->setInput(0, 3, 1);
-    EXPECT_EQ(failureOf([&] { f.factory->setInput(0, 4, 0); }).substr(0, 64),
+    EXPECT_EQ(errorOf([&] { f.factory->setInput(0, 4, 0); }).substr(0, 64),
               "1447: Internal error: id = 12 : setInput() called twice for inpu");
-    EXPECT_EQ(failureOf([&] { f.factory->setInput(1, 4, 0); }).substr(0, 64),
+    EXPECT_EQ(errorOf([&] { f.factory->setInput(1, 4, 0); }).substr(0, 64),
               "1447: Internal error: id = 12 : setInput() parameter out of boun");
 }
 
@@ -211,11 +200,11 @@ TEST(GraphResults, TellMissingOnesFromUnwrittenOnes)
     CGraphResults results;
     Owned<IGraphResult> empty(new CGraphResult(0, nullptr));
     results.setResult(3, empty.get());
-    EXPECT_EQ(failureOf([&] { results.getLinkedRowResult(1); }),
+    EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(1); }),
               "1436: Internal Error: Reading uninitialised graph result");
-    EXPECT_EQ(failureOf([&] { results.getLinkedRowResult(4); }),
+    EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(4); }),
               "1436: Error reading graph result 4 before it is calculated");
-    EXPECT_EQ(failureOf([&] { results.getLinkedRowResult(3); }), "1436: Internal Error: Expected a single row result");
+    EXPECT_EQ(errorOf([&] { results.getLinkedRowResult(3); }), "1436: Internal Error: Expected a single row result");
     Owned<IEngineRowStream> rows(results.createIterator(3));
     EXPECT_EQ(rows->nextRow(), nullptr);
 }
@@ -235,7 +224,7 @@ TEST(GraphContext, AbortsAloneWithTheFirstReason)
     context.checkAbort();
     context.notifyAbort(nullptr);
     context.notifyAbort(late.get());
-    EXPECT_EQ(failureOf([&] { context.checkAbort(); }), "1413: Query was aborted");
+    EXPECT_EQ(errorOf([&] { context.checkAbort(); }), "1413: Query was aborted");
     f.context.checkAbort();
 
     context.setPrefix("graph1");

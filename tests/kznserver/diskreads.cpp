@@ -5,6 +5,7 @@
 #include "platform/runtime/activities/disk.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"
+#include "tests/kit/helpers.h"
 #include "tests/kit/package.h"
 #include "tests/kznpilk/node.h"
 #include "tests/kznserver/ids.h"
@@ -165,8 +166,6 @@ struct SumsByKey : Reads<IHVundDiskGroupAggregateArg>
         return order;
     }
 };
-
-template <class Helper> IHVundArg *make() { return new Helper; }
 
 // ---- Files -------------------------------------------------------------------------------------------------------
 

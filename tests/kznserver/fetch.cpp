@@ -4,6 +4,7 @@
 #include "platform/runtime/rowwriter.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"
+#include "tests/kit/helpers.h"
 #include "tests/kit/package.h"
 #include "tests/kznpilk/node.h"
 #include "tests/kznserver/ids.h"
@@ -89,8 +90,6 @@ struct FetchXml : Fetch<IHVundXmlFetchArg>
         return write(out, name, std::stoul(std::string(amount)), extracted);
     }
 };
-template <class Helper> IHVundArg *make() { return new Helper; }
-
 std::string nameOf(unsigned i) { return std::string(i % 5, 'n') + std::to_string(i); }
 
 std::string flat(unsigned i)

@@ -5,6 +5,7 @@
 #include "platform/runtime/rowwriter.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/graph.h"
+#include "tests/kit/helpers.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/package.h"
 #include "tests/kznpilk/node.h"
@@ -298,8 +299,6 @@ private:
     quirnmem::OwnedRow held;
     std::vector<Seek> ahead;
 };
-
-template <class Helper> IHVundArg *make() { return new Helper; }
 
 struct Way // to read an index
 {

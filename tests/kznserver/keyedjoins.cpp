@@ -9,6 +9,7 @@
 #include "platform/runtime/rowwriter.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"
+#include "tests/kit/helpers.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/joins.h"
 #include "tests/kit/package.h"
@@ -187,8 +188,6 @@ struct IndexRead : CVundArgOf<IHVundIndexReadArg>
     size32_t transform(ARowBuilder &, const void *) override { return 0; }
     size32_t mapOutputToInput(ARowBuilder &, const void *, unsigned) override { return 0; }
 };
-
-template <class Helper> IHVundArg *make() { return new Helper; }
 
 // ---- Files -------------------------------------------------------------------------------------------------------
 

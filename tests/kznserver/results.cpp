@@ -27,10 +27,10 @@ namespace {
 // ---- A server that notes what it is told -------------------------------------------------------------------------
 
 /// What the reply gets. Rows are written as "Row{...}".
-class Reply : public CInterfaceOf<IZorvProtocolResponse>
+class ClientReply : public CInterfaceOf<IZorvProtocolResponse>
 {
 public:
-    Reply(std::string &notes, unsigned flags, bool hasWriter) : writer(notes, flags, hasWriter), flags(flags) {}
+    ClientReply(std::string &notes, unsigned flags, bool hasWriter) : writer(notes, flags, hasWriter), flags(flags) {}
 
     unsigned getFlags() const override { return flags; }
     IZorvProtocolResultsWriter *queryZorvResultsSection() override { return &writer; }
@@ -120,7 +120,7 @@ class Server : public CInterfaceOf<IQuirnServerContext>
 {
 public:
     std::string notes;
-    Owned<Reply> reply;
+    Owned<ClientReply> reply;
     Owned<IConstWorkUnit> wu;
     Owned<QueryOfWorkUnit> query{new QueryOfWorkUnit};
 
@@ -327,7 +327,7 @@ TEST(WorkUnitWrite, SendsEachResultWhereItBelongs)
             if (target == workunit)
                 server.wu = createWorkUnit("");
             else if (target != context)
-                server.reply.take(new Reply(server.notes, c.protocolFlags, target == client));
+                server.reply.take(new ClientReply(server.notes, c.protocolFlags, target == client));
         EXPECT_EQ(write(server, c.rows, c.attributes), c.told);
     }
 }
@@ -380,7 +380,7 @@ TEST(WorkUnitWrite, LibrariesWriteTheResultsOfTheirCaller)
         library.wu = createWorkUnit(
             (std::string("<Results><Result seq='1000000000' name='out' type='") + type + "'/></Results>").c_str());
         output = {1000000000, 0, name};
-        server.reply.take(new Reply(server.notes, 0, true));
+        server.reply.take(new ClientReply(server.notes, 0, true));
         return write(server, "5", "<node/>", &library);
     };
     EXPECT_EQ(writeAs("{unsigned1 id}", "out"), "out#3[Row{5};]");

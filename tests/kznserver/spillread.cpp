@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr char layout[] = "unsigned4 id";
+constexpr char spilledLayout[] = "unsigned4 id";
 
 unsigned idOf(const void *row)
 {
@@ -20,7 +20,7 @@ unsigned idOf(const void *row)
 struct SpillRead : CVundArgOf<IHVundDiskReadArg>
 {
     SpillRead(uint64_t choose, uint64_t limit, bool odd)
-        : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(layout, true)).get()), choose(choose), limit(limit),
+        : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(spilledLayout, true)).get()), choose(choose), limit(limit),
           odd(odd)
     {
     }
@@ -34,7 +34,7 @@ struct SpillRead : CVundArgOf<IHVundDiskReadArg>
 
 struct XmlParse : CVundArgOf<IHVundXmlParseArg>
 {
-    XmlParse() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(layout, true)).get()) {}
+    XmlParse() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(spilledLayout, true)).get()) {}
     char *getIteratorPath() override { return rtlCopyText("/a/b"); }
     bool mustFreeSearchText() override { return true; }
     void getSearchText(size32_t &length, char *&text, const void *row) override
@@ -70,7 +70,9 @@ TEST(SpillRead, FiltersAndLimits)
         SCOPED_TRACE(expected);
         TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='spillread' in='1'/>"
                         "<Activity id='3' kind='workunitwrite' in='2'/>");
-        graph.rows(1, layout, rows).helper(2, [c = choose, l = limit, o = odd] { return new SpillRead(c, l, o); });
+        graph.rows(1, spilledLayout, rows).helper(2, [c = choose, l = limit, o = odd] {
+            return new SpillRead(c, l, o);
+        });
         EXPECT_EQ(graph.run(), expected);
     }
 }

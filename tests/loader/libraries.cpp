@@ -4,6 +4,7 @@
 #include "platform/loader/plugins.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/errors.h"
 #include "tests/loader/library.h"
 
 #include <filesystem>
@@ -18,19 +19,6 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
-/// "code: message" of what the body throws, or "".
-std::string failureOf(const std::function<void()> &body)
-{
-    try {
-        body();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
-    return "";
-}
-
 /// Real libraries, compiled once for all tests.
 class Libraries : public testing::Test
 {
@@ -60,7 +48,7 @@ protected:
     static ILoadedDllEntry *open(const fs::path &path) { return createDllEntry(path.c_str(), false, nullptr, false); }
     static std::string openFailure(const fs::path &path)
     {
-        return failureOf([&] { Owned<ILoadedDllEntry> entry(open(path)); });
+        return errorOf([&] { Owned<ILoadedDllEntry> entry(open(path)); });
     }
 
     static inline fs::path directory;
@@ -104,7 +92,7 @@ TEST_F(Libraries, WriteTheirManifestFilesIntoAPrivateDirectory)
     EXPECT_EQ(readFile(file), "<p>");
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
     EXPECT_EQ(fs::status(file.parent_path()).permissions(), fs::perms(0700));
-    EXPECT_THAT(failureOf([&] { entry->getManifestFiles("PAGES", "../q1", directory.c_str(), files); }),
+    EXPECT_THAT(errorOf([&] { entry->getManifestFiles("PAGES", "../q1", directory.c_str(), files); }),
                 StartsWith("4163: "));
 }
 
@@ -173,7 +161,7 @@ TEST_F(Libraries, ServerOpensPlainNamesAndAllowedPathsAlone)
 
     std::string path = directory / "libsales.so";
     auto failure = [&](const char *name) {
-        return failureOf([&] { Owned<ILoadedDllEntry> entry(server.loadDll(name, DllLocationAnywhere)); });
+        return errorOf([&] { Owned<ILoadedDllEntry> entry(server.loadDll(name, DllLocationAnywhere)); });
     };
     EXPECT_THAT(failure("libother.so"), StartsWith("4165: "));
     for (const char *name : {path.c_str(), "../libsales.so", ".hidden", "a..b", ""})

@@ -59,7 +59,7 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     server.registerDll("libother.so", "query", (published / "libsales.so").c_str());
     std::filesystem::resize_file(published / "libsales.so", 1000);
     EXPECT_THAT(errorOf([&] { server.ensureAvailable("libother.so", DllLocationDirectory); }),
-                testing::StartsWith("4161 "));
+                testing::StartsWith("4161:"));
     EXPECT_TRUE(std::filesystem::is_empty(local));
 }
 

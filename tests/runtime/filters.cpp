@@ -54,7 +54,7 @@ TEST(FieldFilter, ConditionsAreNormalized)
             else
                 EXPECT_EQ(error, "");
         } else {
-            EXPECT_TRUE(error.starts_with("3105 Field filter")) << condition;
+            EXPECT_TRUE(error.starts_with("3105: Field filter")) << condition;
         }
     }
 }

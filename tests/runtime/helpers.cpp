@@ -52,7 +52,7 @@ TEST(Helpers, KindsAndInterfacesMatch)
     EXPECT_TRUE(helperServesKind(*table, VAKnull));
     EXPECT_FALSE(helperServesKind(*table, VAKsort));
     EXPECT_EQ(errorOf([&] { helperAs<IHVundSortArg>(*table, 7, VAKsort); }),
-              "3106 Helper of activity 7 does not serve activity kind 3");
+              "3106: Helper of activity 7 does not serve activity kind 3");
 
     // A spilled CSV read keeps its node's kind.
     struct Spilled : CVundArgOf<IHVundDiskReadArg>
@@ -67,11 +67,11 @@ TEST(Helpers, MissingOperationsSaySo)
 {
     CVundArgOf<IHVundDiskReadArg> *read = new CVundArgOf<IHVundDiskReadArg>;
     Owned<IHVundArg> keeper(read);
-    EXPECT_EQ(errorOf([&] { read->getFileName(); }), "3101 Helper operation getFileName is not supplied");
-    EXPECT_EQ(errorOf([&] { read->onLimitExceeded(); }), "3108 Row limit exceeded");
+    EXPECT_EQ(errorOf([&] { read->getFileName(); }), "3101: Helper operation getFileName is not supplied");
+    EXPECT_EQ(errorOf([&] { read->onLimitExceeded(); }), "3108: Row limit exceeded");
     MemoryBuffer buffer;
     RtlBufferRowBuilder builder(buffer);
-    EXPECT_TRUE(errorOf([&] { read->transform(builder, ""); }).starts_with("1413 "));
+    EXPECT_TRUE(errorOf([&] { read->transform(builder, ""); }).starts_with("1413:"));
     EXPECT_EQ(read->getDiskFormatCrc(), 0u);
 }
 
@@ -114,7 +114,7 @@ TEST(CodeContext, IsForwardedOrRefused)
     Owned<IOxtProcess> process(createProcess());
     process->perform(&item, 0);
     EXPECT_EQ(context.executed, "graph1graph2");
-    EXPECT_EQ(errorOf([&] { item.queryCodeContext()->getWuid(); }), "1413 Unexpected call to getWuid");
+    EXPECT_EQ(errorOf([&] { item.queryCodeContext()->getWuid(); }), "1413: Unexpected call to getWuid");
     IndirectCodeContext unset;
-    EXPECT_EQ(errorOf([&] { unset.getOS(); }), "1413 Unexpected call to getOS");
+    EXPECT_EQ(errorOf([&] { unset.getOS(); }), "1413: Unexpected call to getOS");
 }

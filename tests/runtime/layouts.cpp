@@ -62,7 +62,7 @@ TEST(Layout, BadTextsAreRefused)
     for (const std::string &text : cases)
         EXPECT_TRUE(errorOf([&] {
                         Owned<IOutputMetaData> m(createRecordMeta(text.c_str()));
-                    }).starts_with("3103 Record layout"))
+                    }).starts_with("3103: Record layout"))
             << text.substr(0, 60);
 }
 

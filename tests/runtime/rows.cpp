@@ -106,7 +106,7 @@ TEST_F(RowTest, AnUnfinishedRowLeavesNothingBehind)
             throwError(1999, "transform failed");
         });
     });
-    EXPECT_EQ(error, "1999 transform failed");
+    EXPECT_EQ(error, "1999: transform failed");
 }
 
 TEST_F(RowTest, LimitsOfBuilders)
@@ -121,11 +121,11 @@ TEST_F(RowTest, LimitsOfBuilders)
                 }).starts_with("3"))
         << "a field beyond the last";
     EXPECT_EQ(errorOf([&] { RtlRowWriter(small, *meta->queryTypeInfo()).put(1).put(std::string_view("xyz")); }),
-              "3102 Field 'b' needs 11 bytes but the row holds 10");
+              "3102: Field 'b' needs 11 bytes but the row holds 10");
 
     RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
     builder.row();
-    EXPECT_TRUE(errorOf([&] { builder.finish(100000); }).starts_with("3102 "));
+    EXPECT_TRUE(errorOf([&] { builder.finish(100000); }).starts_with("3102:"));
 
     Owned<IOutputMetaData> number(createRecordMeta("int4 x"));
     RtlLinkedDatasetBuilder limited(&allocatorOf(number.get()), 2);
@@ -253,7 +253,7 @@ TEST_F(RowTest, TextsComparePadded)
     EXPECT_GT(order.docompare(inFixed("ab", 1).get(), inOpen("ab", 2).get()), 0);    // descending
     EXPECT_EQ(order.docompare(inFixed("ab", 1).get(), inOpen("ab", 2).get(), 1), 0); // the first field alone
     EXPECT_EQ(errorOf([&] { RtlFieldOrder(*fixed->queryTypeInfo(), "s,x"); }),
-              "3103 Record layout: no field to order by near 'x'");
+              "3103: Record layout: no field to order by near 'x'");
     EXPECT_NE(errorOf([&] { RtlFieldOrder(*fixed->queryTypeInfo(), "s", *open->queryTypeInfo(), "n"); }), "");
 
     RtlSteppingMeta stepping(*fixed->queryTypeInfo(), "s,n");

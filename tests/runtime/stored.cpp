@@ -66,12 +66,12 @@ TEST_F(StoredRows, ReadBackAsTheyWere)
 TEST_F(StoredRows, DamageIsAnErrorAndLeavesNoRows)
 {
     for (size_t length = 0; length < bytes.size(); length++)
-        EXPECT_TRUE(errorOf([&] { read(bytes.substr(0, length)); }).starts_with("3001 ")) << length;
+        EXPECT_TRUE(errorOf([&] { read(bytes.substr(0, length)); }).starts_with("3001:")) << length;
     // A length that reaches beyond its block
     for (size_t at : {2u, 10u, 14u, 18u}) {
         std::string damaged = bytes;
         damaged[at + 3] = '\x7f';
-        EXPECT_TRUE(errorOf([&] { read(damaged); }).starts_with("3001 ")) << at;
+        EXPECT_TRUE(errorOf([&] { read(damaged); }).starts_with("3001:")) << at;
     }
 }
 
@@ -99,5 +99,5 @@ TEST_F(StoredRows, PrefetchFindsWholeRows)
     MemoryBuffer cut(bytes.size() - 1, bytes.data());
     Owned<ISerialInputStream> shortStream(createBufferSerialStream(cut));
     rows.setStream(shortStream.get());
-    EXPECT_TRUE(errorOf([&] { prefetcher->readAhead(rows); }).starts_with("3001 "));
+    EXPECT_TRUE(errorOf([&] { prefetcher->readAhead(rows); }).starts_with("3001:"));
 }

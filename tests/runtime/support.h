@@ -10,6 +10,7 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/rowwriter.h"
 #include "platform/runtime/serialize.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/plainlogger.h"
 #include <functional>
 #include <gtest/gtest.h>
@@ -111,20 +112,6 @@ protected:
     Owned<quirnmem::IRowManager> manager{quirnmem::createRowManager(0, nullptr, logger)};
     std::vector<Owned<TestAllocator>> allocators;
 };
-
-// The error that a call raises: "code text", or "" when it raises none
-inline std::string errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        StringBuffer text;
-        text.append(e->errorCode()).append(' ');
-        return e->errorMessage(text).text();
-    }
-}
 
 inline std::string storedBytes(IOutputMetaData *meta, const void *row)
 {

@@ -265,7 +265,7 @@ TEST(SetTransformer, WritesItemsOrAll)
     StringBuffer text;
     numbers->toText(false, 4, "\1\0\2\0", text);
     EXPECT_STREQ(text.text(), "1,2");
-    EXPECT_TRUE(errorOf([&] { numbers->toText(false, 3, "\1\0\2", text); }).starts_with("3001 "));
+    EXPECT_TRUE(errorOf([&] { numbers->toText(false, 3, "\1\0\2", text); }).starts_with("3001:"));
 }
 
 // ---- Conversions -----------------------------------------------------------------------------------------------

@@ -104,7 +104,7 @@ TEST(LogicalNames, StayInTheirDirectory)
     EXPECT_STREQ(text.text(), "/tmp/File");
     EXPECT_FALSE(makeSinglePhysicalPartName("a::../b", text, true, wasDFS, "/base"));
     EXPECT_EQ(errorOf([&] { makeSinglePhysicalPartName("../b", text, false, wasDFS, "/base"); }),
-              "4123 Logical name ../b invalid");
+              "4123: Logical name ../b invalid");
 }
 
 TEST_F(Catalogue, PartsLieWhereTheirTreeSays)
@@ -125,7 +125,7 @@ TEST_F(Catalogue, PartsLieWhereTheirTreeSays)
     EXPECT_EQ(getPartPlaneAttr(*file->queryPartAt(0), 2, BlockedRandomIO, 1), 65536u);
     EXPECT_EQ(getPartPlaneAttr(*file->queryPartAt(0), 0, BlockedRandomIO, 1), 1u);
     EXPECT_EQ(errorOf([] { createFileDescriptor(createPTreeFromXMLString("<File numparts='70000'/>")); }),
-              "4122 Invalid file description");
+              "4122: Invalid file description");
 }
 
 TEST_F(Catalogue, ChosenPartsKeepTheirNumbers)
@@ -169,14 +169,14 @@ TEST_F(Catalogue, ChosenPartsKeepTheirNumbers)
           "<File><Cluster nodes='name.example'/></File>", "<File><Part num='1' node='x'/></File>"}) {
         bytes.clear();
         serializePTree(Owned<IPropertyTree>(createPTreeFromXMLString(forged)).get(), bytes);
-        EXPECT_EQ(errorOf([&] { deserializePartFileDescriptors(bytes, parts); }), "4122 Invalid file description");
+        EXPECT_EQ(errorOf([&] { deserializePartFileDescriptors(bytes, parts); }), "4122: Invalid file description");
     }
 
     bytes.clear();
     file->writeParts(bytes, chosen);
     for (unsigned length = 0; length < bytes.length(); length += 7) {
         MemoryBuffer cut(length, bytes.toByteArray());
-        EXPECT_EQ(errorOf([&] { deserializePartFileDescriptors(cut, parts); }), "4122 Invalid file description");
+        EXPECT_EQ(errorOf([&] { deserializePartFileDescriptors(cut, parts); }), "4122: Invalid file description");
     }
 }
 
@@ -184,7 +184,7 @@ TEST_F(Catalogue, FilesArePublishedFoundAndRemoved)
 {
     EXPECT_FALSE(Owned<IDistributedFile>(lookup("a::b")));
     publish("A::b", "content");
-    EXPECT_EQ(errorOf([] { publish("a::B"); }), "4125 File a::b already exists");
+    EXPECT_EQ(errorOf([] { publish("a::B"); }), "4125: File a::b already exists");
     Owned<IDistributedFile> file(lookup("~a::B"));
     ASSERT_TRUE(file);
     EXPECT_STREQ(file->queryName(), "a::b");
@@ -216,7 +216,7 @@ TEST_F(Catalogue, RestrictedFilesNeedThePrivilege)
     Owned<IRemoteConnection> entry = connectTo("Files/File[@name='secret']", StoreModeWrite);
     entry->queryTree()->writeBool("restricted", true);
     entry->commit();
-    EXPECT_EQ(errorOf([] { lookup("secret"); }), "4124 Access to file secret denied");
+    EXPECT_EQ(errorOf([] { lookup("secret"); }), "4124: Access to file secret denied");
     EXPECT_TRUE(Owned<IDistributedFile>(lookup("secret", true)));
 }
 

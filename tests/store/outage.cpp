@@ -14,7 +14,7 @@ protected:
     }
 };
 
-bool isStoreError(const std::string &text) { return text.rfind("4121 Cluster store: ", 0) == 0; }
+bool isStoreError(const std::string &text) { return text.rfind("4121: Cluster store: ", 0) == 0; }
 
 } // namespace
 

@@ -29,7 +29,7 @@ TEST_F(StoreProcesses, LocksOfAKilledProcessAreFree)
     });
     ASSERT_EQ(holder.hear(), '.');
     ASSERT_TRUE(connectStore());
-    EXPECT_EQ(errorOf([] { connectTo("Held", StoreModeWrite); }), "1 Timeout waiting for lock on Held");
+    EXPECT_EQ(errorOf([] { connectTo("Held", StoreModeWrite); }), "1: Timeout waiting for lock on Held");
     EXPECT_TRUE(connectTo("Critical/a", StoreModeNone));
     Owned<IRemoteConnection> servers = connectTo("Servers", StoreModeNone);
     ASSERT_TRUE(servers);
@@ -139,7 +139,7 @@ TEST_F(StoreProcesses, WhoLooksAroundKeepsHisPlace)
     for (unsigned seen = looks; looks < seen + 5;)
         sleepMs(1);
     EXPECT_EQ(errorOf([] { querySDS().connectPatiently("Held", StoreModeWrite, 20, [] { throwError(7, "enough"); }); }),
-              "7 enough");
+              "7: enough");
     held.clear();
     first.join();
     second.join();
@@ -231,7 +231,7 @@ TEST_F(StoreProcesses, EmbeddedStoreServesThisMachineAlone)
     Owned<IGroup> far(createIGroup("127.0.0.1,192.0.2.1", 7070));
     EXPECT_FALSE(initClientProcess(far.get(), StoreRoleTool, 0, nullptr, nullptr, 100, false));
     EXPECT_FALSE(initClientProcess(nullptr, StoreRoleTool, 0, nullptr, nullptr, 100, false));
-    EXPECT_EQ(errorOf([] { queryCoven(); }), "4121 Cluster store: not connected");
+    EXPECT_EQ(errorOf([] { queryCoven(); }), "4121: Cluster store: not connected");
     ASSERT_TRUE(connectStore());
     StringBuffer text;
     EXPECT_STREQ(queryCoven().getText(text).text(), "127.0.0.1:7070");

@@ -8,6 +8,7 @@
 #include "platform/store/client.h"
 #include "platform/store/postgresdb.h"
 #include "platform/tree/config.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/postgres.h"
 
 #include <csignal>
@@ -130,20 +131,6 @@ private:
     pid_t pid;
     bool inChild = false;
 };
-
-/// "CODE text", or "" when the call raises nothing.
-inline std::string errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        StringBuffer text;
-        text.append(e->errorCode()).append(' ');
-        return e->errorMessage(text).text();
-    }
-}
 
 inline Owned<IRemoteConnection> connectTo(const char *path, unsigned mode, unsigned timeoutMs = 0)
 {

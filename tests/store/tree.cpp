@@ -79,7 +79,7 @@ TEST_F(StoreTree, PlacesInsideAnEntryAreMergedIntoIt)
     EXPECT_EQ(readValue("WorkUnits/WorkUnit[@id='w']/Results", "Result[@key='0']"), "42");
 
     for (const char *bad : {".", "Files/File", "Files/File[2]", "A//B", "A/*", "A/@b", "Files/File[@id='x']"})
-        EXPECT_EQ(errorOf([&] { connectTo(bad, StoreModeNone); }).substr(0, 5), "3012 ") << bad;
+        EXPECT_EQ(errorOf([&] { connectTo(bad, StoreModeNone); }).substr(0, 5), "3012:") << bad;
 }
 
 TEST_F(StoreTree, LocksBelongToConnections)
@@ -87,9 +87,9 @@ TEST_F(StoreTree, LocksBelongToConnections)
     Owned<IRemoteConnection> first = connectTo("Locks/a", StoreModeRead | StoreModeCreate | StoreModeEphemeral);
     Owned<IRemoteConnection> second = connectTo("Locks/a", StoreModeRead);
     ElapsedTimer timer;
-    EXPECT_EQ(errorOf([&] { connectTo("Locks/a", StoreModeWrite, 50); }), "1 Timeout waiting for lock on Locks/a");
+    EXPECT_EQ(errorOf([&] { connectTo("Locks/a", StoreModeWrite, 50); }), "1: Timeout waiting for lock on Locks/a");
     EXPECT_GE(timer.elapsedMs(), 50u);
-    EXPECT_EQ(errorOf([&] { first->changeLock(StoreModeWrite, 0); }), "1 Timeout waiting for lock on Locks/a");
+    EXPECT_EQ(errorOf([&] { first->changeLock(StoreModeWrite, 0); }), "1: Timeout waiting for lock on Locks/a");
     second->changeLock(StoreModeRead, 0); // both still read
     EXPECT_TRUE(connectTo("Locks/a", StoreModeRead));
     second.clear();
@@ -133,9 +133,9 @@ TEST_F(StoreTree, EndOfTheSessionEndsEverything)
     sleepMs(20);
     closedownClientProcess();
     waiter.join();
-    EXPECT_EQ(waited, "4121 Cluster store: the session has ended");
-    EXPECT_EQ(errorOf([&] { held->commit(); }), "4121 Cluster store: the session has ended");
-    EXPECT_EQ(errorOf([] { connectTo("a", StoreModeNone); }), "4121 Cluster store: not connected");
+    EXPECT_EQ(waited, "4121: Cluster store: the session has ended");
+    EXPECT_EQ(errorOf([&] { held->commit(); }), "4121: Cluster store: the session has ended");
+    EXPECT_EQ(errorOf([] { connectTo("a", StoreModeNone); }), "4121: Cluster store: not connected");
     closedownClientProcess();
 
     ASSERT_TRUE(connectStore());

@@ -18,7 +18,7 @@ using quirnmem::RowArray;
 namespace {
 
 using Numbers = std::vector<int>;
-constexpr int groupEnd = -1;
+constexpr int endOfGroup = -1;
 
 /// Rows of a key and the place where they arrived, written as key * 1000 + place.
 class SortingTest : public HelperTest
@@ -39,7 +39,7 @@ protected:
             if (at == values.size())
                 return nullptr;
             int value = values[at++];
-            return value == groupEnd ? nullptr : test.numberRow(value);
+            return value == endOfGroup ? nullptr : test.numberRow(value);
         }
         void stop() override {}
         void resetEOF() override {}
@@ -107,16 +107,16 @@ protected:
             OwnedRow row(next());
             if (row)
                 out.push_back(numberOf(row.get()));
-            else if (out.empty() || out.back() == groupEnd)
+            else if (out.empty() || out.back() == endOfGroup)
                 return out;
             else
-                out.push_back(groupEnd);
+                out.push_back(endOfGroup);
         }
     }
     static Numbers rows(Numbers values) // as collect gives them
     {
         if (!values.empty())
-            values.push_back(groupEnd);
+            values.push_back(endOfGroup);
         return values;
     }
 };
@@ -153,7 +153,7 @@ TEST_F(SortingTest, AFailingCompareLosesNoRow)
             Owned<ISortAlgorithm> sorter(
                 createSortAlgorithm(kind, &keys, *manager, numbers.get(), &context, "/tmp", 1));
             keys.throwsAt = throwsAt;
-            EXPECT_EQ(errorOf([&] { sorter->takeGroup(source.get()); }), "79 compare failed") << kind;
+            EXPECT_EQ(errorOf([&] { sorter->takeGroup(source.get()); }), "79: compare failed") << kind;
             keys.throwsAt = 0;
         }
 }
@@ -209,11 +209,11 @@ TEST_F(SortingTest, RowsThatDoNotFitGoToDisk)
 
 TEST_F(SortingTest, ReadersRegroup)
 {
-    Numbers values{3001, groupEnd, 1002, 3003, groupEnd, 1004, 2005, groupEnd};
-    Numbers sorted{1002, 1004, 2005, 3001, 3003, groupEnd};
-    Numbers grouped{1002, 1004, groupEnd, 2005, groupEnd, 3001, 3003, groupEnd};
+    Numbers values{3001, endOfGroup, 1002, 3003, endOfGroup, 1004, 2005, endOfGroup};
+    Numbers sorted{1002, 1004, 2005, 3001, 3003, endOfGroup};
+    Numbers grouped{1002, 1004, endOfGroup, 2005, endOfGroup, 3001, 3003, endOfGroup};
     Owned<Source> source(new Source(*this, values)),
-        inOrder(new Source(*this, {1002, groupEnd, 1004, 2005, 3001, 3003}));
+        inOrder(new Source(*this, {1002, endOfGroup, 1004, 2005, 3001, 3003}));
     auto read = [&](IRowStream *taken) {
         Owned<IRowStream> stream(taken);
         source->at = 0;
@@ -392,13 +392,13 @@ TEST_F(SortingTest, MergeJoinsOfEachKind)
     inputs[1] = {2002, 1003};
     helper.flags = MJFassertsorted;
     CAndMergeJoinProcessor strict(helper);
-    EXPECT_EQ(errorOf([&] { join(strict, false); }), "3221 Input 1 of merge join is not sorted");
+    EXPECT_EQ(errorOf([&] { join(strict, false); }), "3221: Input 1 of merge join is not sorted");
     strict.afterProcessing();
 }
 
 TEST_F(SortingTest, LimitedJoinsNarrowByPrefixAndReadOneStreamTwice)
 {
-    Numbers right{1001, 1002, groupEnd, 2001, 2002, 2003, groupEnd, 3001, 3002, 3003, 3004, groupEnd};
+    Numbers right{1001, 1002, endOfGroup, 2001, 2002, 2003, endOfGroup, 3001, 3002, 3003, 3004, endOfGroup};
     Owned<Source> source(new Source(*this, right));
     Owned<CRHDualCache> cache(new CRHDualCache);
     cache->init(source.get());
@@ -465,7 +465,7 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
         aggregator.addRow(row.get());
     }
     OwnedRow bad(numberRow(600666));
-    EXPECT_EQ(errorOf([&] { aggregator.addRow(bad.get()); }), "80 bad row");
+    EXPECT_EQ(errorOf([&] { aggregator.addRow(bad.get()); }), "80: bad row");
     unsigned count = 0;
     while (AggregateRowBuilder *next = aggregator.nextResult()) {
         Owned<AggregateRowBuilder> group(next);

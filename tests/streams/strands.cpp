@@ -270,8 +270,8 @@ TEST_F(StrandTest, InputsFailureReachesTheReaderEachTime)
         joiner->setInputStream(0, good.get());
         joiner->setInputStream(1, bad.get());
         IEngineRowStream *out = joiner->queryOutputStream(0);
-        EXPECT_EQ(errorOf([&] { readAll(out); }), "77 input failed");
-        EXPECT_EQ(errorOf([&] { readAll(out); }), "77 input failed");
+        EXPECT_EQ(errorOf([&] { readAll(out); }), "77: input failed");
+        EXPECT_EQ(errorOf([&] { readAll(out); }), "77: input failed");
         out->stop();
         joiner->reset();
     }
@@ -323,7 +323,7 @@ TEST_F(StrandTest, BarrierStopsTheOthersAndThrowsTheFirstFailure)
     Owned<IStrandBarrier> barrier(createStrandBarrier());
     for (Work &one : work)
         barrier->startStrand(one);
-    EXPECT_EQ(errorOf([&] { barrier->waitForStrands(); }), "78 strand failed");
+    EXPECT_EQ(errorOf([&] { barrier->waitForStrands(); }), "78: strand failed");
 }
 
 } // namespace

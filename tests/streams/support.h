@@ -12,6 +12,7 @@
 #include "platform/runtime/serialize.h"
 #include "platform/streams/rowallocators.h"
 #include "platform/streams/streams.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/plainlogger.h"
 
 #include <functional>
@@ -95,17 +96,3 @@ protected:
     Owned<quirnmem::IRowManager> manager{quirnmem::createRowManager(0, nullptr, logger, cache.get())};
     Owned<IOutputMetaData> numbers{createRecordMeta("int4 value")};
 };
-
-/// The code of the error that a call raises and its text; "" when it raises none.
-inline std::string errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        StringBuffer text;
-        text.append(e->errorCode()).append(' ');
-        return e->errorMessage(text).text();
-    }
-}

@@ -3,6 +3,7 @@
 #include "platform/core/error.h"
 #include "platform/tree/json.h"
 #include "platform/tree/xml.h"
+#include "tests/kit/errors.h"
 
 #include <string>
 
@@ -28,17 +29,4 @@ inline std::string jsonOf(const IPropertyTree *tree, unsigned flags = 0)
     StringBuffer out;
     toJSON(tree, out, 0, flags);
     return {out.text(), out.length()};
-}
-
-// "code: message" of what the call raises; "" when it raises nothing.
-template <class F> std::string errorOf(F call)
-{
-    try {
-        call();
-        return "";
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        StringBuffer text;
-        return describeError(e, text).text();
-    }
 }

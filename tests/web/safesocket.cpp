@@ -197,7 +197,7 @@ TEST_F(ConversationTest, BadNativeBlocksAreAnsweredAndEndTheConnection)
         connect();
         say(bytes);
         std::string error = errorOf([&] { read(); });
-        EXPECT_EQ(error.substr(0, 17), "3210 Bad request:") << error;
+        EXPECT_EQ(error.substr(0, 18), "3210: Bad request:") << error;
         std::string head = hear(4);
         EXPECT_EQ(hear(byte(head[3]))[0], 'E');
         EXPECT_EQ(hear(4), replyEnd);
@@ -223,7 +223,7 @@ TEST_F(ConversationTest, StoredValuesStreamOnDemand)
                         "D\0\0\0\0\0\0\0\4d1\0"s);
     say("\0\0\0\4Dabc"s);
     EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 5000, length, block); }),
-              "3211 Malformed data block from client");
+              "3211: Malformed data block from client");
     EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
     say("\x7f\0\0\0D"s); // who announces much and falls silent gets no more time for it
     EXPECT_EQ(errorOf([&] { server->askClient("d1", 4, 50, length, block); }).substr(0, 2), "-6");
@@ -272,7 +272,7 @@ TEST_F(ConversationTest, AClientReadsRepliesBlockByBlock)
     EXPECT_EQ(block.kind, 'R');
     EXPECT_STREQ(block.name.get(), "Out");
     EXPECT_EQ(block.data.length(), 4u);
-    EXPECT_EQ(errorOf([&] { reader->readBlocktms(reply, 5000, 100000); }), "1407 too <late>");
+    EXPECT_EQ(errorOf([&] { reader->readBlocktms(reply, 5000, 100000); }), "1407: too <late>");
     EXPECT_FALSE(reader->readBlocktms(reply, 5000, 100000));
     reader.clear();
     EXPECT_EQ(hear(4), "next"); // nothing was read ahead
@@ -457,7 +457,7 @@ TEST_F(HttpTest, RepliesHaveALimit)
                   for (const std::string text(1000, 'x');;)
                       result.append(text.c_str());
               }),
-              "3212 The reply is too large, or other replies take too much memory");
+              "3212: The reply is too large, or other replies take too much memory");
     Owned<IException> error(makeError(3212, "too large"));
     server->sendHttpException(http, error.get(), "foo");
     setReplyMemoryLimit(1 << 30);
@@ -504,7 +504,7 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
         connect();
         HttpHelper request(targets, aliases);
         say(c.head + "\r\n\r\n");
-        EXPECT_EQ(errorOf([&] { read(&request); }), "3210 Bad request: "s + c.status) << c.head.substr(0, 80);
+        EXPECT_EQ(errorOf([&] { read(&request); }), "3210: Bad request: "s + c.status) << c.head.substr(0, 80);
         std::string expected = "HTTP/1.1 "s + c.status + "\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
         EXPECT_EQ(hear(expected.size()), expected);
     }

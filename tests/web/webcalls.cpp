@@ -124,7 +124,7 @@ TEST_F(WebCallTest, JsonOverGetWithABadHostInFront)
     EXPECT_EQ(logger.queryStats().get(StNumSoapcallConnectFailures), 1u);
     helper.hosts = "http://127.0.0.1:1/a?secret=2";
     EXPECT_EQ(errorOf([&] { sum(*start(false, SCrow)); }),
-              "3220 Call to http://127.0.0.1:1/a failed: connection failed");
+              "3220: Call to http://127.0.0.1:1/a failed: connection failed");
 }
 
 TEST_F(WebCallTest, FaultsAndStatus)
@@ -137,14 +137,14 @@ TEST_F(WebCallTest, FaultsAndStatus)
     reply = http("500 Internal Server Error", "text/xml",
                  "<s:Envelope xmlns:s='x'><s:Body><s:Fault><faultstring>no such "
                  "thing</faultstring></s:Fault></s:Body></s:Envelope>");
-    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: no such thing");
+    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220: Call to " + shown + " failed: no such thing");
     EXPECT_EQ(server.requests, 1u);
     reply = http("503 Busy", "text/plain", "later");
-    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: status 503");
+    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220: Call to " + shown + " failed: status 503");
     EXPECT_EQ(server.requests, 3u);
     EXPECT_NE(logger.takeLines().find("status 503"), std::string::npos);
     reply = http("502 Bad Gateway", "text/html", "<html>Fault<br>");
-    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220 Call to " + shown + " failed: status 502");
+    EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), "3220: Call to " + shown + " failed: status 502");
     helper.flags = SCFonfail;
     EXPECT_EQ(sum(*start(true, SCrow)), -1);
     reply = http("200 OK", "text/xml", "<s:Envelope xmlns:s='x'><s:Body><doubled><Row><value>5</value></Row><Row><va");

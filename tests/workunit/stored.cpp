@@ -50,7 +50,7 @@ void tellWord(OtherProcess &other, const std::string &word)
 
 TEST_F(Stored, WithoutASessionEveryCallSaysSo)
 {
-    EXPECT_THAT(errorOf([] { openWorkUnit("wu-1"); }), StartsWith("4121 "));
+    EXPECT_THAT(errorOf([] { openWorkUnit("wu-1"); }), StartsWith("4121:"));
     clientShutdownWorkUnit();
 }
 
@@ -87,7 +87,7 @@ TEST_F(Stored, ChangesReachOtherHandlesAndTheStore)
     EXPECT_FALSE(openWorkUnit(id));
     EXPECT_FALSE(factory()->remove(id.c_str()));
     EXPECT_FALSE(openWorkUnit("wu-never"));
-    EXPECT_THAT(errorOf([] { openWorkUnit("a/b"); }), StartsWith("4141 "));
+    EXPECT_THAT(errorOf([] { openWorkUnit("a/b"); }), StartsWith("4141:"));
 }
 
 TEST_F(Stored, AResultTooLargeForTheStoreIsLostAlone)
@@ -99,7 +99,7 @@ TEST_F(Stored, AResultTooLargeForTheStoreIsLostAlone)
         Owned<IWorkUnit> wu(factory()->openForUpdate(id.c_str()));
         wu->setResultRaw("large", 0, 2000, std::string(2000, 'x').c_str());
         wu->setResultInt("small", 1, 7);
-        EXPECT_THAT(errorOf([&] { wu->commit(); }), StartsWith("4146 Result large is too large"));
+        EXPECT_THAT(errorOf([&] { wu->commit(); }), StartsWith("4146: Result large is too large"));
         wu->setState(WUStateFailed);
         wu->commit();
     }
@@ -210,7 +210,7 @@ TEST_F(Stored, QueuesServeByNamePriorityAndAge)
     fast->enqueue("f1", 0);
     fast->enqueue("f2", 1);
     fast->enqueue("f3", 1);
-    EXPECT_THAT(errorOf([&] { fast->enqueue("-program", 0); }), StartsWith("4141 "));
+    EXPECT_THAT(errorOf([&] { fast->enqueue("-program", 0); }), StartsWith("4141:"));
 
     Owned<IJobQueueItem> third;
     {
