@@ -565,5 +565,14 @@ StringBuffer &describeOptions(StringBuffer &out)
     out.append("\n## Trace flags\n\nEach is a bool; the first four set the level of detail.\n\n");
     for (const TraceOption &option : quirnTraceOptions)
         out.append("- `@").append(option.name).append("`\n");
+    out.append(
+        "\n## Environment\n\n"
+        "| Variable | Meaning |\n|---|---|\n"
+        "| `QUIRN_HOST` | Address of this machine, where it has several |\n"
+        "| `QUIRN_SECRETS` | Directory of the secret store, `/run/secrets/quirn` without it |\n"
+        "| `QUIRN_SENTINEL` | File that exists while the node serves, `quirn.sentinel` in the working directory "
+        "without it |\n"
+        "| `ZORV_DLLSERVER_PATH` | Directory in which a node keeps what its page cache holds, to read that ahead "
+        "at its next start. Without it nothing is kept |\n");
     return out;
 }
