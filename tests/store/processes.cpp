@@ -2,6 +2,7 @@
 #include "platform/store/sqlitedb.h"
 #include "platform/threads/semaphore.h"
 #include "support.h"
+#include "tests/kit/soon.h"
 
 #include <sys/resource.h>
 
@@ -37,7 +38,8 @@ TEST_F(StoreProcesses, LocksOfAKilledProcessAreFree)
     EXPECT_TRUE(Owned<IPropertyTree>(querySessionManager().getSession(other)));
 
     holder.kill();
-    EXPECT_FALSE(Owned<IPropertyTree>(querySessionManager().getSession(other)));
+    // A database server needs a moment to notice.
+    EXPECT_TRUE(soon([&] { return !Owned<IPropertyTree>(querySessionManager().getSession(other)); }));
     EXPECT_TRUE(connectTo("Held", StoreModeWrite)) << "at the first try";
     EXPECT_FALSE(connectTo("Critical/a", StoreModeNone));
     EXPECT_FALSE(connectTo("Servers", StoreModeNone));
