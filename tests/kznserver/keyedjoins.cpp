@@ -368,6 +368,29 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
             }
 }
 
+TEST_F(KeyedJoins, OfLongInputsKeepOrderAndGroups)
+{
+    Random random;
+    Rows right(14);
+    for (Row &row : right)
+        row.id = 10 + random.below(50);
+    Rows found = right;
+    std::erase_if(found, [&](Row row) { return keyOf(row.id) == 5; }); // helper says so
+    createFiles(right, 1);
+    for (const JoinCase &join : {JoinCase{VAKkeyedjoin, JFleftouter}, JoinCase{VAKkeyeddenormalize},
+                                 JoinCase{VAKkeyedjoin, JFmatchAbortLimitSkips, 0, 0, 3}})
+        for (const size_t numGroups : {1, 400}) {
+            wanted.join = join;
+            wanted.isGrouped = numGroups > 1;
+            Groups left(numGroups);
+            for (unsigned i = 0; i < 9000; ++i)
+                left[i * numGroups / 9000].push_back({random.below(90)});
+            EXPECT_EQ(run(textOf(left), {1, 1}), joinNested(join, left, found));
+            EXPECT_EQ(run(textOf(left), {1, 1}, [](TestGraph &graph) { graph.failure(1, 5, "broken"); }),
+                      "ERROR 5: broken");
+        }
+}
+
 Rows rowsWithKeys(unsigned first, unsigned last)
 {
     Rows rows;

@@ -8,6 +8,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/joingroups.h"
 #include "kzn/kznserver/activities/keyedlookup.h"
+#include "kzn/kznserver/activities/parallellookup.h"
 #include "kzn/kznserver/activities/remotelookup.h"
 #include "kzn/kznserver/multiinput.h"
 #include "kzn/kznstate/package.h"
@@ -25,7 +26,8 @@
 //     left input -> [thread] KeyedLookup -> agents with the index -> [thread] -> agents with the file -> consumer
 //
 // JoinGroups holds the left rows meanwhile. The consumer joins them in their order, each when all its matches have
-// come. It does the threads' work itself where inputs are short. An index of one part it reads without agents, too.
+// come. It does the threads' work itself where inputs are short. An index of one part it reads without agents, too, and
+// for a long input it has other threads help with that.
 
 namespace {
 
@@ -240,6 +242,7 @@ private:
     // The output
     bool readMore();
     bool readReply();
+    void readBatch();
     const void *nextJoined();
     const void *startGroup(Group &group);
     const void *nextMatch(Group &group);
@@ -248,6 +251,18 @@ private:
     const void *unmatched(const void *left);
     const void *limitExceeded(const void *left);
     [[noreturn]] void failLimit(const void *left);
+
+    // Long inputs without agents
+    struct Assistant
+    {
+        Assistant(CQuirnServerKeyedJoinActivity &owner, IHVundArg &taken);
+        const Owned<IHVundArg> ownHelper;
+        KeyedLookup lookup;
+    };
+    bool isBatchUseful() const;
+    void gatherRows();
+    std::vector<KeyedLookup *> findThreads(CoreShare &cores);
+
     template <class Transform> const void *makeRow(Transform transform)
     {
         RtlDynamicRowBuilder builder(rowAllocator.get());
@@ -284,6 +299,12 @@ private:
     uint64_t rowLimit = noRowLimit, rowsOfRun = 0;
     unsigned atMost = 0, abortLimit = 0, keepLimit = 0; // 0xFFFFFFFF: none
     uint64_t atmostsTriggered = 0;
+    const byte *parentExtract = nullptr;
+    uint64_t numLeft = 0; // rows that were looked up without agents
+    CoreShare ownCore;
+    std::vector<std::unique_ptr<Assistant>> assistants;
+    ParallelLookup batch;
+    bool isGathering = false;     // left rows go there
     bool allRead = false;         // no further answers
     bool recordsMissing = false;  // some are to be asked for by the consumer
     bool hasRecordThread = false; // which does that
@@ -408,10 +429,11 @@ void CQuirnServerKeyedJoinActivity::setLimits()
     keepLimit = limitOrNone(helper.getKeepLimit());
 }
 
-void CQuirnServerKeyedJoinActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+void CQuirnServerKeyedJoinActivity::doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused)
 {
-    RemoteLookupActivity::doStart(parentExtractSize, parentExtract, paused);
-    startIndexRead(parentExtractSize, parentExtract);
+    RemoteLookupActivity::doStart(parentExtractSize, newParentExtract, paused);
+    startIndexRead(parentExtractSize, newParentExtract);
+    parentExtract = newParentExtract;
     setLimits();
     if (!defaultRight && has(JFleftouter | JFonfail)) {
         if (!defaultRightAllocator)
@@ -436,6 +458,7 @@ void CQuirnServerKeyedJoinActivity::doStart(unsigned parentExtractSize, const by
 
 void CQuirnServerKeyedJoinActivity::endThreads()
 {
+    ownCore.giveBack();
     if (isSimple)
         return puller.endThread();
     if (records)
@@ -466,6 +489,13 @@ void CQuirnServerKeyedJoinActivity::reset()
             noteStatistic(kind, value);
         value = 0;
     };
+    for (const std::unique_ptr<Assistant> &assistant : assistants) {
+        lookup.accepted += assistant->lookup.accepted;
+        lookup.rejected += assistant->lookup.rejected;
+    }
+    assistants.clear();
+    batch.clear();
+    numLeft = 0;
     note(StNumIndexAccepted, lookup.accepted);
     note(StNumIndexRejected, lookup.rejected);
     note(StNumAtmostTriggered, atmostsTriggered);
@@ -514,6 +544,9 @@ void CQuirnServerKeyedJoinActivity::onLimitExceeded(bool isKeyed)
 void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
 {
     quirnmem::OwnedRow left(takenRow);
+    ++numLeft;
+    if (isGathering)
+        return batch.add(std::move(left));
     const uint64_t token = groups.queryNextToken();
     lookup.find(left.get(), token);
     unsigned pending = 0;
@@ -532,7 +565,9 @@ void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
 
 void CQuirnServerKeyedJoinActivity::processEOG()
 {
-    if (preserveGroups && groups.addEnd() && !isSimple)
+    if (isGathering)
+        batch.add({});
+    else if (preserveGroups && groups.addEnd() && !isSimple)
         wake(keys);
 }
 
@@ -654,13 +689,77 @@ bool CQuirnServerKeyedJoinActivity::readMore()
 {
     if (!isSimple)
         return readReply();
+    if (!batch.isEmpty()) {
+        readBatch();
+        return true;
+    }
     if (failure)
         throw failure.getLink();
     if (puller.atEOF())
         return false;
-    puller.pullRecords(1);
+    if (isBatchUseful())
+        gatherRows();
+    else
+        puller.pullRecords(1);
     return true;
 }
+
+// ---- Long inputs without agents ----------------------------------------------------------------------------------
+
+CQuirnServerKeyedJoinActivity::Assistant::Assistant(CQuirnServerKeyedJoinActivity &owner, IHVundArg &taken)
+    : ownHelper(&taken),
+      lookup(helperAs<IHVundKeyedJoinArg>(taken, owner.activityId, owner.getKind()), owner.factory.format.record, owner)
+{
+    ownHelper->onCreate(&owner.interceptedCtx, owner.colocalParent, nullptr);
+    ownHelper->onStart(owner.parentExtract, nullptr);
+    lookup.setMatchAllocator(owner.matchAllocator.get());
+    lookup.startLike(owner.lookup);
+}
+
+/// Who reads little of the output is not to wait for many rows. What else runs for the helper is not made for several
+/// threads.
+bool CQuirnServerKeyedJoinActivity::isBatchUseful() const
+{
+    constexpr unsigned fewRows = 500;
+    return numLeft >= fewRows && !rootIndex && !childGraphs.length() && !debugging;
+}
+
+void CQuirnServerKeyedJoinActivity::gatherRows()
+{
+    isGathering = true;
+    try {
+        puller.pullRecords(unsigned(std::min<uint64_t>(numLeft, ParallelLookup::maxItems)));
+    } catch (...) {
+        reportCurrent(*this, "Unexpected exception while the left side was read"); // behind the rows before it
+    }
+    isGathering = false;
+}
+
+std::vector<KeyedLookup *> CQuirnServerKeyedJoinActivity::findThreads(CoreShare &cores)
+{
+    if (ownCore.isEmpty())
+        ownCore.takeOne();
+    const unsigned others = cores.takeFree(batch.countUsefulThreads() - 1);
+    while (assistants.size() < others)
+        assistants.push_back(std::make_unique<Assistant>(*this, factory.getHelper()));
+    std::vector<KeyedLookup *> lookups{&lookup};
+    for (unsigned i = 0; i < others; ++i)
+        lookups.push_back(&assistants[i]->lookup);
+    return lookups;
+}
+
+void CQuirnServerKeyedJoinActivity::readBatch()
+{
+    CoreShare cores;
+    batch.run(findThreads(cores), [this](ParallelLookup::Item &item) {
+        if (item.left)
+            groups.add(std::move(item.left), 0, item.matches, item.candidates);
+        else if (preserveGroups)
+            groups.addEnd();
+    });
+}
+
+// ---- Replies of agents -------------------------------------------------------------------------------------------
 
 bool CQuirnServerKeyedJoinActivity::readReply()
 {

@@ -28,6 +28,8 @@ public:
     void setMatchAllocator(IEngineRowAllocator *allocator) { matchAllocator = allocator; }
 
     void start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering); // null: only the join filters
+    /// What another one reads, which only its helper filters.
+    void startLike(const KeyedLookup &other) { start(other.index, nullptr); }
     void reset();
 
     void find(const void *left, uint64_t token);
