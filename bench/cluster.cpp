@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <sched.h>
 
 namespace fs = std::filesystem;
 
@@ -45,6 +46,16 @@ void writeData(const Directory &directory)
 }
 
 std::string hostOf(unsigned node) { return "127.78.1." + std::to_string(node + 1); }
+
+/// For the calling thread.
+void shareCoresOf(unsigned node)
+{
+    cpu_set_t cores;
+    CPU_ZERO(&cores);
+    CPU_SET(2 * node, &cores);
+    CPU_SET(2 * node + 1, &cores);
+    sched_setaffinity(0, sizeof(cores), &cores);
+}
 
 /// Nodes with two cores each.
 class Nodes
@@ -102,7 +113,8 @@ public:
         std::sort(times.begin(), times.end());
         return times[count / 2];
     }
-    /// Lookups a second, of rows in all parts.
+    /// Lookups a second, of rows in all parts. A node's clients work on its cores, so that all that a lookup costs is
+    /// counted, and the same with any number of nodes.
     double rate() const
     {
         constexpr unsigned clientsOfEach = 16;
@@ -112,7 +124,9 @@ public:
         std::vector<std::thread> clients;
         for (unsigned i = 0; i < clientsOfEach * nodes.size(); ++i)
             clients.emplace_back([&, i] {
-                Connection connection(port, hostOf(i % unsigned(nodes.size())).c_str());
+                const unsigned node = i % unsigned(nodes.size());
+                shareCoresOf(node);
+                Connection connection(port, hostOf(node).c_str());
                 for (unsigned id = i * 977; !ending; id += 48611, ++answers)
                     ask(connection, id % numRows);
             });

@@ -121,6 +121,7 @@ public:
     IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const override;
     ISerializedQuirnQueryPacket *serialize() const override;
 
+    bool IsShared() const override { return CInterface::IsShared(); }
     void noteTimeSent() override
     {
         acknowledged = false;
@@ -204,6 +205,7 @@ public:
     uint64_t queryIBYTIDelayTime() const override { return delay; }
     uint64_t queryEnqueuedTimeStamp() const override { return enqueued; }
     void noteQueued(uint64_t ibytiDelay) override { note(ibytiDelay); }
+    bool IsShared() const override { return CInterfaceOf::IsShared(); }
 };
 
 IQuirnQueryPacket *CQuirnQueryPacket::insertSkipData(unsigned length, const void *skipData) const

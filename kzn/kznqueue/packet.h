@@ -70,6 +70,7 @@ public:
     virtual uint64_t queryIBYTIDelayTime() const = 0;
     virtual uint64_t queryEnqueuedTimeStamp() const = 0; // nsTick; 0 until noteQueued
     virtual void noteQueued(uint64_t ibytiDelay) = 0;
+    virtual bool IsShared() const = 0; // somebody beside the asker holds it
 };
 
 // New references. The buffer is taken over and left empty. A section that runs past the end is an assertion failure, a

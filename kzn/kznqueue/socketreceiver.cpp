@@ -91,6 +91,7 @@ void QuirnSocketQueueManager::threadmain()
             if (readPacket(packet))
                 processMessage(packet);
             releaseDelayed();
+            acknowledgeDue();
         } catch (IException *e) {
             Owned<IException> failure(e);
             if (!running)
@@ -107,15 +108,13 @@ void QuirnSocketQueueManager::threadmain()
 /// False: none came in time, or it was none of ours.
 bool QuirnSocketQueueManager::readPacket(MemoryBuffer &packet)
 {
-    constexpr unsigned longestWait = 5000;
     unsigned length = 0;
     timeTracker.enter(stateWaiting);
     try {
         IUdpSocket *socket = queryAgentSocket();
         if (!socket)
             throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
-        length = socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, received.get(),
-                              delayed.msToNext(msTick(), longestWait));
+        length = socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, received.get(), msToNext());
     } catch (ISocketException *e) {
         Owned<IException> failure(e);
         if (e->errorCode() == SocketTimeout || !running)
@@ -160,6 +159,13 @@ void QuirnSocketQueueManager::refuse(const char *why, const QuirnPacketHeader &h
     StringBuffer text;
     logOperatorWarning("Dropped a packet %s (%llu so far): %s", why, (unsigned long long)refused,
                        header.toString(text).text());
+}
+
+unsigned QuirnSocketQueueManager::msToNext() const
+{
+    constexpr unsigned longestWait = 5000;
+    const unsigned now = msTick(), wait = delayed.msToNext(now, longestWait);
+    return unacknowledged.empty() ? wait : std::min(wait, unsigned(std::max(int(unacknowledged.front().due - now), 0)));
 }
 
 void QuirnSocketQueueManager::releaseDelayed()
@@ -228,8 +234,13 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, QuirnQueue &
         return;
 
     constexpr unsigned dontAcknowledgeRetries = 0x800; // a bit of testAgentFailure
-    if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries))
-        acknowledge(header, mySubChannel);
+    if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries)) {
+        if (retries) // the server has waited long enough
+            acknowledge(header, mySubChannel);
+        else
+            unacknowledged.push_back(
+                {Linked(packet.get()), header, mySubChannel, msTick() + packetAcknowledgeTimeout / 10});
+    }
     if (header.isSpecial())
         return queue.enqueue(packet.detach(), 0);
     if (isHeldHere(header, mySubChannel, queue))
@@ -260,6 +271,16 @@ void QuirnSocketQueueManager::acknowledge(const QuirnPacketHeader &header, unsig
     trace("Sending QUIRN_ALIVE to acknowledge request", header);
     Owned<IMessagePacker> reply(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, mySubChannel), true, logctx));
     reply->flush();
+}
+
+void QuirnSocketQueueManager::acknowledgeDue()
+{
+    while (!unacknowledged.empty() && int(unacknowledged.front().due - msTick()) <= 0) {
+        const Unacknowledged next = std::move(unacknowledged.front());
+        unacknowledged.pop_front();
+        if (next.request->IsShared()) // else it is over
+            acknowledge(next.header, next.mySubChannel);
+    }
 }
 
 /// A request that came again is not run again. It may tell of agents that have failed meanwhile.

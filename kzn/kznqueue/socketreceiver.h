@@ -7,6 +7,7 @@
 #include "platform/threads/thread.h"
 
 #include <atomic>
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -18,6 +19,8 @@
 /// lost, repeated and overtaken, so
 ///
 ///   - an agent recognises what it holds already, in any state, and acknowledges it again;
+///   - most are answered at once, and the reply is all that the server needs to hear: only what takes longer is
+///     acknowledged;
 ///   - a notice may come before its request and is kept for a while;
 ///   - an agent that has failed is marked in the request: nobody waits for it, and notices that it sent before are
 ///   void.
@@ -49,6 +52,8 @@ private:
     bool isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue);
     bool isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel, QuirnQueue &queue);
     void acknowledge(const QuirnPacketHeader &header, unsigned mySubChannel);
+    void acknowledgeDue();
+    unsigned msToNext() const;
     void releaseDelayed();
 
     void doIbyti(const QuirnPacketHeader &header, QuirnQueue &queue);
@@ -61,7 +66,15 @@ private:
     // The thread's own
     std::unique_ptr<byte[]> received;
     DelayedPacketQueueManager delayed;
-    std::vector<uint64_t> recent; // hashes of the last requests, each in a place of its own
+    struct Unacknowledged
+    {
+        Linked<ISerializedQuirnQueryPacket> request;
+        QuirnPacketHeader header; // as it came
+        unsigned mySubChannel;
+        unsigned due; // msTick
+    };
+    std::deque<Unacknowledged> unacknowledged; // all wait for the same time: in order
+    std::vector<uint64_t> recent;              // hashes of the last requests, each in a place of its own
     uint64_t refused = 0;
     TimeDivisionTracker timeTracker;
 

@@ -165,8 +165,8 @@ void ThreadPool::Core::live(Slot *slot)
     {
         std::lock_guard<std::mutex> block(lock);
         slot->systemId = gettid();
-        if (nice)
-            setpriority(PRIO_PROCESS, id_t(slot->systemId), nice);
+        // Else it keeps that of the thread which happened to need it first
+        setpriority(PRIO_PROCESS, id_t(slot->systemId), nice ? nice : getpriority(PRIO_PROCESS, id_t(getpid())));
     }
     for (;;) {
         slot->begin.wait();

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <sched.h>
 #include <sys/resource.h>
 #include <unistd.h>
 #include <unordered_map>
@@ -241,8 +242,11 @@ void noteNodeHealthy(ServerIdentifier agent)
         delay->restore();
 }
 
-/// Relative to the process, which may have been started with a priority of its own.
+/// Relative to the process, which may have been started with a priority of its own. What such threads do is short, and
+/// comes often: they are the next to run, but do not interrupt others. Under load they find more to do each time.
 void setLinuxThreadPriority(int level)
 {
     setCurrentThreadNice(getpriority(PRIO_PROCESS, id_t(getpid())) - 4 * std::clamp(level, 0, 4));
+    const sched_param unused{};
+    sched_setscheduler(0, level > 0 ? SCHED_BATCH | SCHED_RESET_ON_FORK : SCHED_OTHER, &unused);
 }

@@ -152,7 +152,7 @@ TEST_F(Network, TheSecondAgentWaitsForTheFirst)
     const MemoryBuffer taken = makeRequest(request, 1, 1), left = makeRequest(request, 1, 2);
     send(taken);
     sendNotice(taken, 1);
-    EXPECT_EQ(replies(request, 2, 2 * delay), "alive none");
+    EXPECT_EQ(replies(request, 1, 2 * delay), "none");
     const uint64_t start = nsTick();
     send(left);
     EXPECT_EQ(replies(request, 2), "alive rows ");
@@ -164,7 +164,7 @@ TEST_F(Network, TheSecondAgentWaitsForTheFirst)
 
     // Who has failed is not waited for
     send(makeRequest(request, 1, 3, 3));
-    EXPECT_EQ(replies(request, 2, delay / 2), "alive rows ");
+    EXPECT_EQ(replies(request, 1, delay / 2), "rows ");
 }
 
 TEST_F(Network, NoticesMayComeFirst)
@@ -176,7 +176,7 @@ TEST_F(Network, NoticesMayComeFirst)
     EXPECT_EQ(replies(request, 1, delay / 2), "none");
     // It said so before it failed
     send(makeRequest(request, 0, 1, 12));
-    EXPECT_EQ(replies(request, 2), "alive rows ");
+    EXPECT_EQ(replies(request, 1), "rows ");
 }
 
 TEST_F(Network, ARepeatedRequestRunsOnce)
@@ -191,7 +191,7 @@ TEST_F(Network, ARepeatedRequestRunsOnce)
     send(again); // the server does
     EXPECT_THAT(received(), HasSubstr("IBYTI"));
     send(again);
-    EXPECT_EQ(replies(request, 4), "alive alive alive alive ");
+    EXPECT_EQ(replies(request, 3), "alive alive alive ");
     EXPECT_EQ(received(20), ""); // this agent may be stuck
     goOn.signal();
     EXPECT_EQ(replies(request, 2, 50), "rows none");
@@ -231,7 +231,7 @@ TEST_F(Network, WhatIsNotSoundIsDropped)
     send(MemoryBuffer(64, std::string(64, '\0').data()));
     EXPECT_EQ(replies(request, 1, 30), "none");
     send(makeRequest(request, 0));
-    EXPECT_EQ(replies(request, 2), "alive rows ");
+    EXPECT_EQ(replies(request, 1), "rows ");
 }
 
 TEST(Groups, HaveAnAddressForEachChannel)
