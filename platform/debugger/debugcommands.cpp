@@ -91,12 +91,14 @@ void CBaseServerDebugContext::waitForDebugger(DebugState, IActivityDebugContext 
         running = true;
 }
 
-void CBaseServerDebugContext::goOn()
+/// Answers with the place from which the run goes on.
+void CBaseServerDebugContext::goOn(IXmlWriter &out)
 {
-    if (unsigned count = waitingThreads.exchange(0)) {
+    if (waitingThreads)
         running = true;
+    writeStatus(out, false);
+    if (unsigned count = waitingThreads.exchange(0))
         waiting.signal(count);
-    }
 }
 
 void CBaseServerDebugContext::needStopped() const
@@ -187,8 +189,7 @@ void CBaseServerDebugContext::doRun(const IPropertyTree &attributes, IXmlWriter 
     }
     stopAtExceptions = attributes.readBool("@exceptions");
     runMode = mode;
-    goOn();
-    writeStatus(out, false);
+    goOn(out);
 }
 
 void CBaseServerDebugContext::doPause(const IPropertyTree &, IXmlWriter &out)
@@ -205,8 +206,7 @@ void CBaseServerDebugContext::doPause(const IPropertyTree &, IXmlWriter &out)
 void CBaseServerDebugContext::doQuit(const IPropertyTree &, IXmlWriter &out)
 {
     runMode = runAborted;
-    goOn();
-    writeStatus(out, false);
+    goOn(out);
 }
 
 // ---- Breakpoints -----------------------------------------------------------------------------------------------

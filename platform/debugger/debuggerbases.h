@@ -237,7 +237,7 @@ private:
     struct Command;
     static const Command commands[];
     void writeStatus(IXmlWriter &out, bool withDetails);
-    void goOn();
+    void goOn(IXmlWriter &out);
     Owned<IDebugGraphManager> needGraph() const;
     Owned<IActivityDebugContext> needEdge(const IPropertyTree &attributes) const;
 

@@ -299,6 +299,29 @@ TEST_F(Replies, WaitForRoomAndCanBeDropped)
     EXPECT_FALSE(sender->isQueued(7, server));
 }
 
+TEST_F(Replies, KnowThatTheirServerIsGone)
+{
+    struct ShortTimeout
+    {
+        ShortTimeout() { udpRequestDeadTimeout = 200; }
+        ~ShortTimeout() { udpRequestDeadTimeout = 10000; }
+    } shortly;
+    auto becomes = [&](bool isLost) {
+        for (int i = 0; sender->isLost(server) != isLost && i < 5000; i++)
+            usleep(1000);
+        return sender->isLost(server) == isLost;
+    };
+    EXPECT_FALSE(sender->isLost(server));
+    receiver.clear();
+    sendRow(5, "unheard", 0);
+    EXPECT_TRUE(becomes(true));
+    startServer();
+    Owned<IMessageCollator> collator = collate(6);
+    sendRow(6, "alive");
+    EXPECT_EQ(firstRow(*collator), "alive");
+    EXPECT_TRUE(becomes(false));
+}
+
 TEST_F(Replies, FromStrangersAreDropped)
 {
     Owned<IMessageCollator> collator = collate(5);
