@@ -8,6 +8,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <memory>
+#include <thread>
+#include <vector>
 
 // What a small query costs beside its rows: the graph of ten activities is created, started, run for one row, reset and
 // released. Counted in pairs of malloc and free, which cost the same share on every machine.
@@ -53,9 +56,9 @@ static double secondsForGraph(TestGraph &graph)
     return (cpuSeconds() - start) / graphs;
 }
 
-int main()
+static std::unique_ptr<TestGraph> tenActivities()
 {
-    TestGraph graph(R"(
+    auto made = std::make_unique<TestGraph>(R"(
         <Activity id="1" kind="inlinetable"/>
         <Activity id="2" kind="filter" in="1"/>
         <Activity id="3" kind="project" in="2"/>
@@ -66,6 +69,7 @@ int main()
         <Activity id="8" kind="filter" in="7"/>
         <Activity id="9" kind="project" in="8"/>
         <Activity id="10" kind="workunitwrite" in="9"/>)");
+    TestGraph &graph = *made;
     graph.helper(1, [] { return new OneRow; });
     for (unsigned id : {2, 5, 8})
         graph.helper(id, [] { return new All; });
@@ -73,12 +77,35 @@ int main()
         graph.helper(id, [] { return new Copy; });
     for (unsigned id : {4, 7})
         graph.helper(id, [] { return new First; });
-    if (graph.run() != "0,n")
+    return made;
+}
+
+// The CPU time of a graph while `numThreads` make graphs of their own. They share what helpers of one query share.
+static double secondsForGraphs(unsigned numThreads)
+{
+    std::vector<double> seconds(numThreads);
+    std::vector<std::thread> threads;
+    for (double &taken : seconds)
+        threads.emplace_back([&taken] { taken = secondsForGraph(*tenActivities()); });
+    for (std::thread &thread : threads)
+        thread.join();
+    return *std::min_element(seconds.begin(), seconds.end());
+}
+
+int main()
+{
+    std::unique_ptr<TestGraph> graph = tenActivities();
+    if (graph->run() != "0,n")
         return 2;
 
-    double best = 1e9; // of several rounds, the one that others on the machine disturbed least
-    for (int round = 0; round < 5; round++)
-        best = std::min(best, secondsForGraph(graph) / secondsForMalloc());
+    // Of several rounds, the ones that others on the machine disturbed least.
+    double best = 1e9, alone = 1e9, beside = 1e9;
+    for (int round = 0; round < 5; round++) {
+        best = std::min(best, secondsForGraph(*graph) / secondsForMalloc());
+        alone = std::min(alone, secondsForGraphs(1));
+        beside = std::min(beside, secondsForGraphs(4));
+    }
     report("graph_of_ten_activities", best, atMost, 1700);
+    report("graph_beside_three_threads", beside / alone, atMost, 1.3);
     return exitStatus();
 }

@@ -28,7 +28,7 @@ static_assert(sizeof(Row) == 24);
 
 struct Reader final : CVundArgOf<IHVundDiskReadArg>
 {
-    Reader() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(layout)).get()) {}
+    Reader() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(layout))) {}
     char *getFileName() override { return strdup("a::file"); }
     void createSegmentMonitors(IIndexReadContext *target) override
     {

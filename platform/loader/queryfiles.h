@@ -89,7 +89,7 @@ public:
     {
     }
     char *getFileName() override { return rtlCopyText(file); }
-    IOutputMetaData *queryDiskRecordSize() override { return stored.get(); }
+    IOutputMetaData *queryDiskRecordSize() override { return stored; }
     void createSegmentMonitors(IIndexReadContext *out) override
     {
         Conditions conditions(*this->queryProjectedDiskRecordSize()->queryTypeInfo());
@@ -100,7 +100,7 @@ public:
 
 protected:
     const char *const file;
-    const Linked<IOutputMetaData> stored;
+    IOutputMetaData *const stored;
 };
 
 // indexread: rows of the output format, whose fields have the names that they have in the index
@@ -110,7 +110,7 @@ public:
     using CReadOf::CReadOf;
     size32_t transform(ARowBuilder &out, const void *row) override
     {
-        return rtlConvertRow(out, queryOutputMeta(), stored.get(), row);
+        return rtlConvertRow(out, queryOutputMeta(), stored, row);
     }
 };
 
@@ -121,7 +121,7 @@ public:
     using CReadOf::CReadOf;
     IOutputMetaData *queryProjectedDiskRecordSize() override
     {
-        return meta->queryTypeInfo()->hasVirtualFields() ? rtlDiskForm(meta.get()) : stored.get();
+        return meta->queryTypeInfo()->hasVirtualFields() ? rtlDiskForm(meta) : stored;
     }
     bool needTransform() override { return true; }
 };
@@ -163,11 +163,11 @@ public:
     virtual void choose(Conditions &, const void *leftRow) = 0; // on the fields of the index
 
     char *getIndexFileName() override { return rtlCopyText(index); }
-    IOutputMetaData *queryIndexRecordSize() override { return key.get(); }
-    IOutputMetaData *queryIndexReadInputMeta() override { return left.get(); }
+    IOutputMetaData *queryIndexRecordSize() override { return key; }
+    IOutputMetaData *queryIndexReadInputMeta() override { return left; }
     size32_t extractIndexReadInput(ARowBuilder &out, const void *row) override
     {
-        return rtlConvertRow(out, left.get(), left.get(), row);
+        return rtlConvertRow(out, left, left, row);
     }
     void createSegmentMonitors(IIndexReadContext *out, const void *leftRow) override
     {
@@ -178,14 +178,14 @@ public:
 
     bool diskAccessRequired() override { return file != nullptr; }
     char *getFileName() override { return rtlCopyText(file); }
-    IOutputMetaData *queryDiskRecordSize() override { return record.get(); }
-    IOutputMetaData *queryFetchInputMeta() override { return left.get(); }
+    IOutputMetaData *queryDiskRecordSize() override { return record; }
+    IOutputMetaData *queryFetchInputMeta() override { return left; }
     size32_t extractFetchInput(ARowBuilder &out, const void *row) override { return extractIndexReadInput(out, row); }
 
-    IOutputMetaData *queryJoinFieldsMeta() override { return record.get(); }
+    IOutputMetaData *queryJoinFieldsMeta() override { return record; }
     size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
     {
-        return rtlConvertRow(out, record.get(), record.get(), row);
+        return rtlConvertRow(out, record, record, row);
     }
     size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, uint64_t, unsigned) override
     {
@@ -206,7 +206,7 @@ public:
     }
 
 protected:
-    const Linked<IOutputMetaData> left, key, record;
+    IOutputMetaData *const left, *const key, *const record;
     const char *const index, *const file;
 };
 
@@ -234,13 +234,13 @@ public:
     }
     unsigned getFlags() override { return VIWoverwrite; }
     char *getFileName() override { return rtlCopyText(file); }
-    IOutputMetaData *queryDiskRecordSize() override { return key.get(); }
+    IOutputMetaData *queryDiskRecordSize() override { return key; }
     size32_t transform(ARowBuilder &out, const void *row, IVundBlobCreator *, uint64_t &filePosition) override
     {
         const RtlRecord &record = *key->queryTypeInfo();
         keyRow.clear();
         RtlBufferRowBuilder whole(keyRow);
-        size32_t size = rtlConvertRow(whole, key.get(), queryOutputMeta(), row);
+        size32_t size = rtlConvertRow(whole, key, queryOutputMeta(), row);
         if (record.hasTrailingFileposition()) { // which is stored apart
             size -= record.typeOf(record.countFields() - 1).size;
             filePosition = record.typeOf(record.countFields() - 1).getUInt(keyRow.toByteArray() + size);
@@ -251,6 +251,6 @@ public:
 
 private:
     const char *const file;
-    const Linked<IOutputMetaData> key;
+    IOutputMetaData *const key;
     MemoryBuffer keyRow;
 };

@@ -14,7 +14,8 @@ class RowFormat
 {
 public:
     explicit RowFormat(const char *layout) : meta(createRecordMeta(layout)) {}
-    operator IOutputMetaData *() const { return meta.get(); }
+    operator IOutputMetaData *() const & { return meta.get(); }
+    operator IOutputMetaData *() const && = delete; // helpers keep the pointer
 
     // return people.write(out).put("Ada").finish();
     RtlRowWriter write(ARowBuilder &out) const { return RtlRowWriter(out, *meta->queryTypeInfo()); }

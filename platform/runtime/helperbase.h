@@ -31,13 +31,15 @@ struct IHVundArg : IInterface // counted
 
 typedef IHVundArg *(*HelperFactory)(); // "fAc<activity id>": a new helper with one reference
 
-// Base of hand-written helpers: override what differs
+// Base of hand-written helpers: override what differs. A format is borrowed, as all requests share it and a count of
+// its users would slow them all down: it has to live as long as the helpers do, as a static RowFormat does.
 template <class I> class CVundArgOf : public CInterfaceOf<I>
 {
 public:
     explicit CVundArgOf(IOutputMetaData *outputMeta = nullptr) : meta(outputMeta) {}
+    explicit CVundArgOf(Owned<IOutputMetaData> own) : meta(own.get()), ownMeta(std::move(own)) {}
     using I::queryOutputMeta;
-    IOutputMetaData *queryOutputMeta() override { return meta.get(); }
+    IOutputMetaData *queryOutputMeta() override { return meta; }
     void onCreate(ICodeContext *c, IHVundArg *parent, MemoryBuffer *extra) override
     {
         ctx = c;
@@ -65,7 +67,10 @@ protected:
     ICodeContext *ctx = nullptr;
     IHVundArg *colocal = nullptr;
     const byte *parentExtract = nullptr;
-    Linked<IOutputMetaData> meta;
+    IOutputMetaData *const meta;
+
+private:
+    const Owned<IOutputMetaData> ownMeta; // made for this helper alone
 };
 
 // No output format, keeps the context as `ctx`, does nothing at start

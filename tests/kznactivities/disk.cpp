@@ -38,8 +38,7 @@ template <class I> class FileHelper : public CVundArgOf<I>
 {
 public:
     explicit FileHelper(const char *output = wish.output)
-        : CVundArgOf<I>(Owned<IOutputMetaData>(createRecordMeta(output)).get()),
-          read(createRecordMeta(layout, wish.grouped))
+        : CVundArgOf<I>(Owned<IOutputMetaData>(createRecordMeta(output))), read(createRecordMeta(layout, wish.grouped))
     {
     }
     unsigned getFlags() override { return wish.flags; }

@@ -11,7 +11,7 @@ uint64_t remoteLimit;
 
 struct Remote : CVundArgOf<IHVundRemoteArg>
 {
-    Remote() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(tableLayout)).get()) {}
+    Remote() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(tableLayout))) {}
     void buildParentExtract(rtlRowBuilder &out) override { out.appendValue(uint32_t(3)); }
     uint64_t getRowLimit() override { return remoteLimit; }
 };
@@ -19,7 +19,7 @@ struct Remote : CVundArgOf<IHVundRemoteArg>
 /// As many rows as the extract says.
 struct Table : CVundArgOf<IHVundInlineTableArg>
 {
-    Table() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(tableLayout)).get()) {}
+    Table() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(tableLayout))) {}
     uint64_t getRowCount() override { return extractValue<uint32_t>(0); }
     size32_t buildRow(ARowBuilder &out, uint64_t row) override
     {

@@ -10,7 +10,7 @@ char const *path;
 
 template <class I> struct TextHelper : CVundArgOf<I>
 {
-    explicit TextHelper(const char *layout) : CVundArgOf<I>(Owned<IOutputMetaData>(createRecordMeta(layout)).get()) {}
+    explicit TextHelper(const char *layout) : CVundArgOf<I>(Owned<IOutputMetaData>(createRecordMeta(layout))) {}
     char *getFileName() override { return strdup("a::file"); }
     uint64_t getRowLimit() override { return textLimit; }
 };

@@ -370,7 +370,7 @@ TEST(ChildQuery, IsEvaluatedBySeveralThreadsAtOnce)
 
 struct SecondFromTheSecondOn : CVundArgOf<IHVundIfArg>
 {
-    SecondFromTheSecondOn() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta("unsigned4 id", "")).get()) {}
+    SecondFromTheSecondOn() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta("unsigned4 id", ""))) {}
     bool isTrue() override { return ctx->getGraphLoopCounter() < 2; }
 };
 

@@ -68,7 +68,7 @@ Row readSent(const void *sent)
 
 struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
 {
-    KeyedJoin() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(joinLayout, wanted.isGrouped ? "|" : "")).get()) {}
+    KeyedJoin() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(joinLayout, wanted.isGrouped ? "|" : ""))) {}
     unsigned getJoinFlags() override
     {
         return wanted.join.flags | JFnewfilters | (wanted.isIndexOptional ? JFindexoptional : 0u) |

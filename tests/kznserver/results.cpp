@@ -245,7 +245,7 @@ struct Output
 
 struct WriteHelper : CVundArgOf<IHVundWorkUnitWriteArg>
 {
-    WriteHelper() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(output.rowLayout, "")).get()) {}
+    WriteHelper() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(output.rowLayout, ""))) {}
     int getSequence() override { return output.sequence; }
     const char *queryName() override { return output.name; }
     unsigned getFlags() override { return output.flags; }
@@ -440,7 +440,7 @@ TEST(WorkUnitRead, GivesTheRowsOfItsReader)
 {
     struct Helper : CVundArgOf<IHVundWorkunitReadArg>
     {
-        Helper() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(layout, "|")).get()) {}
+        Helper() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(layout, "|"))) {}
         const char *queryName() override { return "out"; }
         int querySequence() override { return 2; }
         char *getWUID() override { return strdup("wu-1"); }
@@ -464,7 +464,7 @@ namespace {
 /// Rows of the query's own code.
 template <class Helper> struct RowMaker : CVundArgOf<Helper>
 {
-    RowMaker() : CVundArgOf<Helper>(Owned<IOutputMetaData>(createTestMeta(layout, "")).get()) {}
+    RowMaker() : CVundArgOf<Helper>(Owned<IOutputMetaData>(createTestMeta(layout, ""))) {}
     const void *makeRow(byte id)
     {
         Owned<IEngineRowAllocator> allocator(this->ctx->getRowAllocator(this->queryOutputMeta(), 1));

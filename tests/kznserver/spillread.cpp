@@ -20,7 +20,7 @@ unsigned idOf(const void *row)
 struct SpillRead : CVundArgOf<IHVundDiskReadArg>
 {
     SpillRead(uint64_t choose, uint64_t limit, bool odd)
-        : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(spilledLayout, true)).get()), choose(choose), limit(limit),
+        : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(spilledLayout, true))), choose(choose), limit(limit),
           odd(odd)
     {
     }
@@ -34,7 +34,7 @@ struct SpillRead : CVundArgOf<IHVundDiskReadArg>
 
 struct XmlParse : CVundArgOf<IHVundXmlParseArg>
 {
-    XmlParse() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(spilledLayout, true)).get()) {}
+    XmlParse() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta(spilledLayout, true))) {}
     char *getIteratorPath() override { return rtlCopyText("/a/b"); }
     bool mustFreeSearchText() override { return true; }
     void getSearchText(size32_t &length, char *&text, const void *row) override

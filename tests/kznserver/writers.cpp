@@ -33,7 +33,7 @@ struct What // a helper has to say
 template <class Base> struct Writer : CVundArgOf<Base>
 {
     explicit Writer(const What &what)
-        : CVundArgOf<Base>(Owned<IOutputMetaData>(createRecordMeta(rowLayout)).get()), what(what)
+        : CVundArgOf<Base>(Owned<IOutputMetaData>(createRecordMeta(rowLayout))), what(what)
     {
     }
     unsigned getFlags() override { return what.flags; }
