@@ -2,6 +2,7 @@
 #include "bench/solenode.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/core/clock.h"
+#include "platform/index/keycache.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/fetch.h"
 #include "platform/runtime/activities/result.h"
@@ -20,8 +21,9 @@
 
 // Ten thousand keys in one request, looked up in an index by a keyed join. Against PostgreSQL with the same keys in one
 // prepared statement, written as an array or as a join, whichever is faster, and Redis with one MGET. Both are asked
-// through local sockets and answer in their binary forms; the query runs without a client around it. All is in memory.
-// An index of several parts is read by agents in the process, which pays where one part has not all cores busy.
+// through local sockets and answer in their binary forms; the query runs without a client around it. All is in memory:
+// the index is mapped, and PostgreSQL's buffers hold its table and its index. An index of several parts is read by
+// agents in the process, which pays where one part has not all cores busy.
 //
 // keyed [million rows] [parts of the index]
 
@@ -358,8 +360,8 @@ public:
         if (server)
             return;
         prctl(PR_SET_PDEATHSIG, SIGKILL);
-        execlp("redis-server", "redis-server", "--port", "0", "--unixsocket", path.c_str(), "--save", "", "--daemonize",
-               "no", "--logfile", "/dev/null", nullptr);
+        execlp("redis-server", "redis-server", "--port", "0", "--unixsocket", path.c_str(), "--save", "",
+               "--io-threads", "4", "--daemonize", "no", "--logfile", "/dev/null", nullptr);
         _exit(127);
     }
     ~PrivateRedis()
@@ -379,42 +381,51 @@ private:
 using Finder = std::function<void(Client &)>;
 using Connect = std::function<Finder(Client &)>;
 
+struct Session
+{
+    Client client;
+    Finder find;
+};
+
 struct Contender
 {
     const char *name;
     Connect connect;
-    double keysPerSecond[2] = {}; // with one client, with eight
+    std::vector<std::unique_ptr<Session>> sessions = {}; // kept, as clients do
+    double keysPerSecond[2] = {};                        // with one client, with eight
 };
 
 static uint64_t expectedSum = 0;
 
-static double measure(const Contender &contender, unsigned numClients)
+static double measure(Contender &contender, unsigned numClients)
 {
-    std::vector<std::unique_ptr<Client>> clients;
-    std::vector<Finder> finders;
+    auto &sessions = contender.sessions;
+    while (sessions.size() < numClients) {
+        Session &session = *sessions.emplace_back(std::make_unique<Session>());
+        session.find = contender.connect(session.client);
+    }
     for (unsigned i = 0; i < numClients; ++i) {
-        clients.push_back(std::make_unique<Client>());
-        clients[i]->seed = i * 1000000007ull;
-        finders.push_back(contender.connect(*clients[i]));
-        clients[i]->chooseKeys();
-        finders[i](*clients[i]); // the first one also prepares
-        clients[i]->sum = 0;
+        Client &client = sessions[i]->client;
+        client.seed = i * 1000000007ull;
+        client.chooseKeys();
+        sessions[i]->find(client); // the first one also prepares
+        client.sum = 0;
     }
     std::vector<std::thread> threads;
     const uint64_t start = nsTick();
     for (unsigned i = 0; i < numClients; ++i)
         threads.emplace_back([&, i] {
             for (unsigned request = 0; request < requests; ++request) {
-                clients[i]->chooseKeys();
-                finders[i](*clients[i]);
+                sessions[i]->client.chooseKeys();
+                sessions[i]->find(sessions[i]->client);
             }
         });
     for (std::thread &thread : threads)
         thread.join();
     const double seconds = double(nsTick() - start) / 1e9;
     if (!expectedSum)
-        expectedSum = clients[0]->sum;
-    if (clients[0]->sum != expectedSum)
+        expectedSum = sessions[0]->client.sum;
+    if (sessions[0]->client.sum != expectedSum)
         fail(std::string(contender.name) + " found something else");
     return double(numClients) * requests * keysOfRequest / seconds;
 }
@@ -437,6 +448,7 @@ static TestIndex makeIndex()
 static void startEngine()
 {
     becomeSoleNode();
+    useMemoryMappedIndexes = true;
     quirnmem::setTotalMemoryLimit(false, true, true, false, memsize_t(4) << 30, 0, nullptr);
 }
 
@@ -450,9 +462,14 @@ int main(int argc, char **argv)
     directory = mkdtemp(directory.data());
     startEngine();
     package.files["index"].take(makeIndex().write(directory, numParts).detach());
+    clearKeyStoreCache(true); // what wrote the index has it open as a plain file
     LocalAgents agents({{7, VAKkeyedjoin, []() -> IHVundArg * { return new Join; }}}, package, false, 1, 8);
 
     PrivatePostgres postgres;
+    Database(postgres.settings()).run("ALTER SYSTEM SET shared_buffers = '3GB'");
+    Database(postgres.settings()).run("ALTER SYSTEM SET jit = off");
+    postgres.stop();
+    postgres.start();
     Database(postgres.settings()).load();
     PrivateRedis redis(directory);
     Redis(redis.path).load();
