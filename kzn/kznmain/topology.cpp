@@ -41,6 +41,27 @@ void inventServers()
     readOptionStep(OptionStep::Topology, *topology);
 }
 
+/// A single query that does its agents' work itself reads all parts of the files on this machine, whatever cluster that
+/// belongs to.
+void leaveCluster()
+{
+    IArrayOf<IPropertyTree> others;
+    bool found = false;
+    for (IPropertyTree &server : eachMatch(*topology, "QuirnServerProcess")) {
+        IpAddress address;
+        const char *text = server.queryText("@netAddress");
+        if (!found && text && address.set(text) && address.isLocal())
+            found = true;
+        else
+            others.append(linked(&server));
+    }
+    for (const IPropertyTree *server : others)
+        topology->removeChild(server);
+    topologyOptions.numDataCopies = 1;
+    topologyOptions.agentConfig.set("simple");
+    numChannels = 1;
+}
+
 void becomeNode(const IpAddress &address)
 {
     myNode.setIp(address);
@@ -159,6 +180,8 @@ void readStaticTopology()
     readOptionStep(OptionStep::Topology, *topology);
     if (oneShotQuirn && !topology->queryChild("QuirnServerProcess"))
         inventServers();
+    else if (runOnce && localAgent)
+        leaveCluster();
     Endpoints endpoints;
     Nodes nodes = readServers(endpoints);
     unsigned channels = layOutAgents(nodes, endpoints);

@@ -54,6 +54,8 @@ struct Password
     {
         MemoryBuffer secret;
         getSecret(secret, "system", "store", "password");
+        while (secret.length() && strchr("\r\n", secret.toByteArray()[secret.length() - 1])) // as editors leave it
+            secret.setLength(secret.length() - 1);
         secret.append('\0');
         unsigned length;
         text = {static_cast<char *>(secret.detach(&length)), free};

@@ -5,6 +5,7 @@
 #include "platform/tree/path.h"
 #include "platform/tree/xml.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
@@ -159,6 +160,9 @@ void applyOption(IPropertyTree &target, const char *source, std::string_view opt
     }
 }
 
+/// Variables that are read where they are needed, before there is a configuration.
+constexpr std::string_view notOptions[] = {"HOST", "SECRETS", "SENTINEL"};
+
 void applyEnvironment(IPropertyTree &target, const char *prefix)
 {
     std::string start = std::string(prefix) + "_";
@@ -167,9 +171,10 @@ void applyEnvironment(IPropertyTree &target, const char *prefix)
         size_t assign = variable.find('=');
         if (!variable.starts_with(start) || assign == std::string_view::npos || assign <= start.size())
             continue;
+        const std::string_view name = variable.substr(start.size(), assign - start.size());
         const char *value = *entry + assign + 1;
-        if (*value)
-            applyOption(target, "the environment", variable.substr(start.size(), assign - start.size()), "__", value);
+        if (*value && std::find(std::begin(notOptions), std::end(notOptions), name) == std::end(notOptions))
+            applyOption(target, "the environment", name, "__", value);
     }
 }
 

@@ -33,9 +33,17 @@ std::string layout()
 class StaticTopology : public testing::Test
 {
 protected:
-    void SetUp() override { localAgent = oneShotQuirn = false; }
+    void SetUp() override { localAgent = oneShotQuirn = runOnce = false; }
     void TearDown() override { SetUp(); }
 };
+
+TEST_F(StaticTopology, ASingleQueryOnAMachineOfAClusterDoesAllByItself)
+{
+    localAgent = oneShotQuirn = runOnce = true;
+    configure("numChannels='1' numDataCopies='2' agentConfig='cyclic'", servers(4));
+    readStaticTopology();
+    EXPECT_EQ(layout(), "0");
+}
 
 TEST_F(StaticTopology, AgentsFollowTheMode)
 {

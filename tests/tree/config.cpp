@@ -22,6 +22,7 @@ protected:
         unsetenv("TREETEST_traceLevel");
         unsetenv("TREETEST_expert__deep");
         unsetenv("TREETEST_empty");
+        unsetenv("TREETEST_SECRETS");
         releaseComponentConfig();
     }
     std::string file(const char *name, const char *text)
@@ -58,6 +59,7 @@ TEST_F(Configuration, LaterSourcesWin)
     setenv("TREETEST_traceLevel", "2", 1);
     setenv("TREETEST_expert__deep", "7", 1);
     setenv("TREETEST_empty", "", 1);
+    setenv("TREETEST_SECRETS", "/elsewhere", 1); // no option
     std::string configOption = "--config=" + more;
     const char *arguments[] = {"--program=x", configOption.c_str(), "--tracelevel=3", "word", "--expert.a.b=1", "--xml",
                                nullptr};
