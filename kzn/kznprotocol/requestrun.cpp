@@ -77,6 +77,10 @@ void RequestRun::findName()
 {
     TextMarkupFormat markup = isHttp() ? source.http.requestMarkup() : MarkupFmt_XML;
     findQueryName(source.text, markup, source.http, request);
+    if (strcmp(request.name.text(), "__array__") == 0) {
+        request.name.clear();
+        throwError(errorDataValue, "JSON request array not implemented");
+    }
     if (!request.name.isEmpty())
         return;
     if (markup == MarkupFmt_URL)

@@ -42,6 +42,7 @@ TEST_F(ManualTest, ExamplesAnswer)
         {"badges", R"("names": [{"text": "ada"}, {"text": "tim"}])",
          R"("Badges": {"Row": [{"text": "Ada"},{"text": "Tim"}]})"},
         {"squares", R"("n": 12)", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
+        {"titlecase", "", "A library runs only when another query calls it"},
         {"badges", R"("names": "ada")", "names is a dataset, and its value no row: send [{...}]"},
     };
     HttpClient client(port);

@@ -110,6 +110,9 @@ TEST_F(ListenerTest, HttpConversations)
         {post("/any/foo", jsonType, "[1]"), "400 Bad Request", jsonType,
          "{\"fooResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1409, \"Message\": \"JSON "
          "request array not implemented\"}}}}"},
+        {post("/any", jsonType, "[{\"foo\": {}}]"), "400 Bad Request", jsonType,
+         "{\"Response\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1409, \"Message\": \"JSON "
+         "request array not implemented\"}}}}"},
         {post("/any/foo", jsonType, "{\"x\": 1}"), "400 Bad Request", jsonType,
          "{\"fooResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1409, \"Message\": "
          "\"Malformed JSON request (x has to be one object with the query's parameters)\"}}}}"},

@@ -63,7 +63,8 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        REQUIRE(inputStream);
+        if (!inputStream)
+            throwError(errorUnknownQuery, "A library runs only when another query calls it");
         const void *row = inputStream->nextRow();
         if (row)
             ++processed;
