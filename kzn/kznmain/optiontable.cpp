@@ -700,7 +700,8 @@ const std::vector<OptionGroup> optionTable = {
           "Port. 0: run workunits from their queue"},
          {"@listenQueue", none, Int, 600, any, to(farmOptions.listenQueue), "Connections that may wait"},
          {"@numThreads", none, Int, 0, any, to(farmOptions.numThreads),
-          "Requests that run at once. 0: `@serverThreads`"},
+          "Requests that run at once. Five more connections are served, and their requests refused with status 503 "
+          "while all run; others wait. 0: `@serverThreads`"},
          {"@protocol", none, Text, "native", any, to(farmOptions.protocol), "Protocol; `ssl` is TLS"},
          {"@tls", none, Bool, false, any, to(farmOptions.tls), "Use TLS"},
          {"@public", none, Bool, true, any, to(farmIsPublic), "For clients outside the cluster"},
