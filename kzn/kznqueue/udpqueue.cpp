@@ -9,6 +9,7 @@
 #include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
 #include "platform/io/secret.h"
+#include "platform/tree/tree.h"
 #include "platform/udp/messages.h"
 
 #include <algorithm>
