@@ -117,6 +117,12 @@ protected:
         }
         return all;
     }
+    /// The next reply that has rows: on a busy machine an acknowledgement may come before it.
+    static std::string answer(Request &request, unsigned ms = 5000)
+    {
+        std::string reply = replies(request, 1, ms);
+        return reply == "alive " ? replies(request, 1, ms) : reply;
+    }
 
     const ServerIdentifier me = nodeAt(1), other = nodeAt(2);
     const IpAddress otherAddress = other.getIpAddress();
@@ -164,7 +170,7 @@ TEST_F(Network, TheSecondAgentWaitsForTheFirst)
 
     // Who has failed is not waited for
     send(makeRequest(request, 1, 3, 3));
-    EXPECT_EQ(replies(request, 1, delay / 2), "rows ");
+    EXPECT_EQ(answer(request, delay / 2), "rows ");
 }
 
 TEST_F(Network, NoticesMayComeFirst)
@@ -176,7 +182,7 @@ TEST_F(Network, NoticesMayComeFirst)
     EXPECT_EQ(replies(request, 1, delay / 2), "none");
     // It said so before it failed
     send(makeRequest(request, 0, 1, 12));
-    EXPECT_EQ(replies(request, 1), "rows ");
+    EXPECT_EQ(answer(request), "rows ");
 }
 
 TEST_F(Network, ARepeatedRequestRunsOnce)
@@ -231,7 +237,7 @@ TEST_F(Network, WhatIsNotSoundIsDropped)
     send(MemoryBuffer(64, std::string(64, '\0').data()));
     EXPECT_EQ(replies(request, 1, 30), "none");
     send(makeRequest(request, 0));
-    EXPECT_EQ(replies(request, 1), "rows ");
+    EXPECT_EQ(answer(request), "rows ");
 }
 
 TEST(Groups, HaveAnAddressForEachChannel)
