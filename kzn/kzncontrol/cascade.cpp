@@ -16,6 +16,7 @@ namespace {
 
 constexpr unsigned connectMs = 2000;
 constexpr unsigned lockMs = 2000;
+constexpr unsigned hangingMs = 5000; // nothing moves in the middle of a block: the peer hangs
 constexpr unsigned maxPartsAtOnce = 10;
 
 Semaphore globalLock(1); // held by the cascade that this server has joined
@@ -26,13 +27,13 @@ void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply)
     uint32_t length = __builtin_bswap32(request.length()); // highest byte first
     StringBuffer block;
     block.append(sizeof(length), reinterpret_cast<const char *>(&length)).append(request.length(), request.text());
-    socket.querySocket()->write(block.length(), block.text());
+    socket.querySocket()->write(block.length(), block.text(), hangingMs);
     constexpr unsigned lookAroundMs = 200;
-    do { // it may take as long as it likes, while this process goes on
+    do { // it may think as long as it likes, while this process goes on
         while (!socket.querySocket()->waitReadable(lookAroundMs))
             if (shuttingDown)
                 throwError(errorInternal, "The node is closing down");
-    } while (socket.readBlocktms(reply, WAIT_FOREVER, maxBlockSize));
+    } while (socket.readBlocktms(reply, hangingMs, maxBlockSize));
 }
 
 void appendException(StringBuffer &reply, const IException &e)

@@ -286,4 +286,38 @@ TEST_F(Cluster, ANodeEndsWhileACommandLasts)
     kill(pids[1], SIGCONT);
 }
 
+TEST_F(Cluster, ANodeEndsWhileAReplyIsStuckHalfWay)
+{
+    end(pids[1], SIGKILL); // the test takes its place
+    const IpAddress address("127.0.0.3");
+    Owned<IListenSocket> listener(createListenSocket(port, 5, &address));
+    std::thread peer([&] {
+        Owned<ISocket> socket(listener->accept(30000));
+        auto answer = [&](uint32_t announced, const std::string &text) {
+            uint32_t length = 0;
+            socket->read(sizeof(length), sizeof(length), &length, 30000);
+            std::string request(__builtin_bswap32(length), 0);
+            socket->read(size32_t(request.size()), size32_t(request.size()), request.data(), 30000);
+            announced = __builtin_bswap32(announced);
+            socket->write(sizeof(announced), &announced);
+            socket->write(size32_t(text.size()), text.data());
+        };
+        const std::string locked("<Reply><Lock>1</Lock></Reply>");
+        answer(uint32_t(locked.size()), locked + std::string(4, 0));
+        answer(1000, "<Reply>");
+        char more;
+        EXPECT_ANY_THROW(socket->read(1, 1, &more, 30000)); // until the node closes
+    });
+    Client holder(2, port);
+    EXPECT_THAT(holder.ask("<control:lock/>"), HasSubstr("<Lock>"));
+    std::thread asked([&] { holder.ask("<control:alive/>"); });
+    sleepMs(500);
+    ElapsedTimer timer;
+    for (unsigned node : {2, 0, 3})
+        end(pids[node], SIGINT);
+    EXPECT_LT(timer.elapsedMs(), 20000u);
+    asked.join();
+    peer.join();
+}
+
 } // namespace
