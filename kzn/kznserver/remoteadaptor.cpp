@@ -312,7 +312,10 @@ void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
 {
     const uint64_t head = sizeof(QuirnPacketHeader) + uint64_t(logInfo.length()) + sizeof(parentExtractSize) +
                           parentExtractSize + cachedContext.length();
-    const uint64_t capacity = std::max<uint64_t>(mtu_size, head + std::max<uint64_t>(size, minPayloadSize));
+    // Within the process nothing limits a packet. They grow, so that an agent can begin soon and has little to unpack.
+    constexpr unsigned most = 8;
+    const uint64_t usual = uint64_t(mtu_size) * (localAgent ? std::min(buffer.overflowSequence + 1, most) : 1);
+    const uint64_t capacity = std::max<uint64_t>(usual, head + std::max<uint64_t>(size, minPayloadSize));
     REQUIRE(capacity <= INT32_MAX);
     buffer.capacity = unsigned(capacity);
     buffer.buffer.ensureCapacity(buffer.capacity);

@@ -3,6 +3,14 @@
 
 #include <algorithm>
 
+void JoinGroups::Group::clear()
+{
+    left.clear();
+    rows.clear();
+    candidates = 0;
+    pending = fetches = 0;
+}
+
 void JoinGroups::Group::sortRows()
 {
     auto isBefore = [](const void *left, const void *right) {
@@ -17,13 +25,19 @@ void JoinGroups::reset()
 {
     std::lock_guard<std::mutex> block(crit);
     groups.clear();
+    complete.clear();
+    numDone = 0;
 }
 
 bool JoinGroups::add(quirnmem::OwnedRow left, unsigned pending, quirnmem::RowArray &matches, uint64_t candidates)
 {
     std::lock_guard<std::mutex> block(crit);
+    if (unused.empty())
+        unused.push_back(std::make_unique<Group>());
+    groups.push_back(std::move(unused.back()));
+    unused.pop_back();
     ++next;
-    Group &group = groups.emplace_back();
+    Group &group = *groups.back();
     group.left = std::move(left);
     group.rows.swap(matches);
     group.candidates = candidates;
@@ -40,25 +54,22 @@ bool JoinGroups::addEnd()
 JoinGroups::Group &JoinGroups::find(uint64_t token)
 {
     const uint64_t back = next - (token >> bitsOfRecord);
-    if (!back || back > groups.size() || !groups[groups.size() - back].pending)
+    if (!back || back > groups.size() || !groups[groups.size() - back]->pending)
         throwErrorf(errorInternal, "An agent answered for a row that is not being joined");
-    return groups[groups.size() - back];
+    return *groups[groups.size() - back];
 }
 
-void JoinGroups::addMatch(const void *takenRow)
-{
-    quirnmem::OwnedRow row(takenRow);
-    std::lock_guard<std::mutex> block(crit);
-    find(KeyedJoinHeader::of(row.get()).thisGroup).rows.append(row.get());
-    (void)row.detach();
-}
-
-bool JoinGroups::endLookup(uint64_t token, uint64_t candidates)
+bool JoinGroups::endLookup(uint64_t token, uint64_t candidates, quirnmem::RowArray &matches)
 {
     std::lock_guard<std::mutex> block(crit);
     Group &group = find(token);
+    if (!group.rows.length())
+        group.rows.swap(matches);
+    group.rows.ensure(group.rows.length() + matches.length());
+    while (matches.length())
+        group.rows.append(matches.takeFirst());
     group.candidates += candidates;
-    return !--group.pending && &group == &groups.front();
+    return !--group.pending && &group == groups.front().get();
 }
 
 quirnmem::OwnedRow JoinGroups::expectRecord(KeyedJoinHeader &key)
@@ -73,14 +84,31 @@ quirnmem::OwnedRow JoinGroups::expectRecord(KeyedJoinHeader &key)
 
 JoinGroups::Group *JoinGroups::queryComplete(bool isLastDone)
 {
-    std::lock_guard<std::mutex> block(crit);
     if (isLastDone)
+        complete[numDone++]->clear();
+    if (numDone == complete.size())
+        takeComplete();
+    return complete.empty() ? nullptr : complete[numDone].get();
+}
+
+/// Many at a time, because others want the lock for each row.
+void JoinGroups::takeComplete()
+{
+    constexpr size_t most = 100, mostUnused = 5000;
+    std::lock_guard<std::mutex> block(crit);
+    for (std::unique_ptr<Group> &group : complete)
+        if (unused.size() < mostUnused)
+            unused.push_back(std::move(group));
+    complete.clear();
+    numDone = 0;
+    while (complete.size() < most && !groups.empty() && !groups.front()->pending) {
+        complete.push_back(std::move(groups.front()));
         groups.pop_front();
-    return groups.empty() || groups.front().pending ? nullptr : &groups.front();
+    }
 }
 
 bool JoinGroups::isEmpty()
 {
     std::lock_guard<std::mutex> block(crit);
-    return groups.empty();
+    return groups.empty() && complete.empty();
 }

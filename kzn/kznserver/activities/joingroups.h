@@ -4,7 +4,9 @@
 #include "platform/rowmem/row.h"
 
 #include <deque>
+#include <memory>
 #include <mutex>
+#include <vector>
 
 /// The left rows of a keyed join, in their order, while their matches arrive.
 ///
@@ -22,6 +24,7 @@ public:
         unsigned pending = 0;    // answers that are awaited
         unsigned fetches = 0;    // records that were asked for
 
+        void clear();
         /// Into the order of the index: by parts, and in each as the keys came.
         void sortRows();
     };
@@ -35,9 +38,8 @@ public:
     bool addEnd(); // of a group of the input
 
     // By whoever has an answer
-    void addMatch(const void *takenRow);
-    /// True: the first group is complete now.
-    bool endLookup(uint64_t token, uint64_t candidates);
+    /// Takes the matches that the lookup has found. True: the first group is complete now.
+    bool endLookup(uint64_t token, uint64_t candidates, quirnmem::RowArray &matches);
     /// For a key that leads to a record: one more answer is awaited. Its header becomes that of the request. Returns
     /// the left row, a new reference.
     quirnmem::OwnedRow expectRecord(KeyedJoinHeader &key);
@@ -52,8 +54,14 @@ private:
     static constexpr unsigned bitsOfRecord = 24;
     static uint64_t toToken(uint64_t number) { return number << bitsOfRecord; }
     Group &find(uint64_t token); // with the lock held
+    void takeComplete();
 
-    std::mutex crit; // of the groups
-    std::deque<Group> groups;
+    // The consumer's: several groups that it took at once
+    std::vector<std::unique_ptr<Group>> complete;
+    size_t numDone = 0; // of these
+
+    std::mutex crit; // of what follows
+    std::deque<std::unique_ptr<Group>> groups;
+    std::vector<std::unique_ptr<Group>> unused; // cleared ones, for later rows
     uint64_t next = 1; // number of the next group; those that are there go before it. Changed by the input's thread
 };

@@ -293,6 +293,7 @@ private:
     // Of a run
     Owned<const IResolvedFile> varIndexFile, varDataFile;
     Linked<IFilePartMap> map;
+    quirnmem::RowArray arrived; // matches of the lookup whose answer is being read
     Linked<IException> failure; // of the left input, when the consumer itself reads it
     quirnmem::OwnedRow defaultRight;
     Owned<IEngineRowAllocator> defaultRightAllocator;
@@ -505,6 +506,7 @@ void CQuirnServerKeyedJoinActivity::reset()
     anyInGroup = allRead = false;
     rootIndex = nullptr;
     groups.reset();
+    arrived.clear();
     lookup.reset();
     varIndexFile.clear();
     varDataFile.clear();
@@ -629,7 +631,7 @@ bool CQuirnServerKeyedJoinActivity::requestRecords(unsigned most)
         const KeyedJoinHeader header = KeyedJoinHeader::of(row.get());
         if (!header.isEnd())
             requestRecord(header);
-        else if (!header.thisGroup || groups.endLookup(header.thisGroup, header.fpos))
+        else if (quirnmem::RowArray none; !header.thisGroup || groups.endLookup(header.thisGroup, header.fpos, none))
             wake(*records);
     }
     return false;
@@ -774,13 +776,12 @@ bool CQuirnServerKeyedJoinActivity::readReply()
     if (!row)
         return false;
     const KeyedJoinHeader header = KeyedJoinHeader::of(row.get());
-    if (!header.isEnd()) {
-        groups.addMatch(row.detach());
-        if (records)
-            groups.endLookup(header.thisGroup, 0);
-    } else if (header.thisGroup) {
-        groups.endLookup(header.thisGroup, header.fpos);
-    }
+    REQUIRE(!arrived.length() || header.thisGroup == KeyedJoinHeader::of(arrived.item(0)).thisGroup);
+    if (!header.isEnd())
+        arrived.append(row.detach());
+    // Of an index, the end of the lookup follows its matches. A record is an answer of its own.
+    if (header.isEnd() ? header.thisGroup != 0 : bool(records))
+        groups.endLookup(header.thisGroup, header.isEnd() ? header.fpos : 0, arrived);
     return true;
 }
 
