@@ -60,10 +60,10 @@ void AgentContextLogger::readTraceSection(const ISerializedQuirnQueryPacket &pac
     name.append(prefix.length, prefix.text).append('|');
 }
 
-void AgentContextLogger::flush()
+void AgentContextLogger::flush(IMessagePacker &reply)
 {
     if (!output)
-        return;
+        return reply.flush();
     {
         LockScope block(crit);
         MemoryBuffer record;
@@ -77,7 +77,9 @@ void AgentContextLogger::flush()
         log.clear();
     }
     if (anyOutput)
-        output->flush();
+        reply.flushBehind(*output);
+    else
+        reply.flush();
     output.clear();
 }
 

@@ -20,7 +20,7 @@ public:
     ~AgentContextLogger() override;
 
     void set(const ISerializedQuirnQueryPacket *packet); // null: none
-    void flush();                                        // at the end of the request, before its own reply goes
+    void flush(IMessagePacker &reply);                   // at the end of the request, together with its own reply
 
     // By the worker's thread
     void putStats(unsigned subGraphId, unsigned actId, const CRuntimeStatisticCollection &stats) const;

@@ -189,8 +189,7 @@ void CQuirnWorker::runActivity(const IAgentActivityFactory &factory, unsigned my
         return;
     workerThreadBusy = false;
     releaseActivity(); // which adds its statistics to the logger's
-    logctx.flush();
-    reply->flush();
+    logctx.flush(*reply);
 }
 
 /// False when the request was ended meanwhile.

@@ -205,8 +205,13 @@ void MessageCollator::deliver(Message &&message, bool outOfBand)
         else
             messages.push_back(std::move(message));
     }
-    if (!replaces)
-        arrived.signal();
+    unsignalled += !replaces;
+}
+
+void MessageCollator::wakeReader()
+{
+    if (unsignalled)
+        arrived.signal(std::exchange(unsignalled, 0));
 }
 
 void MessageCollator::refuseMore()

@@ -32,6 +32,7 @@ public:
 
     // By the receiving thread, which holds a lock that detaching takes, too
     void add(const DatagramHead &head, Message::Part &&part);
+    void wakeReader(); // after one or more
     void noteRepeated() { duplicates.fetch_add(1, std::memory_order_relaxed); }
 
     IMessageResult *getNextResult(unsigned timeoutMs, bool &anyActivity) override;
@@ -53,7 +54,9 @@ private:
 
     const Linked<quirnmem::IRowManager> rowManager; // null: the blocks count for nobody
     const ruid_t ruid;
-    std::map<Key, Message> incomplete; // the receiving thread's
+    // The receiving thread's
+    std::map<Key, Message> incomplete;
+    unsigned unsignalled = 0;
 
     InterruptableSemaphore arrived{0, OnInterrupt::consume}; // counts `messages`
     std::mutex lock;

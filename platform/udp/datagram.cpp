@@ -13,7 +13,7 @@ bool isSound(const Datagram &datagram)
     const DatagramHead &head = datagram.head;
     switch (head.kind) {
     case DatagramKind::part:
-        return head.part < head.parts && head.parts <= maxParts && datagram.length != 0 &&
+        return head.part < head.parts && head.parts <= maxParts && datagram.length > head.padding &&
                datagram.length <= quirnmem::DataBlock::dataSize() && head.seq - head.oldest < linkWindow;
     case DatagramKind::question:
         return datagram.length == 0;
@@ -45,7 +45,11 @@ bool readDatagram(const void *data, size_t length, const MemoryBuffer *key, Memo
         out.content = opened.toByteArray();
         out.length = opened.length();
     }
-    return isSound(out);
+    if (!isSound(out))
+        return false;
+    if (out.head.kind == DatagramKind::part)
+        out.length -= out.head.padding;
+    return true;
 }
 
 void sealDatagram(const DatagramHead &head, const void *content, size_t length, const MemoryBuffer *key,

@@ -43,7 +43,9 @@ struct DatagramHead
     uint32_t ruid = 0;    // whose reply it is
     uint32_t message = 0; // numbers the replies of a session
     uint32_t part = 0, parts = 1;
-    uint32_t headerLength = 0, metaLength = 0; // of the whole reply
+    uint16_t headerLength = 0; // of the whole reply, as is the next but one
+    uint16_t padding = 0;      // bytes behind the content
+    uint32_t metaLength = 0;
 };
 static_assert(sizeof(DatagramHead) == 56);
 

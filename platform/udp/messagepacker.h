@@ -13,4 +13,10 @@ public:
     virtual void flush() = 0; // sends, once; also with no rows. Released without it, nothing was sent
     virtual void sendMetaInfo(const void *buf, unsigned len) = 0; // appends to the block behind the rows
     virtual unsigned size() const = 0;                            // bytes committed, with the lengths
+    /// Flushes both, `first` first. Those for the same reader go together where they can.
+    virtual void flushBehind(IMessagePacker &first)
+    {
+        first.flush();
+        flush();
+    }
 };

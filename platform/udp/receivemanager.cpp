@@ -38,14 +38,18 @@ public:
         shard.collators.erase(found);
     }
     /// Finds collators for one datagram after another, most of which belong together. Nobody can detach the last one
-    /// that was found while this lives.
+    /// that was found while this lives. Readers wake once they have got all that came for them.
     class Finder
     {
     public:
         explicit Finder(Collators &all) : all(all) {}
+        ~Finder() { leave(); }
+        Finder(const Finder &) = delete;
+        Finder &operator=(const Finder &) = delete;
         MessageCollator *find(ruid_t ruid) // null: there is none
         {
             if (!block || ruid != last) {
+                leave();
                 last = ruid;
                 Shard &shard = all.shardOf(ruid);
                 block = {}; // one lock at a time
@@ -57,6 +61,12 @@ public:
         }
 
     private:
+        void leave()
+        {
+            if (found)
+                found->wakeReader();
+        }
+
         Collators &all;
         std::unique_lock<std::mutex> block;
         ruid_t last = 0;

@@ -3,51 +3,69 @@
 #include "platform/observe/log.h"
 #include <algorithm>
 
-/// Collects datagrams that can go together.
+/// Collects datagrams that can go together, and sends them without the link's lock.
 class SendLink::Batch
 {
 public:
-    Batch(SendContext &context, ServerIdentifier to) : context(context), to(to)
+    Batch(SendContext &context, ServerIdentifier to, std::unique_lock<std::mutex> &block)
+        : context(context), to(to), block(block)
     {
         if (context.key)
             sealed.ensureCapacity(DatagramSocket::maxBatchBytes + 0x4000); // never moves while datagrams lie in it
     }
-    ~Batch() { flush(); }
     Batch(const Batch &) = delete;
     Batch &operator=(const Batch &) = delete;
 
-    /// The block stays as it is until the batch ends.
-    void add(const DatagramHead &head, const OutgoingPart &part)
+    void add(DatagramHead head, const OutgoingPart &part)
     {
-        const size_t length = sizeof(head) + part.length + (context.key ? sealOverhead : 0);
-        if (count && (length > datagrams[0].iov_len || bytes + length > DatagramSocket::maxBatchBytes))
+        const size_t contentLength = part.length;
+        Linked<quirnmem::DataBlock> data(part.block.get()); // it may arrive, and the part go, at each flush
+        size_t length = sizeof(head) + contentLength + (context.key ? sealOverhead : 0);
+        if (count && (length > datagrams[0].iov_len || bytes + datagrams[0].iov_len > DatagramSocket::maxBatchBytes))
             flush();
-        byte *start = part.block->data();
+        byte *start = data->data();
+        // Only the last one may be shorter than the others
+        if (count && datagrams[0].iov_len - length <= mostPadding) {
+            head.padding = uint16_t(datagrams[0].iov_len - length);
+            memset(start + sizeof(head) + contentLength, 0, head.padding);
+            length += head.padding;
+        }
         if (context.key) {
             const unsigned position = sealed.length();
-            sealDatagram(head, start + sizeof(head), part.length, context.key, sealed);
+            sealDatagram(head, start + sizeof(head), contentLength + head.padding, context.key, sealed);
             start = const_cast<byte *>(sealed.toByteArray()) + position;
         } else {
             memcpy(start, &head, sizeof(head));
         }
+        blocks[count] = std::move(data);
         datagrams[count++] = {start, length};
         bytes += length;
         if (length < datagrams[0].iov_len || count == DatagramSocket::maxBatch)
             flush();
     }
-    void flush()
+    /// False: there was nothing. Else things may have changed meanwhile.
+    bool flush()
     {
         if (!count)
-            return;
+            return false;
+        block.unlock();
         context.socket.send(to, context.dataPort, datagrams, count);
+        for (size_t i = 0; i < count; i++)
+            blocks[i].clear();
+        block.lock();
         dataPacketsSent.fetch_add(unsigned(count), std::memory_order_relaxed);
         count = bytes = 0;
         sealed.clear();
+        return true;
     }
 
 private:
+    static constexpr size_t mostPadding = 256;
+
     SendContext &context;
     const ServerIdentifier to;
+    std::unique_lock<std::mutex> &block;
+    Linked<quirnmem::DataBlock> blocks[DatagramSocket::maxBatch];
     iovec datagrams[DatagramSocket::maxBatch];
     size_t count = 0, bytes = 0;
     MemoryBuffer sealed;
@@ -57,19 +75,20 @@ private:
 
 void SendLink::send(std::vector<OutgoingPart> &&parts)
 {
-    const std::shared_ptr<OutgoingReply> reply = parts.front().reply;
+    const unsigned chosen = parts.front().reply->queue;
     std::unique_lock<std::mutex> block(lock);
-    if (reply->queue)
-        waitForRoom(block, reply->queue);
+    if (chosen)
+        waitForRoom(block, chosen);
     if (isIdle())
         heard = quiet = msTick();
-    if (reply->request)
-        answers.emplace(reply->request, reply);
+    for (const OutgoingPart &part : parts)
+        if (!part.number && part.reply->request)
+            answers.emplace(part.reply->request, part.reply);
     waiting += unsigned(parts.size());
-    auto &queue = queues[reply->queue];
+    auto &queue = queues[chosen];
     std::move(parts.begin(), parts.end(), std::back_inserter(queue));
     parts.clear();
-    sendAllowed();
+    sendAllowed(block);
 }
 
 void SendLink::waitForRoom(std::unique_lock<std::mutex> &block, unsigned queue)
@@ -140,13 +159,19 @@ void SendLink::close()
 
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
-void SendLink::sendAllowed()
+void SendLink::sendAllowed(std::unique_lock<std::mutex> &block)
 {
-    {
-        Batch batch(*context, to);
+    if (sending)
+        return;
+    if (maySend() && (lost || waiting)) {
+        sending = true;
+        const std::unique_ptr<bool, void (*)(bool *)> end(&sending, [](bool *flag) { *flag = false; });
+        Batch batch(*context, to, block);
         uint32_t seq;
-        while (maySend() && (takeLost(seq) || takeWaiting(seq)))
-            transmit(seq, batch);
+        do {
+            while (maySend() && (takeLost(seq) || takeWaiting(seq)))
+                transmit(seq, batch);
+        } while (batch.flush());
     }
     // With the window full a question brings nothing: the missing part does, or the silence when it is lost again.
     if ((lost || waiting) && !maySend() && !asked)
@@ -227,7 +252,7 @@ void SendLink::transmit(uint32_t seq, Batch &batch)
     head.message = reply.message;
     head.part = slot.part.number;
     head.parts = reply.parts;
-    head.headerLength = reply.headerLength;
+    head.headerLength = uint16_t(reply.headerLength);
     head.metaLength = reply.metaLength;
     batch.add(head, slot.part);
 }
@@ -274,7 +299,7 @@ void SendLink::tick()
 void SendLink::receive(const Datagram &datagram, unsigned now)
 {
     const Permit permit = datagram.getPermit();
-    std::lock_guard<std::mutex> block(lock);
+    std::unique_lock<std::mutex> block(lock);
     if (permit.session != context->session)
         return;
     const auto judgement = peer.judge(datagram.head.session, now);
@@ -304,7 +329,7 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
     }
     while (base != next && !slotOf(base).part.block)
         base++;
-    sendAllowed();
+    sendAllowed(block);
 }
 
 void SendLink::arrived(Slot &slot)

@@ -59,13 +59,15 @@ struct SendContext
 /// answered a question that was asked after it. Time alone proves nothing: it may merely wait in a slow receiver's
 /// socket, and would drown it when it came again.
 ///
-/// Whoever brings work or a permit sends what may be sent, so that no reply waits for a thread.
+/// Whoever brings work or a permit sends what may be sent, so that no reply waits for a thread. One does it at a time,
+/// without the lock; what others bring meanwhile goes with the next call to the system.
 class SendLink
 {
 public:
     SendLink(std::shared_ptr<SendContext> context, ServerIdentifier to) : context(std::move(context)), to(to) {}
 
-    /// Waits until the reply's queue has room; then all of it goes in. Error 3041 when that takes too long.
+    /// Waits until the reply's queue has room; then all of it goes in. Error 3041 when that takes too long. Several
+    /// replies may stand behind each other, of one queue.
     void send(std::vector<OutgoingPart> &&parts);
     bool isQueued(uint64_t request);
     bool dropQueued(uint64_t request);
@@ -91,7 +93,7 @@ private:
     bool maySend() const { return distance(sendNo, limit) > 0; }
     bool hasPlace() const { return next - base < linkWindow; }
 
-    void sendAllowed();
+    void sendAllowed(std::unique_lock<std::mutex> &block);
     bool takeLost(uint32_t &seq);
     bool takeWaiting(uint32_t &seq);
     unsigned chooseQueue();
@@ -109,6 +111,7 @@ private:
     std::mutex lock; // of all that follows
     std::condition_variable room;
     bool closed = false;
+    bool sending = false; // somebody does, and looks again before ending
 
     std::array<std::deque<OutgoingPart>, 3> queues;
     unsigned waiting = 0; // parts in them

@@ -53,6 +53,28 @@ public:
     {
         if (!link)
             return;
+        finish();
+        const std::shared_ptr<SendLink> to = std::move(link);
+        to->send(std::move(parts));
+    }
+    void flushBehind(IMessagePacker &first) override
+    {
+        auto *other = dynamic_cast<MessagePacker *>(&first);
+        if (!other || !link || other->link != link || other->reply->queue != reply->queue)
+            return IMessagePacker::flushBehind(first);
+        other->finish();
+        other->link.reset();
+        finish();
+        parts.insert(parts.begin(), std::make_move_iterator(other->parts.begin()),
+                     std::make_move_iterator(other->parts.end()));
+        const std::shared_ptr<SendLink> to = std::move(link);
+        to->send(std::move(parts));
+    }
+
+private:
+    /// All of it is there.
+    void finish()
+    {
         append(meta.toByteArray(), meta.length());
         REQUIRE(parts.size() <= maxParts);
         reply->metaLength = meta.length();
@@ -60,11 +82,7 @@ public:
         if (bucket && reply->queue)
             for (const OutgoingPart &part : parts)
                 bucket->take(part.length / 1024 + 1);
-        const std::shared_ptr<SendLink> to = std::move(link);
-        to->send(std::move(parts));
     }
-
-private:
     size_t room() const { return parts.empty() ? 0 : partSize - parts.back().length; }
     byte *end() const
     {
