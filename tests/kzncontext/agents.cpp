@@ -154,12 +154,12 @@ TEST(AgentLogger, SendsBackWhatTheServerAskedFor)
     EXPECT_EQ(logger.queryTraceLevel(), 0u);
     StringBuffer prefix;
     EXPECT_THAT(logger.getLogPrefix(prefix).text(), testing::MatchesRegex("W1:job\\|.*:2"));
-    logger.flush();
+    logger.flush(*Owned<IMessagePacker>(new RowsPacker(transport.replyRows)));
     EXPECT_TRUE(transport.replyRows.empty());
 
     logger.set(packet.get());
     logger.CTXLOG("hello");
-    logger.flush();
+    logger.flush(*Owned<IMessagePacker>(new RowsPacker(transport.replyRows)));
     ASSERT_EQ(transport.replyRows.size(), 1u);
     EXPECT_THAT(transport.replyRows[0], HasSubstr("hello"));
 
