@@ -2,12 +2,9 @@
 // through that of another node. Then as many as there can be: four nodes with two cores each, whose data is spread over
 // all of them, against one node with two cores and all of the data.
 
+#include "bench/lookupdata.h"
 #include "bench/report.h"
 #include "bench/servers.h"
-#include "platform/core/buffer.h"
-#include "platform/runtime/record.h"
-#include "platform/runtime/rowwriter.h"
-#include "tests/kit/indexes.h"
 
 #include <algorithm>
 #include <atomic>
@@ -19,31 +16,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr unsigned numRows = 100000, numNodes = 4;
-
-void writeData(const Directory &directory)
-{
-    const char *layout = "bigunsigned4 id; payload: string name; bigunsigned8 place @fileposition";
-    Owned<IOutputMetaData> meta(createRecordMeta(layout));
-    std::vector<std::string> rows;
-    for (unsigned i = 0; i < numRows; ++i) {
-        MemoryBuffer row;
-        RtlBufferRowBuilder builder(row);
-        builder.finish(RtlRowWriter(builder, *meta->queryTypeInfo()).put(i).put("name").put(i).finish());
-        rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
-    }
-    const std::string data = directory.place / "data";
-    fs::create_directory(data);
-    Owned<IResolvedFile> index = TestIndex(layout, std::move(rows)).write(data, numNodes);
-    std::string packages = "<PackageMap><Package id='data'><File id='bench::rows' kind='key' numparts='" +
-                           std::to_string(numNodes + 1) + "' directory='" + data + "' partmask='" +
-                           index->queryFileName() + ".%p'>";
-    for (unsigned part = 1; part <= numNodes + 1; ++part)
-        packages += "<Part num='" + std::to_string(part) + "' size='" +
-                    std::to_string(fs::file_size(data + "/" + index->queryFileName() + "." + std::to_string(part))) +
-                    "'/>";
-    directory.write("packages.xml",
-                    packages + "</File></Package><Package id='lookup'><Base id='data'/></Package></PackageMap>");
-}
 
 std::string hostOf(unsigned node) { return "127.78.1." + std::to_string(node + 1); }
 
@@ -147,7 +119,7 @@ private:
 void measure()
 {
     Directory directory;
-    writeData(directory);
+    (void)writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
     double local = 1e9, remote = 1e9, ofOne = 0, ofFour = 0;
     for (int round = 0; round < 3; ++round) {
         {

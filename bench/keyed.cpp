@@ -1,3 +1,4 @@
+#include "bench/databases.h"
 #include "bench/report.h"
 #include "bench/solenode.h"
 #include "kzn/kznserver/activity.h"
@@ -10,13 +11,9 @@
 #include "tests/kit/graph.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/package.h"
-#include "tests/kit/postgres.h"
 
 #include <filesystem>
 #include <functional>
-#include <libpq-fe.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 #include <thread>
 
 // Ten thousand keys in one request, looked up in an index by a keyed join. Against PostgreSQL with the same keys in one
@@ -38,28 +35,9 @@ static constexpr unsigned keysOfRequest = 10000, requests = 20, rounds = 5;
 
 // ---- Rows --------------------------------------------------------------------------------------------------------
 
-static uint64_t mix(uint64_t x)
-{
-    x += 0x9E3779B97F4A7C15;
-    x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
-    x = (x ^ x >> 27) * 0x94D049BB133111EB;
-    return x ^ x >> 31;
-}
 static uint64_t keyAt(uint64_t i) { return i * 7 + mix(i) % 7; } // in order, with gaps
 
-struct Payload
-{
-    char bytes[40];
-};
-static Payload payloadAt(uint64_t i)
-{
-    Payload payload;
-    for (unsigned at = 0; at < sizeof(payload); at += 8) {
-        const uint64_t noise = mix(i * 8 + at);
-        memcpy(payload.bytes + at, &noise, 8);
-    }
-    return payload;
-}
+static std::string bytesOf(uint64_t key) { return {reinterpret_cast<const char *>(&key), sizeof(key)}; }
 
 /// The keys of a client's requests, one after another: all different, in no order. All of them are there.
 struct Client
@@ -168,62 +146,12 @@ static std::function<void(Client &)> connectToEngine(Client &client)
     return [graph](Client &) { graph->repeat(1); };
 }
 
-// ---- PostgreSQL
-// ------------------------------------------------------------------------------------------------------
+// ---- The others ----------------------------------------------------------------------------------------------------
 
-template <class N> static void putNumber(std::string &out, N number) // big-endian
-{
-    for (unsigned at = sizeof(N); at--;)
-        out += char(uint64_t(number) >> (8 * at));
-}
-
-class Database
+class FindingDatabase : public Database
 {
 public:
-    explicit Database(const std::string &settings) : connection(PQconnectdb(settings.c_str()))
-    {
-        if (PQstatus(connection) != CONNECTION_OK)
-            fail(PQerrorMessage(connection));
-    }
-    ~Database() { PQfinish(connection); }
-    Database(const Database &) = delete;
-    Database &operator=(const Database &) = delete;
-
-    void run(const char *statement, ExecStatusType expected = PGRES_COMMAND_OK)
-    {
-        std::unique_ptr<PGresult, void (*)(PGresult *)> result(PQexec(connection, statement), PQclear);
-        if (PQresultStatus(result.get()) != expected)
-            fail(PQerrorMessage(connection));
-    }
-    void load()
-    {
-        run("CREATE UNLOGGED TABLE r(k bigint, p bytea)");
-        run("COPY r FROM STDIN (FORMAT binary)", PGRES_COPY_IN);
-        std::string rows("PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19);
-        for (uint64_t i = 0; i < numRows; ++i) {
-            const Payload payload = payloadAt(i);
-            putNumber(rows, int16_t(2));
-            putNumber(rows, int32_t(8));
-            putNumber(rows, keyAt(i));
-            putNumber(rows, int32_t(sizeof(payload)));
-            rows.append(payload.bytes, sizeof(payload));
-            if (rows.size() > 1000000) {
-                PQputCopyData(connection, rows.data(), int(rows.size()));
-                rows.clear();
-            }
-        }
-        putNumber(rows, int16_t(-1));
-        PQputCopyData(connection, rows.data(), int(rows.size()));
-        PQputCopyEnd(connection, nullptr);
-        while (PGresult *result = PQgetResult(connection)) {
-            if (PQresultStatus(result) != PGRES_COMMAND_OK)
-                fail(PQerrorMessage(connection));
-            PQclear(result);
-        }
-        run("CREATE UNIQUE INDEX ON r(k) INCLUDE (p)");
-        run("VACUUM ANALYZE r");
-    }
-    void prepare(const char *statement)
+    FindingDatabase(const std::string &settings, const char *statement) : Database(settings)
     {
         PQclear(PQprepare(connection, "find", statement, 1, nullptr));
         run("SET plan_cache_mode = force_generic_plan");
@@ -242,50 +170,17 @@ public:
         const int length = int(array.size()), isBinary = 1;
         PGresult *result = PQexecPrepared(connection, "find", 1, &value, &length, &isBinary, 1);
         if (PQresultStatus(result) != PGRES_TUPLES_OK)
-            fail(PQerrorMessage(connection));
+            fail();
         for (int i = 0; i < PQntuples(result); ++i)
             client.take(PQgetvalue(result, i, 0));
         PQclear(result);
     }
-
-private:
-    PGconn *const connection;
 };
 
-// ---- Redis
-// -----------------------------------------------------------------------------------------------------------
-
-class Redis
+class FindingRedis : public Redis
 {
 public:
-    explicit Redis(const std::string &path) : handle(socket(AF_UNIX, SOCK_STREAM, 0))
-    {
-        sockaddr_un address{AF_UNIX, {}};
-        memcpy(address.sun_path, path.c_str(), path.size() + 1);
-        for (int attempt = 0; connect(handle, reinterpret_cast<sockaddr *>(&address), sizeof(address)); ++attempt)
-            if (attempt == 500 || usleep(10000))
-                fail("connect to Redis");
-    }
-    ~Redis() { close(handle); }
-    Redis(const Redis &) = delete;
-    Redis &operator=(const Redis &) = delete;
-
-    void load()
-    {
-        constexpr unsigned rowsOfCommand = 10000;
-        for (uint64_t i = 0; i < numRows;) {
-            const uint64_t end = std::min<uint64_t>(numRows, i + rowsOfCommand);
-            begin("MSET", 2 * (end - i));
-            for (; i < end; ++i) {
-                const uint64_t key = keyAt(i);
-                const Payload payload = payloadAt(i);
-                put(&key, sizeof(key));
-                put(&payload, sizeof(payload));
-            }
-            send();
-            readLine();
-        }
-    }
+    using Redis::Redis;
     void find(Client &client)
     {
         begin("MGET", keysOfRequest);
@@ -295,88 +190,12 @@ public:
         readLine();
         for (unsigned i = 0; i < keysOfRequest; ++i) {
             readLine();
-            need(sizeof(Payload) + 2);
-            client.take(received.data() + next);
-            next += sizeof(Payload) + 2;
+            client.take(read(sizeof(Payload) + 2));
         }
     }
-
-private:
-    void begin(const char *name, uint64_t arguments)
-    {
-        command = "*" + std::to_string(arguments + 1) + "\r\n";
-        put(name, strlen(name));
-    }
-    void put(const void *bytes, size_t length)
-    {
-        command.append("$").append(std::to_string(length)).append("\r\n");
-        command.append(static_cast<const char *>(bytes), length).append("\r\n");
-    }
-    void send()
-    {
-        for (size_t sent = 0; sent < command.size();) {
-            const ssize_t more = write(handle, command.data() + sent, command.size() - sent);
-            if (more <= 0)
-                fail("write to Redis");
-            sent += size_t(more);
-        }
-        received.clear();
-        next = 0;
-    }
-    void readMore()
-    {
-        const size_t had = received.size();
-        received.resize(had + 0x40000);
-        const ssize_t got = read(handle, received.data() + had, received.size() - had);
-        if (got <= 0)
-            fail("read from Redis");
-        received.resize(had + size_t(got));
-    }
-    void need(size_t length)
-    {
-        while (received.size() < next + length)
-            readMore();
-    }
-    void readLine()
-    {
-        size_t end;
-        while ((end = received.find('\n', next)) == received.npos)
-            readMore();
-        if (received[next] == '-')
-            fail(received.substr(next, end - next));
-        next = end + 1;
-    }
-
-    const int handle;
-    std::string command, received;
-    size_t next = 0;
 };
 
-class PrivateRedis
-{
-public:
-    explicit PrivateRedis(const std::string &directory) : path(directory + "/redis"), server(fork())
-    {
-        if (server)
-            return;
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
-        execlp("redis-server", "redis-server", "--port", "0", "--unixsocket", path.c_str(), "--save", "",
-               "--io-threads", "4", "--daemonize", "no", "--logfile", "/dev/null", nullptr);
-        _exit(127);
-    }
-    ~PrivateRedis()
-    {
-        kill(server, SIGKILL);
-        waitpid(server, nullptr, 0);
-    }
-    const std::string path;
-
-private:
-    const pid_t server;
-};
-
-// ---- Measuring
-// -------------------------------------------------------------------------------------------------------
+// ---- Measuring -----------------------------------------------------------------------------------------------------
 
 using Finder = std::function<void(Client &)>;
 using Connect = std::function<Finder(Client &)>;
@@ -466,17 +285,14 @@ int main(int argc, char **argv)
     LocalAgents agents({{7, VAKkeyedjoin, []() -> IHVundArg * { return new Join; }}}, package, false, 1, 8);
 
     PrivatePostgres postgres;
-    Database(postgres.settings()).run("ALTER SYSTEM SET shared_buffers = '3GB'");
-    Database(postgres.settings()).run("ALTER SYSTEM SET jit = off");
-    postgres.stop();
-    postgres.start();
-    Database(postgres.settings()).load();
+    keepInMemory(postgres);
+    const MadeRows rows{numRows, keyAt, payloadAt, bytesOf};
+    Database(postgres.settings()).load(rows, "bytea");
     PrivateRedis redis(directory);
-    Redis(redis.path).load();
+    Redis(redis.path).load(rows);
     auto ask = [&](const char *statement) {
         return [&postgres, statement](Client &) -> Finder {
-            auto database = std::make_shared<Database>(postgres.settings());
-            database->prepare(statement);
+            auto database = std::make_shared<FindingDatabase>(postgres.settings(), statement);
             return [database](Client &client) { database->find(client); };
         };
     };
@@ -486,7 +302,7 @@ int main(int argc, char **argv)
         {"join", ask("SELECT p FROM unnest($1::bigint[]) AS wanted(k) JOIN r USING (k)")},
         {"redis",
          [&](Client &) -> Finder {
-             auto connection = std::make_shared<Redis>(redis.path);
+             auto connection = std::make_shared<FindingRedis>(redis.path);
              return [connection](Client &client) { connection->find(client); };
          }},
     };

@@ -1,18 +1,26 @@
 #include "bench/report.h"
+#include "bench/solenode.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznserver/activity.h"
 #include "platform/io/file.h"
 #include "platform/runtime/activities/disk.h"
+#include "tests/kit/datafile.h"
 #include "tests/kit/fileagent.h"
+#include "tests/kit/graph.h"
+#include "tests/kit/package.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/mman.h>
 #include <unistd.h>
 
 // A scan of a flat file of 10 million rows by an agent, with a condition that one row in a hundred meets, against a
-// loop over the mapped file that calls the same condition for each row and the same transform for those.
+// loop over the mapped file that calls the same condition for each row and the same transform for those. Then by a
+// query, whose file in eight parts belongs to one channel or to eight.
 
 static constexpr unsigned numRows = 10000000;
 static constexpr char layout[] = "unsigned8 id; unsigned4 value; string12 name";
@@ -41,14 +49,23 @@ struct Reader final : CVundArgOf<IHVundDiskReadArg>
     }
 };
 
+static std::string makeRows(unsigned begin, unsigned end)
+{
+    std::string rows;
+    rows.reserve((end - begin) * sizeof(Row));
+    for (unsigned i = begin; i < end; ++i) {
+        const Row row{i, i * 7919u % 100, {}};
+        rows.append(reinterpret_cast<const char *>(&row), sizeof(row));
+    }
+    return rows;
+}
+
 static std::string writeFile()
 {
     char path[] = "/tmp/scan.XXXXXX";
     FILE *file = fdopen(mkstemp(path), "w");
-    for (unsigned i = 0; i < numRows; ++i) {
-        const Row row{i, i * 7919u % 100, {}};
-        fwrite(&row, sizeof(row), 1, file);
-    }
+    const std::string rows = makeRows(0, numRows);
+    fwrite(rows.data(), rows.size(), 1, file);
     fclose(file);
     return path;
 }
@@ -83,10 +100,11 @@ template <class Scan> double secondsOf(Scan scan)
     return double(clock() - start) / CLOCKS_PER_SEC;
 }
 
-int main()
+static void compareWithHand()
 {
     const std::string path = writeFile();
     FileAgent agent;
+    const unsigned usualChunkSize = indexReadChunkSize;
     indexReadChunkSize = ~0u; // one reply has it all
     agent.stored.layout.take(createRecordMeta(layout));
     agent.stored.parts = {[&] { return Owned<IFile>(createFileObject(path.c_str()))->open(IFOread); }};
@@ -106,6 +124,65 @@ int main()
         byAgent = std::min(byAgent, secondsOf([&] { return scanByAgent(agent, *factory); }));
     }
     std::printf("# per row: agent %.1f ns, by hand %.1f ns\n", byAgent * 1e9 / numRows, byHand * 1e9 / numRows);
+    indexReadChunkSize = usualChunkSize;
     report("scan_by_hand", byAgent / byHand, atMost, 4);
+}
+
+class CountingSink : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    void execute(unsigned parentExtractSize, const byte *parentExtract) override
+    {
+        start(parentExtractSize, parentExtract, false);
+        size_t found = 0;
+        for (; const void *row = inputStream->nextRow(); ++found)
+            quirnmem::releaseRow(row);
+        stop();
+        if (found != numRows / 100)
+            std::abort();
+    }
+    const void *nextRow() override { return nullptr; }
+};
+
+/// Of a scan. The file in several parts is shared out among the channels when it is opened.
+static double secondsWithChannels(unsigned channels, const std::vector<std::string> &parts)
+{
+    std::string directory = std::filesystem::temp_directory_path() / "scan-XXXXXX";
+    directory = mkdtemp(directory.data());
+    TestPackage package;
+    package.files["a::file"].take(writeDataFile(directory, parts).detach());
+    LocalAgents agents({{7, VAKdiskread, [] { return static_cast<IHVundArg *>(new Reader); }}}, package, false,
+                       channels, channels);
+    TestGraph graph("<Activity id='7' kind='diskread'/><Activity id='8' kind='sideeffect' in='7'/>");
+    graph.helper(7, [] { return new Reader; }).files(package);
+    graph.activity(
+        8, [](auto... with) { return new CountingSink(with...); }, true);
+    double best = 1e9;
+    for (int attempt = 0; attempt < 10; ++attempt) {
+        const auto start = std::chrono::steady_clock::now();
+        graph.repeat(1);
+        best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    }
+    std::filesystem::remove_all(directory);
+    return best;
+}
+
+static void compareChannels()
+{
+    constexpr unsigned numParts = 8;
+    std::vector<std::string> parts;
+    for (unsigned i = 0; i < numParts; ++i)
+        parts.push_back(makeRows(numRows / numParts * i, numRows / numParts * (i + 1)));
+    const double one = secondsWithChannels(1, parts), eight = secondsWithChannels(numParts, parts);
+    std::printf("# milliseconds: one channel %.1f, eight %.1f\n", one * 1e3, eight * 1e3);
+    report("scan_by_1_channel_by_8", one / eight, atLeast, 5);
+}
+
+int main()
+{
+    becomeSoleNode();
+    compareWithHand();
+    compareChannels();
     return exitStatus();
 }

@@ -7,20 +7,16 @@
 
 #include "bench/report.h"
 #include "bench/servers.h"
+#include "bench/steadyclient.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
-#include <deque>
-#include <sys/epoll.h>
 
 namespace fs = std::filesystem;
-using Clock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr unsigned numConnections = 64, rounds = 5, roundSeconds = 2, steadyRounds = 20;
-constexpr std::chrono::milliseconds steadyRound(400);
+constexpr unsigned rounds = 5, roundSeconds = 2, steadyRounds = 20;
 const char path[] = "/examples/hello/json?name=Ada";
 
 /// How much the node logs; 0: nothing.
@@ -36,116 +32,7 @@ void setTraceLevel(uint16_t port, int level)
 }
 
 /// Requests a second.
-double load(uint16_t port)
-{
-    std::string command = "wrk -t2 -c" + std::to_string(numConnections) + " -d" + std::to_string(roundSeconds) +
-                          "s 'http://127.0.0.1:" + std::to_string(port) + path + "'";
-    FILE *output = popen(command.c_str(), "r");
-    double rate = 0;
-    bool hasErrors = false;
-    for (char line[256]; output && fgets(line, sizeof(line), output);) {
-        sscanf(line, "Requests/sec: %lf", &rate);
-        hasErrors |= strstr(line, "Non-2xx") || strstr(line, "Socket errors");
-    }
-    if (!output || pclose(output) || hasErrors || rate <= 0)
-        throw std::runtime_error("wrk failed, or had errors from a server");
-    return rate;
-}
-
-/// Asks at a steady rate on many connections. A request that finds none free has begun to wait, too.
-class SteadyClient
-{
-public:
-    SteadyClient(uint16_t port, unsigned count, std::chrono::nanoseconds interval) : interval(interval)
-    {
-        for (unsigned i = 0; i < count; i++) {
-            connections.emplace_back(port);
-            epoll_event event{EPOLLIN, {.u32 = i}};
-            epoll_ctl(events, EPOLL_CTL_ADD, connections.back().handle(), &event);
-            idle.push_back(i);
-        }
-        begun.resize(count);
-    }
-    ~SteadyClient() { close(events); }
-    SteadyClient(const SteadyClient &) = delete;
-    SteadyClient &operator=(const SteadyClient &) = delete;
-
-    void run()
-    {
-        const auto end = Clock::now() + steadyRound;
-        due = Clock::now();
-        while (due < end || idle.size() < connections.size()) {
-            sendWhatIsDue(end);
-            takeReplies();
-        }
-        keptItsRate = Clock::now() < end + steadyRound / 10;
-    }
-
-    std::vector<double> waits; // us
-    bool keptItsRate = false;
-
-private:
-    void sendWhatIsDue(Clock::time_point end)
-    {
-        for (auto now = Clock::now(); due <= now && due < end && !idle.empty(); due += interval) {
-            begun[idle.back()] = hadToWait ? due : now; // the client's own delay is not the server's
-            connections[idle.back()].send(path);
-            idle.pop_back();
-        }
-        hadToWait = idle.empty();
-    }
-    void takeReplies()
-    {
-        epoll_event ready[numConnections];
-        auto left = std::max(std::chrono::nanoseconds(due - Clock::now()), std::chrono::nanoseconds(0)).count();
-        timespec pause{time_t(left / 1000000000), long(left % 1000000000)};
-        const bool mayPause = !idle.empty();
-        int count = epoll_pwait2(events, ready, numConnections, mayPause ? &pause : nullptr, nullptr);
-        for (int i = 0; i < count; i++) {
-            const unsigned connection = ready[i].data.u32;
-            if (connections[connection].receive().empty())
-                throw std::runtime_error("A request failed");
-            waits.push_back(std::chrono::duration<double, std::micro>(Clock::now() - begun[connection]).count());
-            idle.push_back(connection);
-        }
-    }
-
-    const std::chrono::nanoseconds interval;
-    const int events = epoll_create1(EPOLL_CLOEXEC);
-    std::deque<Connection> connections;
-    std::vector<Clock::time_point> begun; // by connection
-    std::vector<unsigned> idle;
-    Clock::time_point due;
-    bool hadToWait = false;
-};
-
-struct Waits // us
-{
-    double median = 1, slowest = INFINITY; // hundredth
-};
-
-/// Endless when the rate could not be kept: then the waits say nothing about the server.
-Waits waitSteadily(uint16_t port, double rate)
-{
-    constexpr unsigned numThreads = 2;
-    const std::chrono::nanoseconds interval(int64_t(1e9 * numThreads / rate));
-    std::deque<SteadyClient> clients;
-    for (unsigned i = 0; i < numThreads; i++)
-        clients.emplace_back(port, numConnections / numThreads, interval);
-    std::vector<std::thread> threads;
-    for (SteadyClient &client : clients)
-        threads.emplace_back([&client] { client.run(); });
-    for (std::thread &thread : threads)
-        thread.join();
-    std::vector<double> all;
-    for (SteadyClient &client : clients) {
-        if (!client.keptItsRate)
-            return {};
-        all.insert(all.end(), client.waits.begin(), client.waits.end());
-    }
-    std::sort(all.begin(), all.end());
-    return {all[all.size() / 2], all[all.size() * 99 / 100]};
-}
+double load(uint16_t port) { return loadWithWrk(port, roundSeconds, std::string("'") + path + "'"); }
 
 std::string nodeConfiguration(uint16_t port)
 {
@@ -206,11 +93,11 @@ void measure()
     std::sort(logged.begin(), logged.end());
 
     const double rate = rates[rounds / 2] / 2;
+    auto pathOfAll = [] { return std::string(path); };
     Waits ofNode, ofNginx;
     for (unsigned round = 0; round < steadyRounds; round++) {
-        auto isBetter = [](const Waits &a, const Waits &b) { return a.slowest < b.slowest; };
-        ofNode = std::min(ofNode, waitSteadily(port, rate), isBetter);
-        ofNginx = std::min(ofNginx, waitSteadily(nginxPort, rate), isBetter);
+        ofNode = std::min(ofNode, waitSteadily(port, rate, pathOfAll));
+        ofNginx = std::min(ofNginx, waitSteadily(nginxPort, rate, pathOfAll));
     }
     printf("At %.0f requests a second, median and 99th percentile: %.0f and %.0f us, nginx %.0f and %.0f us\n", rate,
            ofNode.median, ofNode.slowest, ofNginx.median, ofNginx.slowest);

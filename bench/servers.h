@@ -78,6 +78,15 @@ public:
         waitpid(std::exchange(pid, 0), &status, 0);
         return status;
     }
+    /// Of all its threads so far.
+    double cpuSeconds() const
+    {
+        clockid_t clock;
+        timespec time{};
+        if (clock_getcpuclockid(pid, &clock) == 0)
+            clock_gettime(clock, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+    }
 
 private:
     pid_t pid = 0;

@@ -1,0 +1,261 @@
+// What most users try first: rows by a random key out of ten million, for 64 clients over HTTP in JSON. Against
+// PostgreSQL with prepared statements and its best number of clients, and Redis with GET of values of the same size and
+// as many threads for its sockets as are best. All is in memory, and all share the machine with their clients.
+//
+// http [million rows]
+
+#include "bench/databases.h"
+#include "bench/lookupdata.h"
+#include "bench/solenode.h"
+#include "bench/steadyclient.h"
+#include "bench/yardstick.h"
+#include "platform/index/keycache.h"
+#include "platform/loader/querylib.h"
+#include "tests/kit/graph.h"
+#include "tests/kit/package.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace {
+
+unsigned numRows = 10000000;
+constexpr unsigned rounds = 3, roundSeconds = 2, steadyRounds = 10, clientThreads = 4;
+
+uint64_t keyAt(uint64_t i) { return i; }
+/// Letters, so that each form of a reply has them as they are.
+Payload nameAt(uint64_t i)
+{
+    Payload name = payloadAt(i);
+    for (char &c : name.bytes)
+        c = char('a' + byte(c) % 26);
+    return name;
+}
+std::string textOf(uint64_t key) // as redis-benchmark writes it
+{
+    char text[16];
+    return {text, size_t(snprintf(text, sizeof(text), "%012u", unsigned(key)))};
+}
+std::string_view viewOf(const Payload &name) { return {name.bytes, sizeof(name.bytes)}; }
+
+std::string pathOf(unsigned id) { return "/bench/lookup/json?id=" + std::to_string(id); }
+std::string randomPath()
+{
+    static std::atomic<uint64_t> number{0};
+    return pathOf(unsigned(mix(number++) % numRows));
+}
+
+// ---- Servers -----------------------------------------------------------------------------------------------------
+
+std::string nodeConfiguration(uint16_t port)
+{
+    return "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: bench\n  queryDir: queries\n"
+           "  QuirnServerProcess:\n    - netAddress: \".\"\n  localAgent: true\n  numChannels: 1\n"
+           "  useMemoryMappedIndexes: true\n  maxHttpConnectionRequests: 1000000000\n  QuirnFarmProcess:\n    - "
+           "port: " +
+           std::to_string(port) + "\n      numThreads: " + std::to_string(numConnections) + "\n";
+}
+
+class Node
+{
+public:
+    explicit Node(const Directory &directory) : port(findPort())
+    {
+        const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+        const std::string bin = build / "bin/";
+        directory.write("node.yaml", nodeConfiguration(port));
+        for (const std::string &what :
+             {std::string("--packages=packages.xml"), (build / "lib/libbenchlookup.so").string()})
+            if (Program(directory, "publish.log",
+                        {bin + "quirnpublish", "--config=node.yaml", "--createStore", "--querySet=bench", "--id=lookup",
+                         what})
+                    .wait())
+                throw std::runtime_error("The query could not be published");
+        server = std::make_unique<Program>(directory, "node.log",
+                                           std::vector<std::string>{bin + "quirn", "--config=node.yaml"});
+        askUntilServed(port, pathOf(0));
+        const unsigned last = numRows - 1;
+        const std::string expected =
+            "{\"id\": " + std::to_string(last) + ",\"name\": \"" + std::string(viewOf(nameAt(last))) + "\"}";
+        if (Connection(port).ask(pathOf(last)).find(expected) == std::string::npos)
+            throw std::runtime_error("The node answers something else");
+    }
+    const uint16_t port;
+    std::unique_ptr<Program> server;
+};
+
+/// What the program prints behind that mark.
+double figureOf(const std::string &command, const std::string &mark)
+{
+    FILE *output = popen(command.c_str(), "r");
+    double figure = 0;
+    for (char line[1024]; output && fgets(line, sizeof(line), output);)
+        if (const char *found = strstr(line, mark.c_str()))
+            figure = atof(found + mark.size());
+    if (!output || pclose(output) || figure <= 0)
+        throw std::runtime_error("Failed: " + command);
+    return figure;
+}
+
+class Postgres
+{
+public:
+    explicit Postgres(const Directory &directory)
+        : script(directory.write("find.sql", "\\set id random(0, " + std::to_string(numRows - 1) +
+                                                 ")\nSELECT p FROM r WHERE k = :id;\n"))
+    {
+        keepInMemory(server);
+    }
+    void load(const MadeRows &rows) { Database(server.settings()).load(rows, "text"); }
+    double lookups(unsigned clients, unsigned seconds)
+    {
+        return figureOf("pgbench -n -M prepared -f " + script + " -c " + std::to_string(clients) + " -j " +
+                            std::to_string(clientThreads) + " -T " + std::to_string(seconds) + " '" +
+                            server.settings() + "' 2>&1",
+                        "tps = ");
+    }
+    unsigned findBestClients()
+    {
+        std::pair<double, unsigned> best;
+        for (unsigned clients : {8, 16, 32, 64})
+            best = std::max(best, {lookups(clients, 1), clients});
+        return best.second;
+    }
+
+private:
+    PrivatePostgres server;
+    const std::string script;
+};
+
+double lookupsOfRedis(uint16_t port)
+{
+    return figureOf("redis-benchmark -p " + std::to_string(port) + " -c " + std::to_string(numConnections) +
+                        " --threads " + std::to_string(clientThreads) + " -n 300000 -r " + std::to_string(numRows) +
+                        " --csv GET __rand_int__",
+                    "\"GET __rand_int__\",\"");
+}
+
+// ---- The same lookup without clients -----------------------------------------------------------------------------
+
+const RowFormat indexed("bigunsigned4 id; payload: string name; bigunsigned8 place @fileposition"),
+    found("unsigned4 id; string name");
+
+struct Lookup : IndexRead
+{
+    Lookup() : IndexRead("rows", indexed, found) {}
+    void choose(Conditions &conditions) override { conditions.equals("id", mix(number++) % numRows); }
+    static inline uint64_t number = 0;
+};
+
+double secondsInProcess(IResolvedFile &index)
+{
+    constexpr unsigned lookups = 100000;
+    becomeSoleNode();
+    numChannels = 1;
+    useMemoryMappedIndexes = true;
+    clearKeyStoreCache(true); // what wrote the index has it open as a plain file
+    TestPackage package;
+    package.files["rows"].set(&index);
+    TestGraph graph("<Activity id='1' kind='indexread'/><Activity id='2' kind='workunitwrite' in='1'/>");
+    graph.helper(1, [] { return new Lookup; }).files(package);
+    double best = 1e9;
+    for (unsigned round = 0; round < rounds; ++round) {
+        const double start = cpuSeconds();
+        graph.repeat(lookups);
+        best = std::min(best, (cpuSeconds() - start) / lookups);
+    }
+    return best;
+}
+
+// ---- Measuring ---------------------------------------------------------------------------------------------------
+
+/// Asks again and again for the rows with a name that there is not, which reads the whole file.
+class Scanner
+{
+public:
+    explicit Scanner(uint16_t port)
+        : thread([this, port] {
+              for (Connection connection(port); !ending; ++scans)
+                  connection.ask("/bench/lookup/json?name=none");
+          })
+    {
+    }
+    ~Scanner()
+    {
+        ending = true;
+        thread.join();
+    }
+
+private:
+    std::atomic<unsigned> scans{0};
+    std::atomic<bool> ending{false};
+    std::thread thread;
+};
+
+Waits waitsAt(uint16_t port, double rate)
+{
+    Waits best;
+    for (unsigned round = 0; round < steadyRounds; ++round)
+        best = std::min(best, waitSteadily(port, rate, randomPath));
+    return best;
+}
+
+void measure()
+{
+    Directory directory;
+    const MadeRows rows{numRows, keyAt, nameAt, textOf};
+    const uint16_t redisPort = findPort();
+    PrivateRedis redis(directory.place, redisPort);
+    Postgres postgres(directory);
+    Owned<IResolvedFile> index;
+    {
+        std::jthread first([&] { Redis(redis.path).load(rows); }), second([&] { postgres.load(rows); });
+        index = writeLookupData(directory, numRows, 1, [](unsigned i) { return std::string(viewOf(nameAt(i))); });
+    }
+    Node node(directory);
+    const std::string script = directory.write(
+        "random.lua", "function setup(thread) seed = (seed or 0) + 1; thread:set('seed', seed) end\n"
+                      "function init() math.randomseed(seed) end\n"
+                      "function request() return 'GET /bench/lookup/json?id=' .. math.random(0, " +
+                          std::to_string(numRows - 1) + ") .. ' HTTP/1.1\\r\\nHost: bench\\r\\n\\r\\n' end\n");
+    // wrk makes each request in a script, and would be the slower side with fewer threads.
+    auto load = [&] { return loadWithWrk(node.port, roundSeconds, "/ -s " + script, 2 * clientThreads); };
+
+    load(); // fills the caches
+    const unsigned clients = postgres.findBestClients();
+    double ofNode = 0, ofPostgres = 0, ofRedis = 0, cpu = 1e9;
+    for (unsigned round = 0; round < rounds; ++round) {
+        const double before = node.server->cpuSeconds(), rate = load();
+        cpu = std::min(cpu, (node.server->cpuSeconds() - before) / rate / roundSeconds);
+        ofNode = std::max(ofNode, rate);
+        ofPostgres = std::max(ofPostgres, postgres.lookups(clients, roundSeconds));
+        ofRedis = std::max(ofRedis, lookupsOfRedis(redisPort));
+    }
+    const Waits alone = waitsAt(node.port, ofNode / 2);
+    Waits besideScan;
+    {
+        Scanner scanner(node.port);
+        besideScan = waitsAt(node.port, ofNode / 2);
+    }
+    const double inProcess = secondsInProcess(*index);
+
+    printf("# Lookups a second: %.0f; PostgreSQL with %u clients %.0f, Redis %.0f\n", ofNode, clients, ofPostgres,
+           ofRedis);
+    printf("# At half of that, median and 99th percentile: %.0f and %.0f us, beside a scan %.0f and %.0f us\n",
+           alone.median, alone.slowest, besideScan.median, besideScan.slowest);
+    printf("# Each takes the node %.1f us of processor time, without HTTP %.1f us\n", cpu * 1e6, inProcess * 1e6);
+    report("http.lookups_by_postgresql", ofNode / ofPostgres, atLeast, 2);
+    report("http.lookups_by_redis", ofNode / ofRedis, atLeast, 0.5);
+    report("http.lookup_in_process_by_request", inProcess / cpu, atMost, 1 / 3.0);
+    report("http.slowest_hundredth_of_median", alone.slowest / alone.median, atMost, 10);
+    report("http.slowest_hundredth_beside_scan", besideScan.slowest / besideScan.median, atMost, 10);
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    if (argc > 1)
+        numRows = unsigned(std::atof(argv[1]) * 1e6);
+    return runMeasure(measure);
+}
