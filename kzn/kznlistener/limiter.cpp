@@ -20,7 +20,7 @@ private:
     bool admit(unsigned port) const;
     bool noteMaximum(unsigned active) const;
 
-    const Linked<IZorvProtocolMsgSink> sink;
+    IZorvProtocolMsgSink *const sink; // the listener's, which outlives its requests; a count would be written by all
     const bool accepted;
 };
 

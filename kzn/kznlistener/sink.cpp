@@ -64,7 +64,9 @@ private:
     const bool suspended;
     AccessTable accessTable;
     CriticalSection activeCrit; // of changes to the maximum
-    std::atomic<unsigned> threadsActive{0}, maxThreadsActive{0}, threadsHeld{0};
+    // Away from what requests only read.
+    alignas(64) std::atomic<unsigned> threadsActive{0};
+    std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------

@@ -14,9 +14,12 @@ static constinit std::atomic<bool> spanLogging{false};
 void setSpanLogging(bool on) { spanLogging.store(on, std::memory_order_relaxed); }
 
 namespace {
-class NullSpan final : public CInterfaceOf<ISpan>
+/// The only one lives for ever. It is not counted: each request of every thread would write to that count.
+class NullSpan final : public ISpan
 {
 public:
+    void Link() const override {}
+    bool Release() const override { return false; }
     bool isRecording() const override { return false; }
     void setSpanAttribute(const char *, const char *) override {}
     void setSpanAttribute(const char *, uint64_t) override {}

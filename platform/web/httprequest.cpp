@@ -16,13 +16,13 @@ static constexpr unsigned maxFields = 200;
 /// Replaces the line, without its end.
 void HttpRequestReader::readLine(StringBuffer &line)
 {
-    for (;;) {
-        if (!headLeft--)
+    for (bool isWhole = false; !isWhole;) {
+        if (!headLeft)
             throw headTooLarge;
-        char c = char(input.readByte());
-        if (c == '\n')
-            break;
-        line.append(c);
+        const std::string_view piece = input.readUntil('\n', headLeft);
+        headLeft -= decltype(headLeft)(piece.size());
+        isWhole = piece.back() == '\n';
+        line.append(piece.size() - isWhole, piece.data());
     }
     if (!line.isEmpty() && line[line.length() - 1] == '\r')
         line.setLength(line.length() - 1);

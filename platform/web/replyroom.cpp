@@ -28,7 +28,8 @@ void ReplyRoom::addWithinLimit(size_t bytes)
 ReplyRoom::~ReplyRoom()
 {
     constexpr uint64_t worthTrimming = 32 << 20;
-    inUse -= counted;
+    if (counted) // most replies are small, and all threads share the sum
+        inUse -= counted;
     if (counted >= worthTrimming)
         malloc_trim(0);
 }

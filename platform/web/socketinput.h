@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <memory>
+#include <string_view>
 
 class ISocket;
 
@@ -29,6 +31,18 @@ public:
         if (used == filled)
             fill(1);
         return buffer[used++];
+    }
+    /// The next bytes, at most `limit`, as far as they have come or until this one. Valid until the next call.
+    std::string_view readUntil(char last, size_t limit)
+    {
+        if (used == filled)
+            fill(1);
+        const char *from = reinterpret_cast<const char *>(buffer.get()) + used;
+        size_t length = std::min(limit, filled - used);
+        if (const void *found = memchr(from, last, length))
+            length = size_t(static_cast<const char *>(found) - from) + 1;
+        used += length;
+        return {from, length};
     }
     /// Gives the next bytes to `take(length, bytes)`, piece by piece as they come: memory grows with what has arrived.
     template <class F> void readPieces(uint64_t length, F take)
