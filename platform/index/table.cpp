@@ -28,7 +28,6 @@ class Table::Search
 public:
     Search(const Table &table, const byte *key, bool behind) : table(table), key(key), equalIsBelow(behind)
     {
-        byte wanted[8] = {};
         unsigned column = 0;
         for (;; used++) {
             unsigned stop = used < table.stride ? load<uint16_t>(table.columns + 2 * used) : table.width;
@@ -41,11 +40,10 @@ public:
             if (used == table.stride)
                 break;
             if (used < 8)
-                wanted[used] = key[column];
+                head = head << 8 | key[column];
             column++;
         }
         shift = used < 8 ? 64 - 8 * used : 0;
-        head = __builtin_bswap64(load<uint64_t>(wanted)) >> (shift & 63);
     }
     bool decides() const { return used != 0; } // else all rows are equal for it
     bool isBelow(unsigned row) const
@@ -65,7 +63,7 @@ public:
 
     const Table &table;
     const byte *const key;
-    uint64_t head;
+    uint64_t head = 0;
     unsigned used = 0, shift;
     bool equalIsBelow;
 

@@ -33,11 +33,17 @@ public:
     const byte *end() const { return values + size_t(rows) * stride; }
     void get(unsigned row, byte *out) const
     {
-        if (width == 8) // file positions and many keys: no call
-            memcpy(out, first, 8);
-        else
-            memcpy(out, first, width);
         const byte *value = values + size_t(row) * stride;
+        if (width == 8) { // file positions and many keys: in a register, for they are read at once
+            uint64_t whole = load<uint64_t>(first);
+            for (unsigned i = 0; i < stride; i++) {
+                const unsigned shift = load<uint16_t>(columns + 2 * i) * 8;
+                whole = (whole & ~(uint64_t(0xFF) << shift)) | uint64_t(value[i]) << shift;
+            }
+            memcpy(out, &whole, 8);
+            return;
+        }
+        memcpy(out, first, width);
         for (unsigned i = 0; i < stride; i++)
             out[load<uint16_t>(columns + 2 * i)] = value[i];
     }

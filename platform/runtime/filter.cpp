@@ -29,6 +29,23 @@ struct Range
     End low, high;
 };
 
+void describeValue(const RtlFieldType &type, const byte *value, StringBuffer &out)
+{
+    StringBuffer text;
+    type.appendText(value, text);
+    if (!type.isText() || (text.length() && !strpbrk(text.text(), ",.() '*"))) {
+        out.append(text);
+        return;
+    }
+    out.append('\'');
+    for (unsigned i = 0; i < text.length(); i++) {
+        if (text[i] == '\'')
+            out.append('\'');
+        out.append(text[i]);
+    }
+    out.append('\'');
+}
+
 class FieldFilter : public CInterfaceOf<IFieldFilter>
 {
 public:
@@ -92,16 +109,16 @@ public:
             if (i)
                 out.append(',');
             if (r.low.data() && r.high.data() && !type.compare(r.low.data(), r.high.data())) {
-                describeValue(r.low.data(), out);
+                describeValue(type, r.low.data(), out);
                 continue;
             }
             if (!r.low.included)
                 out.append('(');
             if (r.low.data())
-                describeValue(r.low.data(), out);
+                describeValue(type, r.low.data(), out);
             out.append("..");
             if (r.high.data())
-                describeValue(r.high.data(), out);
+                describeValue(type, r.high.data(), out);
             if (!r.high.included)
                 out.append(')');
         }
@@ -109,23 +126,6 @@ public:
     }
 
 private:
-    void describeValue(const byte *value, StringBuffer &out) const
-    {
-        StringBuffer text;
-        type.appendText(value, text);
-        if (!type.isText() || (text.length() && !strpbrk(text.text(), ",.() '*"))) {
-            out.append(text);
-            return;
-        }
-        out.append('\'');
-        for (unsigned i = 0; i < text.length(); i++) {
-            if (text[i] == '\'')
-                out.append('\'');
-            out.append(text[i]);
-        }
-        out.append('\'');
-    }
-
     bool isEmpty(const Range &r) const
     {
         if (!r.low.data() || !r.high.data())
@@ -176,6 +176,55 @@ private:
     std::string name;
     RtlFieldType type;
     std::vector<Range> ranges;
+};
+
+// Lookups make one for each key that they want.
+class ValueFilter : public CInterfaceOf<IFieldFilter>
+{
+public:
+    ValueFilter(const RtlRecord &record, unsigned field, size32_t size, const void *given)
+        : field(field), name(record.nameOf(field)), type(record.typeOf(field)),
+          value(static_cast<const char *>(given), size)
+    {
+        if (type.isText() && type.size > size)
+            value.resize(type.size, ' ');
+        if (type.measure(stored(), size32_t(value.size())) != value.size())
+            failFilter("value of another size", name.c_str());
+    }
+
+    unsigned getField() const override { return field; }
+    bool isWild() const override { return false; }
+    unsigned getScore() const override { return type.size ? type.size : 5; }
+    unsigned getNumRanges() const override { return 1; }
+    const byte *queryLow(unsigned, bool &included) const override
+    {
+        included = true;
+        return stored();
+    }
+    const byte *queryHigh(unsigned, bool &included) const override
+    {
+        included = true;
+        return stored();
+    }
+    int compareWithRange(const byte *other, unsigned) const override
+    {
+        const int order = type.compare(other, stored());
+        return (order > 0) - (order < 0);
+    }
+    bool matches(const byte *other) const override { return type.compare(other, stored()) == 0; }
+    StringBuffer &describe(StringBuffer &out) const override
+    {
+        describeValue(type, stored(), out.append(name.c_str()).append('='));
+        return out;
+    }
+
+private:
+    const byte *stored() const { return reinterpret_cast<const byte *>(value.data()); }
+
+    const unsigned field;
+    const std::string name;
+    const RtlFieldType type;
+    std::string value; // short ones need no memory of their own
 };
 
 // ---- Values of one type as bounds in another ---------------------------------------------------------------------
@@ -417,17 +466,7 @@ IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_
     const RtlFieldType &type = record.typeOf(field);
     if (type.hasRows() || type.kind == RtlTypeKind::set)
         failFilter("field without single values", record.nameOf(field));
-    const byte *bytes = static_cast<const byte *>(value);
-    Range range;
-    range.low.value.assign(bytes, bytes + len);
-    if (type.isText() && type.size > len)
-        range.low.value.resize(type.size, ' ');
-    if (type.measure(range.low.value.data(), size32_t(range.low.value.size())) != range.low.value.size())
-        failFilter("value of another size", record.nameOf(field));
-    range.high = range.low;
-    std::vector<Range> ranges;
-    ranges.push_back(std::move(range));
-    return new FieldFilter(record, field, std::move(ranges));
+    return new ValueFilter(record, field, len, value);
 }
 
 IFieldFilter *createWildFilter(const RtlRecord &record, unsigned field)
