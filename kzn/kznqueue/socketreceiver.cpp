@@ -286,15 +286,6 @@ void QuirnSocketQueueManager::acknowledgeDue()
 /// A request that came again is not run again. It may tell of agents that have failed meanwhile.
 bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue)
 {
-    // Most requests are new. That is seen at once, without a look at all that is held.
-    const uint64_t hash = header.identityHash();
-    if (std::exchange(recent[hash % numRecent], hash) != hash)
-        return false;
-
-    timeTracker.enter(stateCheckingRunning);
-    const bool isRetry = header.thisChannelRetries(mySubChannel) != 0;
-    if (isServed(header, isRetry, mySubChannel, queue))
-        return true;
     if (mySubChannel) {
         DelayedPacketQueue &waiting = delayed.queryQueue(header.channel, mySubChannel);
         if (ISerializedQuirnQueryPacket *same = waiting.find(header)) {
@@ -303,6 +294,18 @@ bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsign
             return true;
         }
     }
+    // Most requests are new. That is seen at once, without a look at all that is held. Of those that were sent again on
+    // purpose others may have taken the place meanwhile.
+    const uint64_t hash = header.identityHash();
+    const bool wasSeen = std::exchange(recent[hash % numRecent], hash) == hash;
+    const bool wasSentAgain = header.retries & uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE));
+    if (!wasSeen && !wasSentAgain)
+        return false;
+
+    timeTracker.enter(stateCheckingRunning);
+    const bool isRetry = header.thisChannelRetries(mySubChannel) != 0;
+    if (isServed(header, isRetry, mySubChannel, queue))
+        return true;
     if (!queue.noteRepeated(header))
         return false;
     if (traceLevel) {

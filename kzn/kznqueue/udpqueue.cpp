@@ -8,6 +8,7 @@
 #include "kzn/kznqueue/throttledsender.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
+#include "platform/io/crypt.h"
 #include "platform/io/secret.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/messages.h"
@@ -193,8 +194,9 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
                                            : "Sending",
                       header.packetlength, header.toString(text).text());
     }
-    if (header.packetlength > maxAgentPacketSize)
-        throwPacketTooLarge(*packet, maxAgentPacketSize);
+    const unsigned most = maxAgentPacketSize - (key ? 2 * aesOverhead : 0); // its content is encrypted, then all of it
+    if (header.packetlength > most)
+        throwPacketTooLarge(*packet, most);
     if (throttledPacketSendManager)
         return throttledPacketSendManager->sendPacket(packet);
     packet->noteTimeSent();

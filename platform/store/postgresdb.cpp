@@ -107,8 +107,12 @@ PGresult *PostgresDb::finish(int sent)
     }
     if (!last || PQstatus(connection) != CONNECTION_OK)
         fail();
-    if (PQresultStatus(last.get()) == PGRES_FATAL_ERROR)
+    if (PQresultStatus(last.get()) == PGRES_FATAL_ERROR) {
+        const char *state = PQresultErrorField(last.get(), PG_DIAG_SQLSTATE);
+        if (state && strcmp(state, "55P03") == 0) // lock_timeout
+            throwStoreBusy();
         throwStoreError(oneLine(PQresultErrorMessage(last.get())).c_str());
+    }
     return last.release();
 }
 

@@ -42,8 +42,10 @@ INSERT INTO quirn.counter SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.counter
 INSERT INTO quirn.meta SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.meta);
 )";
 
-// One who is stopped while he writes would hold up the whole cluster.
+// One who is stopped while he writes would hold up the whole cluster. Who waits for one who writes much hears so before
+// he takes the server for dead.
 constexpr const char *prepareConnection = "SET search_path=quirn; SET idle_in_transaction_session_timeout=5000; "
+                                          "SET lock_timeout=10000; "
                                           "SET tcp_keepalives_idle=5; SET tcp_keepalives_interval=5; "
                                           "SET tcp_keepalives_count=3; SET client_min_messages=warning";
 

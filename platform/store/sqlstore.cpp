@@ -19,13 +19,22 @@ bool excludes(unsigned left, unsigned right)
 
 SqlStore::Transaction::Transaction(SqlStore &_store, bool durable) : store(_store), lock(_store.writeLock)
 {
-    store.begin(db(), durable);
+    try {
+        store.begin(db(), durable);
+    } catch (IException *) { // it may have begun, and only not have got its turn
+        rollBack();
+        throw;
+    }
 }
 
 SqlStore::Transaction::~Transaction()
 {
-    if (!open)
-        return;
+    if (open)
+        rollBack();
+}
+
+void SqlStore::Transaction::rollBack() noexcept
+{
     try {
         db().execute("ROLLBACK");
     } catch (IException *e) { // some failures have undone it already

@@ -50,6 +50,8 @@ private:
         SqlDb &db() { return *store.writer; }
 
     private:
+        void rollBack() noexcept;
+
         SqlStore &store;
         std::unique_lock<std::mutex> lock;
         bool open = true;

@@ -141,6 +141,7 @@ void SendLink::clear()
     for (; base != next; base++)
         slotOf(base) = Slot();
     waiting = lost = 0;
+    asked = false; // whoever comes back may know nothing of it
     room.notify_all();
 }
 

@@ -204,6 +204,23 @@ TEST_F(Network, ARepeatedRequestRunsOnce)
     EXPECT_FALSE(begun.wait(0));
 }
 
+TEST_F(Network, ARepeatedRequestHoldsUpNoOther)
+{
+    Request request;
+    const MemoryBuffer first = makeRequest(request, 1);
+    // One that takes the first one's place in what the agent remembers
+    MemoryBuffer second = makeRequest(request, 1);
+    const size_t hash = headerOf(first).identityHash();
+    for (uint32_t uid = 1000;
+         (headerOf(second).identityHash() ^ hash) % (1 << 14) || headerOf(second).matchPacket(headerOf(first)); ++uid)
+        second.writeAt(offsetof(QuirnPacketHeader, uid), uid);
+    send(first);
+    send(second);
+    send(first);
+    EXPECT_TRUE(begun.wait(5000) && begun.wait(5000));
+    EXPECT_FALSE(begun.wait(20));
+}
+
 TEST_F(Network, RunningRequestsEndByRankAndByTheServer)
 {
     waits = true;

@@ -1,5 +1,6 @@
 // The store in a database whose server goes away.
 #include "support.h"
+#include <thread>
 
 namespace {
 
@@ -59,4 +60,21 @@ TEST_F(StoreOutage, SubscribersHearOfChangesAfterIt)
     for (unsigned i = 0; i < 1000 && !listener->came; ++i)
         sleepMs(10);
     EXPECT_TRUE(listener->came) << "something may have changed meanwhile";
+}
+
+TEST_F(StoreOutage, AWriteThatTheServerBreaksOffIsUndone)
+{
+    PostgresDb other(queryPostgres()->settings().c_str());
+    other.execute("BEGIN; SELECT pg_advisory_xact_lock(1363762542, 0)"); // writes, for long
+    std::thread breaker([] {
+        PostgresDb watcher(queryPostgres()->settings().c_str());
+        const char *breakOff =
+            "SELECT pg_cancel_backend(pid)::INTEGER FROM pg_stat_activity WHERE wait_event='advisory'";
+        while (!SqlQuery(watcher, breakOff).next())
+            sleepMs(10);
+    });
+    EXPECT_TRUE(isStoreError(errorOf([] { getStoreBackend()->nextIds(1); })));
+    breaker.join();
+    other.execute("COMMIT");
+    EXPECT_TRUE(connectTo("Held", StoreModeWrite | StoreModeCreate));
 }
