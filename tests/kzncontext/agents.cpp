@@ -27,7 +27,7 @@ public:
         return row.data();
     }
     void putBuffer(const void *, unsigned len, bool) override { rows.push_back(row.substr(0, len)); }
-    void flush() override { sent = rows; }
+    void flush() override { sent.insert(sent.end(), rows.begin(), rows.end()); }
     void sendMetaInfo(const void *, unsigned) override {}
     unsigned size() const override { return 0; }
 
