@@ -18,11 +18,7 @@ public:
         for (;;) {
             const void *row = nullptr;
             if (left) {
-                row = nextMatched(right);
-                if (!row) {
-                    row = leftOnly();
-                    left.clear();
-                }
+                row = nextOfLeft(right);
             } else {
                 startLeft(leftRows.next(*inputStream).detach());
                 if (!left)

@@ -1,4 +1,3 @@
-#include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/remoteindex.h"
 #include "kzn/kznserver/simpleactivities.h"
@@ -8,13 +7,12 @@
 
 namespace {
 
-class CQuirnServerIndexReadActivity : public CQuirnServerIndexReadBaseActivity<IHVundIndexReadArg>,
-                                      public IIndexReadActivityInfo
+class CQuirnServerIndexReadActivity : public IndexReadWithInfo<CQuirnServerIndexReadBaseActivity<IHVundIndexReadArg>>
 {
 public:
     CQuirnServerIndexReadActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
                                   IProbeManager *probeManager, unsigned maxSeekLookahead)
-        : CQuirnServerIndexReadBaseActivity(ctx, factory, probeManager), stepping(readHelper, factory->flags),
+        : IndexReadWithInfo(ctx, factory, probeManager), stepping(readHelper, factory->flags),
           maxSeekLookahead(maxSeekLookahead)
     {
         seekGEOffset = stepping.queryOffset();
@@ -40,27 +38,14 @@ public:
                            const void *seek, const SmartStepExtra &stepExtra) const override;
     void reset() override
     {
-        CQuirnServerIndexReadBaseActivity::reset();
+        IndexReadWithInfo::reset();
         localReaders.clear();
     }
-
-    IIndexReadActivityInfo *queryIndexReadActivity() override
-    {
-        if (variableInfoPending)
-            setVariableFileInfo();
-        return this;
-    }
-    IKeyArray *getKeySet() const override { return index.keySet.getLink(); }
-    const IResolvedFile *getVarFileInfo() const override { return varFileInfo.getLink(); }
-    ITranslatorSet *getTranslators() const override { return index.translators.getLink(); }
-    void mergeSegmentMonitors(IIndexReadContext *irc) const override { readHelper.createSegmentMonitors(irc); }
-    IQuirnServerActivity *queryActivity() override { return this; }
-    const RemoteActivityId &queryRemoteId() const override { return indexFactory.remoteId; }
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        CQuirnServerIndexReadBaseActivity::doStart(parentExtractSize, parentExtract, paused);
+        IndexReadWithInfo::doStart(parentExtractSize, parentExtract, paused);
         const uint64_t chooseNLimit = readHelper.getChooseNLimit();
         stepping.start(readHelper.querySteppedExtra(), chooseNLimit);
         stepping.setDistributed();

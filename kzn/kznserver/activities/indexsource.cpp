@@ -65,6 +65,39 @@ void CQuirnServerBaseIndexActivityFactory::getXrefInfo(IPropertyTree &reply, con
     }
 }
 
+// ---- A run -------------------------------------------------------------------------------------------------------
+
+void IndexSourceActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    accepted = rejected = 0;
+    SourceActivity::doStart(parentExtractSize, parentExtract, paused);
+    variableInfoPending = indexFactory.variableFileName;
+}
+
+void IndexSourceActivity::reset()
+{
+    SourceActivity::reset();
+    if (accepted)
+        noteStatistic(StNumIndexAccepted, accepted);
+    if (rejected)
+        noteStatistic(StNumIndexRejected, rejected);
+    accepted = rejected = 0;
+    if (indexFactory.variableFileName) {
+        varFileInfo.clear();
+        index.clear();
+        variableInfoPending = false;
+    }
+}
+
+void IndexSourceActivity::setVariableFileInfo()
+{
+    variableInfoPending = false;
+    RtlText name(indexHelper.getFileName());
+    varFileInfo.take(
+        resolveLFNIndex(name.get(), indexFactory.flags & VIRoptional, indexFactory.isActivityCodeSigned()));
+    indexFactory.openIndex(index, varFileInfo.get());
+}
+
 // ---- Stepping ----------------------------------------------------------------------------------------------------
 
 IndexStepping::IndexStepping(IHVundIndexReadArg &helper, unsigned flags) : helper(helper)

@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznkey/indexread.h"
+#include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/index.h"
 
@@ -39,6 +40,61 @@ private:
     bool isOnePartHere() const;
 
     Owned<const IResolvedFile> indexfile;
+};
+
+/// Base of the activities. A run reads the factory's index, or one whose file it names itself.
+class IndexSourceActivity : public SourceActivity<>
+{
+public:
+    IndexSourceActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
+                        IProbeManager *probeManager)
+        : SourceActivity(ctx, factory, probeManager), indexFactory(*factory), index(factory->index)
+    {
+        indexHelper.setCallback(&callback);
+    }
+    void reset() override;
+    const IResolvedFile *queryVarFileInfo() const override { return varFileInfo.get(); }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    /// Before a run uses the index.
+    void findIndex()
+    {
+        if (variableInfoPending)
+            setVariableFileInfo();
+    }
+
+    const CQuirnServerBaseIndexActivityFactory &indexFactory;
+    IHVundIndexReadBaseArg &indexHelper = helperOf<IHVundIndexReadBaseArg>();
+    ReadIndex index;
+    Owned<const IResolvedFile> varFileInfo;
+    CIndexTransformCallback callback;
+    uint64_t accepted = 0, rejected = 0; // rows of keys that were read here
+
+private:
+    void setVariableFileInfo();
+
+    bool variableInfoPending = false;
+};
+
+/// An index read that a keyed join can take its index and filter from.
+template <class Base> class IndexReadWithInfo : public Base, public IIndexReadActivityInfo
+{
+public:
+    using Base::Base;
+
+    IIndexReadActivityInfo *queryIndexReadActivity() override
+    {
+        this->findIndex();
+        return this;
+    }
+    IKeyArray *getKeySet() const override { return this->index.keySet.getLink(); }
+    const IResolvedFile *getVarFileInfo() const override { return this->varFileInfo.getLink(); }
+    ITranslatorSet *getTranslators() const override { return this->index.translators.getLink(); }
+    void mergeSegmentMonitors(IIndexReadContext *irc) const override { this->indexHelper.createSegmentMonitors(irc); }
+    IQuirnServerActivity *queryActivity() override { return this; }
+    const RemoteActivityId &queryRemoteId() const override { return this->indexFactory.remoteId; }
 };
 
 /// By which fields an index read can be sought. Keys cannot step by fields that begin their rows: such a read has none.

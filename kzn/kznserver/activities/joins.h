@@ -151,6 +151,17 @@ protected:
         return form == JoinForm::denormalize ? denormalized(candidates) : grouped(candidates);
     }
 
+    /// The next row that the left row makes, with its candidates or alone; null when it is done, and gone.
+    template <class Candidates> const void *nextOfLeft(Candidates &candidates)
+    {
+        const void *row = nextMatched(candidates);
+        if (!row) {
+            row = leftOnly();
+            left.clear();
+        }
+        return row;
+    }
+
     /// The row for a left row without a match; may be null.
     const void *leftOnly()
     {

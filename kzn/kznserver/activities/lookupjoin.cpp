@@ -77,11 +77,7 @@ public:
         for (;;) {
             const void *row = nullptr;
             if (left) {
-                row = nextMatched(candidates);
-                if (!row) {
-                    row = leftOnly();
-                    left.clear();
-                }
+                row = nextOfLeft(candidates);
             } else {
                 startLeft(leftRows.next(*inputStream).detach());
                 if (!left)

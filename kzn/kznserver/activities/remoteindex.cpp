@@ -7,64 +7,43 @@
 CQuirnServerIndexActivity::CQuirnServerIndexActivity(IQuirnAgentContext *ctx,
                                                      const CQuirnServerBaseIndexActivityFactory *factory,
                                                      IProbeManager *probeManager, bool maySkip)
-    : SourceActivity(ctx, factory, probeManager), indexFactory(*factory), index(factory->index),
+    : IndexSourceActivity(ctx, factory, probeManager),
       remote(maySkip, ctx, *this, factory->remoteId, meta, *basehelper, *this, false, factory->isSimple)
 {
-    indexHelper.setCallback(&callback);
 }
 
 // ---- A run -------------------------------------------------------------------------------------------------------
 
 void CQuirnServerIndexActivity::onCreate(IHVundArg *newColocalParent)
 {
-    SourceActivity::onCreate(newColocalParent);
+    IndexSourceActivity::onCreate(newColocalParent);
     // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
     remote.onCreate(newColocalParent, indexFactory.variableFileName);
 }
 
 void CQuirnServerIndexActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    accepted = rejected = keyedCount = keysRead = 0;
-    SourceActivity::doStart(parentExtractSize, parentExtract, paused);
+    keyedCount = keysRead = 0;
+    IndexSourceActivity::doStart(parentExtractSize, parentExtract, paused);
     remote.onStart(parentExtractSize, parentExtract);
-    variableInfoPending = indexFactory.variableFileName;
 }
 
 void CQuirnServerIndexActivity::stop()
 {
     remote.onStop();
-    SourceActivity::stop();
+    IndexSourceActivity::stop();
 }
 
 void CQuirnServerIndexActivity::reset()
 {
-    SourceActivity::reset();
-    if (accepted)
-        noteStatistic(StNumIndexAccepted, accepted);
-    if (rejected)
-        noteStatistic(StNumIndexRejected, rejected);
-    accepted = rejected = 0;
+    IndexSourceActivity::reset();
     remote.onReset();
-    variableInfoPending = false;
-    if (indexFactory.variableFileName) {
-        varFileInfo.clear();
-        index.clear();
-    }
 }
 
 void CQuirnServerIndexActivity::gatherStats(CRuntimeStatisticCollection &merged) const
 {
-    SourceActivity::gatherStats(merged);
+    IndexSourceActivity::gatherStats(merged);
     remote.gatherStats(merged);
-}
-
-void CQuirnServerIndexActivity::setVariableFileInfo()
-{
-    variableInfoPending = false;
-    RtlText name(indexHelper.getFileName());
-    varFileInfo.take(
-        resolveLFNIndex(name.get(), indexFactory.flags & VIRoptional, indexFactory.isActivityCodeSigned()));
-    indexFactory.openIndex(index, varFileInfo.get());
 }
 
 // ---- What is read, and where -------------------------------------------------------------------------------------
@@ -74,8 +53,7 @@ void CQuirnServerIndexActivity::processAllKeys(uint64_t rowLimit, uint64_t keyed
     remote.setLimits(rowLimit, keyedRowLimit, chooseNLimit);
     try {
         if (indexHelper.canMatchAny()) {
-            if (variableInfoPending)
-                setVariableFileInfo();
+            findIndex();
             askForParts();
         }
         remote.flush();

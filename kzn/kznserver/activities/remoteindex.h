@@ -7,7 +7,7 @@
 ///
 /// The top-level key of an index says which parts can hold matches; the agents of their channels are asked for these
 /// alone. An index of one part is read here, and what it gives stands among the agents' replies.
-class CQuirnServerIndexActivity : public SourceActivity<>, public IQuirnServerErrorHandler
+class CQuirnServerIndexActivity : public IndexSourceActivity, public IQuirnServerErrorHandler
 {
 public:
     CQuirnServerIndexActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
@@ -16,7 +16,6 @@ public:
     void onCreate(IHVundArg *colocalParent) override;
     void stop() override;
     void reset() override;
-    const IResolvedFile *queryVarFileInfo() const override { return varFileInfo.get(); }
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
 
     // Of reads that have no limits
@@ -24,29 +23,20 @@ public:
     const void *createLimitFailRow(bool isKeyed) override;
 
 protected:
-    bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     /// Asks for all that the run needs. These limits are on the rows that the adaptor returns, not on keys.
     void processAllKeys(uint64_t rowLimit, uint64_t keyedRowLimit, uint64_t chooseNLimit);
     /// Reads a key in this process and injects what it finds. False: no other key is needed.
     virtual bool processSingleKey(Owned<IKeyManager> keys, bool isTranslated) = 0;
 
-    void setVariableFileInfo();
     /// Throws when the limit only takes the rows back, and returns when it is to fail the query.
     void noteLimit(bool isKeyed);
     const void *makeLimitFailRow(bool isKeyed); // in place of all rows; new or null
 
-    const CQuirnServerBaseIndexActivityFactory &indexFactory;
-    IHVundIndexReadBaseArg &indexHelper = helperOf<IHVundIndexReadBaseArg>();
-    ReadIndex index;
-    CIndexTransformCallback callback;
     CSkippableRemoteResultAdaptor remote;
     unsigned seekGEOffset = 0;       // of the first field by which the read steps; 0: none
     uint64_t keyedLimit = NoLimit64; // of key rows that are read here, over all sub files
     uint64_t keysRead = 0;
-    uint64_t accepted = 0, rejected = 0; // rows of keys that were read here
-    Owned<const IResolvedFile> varFileInfo;
-    bool variableInfoPending = false;
 
 private:
     void askForParts();

@@ -27,11 +27,7 @@ public:
         while (!eof) {
             const void *row = nullptr;
             if (left) {
-                row = nextMatched(group);
-                if (!row) {
-                    row = leftOnly();
-                    left.clear();
-                }
+                row = nextOfLeft(group);
             } else if (limitedhelper)
                 row = startLimited();
             else if (isTooLarge)

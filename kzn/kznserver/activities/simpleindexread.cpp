@@ -1,4 +1,3 @@
-#include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznserver/activities/indexsource.h"
 #include "platform/runtime/rowbuilder.h"
 
@@ -9,15 +8,13 @@
 
 namespace {
 
-class CQuirnServerSimpleIndexReadActivity : public SourceActivity<>, public IIndexReadActivityInfo
+class CQuirnServerSimpleIndexReadActivity : public IndexReadWithInfo<IndexSourceActivity>
 {
 public:
     CQuirnServerSimpleIndexReadActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
                                         IProbeManager *probeManager)
-        : SourceActivity(ctx, factory, probeManager), indexFactory(*factory), index(factory->index),
-          stepping(helper, factory->flags)
+        : IndexReadWithInfo(ctx, factory, probeManager), stepping(helper, factory->flags)
     {
-        helper.setCallback(&callback);
     }
 
     const void *nextRow() override
@@ -48,48 +45,24 @@ public:
     }
     void reset() override
     {
-        SourceActivity::reset();
         releaseKeys();
-        if (accepted)
-            noteStatistic(StNumIndexAccepted, accepted);
-        if (rejected)
-            noteStatistic(StNumIndexRejected, rejected);
-        accepted = rejected = 0;
-        if (indexFactory.variableFileName) {
-            varFileInfo.clear();
-            index.clear();
+        if (indexFactory.variableFileName)
             tlk.clear();
-            variableInfoPending = false;
-        }
+        IndexReadWithInfo::reset();
     }
 
     IInputSteppingMeta *querySteppingMeta() override { return stepping.queryOffered(); }
-    const IResolvedFile *queryVarFileInfo() const override { return varFileInfo.get(); }
-    IIndexReadActivityInfo *queryIndexReadActivity() override
-    {
-        if (variableInfoPending)
-            setVariableFileInfo();
-        return this;
-    }
-    IKeyArray *getKeySet() const override { return index.keySet.getLink(); }
-    const IResolvedFile *getVarFileInfo() const override { return varFileInfo.getLink(); }
-    ITranslatorSet *getTranslators() const override { return index.translators.getLink(); }
-    void mergeSegmentMonitors(IIndexReadContext *irc) const override { helper.createSegmentMonitors(irc); }
-    IQuirnServerActivity *queryActivity() override { return this; }
-    const RemoteActivityId &queryRemoteId() const override { return indexFactory.remoteId; }
 
 protected:
-    bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         firstRead = true;
         keyedCount = 0;
-        SourceActivity::doStart(parentExtractSize, parentExtract, paused);
+        IndexReadWithInfo::doStart(parentExtractSize, parentExtract, paused);
         rowLimit = helper.getRowLimit();
         chooseNLimit = helper.getChooseNLimit();
         stepping.start(helper.querySteppedExtra(), chooseNLimit);
         eof = !helper.canMatchAny();
-        variableInfoPending = indexFactory.variableFileName;
     }
 
 private:
@@ -137,8 +110,7 @@ private:
     /// False: nothing is to be read.
     bool openKeys()
     {
-        if (variableInfoPending)
-            setVariableFileInfo();
+        findIndex();
         if (tlk)
             tlk->useKey(index.allKeys->queryKey(0));
         else if (!createManager())
@@ -187,26 +159,14 @@ private:
         callback.setManager(nullptr, nullptr);
         return nullptr;
     }
-    void setVariableFileInfo()
-    {
-        variableInfoPending = false;
-        RtlText name(helper.getFileName());
-        varFileInfo.take(
-            resolveLFNIndex(name.get(), indexFactory.flags & VIRoptional, indexFactory.isActivityCodeSigned()));
-        indexFactory.openIndex(index, varFileInfo.get());
-    }
 
     IHVundIndexReadArg &helper = helperOf<IHVundIndexReadArg>();
-    const CQuirnServerBaseIndexActivityFactory &indexFactory;
-    ReadIndex index;
     IndexStepping stepping;
     std::vector<byte> seekRoom;
-    CIndexTransformCallback callback;
     Owned<IKeyManager> tlk; // for all runs, as long as they read the same file
-    Owned<const IResolvedFile> varFileInfo;
     uint64_t rowLimit = 0, keyedLimit = 0, chooseNLimit = 0;
-    uint64_t accepted = 0, rejected = 0, keyedCount = 0; // key rows read
-    bool eof = false, firstRead = true, variableInfoPending = false;
+    uint64_t keyedCount = 0; // key rows read
+    bool eof = false, firstRead = true;
 };
 
 } // namespace
