@@ -84,14 +84,14 @@ public:
     std::unique_ptr<Program> server;
 };
 
-/// What the program prints behind that mark.
+/// The highest figure that the program prints behind that mark.
 double figureOf(const std::string &command, const std::string &mark)
 {
     FILE *output = popen(command.c_str(), "r");
     double figure = 0;
     for (char line[1024]; output && fgets(line, sizeof(line), output);)
         if (const char *found = strstr(line, mark.c_str()))
-            figure = atof(found + mark.size());
+            figure = std::max(figure, atof(found + mark.size()));
     if (!output || pclose(output) || figure <= 0)
         throw std::runtime_error("Failed: " + command);
     return figure;
@@ -107,19 +107,13 @@ public:
         keepInMemory(server);
     }
     void load(const MadeRows &rows) { Database(server.settings()).load(rows, "text"); }
-    double lookups(unsigned clients, unsigned seconds)
+    /// Those of its best second. Each connection is a process that first has to map the server's large buffers, which
+    /// takes some ten seconds.
+    double lookups(unsigned clients)
     {
-        return figureOf("pgbench -n -M prepared -f " + script + " -c " + std::to_string(clients) + " -j " +
-                            std::to_string(clientThreads) + " -T " + std::to_string(seconds) + " '" +
-                            server.settings() + "' 2>&1",
-                        "tps = ");
-    }
-    unsigned findBestClients()
-    {
-        std::pair<double, unsigned> best;
-        for (unsigned clients : {8, 16, 32, 64})
-            best = std::max(best, {lookups(clients, 1), clients});
-        return best.second;
+        return figureOf("pgbench -n -P 1 -T 15 -M prepared -f " + script + " -c " + std::to_string(clients) + " -j " +
+                            std::to_string(clientThreads) + " '" + server.settings() + "' 2>&1",
+                        " s, ");
     }
 
 private:
@@ -222,15 +216,15 @@ void measure()
     auto load = [&] { return loadWithWrk(node.port, roundSeconds, "/ -s " + script, 2 * clientThreads); };
 
     load(); // fills the caches
-    const unsigned clients = postgres.findBestClients();
     double ofNode = 0, ofPostgres = 0, ofRedis = 0, cpu = 1e9;
     for (unsigned round = 0; round < rounds; ++round) {
         const double before = node.server->cpuSeconds(), rate = load();
         cpu = std::min(cpu, (node.server->cpuSeconds() - before) / rate / roundSeconds);
         ofNode = std::max(ofNode, rate);
-        ofPostgres = std::max(ofPostgres, postgres.lookups(clients, roundSeconds));
         ofRedis = std::max(ofRedis, lookupsOfRedis(redisPort));
     }
+    for (unsigned clients : {8, 16}) // more take longer to warm up than they gain
+        ofPostgres = std::max(ofPostgres, postgres.lookups(clients));
     const Waits alone = waitsAt(node.port, ofNode / 2);
     Waits besideScan;
     {
@@ -239,8 +233,7 @@ void measure()
     }
     const double inProcess = secondsInProcess(*index);
 
-    printf("# Lookups a second: %.0f; PostgreSQL with %u clients %.0f, Redis %.0f\n", ofNode, clients, ofPostgres,
-           ofRedis);
+    printf("# Lookups a second: %.0f; PostgreSQL %.0f, Redis %.0f\n", ofNode, ofPostgres, ofRedis);
     printf("# At half of that, median and 99th percentile: %.0f and %.0f us, beside a scan %.0f and %.0f us\n",
            alone.median, alone.slowest, besideScan.median, besideScan.slowest);
     printf("# Each takes the node %.1f us of processor time, without HTTP %.1f us\n", cpu * 1e6, inProcess * 1e6);

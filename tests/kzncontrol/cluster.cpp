@@ -4,6 +4,7 @@
 #include "platform/io/socket.h"
 #include "platform/tree/xml.h"
 #include "platform/web/safesocket.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/port.h"
 
 #include <atomic>
@@ -306,7 +307,7 @@ TEST_F(Cluster, ANodeEndsWhileAReplyIsStuckHalfWay)
         answer(uint32_t(locked.size()), locked + std::string(4, 0));
         answer(1000, "<Reply>");
         char more;
-        EXPECT_ANY_THROW(socket->read(1, 1, &more, 30000)); // until the node closes
+        EXPECT_NE(errorOf([&] { socket->read(1, 1, &more, 30000); }), ""); // until the node closes
     });
     Client holder(2, port);
     EXPECT_THAT(holder.ask("<control:lock/>"), HasSubstr("<Lock>"));
