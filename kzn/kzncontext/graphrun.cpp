@@ -60,6 +60,11 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
         }
         cleanUp();
         throw;
+    } catch (const std::exception &e) { // from the query's own code
+        Owned<IException> failure(makeError(errorInternal, e.what()));
+        CTXLOG("Exception thrown in query - cleaning up: %d: %s", errorInternal, e.what());
+        cleanUp();
+        throw failure.detach();
     } catch (...) {
         CTXLOG("Exception thrown in query - cleaning up");
         cleanUp();

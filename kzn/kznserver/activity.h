@@ -158,6 +158,8 @@ protected:
             return call();
         } catch (IException *e) {
             throw makeWrappedException(e);
+        } catch (const std::exception &e) {
+            throw makeWrappedException(makeError(errorInternal, e.what()));
         }
     }
     const IResolvedFile *resolveLFNIndex(const char *filename, bool isOpt, bool isPrivilegedUser); // new or null

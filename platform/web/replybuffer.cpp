@@ -41,7 +41,8 @@ void FlushingStringBuffer::begin(const char *name, const char *newResultName, un
     blockName.set(name);
     sequence = newSequence;
     isOpen = true;
-    hasRows = delimiterDue = sentAny = false;
+    hasRows = sentAny = false;
+    delimiterDue = isHttp && markup == MarkupFmt_JSON && (text.length() || !payload.empty()); // two of one number
 }
 
 void FlushingStringBuffer::endDataset()

@@ -43,6 +43,8 @@ TEST(ServerRun, AFailedGraphIsEndedAndItsFailurePassedOn)
     RequestRun run(*query, "<Query/>");
     EXPECT_EQ(errorOf([&] { run.context->process(); }), "77: no luck");
     EXPECT_EQ(query->calls, "graph1 reset statistics graph2 abort reset statistics ");
+    query->graphs["graph2"] = [] { throw std::runtime_error("the house burns"); };
+    EXPECT_EQ(errorOf([&] { run.code().executeGraph("graph2", false, 0, nullptr); }), "1413: the house burns");
     EXPECT_EQ(run.code().getWorkflowId(), 0u);
     EXPECT_THAT(errorOf([&] { run.code().executeGraph("graph1", false, 1, "x"); }),
                 HasSubstr("parentExtractSize == 0"));

@@ -124,6 +124,13 @@ TEST(Results, ShapesOfADataset)
     for (auto &c : cases)
         EXPECT_EQ(written(c.style, [](auto &out) { writeRows(out); }), c.text);
 
+    auto sameNumber = [](auto &out) {
+        writeRows(out);
+        writeRows(out, false, 1);
+    };
+    EXPECT_EQ(written(styleOf(MarkupFmt_JSON), sameNumber),
+              "\"Out\": {\"Row\": [" + row(1) + "," + row(2) + "]},\"Out\": {\"Row\": [" + row(1) + "]}");
+
     auto extended = [](auto &out) {
         writeRows(out, false, 0);
         writeRows(out, true, 1);

@@ -32,6 +32,7 @@ public:
 
     using CQuirnServerActivity::makeWrappedException;
     using CQuirnServerActivity::state;
+    using CQuirnServerActivity::wrapped;
 };
 
 /// Everything that a single activity needs.
@@ -126,6 +127,8 @@ TEST(Activity, NamesItselfOnceInFailures)
     EXPECT_EQ(errorOf([&] { throw wrapped; }), "7: bad (in sort 12)");
     wrapped = activity->makeWrappedException(activity->makeWrappedException(makeError(7, "bad")));
     EXPECT_EQ(errorOf([&] { throw wrapped; }), "7: bad (in sort 12)");
+    EXPECT_EQ(errorOf([&] { activity->wrapped([] { throw std::runtime_error("worse"); }); }),
+              "1413: worse (in sort 12)");
     EXPECT_EQ(errorOf([&] { throw activity->makeWrappedException(makeUserError(8, "mine")); }), "8: mine");
 }
 
