@@ -1,10 +1,33 @@
-// quirnsplit --parts=N [--as=NAME] [--servers=HOST,...] [--config=FILE] FILE
 // Writes a published flat file or index anew in N parts, for a cluster with so many channels.
+#include "kzn/kzn/errors.h"
 #include "kzn/kznfile/splitfile.h"
 #include "launcher/storeclient.h"
+#include "platform/core/containers.h"
 #include "platform/core/error.h"
+#include "platform/io/file.h"
 
 #include <cstdio>
+
+static constexpr char usage[] =
+    "Usage: quirnsplit --parts=N [--as=NAME] [--servers=HOST,...] [--config=FILE] FILE\n"
+    "  --keyFile=PATH      holds the key of an encrypted file, and nothing else: no line end either\n"
+    "  --blobs=FIELD,...   the fields of an index that refer to blobs\n";
+
+static SplitOptions readSplitOptions(const IPropertyTree &options, unsigned numParts)
+{
+    SplitOptions split{numParts};
+    if (const char *path = options.queryAttribute("@keyFile")) {
+        StringBuffer key;
+        if (!readWholeFile(path, key))
+            throwErrorf(MSGAUD_user, errorFile, "Cannot read %s", path);
+        split.encryptionKey.assign(key.text(), key.length());
+    }
+    StringArray fields;
+    splitList(options.queryAttribute("@blobs"), ',', fields, true);
+    for (unsigned i = 0; i < fields.length(); ++i)
+        split.blobFields.push_back(fields.item(i));
+    return split;
+}
 
 int main(int argc, char **argv)
 {
@@ -12,11 +35,12 @@ int main(int argc, char **argv)
         const char *newName = options.queryAttribute("@as");
         const int numParts = options.readInt("@parts");
         if (files.size() != 1 || numParts < 1) {
-            fputs("Usage: quirnsplit --parts=N [--as=NAME] [--servers=HOST,...] [--config=FILE] FILE\n", stderr);
+            fputs(usage, stderr);
             return false;
         }
+        const SplitOptions split = readSplitOptions(options, unsigned(numParts));
         connectToStore(options);
-        splitPublishedFile(files[0], newName ? newName : files[0], unsigned(numParts));
+        splitPublishedFile(files[0], newName ? newName : files[0], split);
         return true;
     });
 }

@@ -7,9 +7,12 @@
 #include "platform/io/compress.h"
 #include "platform/io/stream.h"
 #include "platform/observe/log.h"
+#include "platform/runtime/activities/write.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/serialize.h"
 #include "platform/runtime/storedlayout.h"
+
+#include <set>
 
 namespace {
 
@@ -126,12 +129,20 @@ Owned<IFile> openPart(IFileDescriptor &source, unsigned part)
 class FlatSplitter
 {
 public:
-    FlatSplitter(IFileDescriptor &source, NewParts &parts, unsigned numParts)
-        : source(source), parts(parts), numParts(numParts), isGrouped(source.queryProperties().readBool("@grouped")),
+    FlatSplitter(IFileDescriptor &source, NewParts &parts, const SplitOptions &options)
+        : source(source), parts(parts), numParts(options.numParts),
+          isGrouped(source.queryProperties().readBool("@grouped")),
           format(readRtlFormat(source.queryProperties(), isGrouped))
     {
-        if (!format || source.queryProperties().readBool("@encrypted"))
-            throwError(MSGAUD_user, errorFile, "Encrypted files, and those without a layout, cannot be split");
+        if (!format)
+            throwError(MSGAUD_user, errorFile, "Files without a layout cannot be split");
+        if (source.queryProperties().readBool("@encrypted")) {
+            const std::string &key = options.encryptionKey;
+            if (key.empty())
+                throwError(MSGAUD_user, errorFile, "The file is encrypted: its key is needed");
+            encryption.take(createAESCompressor256(size32_t(key.size()), key.data()));
+            decryption.take(createAESExpander256(size32_t(key.size()), key.data()));
+        }
         for (unsigned i = 0; i < source.countParts(); ++i)
             size += uint64_t(source.queryPartAt(i)->queryProperties().readInt64("@size"));
     }
@@ -150,10 +161,10 @@ private:
     {
         IFile &file = parts.create(part);
         const size32_t recordSize = format->getFixedSize();
-        Owned<IFileIO> io(
-            source.isCompressed()
-                ? createCompressedFileWriter(&file, recordSize ? recordSize + isGrouped : 0, false, true, nullptr)
-                : file.open(IFOcreate));
+        Owned<IFileIO> io(source.isCompressed()
+                              ? createCompressedFileWriter(&file, recordSize ? recordSize + isGrouped : 0, false, true,
+                                                           encryption.get())
+                              : file.open(IFOcreate));
         if (!io)
             throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", file.queryFilename());
         out.take(createBufferedIOStream(io.get()));
@@ -170,7 +181,8 @@ private:
     void copyPart(unsigned number)
     {
         Owned<IFile> file = openPart(source, number);
-        Owned<IFileIO> io(source.isCompressed() ? createCompressedFileReader(file.get()) : file->open(IFOread));
+        Owned<IFileIO> io(source.isCompressed() ? createCompressedFileReader(file.get(), decryption.get())
+                                                : file->open(IFOread));
         if (!io)
             throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s", file->queryFilename());
         Owned<ISerialInputStream> stream(createFileSerialStream(io.get()));
@@ -197,6 +209,8 @@ private:
     const unsigned numParts;
     const bool isGrouped;
     const Owned<IOutputMetaData> format;
+    Owned<ICompressor> encryption; // null for a file that has none
+    Owned<IExpander> decryption;
     Owned<IFileIOStream> out;
     uint64_t size = 0, position = 0, partStart = 0, numRows = 0;
     unsigned part = 0;
@@ -204,16 +218,43 @@ private:
 
 // ---- Indexes -----------------------------------------------------------------------------------------------------
 
+/// Tells the builder of a part which layout and bloom filters the source has.
+class PartHelper : public CVundArgOf<IHVundIndexWriteArg>
+{
+public:
+    PartHelper(const IPropertyTree &file, IOutputMetaData *format) : format(format)
+    {
+        Owned<IPTreeIterator> elements(file.getMatches("Bloom"));
+        for (bool more = elements->first(); more; more = elements->next()) {
+            const IPropertyTree &element = elements->query();
+            filters.push_back({uint64_t(element.readInt64("@bloomFieldMask")),
+                               uint64_t(element.readInt64("@bloomLimit")), element.readReal("@bloomProbability")});
+        }
+        for (const VundBloomFilter &filter : filters)
+            list.push_back(&filter);
+        list.push_back(nullptr);
+    }
+    IOutputMetaData *queryDiskRecordSize() override { return format; }
+    const VundBloomFilter *const *queryBloomFilters() override { return list.data(); }
+
+private:
+    IOutputMetaData *const format; // the splitter's
+    std::vector<VundBloomFilter> filters;
+    std::vector<const VundBloomFilter *> list;
+};
+
 /// A part ends where the next key differs, once it has its share of the rows.
 class IndexSplitter
 {
 public:
-    IndexSplitter(IFileDescriptor &source, NewParts &parts, unsigned numParts)
-        : source(source), parts(parts), numParts(numParts), format(readRtlFormat(source.queryProperties(), false)),
-          newKeys(createKeyIndexSet())
+    IndexSplitter(IFileDescriptor &source, NewParts &parts, const SplitOptions &options)
+        : source(source), parts(parts), numParts(options.numParts),
+          format(readRtlFormat(source.queryProperties(), false)), newKeys(createKeyIndexSet())
     {
-        if (!format || source.queryProperties().readInt("@numBlobNodes"))
-            throwError(MSGAUD_user, errorFile, "Indexes with blobs, and those without a layout, cannot be split");
+        if (!format)
+            throwError(MSGAUD_user, errorFile, "Indexes without a layout cannot be split");
+        helper.take(new PartHelper(source.queryProperties(), format.get()));
+        findBlobFields(options.blobFields);
         const unsigned numFiles = source.countParts();
         for (unsigned i = 0; i < (numFiles > 1 ? numFiles - 1 : 1); ++i) { // the last of several is the top-level key
             Owned<IFile> file = openPart(source, i);
@@ -227,6 +268,9 @@ public:
         begin();
         for (IKeyIndex *key : keys)
             copyKey(*key);
+        // A reference that was copied as a number would lead nowhere.
+        if (blobSize < uint64_t(source.queryProperties().readInt64("@originalBlobSize")))
+            throwError(MSGAUD_user, errorFile, "The index has blobs in more fields than were named");
         for (end(); part < numParts; end())
             begin();
         IFile &file = parts.create(numParts);
@@ -237,6 +281,18 @@ public:
     }
 
 private:
+    void findBlobFields(const std::vector<std::string> &names)
+    {
+        const RtlRecord &record = *format->queryTypeInfo();
+        for (const std::string &name : names) {
+            const unsigned field = record.findField(name.c_str());
+            if (field == NotFound || field < record.countKeyedFields() ||
+                strcmp(record.typeOf(field).queryText(), "unsigned8") != 0)
+                throwErrorf(MSGAUD_user, errorFile,
+                            "The index has no blobs in %s: that takes an unsigned8 payload field", name.c_str());
+            blobFields.insert(field);
+        }
+    }
     static IKeyIndex *openKey(IFile &file)
     {
         Owned<IFileIO> io(file.open(IFOread));
@@ -258,7 +314,7 @@ private:
         constexpr unsigned maxRowSize = 0x7fff;
         const unsigned flags = KBFleafcompress | KBFtrailer | (format->getFixedSize() ? 0u : unsigned(KBFvariablesize));
         builder.take(createKeyBuilder(out.get(), flags, maxRowSize, keys.item(0)->nodeSize(), keys.item(0)->keyedSize(),
-                                      0, nullptr, nullptr, true, false));
+                                      0, helper.get(), nullptr, true, false));
         numRows = 0;
         largest = 0;
     }
@@ -285,32 +341,55 @@ private:
                 begin();
             }
             const size32_t size = rows->queryRowSize() - positionSize;
-            builder->addRow(row, rows->queryFilePosition(), size);
+            builder->addRow(copyBlobs(*rows), rows->queryFilePosition(), size);
             lastKey.assign(row, row + keyedSize);
             largest = std::max(largest, size);
             ++numRows;
         }
+    }
+    /// The row with references to its blobs in the new part.
+    const byte *copyBlobs(IKeyManager &rows)
+    {
+        const byte *row = rows.queryRow();
+        if (blobFields.empty())
+            return row;
+        newRow.assign(row, row + rows.queryRowSize());
+        for (unsigned field : blobFields) {
+            byte *reference = newRow.data() + format->queryTypeInfo()->offsetOf(row, field);
+            uint64_t id;
+            memcpy(&id, reference, sizeof(id));
+            size32_t size;
+            const byte *blob = rows.fetchBlob(id, size, nullptr);
+            id = builder->createBlob(size, blob);
+            memcpy(reference, &id, sizeof(id));
+            blobSize += size;
+        }
+        rows.dropBlobs();
+        return newRow.data();
     }
 
     IFileDescriptor &source;
     NewParts &parts;
     const unsigned numParts;
     const Owned<IOutputMetaData> format;
+    Owned<PartHelper> helper;
+    std::set<unsigned> blobFields;
     IArrayOf<IKeyIndex> keys;
     const Owned<IKeyIndexSet> newKeys;
     IFile *newFile = nullptr;
     Owned<IFileIOStream> out;
     Owned<IKeyBuilder> builder;
-    std::vector<byte> lastKey;
-    uint64_t total = 0, copied = 0, numRows = 0;
+    std::vector<byte> lastKey, newRow;
+    uint64_t total = 0, copied = 0, numRows = 0, blobSize = 0;
     size32_t largest = 0;
     unsigned part = 0;
 };
 
 } // namespace
 
-void splitPublishedFile(const char *name, const char *target, unsigned numParts)
+void splitPublishedFile(const char *name, const char *target, const SplitOptions &options)
 {
+    const unsigned numParts = options.numParts;
     if (!numParts || numParts >= maxFileParts)
         throwErrorf(MSGAUD_user, errorFile, "A file has 1 to %u parts", maxFileParts - 1);
     Owned<IDistributedFile> file(
@@ -324,8 +403,8 @@ void splitPublishedFile(const char *name, const char *target, unsigned numParts)
         throwErrorf(MSGAUD_user, errorFile, "%s is neither a flat file nor an index", name);
     NewParts parts(*source, target, isIndex ? numParts + 1 : numParts);
     if (isIndex)
-        IndexSplitter(*source, parts, numParts).run();
+        IndexSplitter(*source, parts, options).run();
     else
-        FlatSplitter(*source, parts, numParts).run();
+        FlatSplitter(*source, parts, options).run();
     parts.publish();
 }

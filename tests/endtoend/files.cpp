@@ -96,6 +96,11 @@ TEST_F(CharactersTest, AreReadByChannelsOnceTheirFilesAreSplit)
     const char *const spelling = "examples/spell/json?text=%CE%A9%CE%BC%E6%97%A5%CE%A9";
     EXPECT_TRUE(comesTo(spelling, [](const Reply &reply) { return reply.status == 200; }));
     const std::string greek = client().get(path).body, spelt = client().get(spelling).body;
+    for (const char *wrong : {"--blobs=code", "--keyFile=missing"}) {
+        std::string output;
+        EXPECT_EQ(run("quirnsplit", {"--config=node.yaml", "--parts=3", wrong, "characters::by_name"}, &output), 1);
+        EXPECT_NE(output.find(wrong[2] == 'b' ? "no blobs in code" : "Cannot read missing"), output.npos) << output;
+    }
     for (const char *file : {"by_name", "by_code", "all"}) {
         std::string output;
         ASSERT_EQ(run("quirnsplit", {"--config=node.yaml", "--parts=3", "characters::"s + file}, &output), 0) << output;

@@ -1,5 +1,7 @@
 // Files and indexes that queries write, read back as the catalogue says that they are.
+#include "kzn/kznfile/splitfile.h"
 #include "platform/fileservice/fileservice.h"
+#include "platform/index/format.h"
 #include "platform/index/keyindex.h"
 #include "platform/io/compress.h"
 #include "platform/runtime/activities/flags.h"
@@ -98,10 +100,10 @@ protected:
             lookupDistributedFile("s::f", nullptr, AccessMode::none, false, false, nullptr, true, 0));
         return Owned<IFileDescriptor>(file ? file->getDescriptor() : nullptr);
     }
-    static std::string pathOf(IFileDescriptor &file)
+    static std::string pathOf(IFileDescriptor &file, unsigned part = 0)
     {
         StringBuffer path;
-        return file.queryPartAt(0)->getLocalPath(path, 0).text();
+        return file.queryPartAt(part)->getLocalPath(path, 0).text();
     }
     static std::string readText()
     {
@@ -212,6 +214,36 @@ TEST_F(Writers, CompressAndEncrypt)
     }
 }
 
+TEST_F(Writers, EncryptedFilesAreSplitWithTheirKey)
+{
+    const std::string key = "0123456789abcdef0123456789abcdef";
+    std::string rows, expected;
+    for (int i = 0; i < 500; ++i) {
+        rows += (i ? ";" : "") + std::to_string(i) + ",some text";
+        expected += stored(unsigned(i), "some text");
+    }
+    ASSERT_EQ(write<FlatWriter>(VAKdiskwrite, rows.c_str(), {VDWoverwrite, key}), "");
+    EXPECT_THAT(errorOf([] { splitPublishedFile("s::f", "s::f", {3}); }), HasSubstr("key is needed"));
+    EXPECT_NE(errorOf([] { splitPublishedFile("s::f", "s::f", {3, "another"}); }), "");
+    EXPECT_EQ(countDataFiles(), 1u);
+    splitPublishedFile("s::f", "s::f", {3, key});
+
+    Owned<IFileDescriptor> file = describe();
+    ASSERT_EQ(file->countParts(), 3u);
+    EXPECT_TRUE(file->queryProperties().readBool("@encrypted"));
+    Owned<IExpander> expander(createAESExpander256(size32_t(key.size()), key.data()));
+    std::string found;
+    for (unsigned i = 0; i < 3; ++i) {
+        Owned<IFile> physical(createFileObject(pathOf(*file, i).c_str()));
+        Owned<IFileIO> plain(createCompressedFileReader(physical.get(), expander.get()));
+        std::string part(size_t(plain->size()), 0);
+        EXPECT_EQ(plain->read(0, size32_t(part.size()), part.data()), part.size());
+        EXPECT_FALSE(part.empty());
+        found += part;
+    }
+    EXPECT_EQ(found, expected);
+}
+
 TEST_F(Writers, WriteText)
 {
     struct Csv : Writer<IHVundCsvWriteArg>, ICsvParameters
@@ -269,6 +301,65 @@ TEST_F(Writers, BuildIndexes)
     EXPECT_THAT(write<Long>(VAKindexwrite, "1,longer than twenty", {VIWoverwrite | VIWmaxlength}), HasSubstr("3102"));
     EXPECT_EQ(readKey(), "a@10 bb@20 c@3000 ");
     EXPECT_EQ(countDataFiles(), 1u);
+}
+
+TEST_F(Writers, SplitIndexesKeepBlobsAndBloomFilters)
+{
+    static const Owned<IOutputMetaData> layout(
+        createRecordMeta("bigunsigned4 id; payload: string note; unsigned8 text; bigunsigned8 fpos @fileposition"));
+    struct WithBlobs : IndexWriter
+    {
+        using IndexWriter::IndexWriter;
+        IOutputMetaData *queryDiskRecordSize() override { return layout.get(); }
+        const VundBloomFilter *const *queryBloomFilters() override
+        {
+            static constexpr VundBloomFilter onId{1, 1000, 0.001};
+            static constexpr const VundBloomFilter *list[] = {&onId, nullptr};
+            return list;
+        }
+        size32_t transform(ARowBuilder &out, const void *row, IVundBlobCreator *blobs, uint64_t &position) override
+        {
+            const size32_t size = IndexWriter::transform(out, row, blobs, position);
+            const std::string text = textOf(unsigned(position / 10));
+            const uint64_t id = blobs->createBlob(size32_t(text.size()), text.data());
+            memcpy(out.ensureCapacity(size + sizeof(id), "text") + size, &id, sizeof(id));
+            return size + sizeof(id);
+        }
+        static std::string textOf(unsigned id) { return std::string(id % 7 * 300, char('a' + id % 26)); }
+    };
+    std::string rows;
+    for (int i = 0; i < 300; ++i)
+        rows += (i ? ";" : "") + std::to_string(2 * i) + "," + std::string(size_t(i % 5), 'n');
+    ASSERT_EQ(write<WithBlobs>(VAKindexwrite, rows.c_str(), {VIWoverwrite}), "");
+    EXPECT_THAT(errorOf([] { splitPublishedFile("s::f", "s::f", {3}); }), HasSubstr("more fields than were named"));
+    EXPECT_THAT(errorOf([] { splitPublishedFile("s::f", "s::f", {3, "", {"note"}}); }), HasSubstr("no blobs in note"));
+    EXPECT_EQ(countDataFiles(), 1u);
+    splitPublishedFile("s::f", "s::f", {3, "", {"text"}});
+
+    Owned<IFileDescriptor> file = describe();
+    ASSERT_EQ(file->countParts(), 4u) << "with the top-level key";
+    const RtlRecord &record = *layout->queryTypeInfo();
+    unsigned count = 0;
+    for (unsigned part = 0; part < 3; ++part) {
+        const std::string path = pathOf(*file, part);
+        Owned<IFile> physical(createFileObject(path.c_str()));
+        Owned<IFileIO> io(physical->open(IFOread));
+        Owned<IKeyIndex> key(createKeyIndex(path.c_str(), 0, io.get(), 0, false, 0));
+        Owned<IKeyManager> found(createLocalKeyManager(record, key.get(), nullptr, true, true));
+        found->sealFilter();
+        for (found->rewind(false); found->nextMatch(); ++count) {
+            const RtlDynRow row(record, found->queryRow());
+            size32_t size;
+            const byte *text = found->fetchBlob(row.getUInt(2), size, nullptr);
+            EXPECT_EQ(row.getUInt(0), 2 * count);
+            EXPECT_EQ(std::string(text, text + size), WithBlobs::textOf(2 * count));
+            found->dropBlobs();
+        }
+        keyfile::FileTail tail;
+        ASSERT_EQ(io->read(io->size() - key->nodeSize(), sizeof(tail), &tail), sizeof(tail));
+        EXPECT_NE(tail.bloom, 0u);
+    }
+    EXPECT_EQ(count, 300u);
 }
 
 TEST_F(Writers, FailingQueriesLeaveTheOldFile)
