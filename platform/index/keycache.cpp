@@ -73,8 +73,10 @@ StringBuffer &getIndexMetrics(StringBuffer &out)
 
 void resetIndexMetrics()
 {
-    for (NodeCache &cache : nodeCaches)
-        cache.hits = cache.misses = 0;
+    for (NodeCache &cache : nodeCaches) {
+        cache.hits.clear();
+        cache.misses.clear();
+    }
 }
 
 void logCacheState()
@@ -82,5 +84,5 @@ void logCacheState()
     for (const NodeCache &cache : nodeCaches)
         DBGLOG("Index cache %s: %llu of %llu bytes, %llu nodes, %llu hits, %llu misses", cache.kind,
                (unsigned long long)cache.bytes, (unsigned long long)cache.limit, (unsigned long long)cache.nodes,
-               (unsigned long long)cache.hits, (unsigned long long)cache.misses);
+               (unsigned long long)cache.hits.load(), (unsigned long long)cache.misses.load());
 }

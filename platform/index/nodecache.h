@@ -10,6 +10,7 @@
 #pragma once
 
 #include "platform/index/keyindex.h"
+#include "platform/threads/sharedcount.h"
 #include <atomic>
 #include <cstdlib>
 #include <memory>
@@ -70,7 +71,7 @@ public:
     const char *const kind;
     std::atomic<uint64_t> limit;
     std::atomic<uint64_t> bytes{0}, nodes{0}; // held now
-    std::atomic<uint64_t> hits{0}, misses{0}; // since the start or the last reset
+    SharedCount hits, misses;                 // since the start or the last reset
 
 private:
     static constexpr uint32_t chunkBits = 15, numChunks = 1 << 11;
