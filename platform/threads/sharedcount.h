@@ -24,7 +24,7 @@ public:
     }
 
 private:
-    static constexpr unsigned numParts = 16;
+    static constexpr unsigned numParts = 64;
     struct alignas(64) Part
     {
         std::atomic<uint64_t> value{0};
@@ -32,8 +32,10 @@ private:
     static unsigned place()
     {
         static std::atomic<unsigned> threads{0};
-        thread_local const unsigned number = threads.fetch_add(1, std::memory_order_relaxed) % numParts;
-        return number;
+        static constinit thread_local unsigned own = 0; // from 1
+        if (!own)
+            own = threads.fetch_add(1, std::memory_order_relaxed) % numParts + 1;
+        return own - 1;
     }
 
     Part parts[numParts];

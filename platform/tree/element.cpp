@@ -2,6 +2,7 @@
 
 #include "platform/core/containers.h"
 #include "platform/core/hash.h"
+#include "platform/threads/sharedcount.h"
 
 #include <algorithm>
 #include <bit>
@@ -47,22 +48,11 @@ unsigned hashName(std::string_view name, bool ignoreCase)
     return unsigned(hash);
 }
 
-// Living elements. Each thread counts in a place of its own: a shared one would slow all requests down.
-struct alignas(64) Tally
-{
-    std::atomic<int> local;
-    std::atomic<int> atom;
-};
-constexpr unsigned tallyCount = 64;
-Tally tallies[tallyCount];
+SharedCount localElements, atomElements; // that live
 
 void countElement(unsigned flags, int change)
 {
-    static std::atomic<unsigned> nextTally{0};
-    static constinit thread_local Tally *own = nullptr;
-    if (!own)
-        own = &tallies[nextTally.fetch_add(1, std::memory_order_relaxed) % tallyCount];
-    (flags & ipt_lowmem ? own->atom : own->local).fetch_add(change, std::memory_order_relaxed);
+    (flags & ipt_lowmem ? atomElements : localElements) += uint64_t(int64_t(change));
 }
 
 // Grows when an element that stands in an index gets another name. An element knows no parent, so this is how the
@@ -105,13 +95,9 @@ Attribute *Attribute::fill(void *place, std::string_view bareName, std::string_v
 
 void countPTrees(unsigned &local, unsigned &atom)
 {
-    int locals = 0, atoms = 0;
-    for (const Tally &tally : tallies) {
-        locals += tally.local.load(std::memory_order_relaxed);
-        atoms += tally.atom.load(std::memory_order_relaxed);
-    }
-    local = unsigned(std::max(locals, 0));
-    atom = unsigned(std::max(atoms, 0));
+    // What others change during the sum may leave it below zero
+    local = unsigned(std::max<int64_t>(int64_t(localElements.load()), 0));
+    atom = unsigned(std::max<int64_t>(int64_t(atomElements.load()), 0));
 }
 
 // ---- Making and releasing ------------------------------------------------------------------------------------------

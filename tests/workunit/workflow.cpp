@@ -75,14 +75,7 @@ public:
     /// "code: message" of the failure, or "" when there is none.
     std::string runAndFail()
     {
-        try {
-            run();
-            return "";
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            StringBuffer text;
-            return describeError(e, text).text();
-        }
+        return errorOf([this] { run(); });
     }
     CWorkflowItems &items() { return *workflow; }
     /// As a later run finds them.
