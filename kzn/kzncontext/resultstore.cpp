@@ -79,7 +79,7 @@ private:
         return results[id];
     }
 
-    mutable SpinLock lock;
+    mutable CriticalSection lock;
     std::deque<StoredResult> results; // an entry never moves or changes, so it is read without the lock
 };
 

@@ -101,7 +101,7 @@ public:
     void noteChildGraph(unsigned id, IActivityGraph *graph) override;
 
 private:
-    SpinLock abortLock; // changes of `aborted` too
+    CriticalSection abortLock; // changes of `aborted` too
     std::atomic<bool> aborted{false};
     Linked<IException> exception GUARDED_BY(abortLock);
     unsigned loopCounter = 0; // 0 and null are not shown

@@ -19,12 +19,12 @@
 #define UNCHECKED_LOCKS LOCK_ATTRIBUTE(no_thread_safety_analysis)             // of one that clang cannot follow
 
 /// A mutex that its holder may enter again; it is free once every enter has had its leave.
-class LOCK_ATTRIBUTE(capability("mutex")) RecursiveLock
+class LOCK_ATTRIBUTE(capability("mutex")) CriticalSection
 {
 public:
-    constexpr RecursiveLock() = default;
-    RecursiveLock(const RecursiveLock &) = delete;
-    RecursiveLock &operator=(const RecursiveLock &) = delete;
+    constexpr CriticalSection() = default;
+    CriticalSection(const CriticalSection &) = delete;
+    CriticalSection &operator=(const CriticalSection &) = delete;
 
     void enter() LOCK_ATTRIBUTE(acquire_capability()) UNCHECKED_LOCKS
     {
@@ -62,15 +62,6 @@ private:
     unsigned depth = 0; // the holder's
 };
 
-class CriticalSection : public RecursiveLock
-{
-};
-
-/// For short stretches without foreign calls. A type of its own, so that the two kinds cannot be mixed up.
-class SpinLock : public RecursiveLock
-{
-};
-
 class LOCK_ATTRIBUTE(scoped_lockable) LockScope
 {
 public:
@@ -78,13 +69,12 @@ public:
     {
         lock.enter();
     }
-    explicit LockScope(SpinLock &spin) LOCK_ATTRIBUTE(acquire_capability(spin)) : lock(spin) { lock.enter(); }
     ~LockScope() LOCK_ATTRIBUTE(release_capability()) { lock.leave(); }
     LockScope(const LockScope &) = delete;
     LockScope &operator=(const LockScope &) = delete;
 
 private:
-    RecursiveLock &lock;
+    CriticalSection &lock;
 };
 
 /// Leaves a lock that the caller holds exactly once, and takes it again at the end.

@@ -4,15 +4,9 @@
 #include <thread>
 #include <vector>
 
-template <class Lock> class RecursiveLocks : public testing::Test
+TEST(CriticalSection, ExcludesOthersUntilTheLastLeave)
 {
-};
-using LockKinds = testing::Types<CriticalSection, SpinLock>;
-TYPED_TEST_SUITE(RecursiveLocks, LockKinds);
-
-TYPED_TEST(RecursiveLocks, ExcludeOthersUntilTheLastLeave)
-{
-    TypeParam lock;
+    CriticalSection lock;
     auto othersGetIn = [&] {
         bool in = false;
         std::thread([&] {
