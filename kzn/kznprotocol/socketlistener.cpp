@@ -22,8 +22,8 @@ ProtocolSocketListener::~ProtocolSocketListener() = default;
 void ProtocolSocketListener::start()
 {
     REQUIRE(!running);
-    DBGLOG("ProtocolSocketListener (%u threads) listening to socket on port %u", sink->getPoolSize(), ep.port);
     socket.take(createListenSocket(ep.port, listenQueue));
+    DBGLOG("ProtocolSocketListener (%u threads) listening to socket on port %u", sink->getPoolSize(), ep.port);
     ThreadPoolOptions options;
     options.maxThreads = sink->getPoolSize() + spareThreads;
     options.extraThreads = [this] { return sink->getLentPlaces(); };
