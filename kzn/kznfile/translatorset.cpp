@@ -8,6 +8,8 @@
 #include "platform/runtime/serialize.h"
 #include "platform/runtime/translate.h"
 
+#include <algorithm>
+
 namespace {
 
 struct Translation
@@ -186,5 +188,10 @@ ITranslatorSet *createTranslatorSet(const std::vector<StoredRows> &subFiles, con
     std::vector<Translation> translations;
     for (const StoredRows &sub : subFiles)
         translations.push_back(maker.translate(sub));
+    // Nothing is read of a sub file without parts here: it is as the others are, and makes no mixture of them.
+    auto present = std::find_if(subFiles.begin(), subFiles.end(), [](const StoredRows &sub) { return sub.isPresent; });
+    for (size_t i = 0; present != subFiles.end() && i < subFiles.size(); ++i)
+        if (!subFiles[i].isPresent)
+            translations[i] = translations[size_t(present - subFiles.begin())];
     return new CTranslatorSet(std::move(translations), wanted.projectedFormatCrc, wanted.expected);
 }

@@ -68,6 +68,7 @@ struct Stored
     const char *layout; // null: unknown
     int crc;
     FileFormatMode fileMode = FileFormatMode::flat;
+    bool isPresent = true;
 };
 
 /// For each sub file "-" when its rows fit, or the first of those with the same translator: "0 0 2"; or the error.
@@ -80,7 +81,7 @@ std::string translate(RecordTranslationMode mode, const std::vector<Stored> &fil
     std::vector<StoredRows> stored;
     for (const Stored &file : files) {
         layouts.emplace_back(file.layout ? createRecordMeta(file.layout) : nullptr);
-        stored.push_back({"a::file", true, file.fileMode, file.crc, layouts.back().get()});
+        stored.push_back({"a::file", file.isPresent, file.fileMode, file.crc, layouts.back().get()});
     }
     Owned<ITranslatorSet> set;
     const std::string error = errorOf([&] {
@@ -126,6 +127,7 @@ TEST(TranslatorSet, MakesWhatEachSubFileNeeds)
         {Payload, {{nullptr, 0}, {nullptr, 1}}, "- -"},
         {Payload, {{nullptr, 5}}, untranslatable},
         {Payload, {{largeLayout, 5}, {largeLayout, 5, FileFormatMode::csv}}, "0 -"},
+        {Payload, {{nullptr, 0, FileFormatMode::flat, false}, {largeLayout, 5}}, "0 0"},
         {PayloadRemoveOnly, {{largeLayout, 5}}, "0"},
         {PayloadRemoveOnly,
          {{smallLayout, 6}},
