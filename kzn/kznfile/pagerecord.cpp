@@ -58,8 +58,10 @@ unsigned PageRecord::addFile(const char *name, unsigned channel)
     LockScope block(crit);
     if (!buffer || files.size() == CacheInfoEntry::maxFiles)
         return ~0U;
-    files.push_back({name, channel});
-    return unsigned(files.size() - 1);
+    auto [known, isNew] = indexes.try_emplace({name, channel}, unsigned(files.size())); // files come and go for long
+    if (isNew)
+        files.push_back({name, channel});
+    return known->second;
 }
 
 std::vector<CacheInfoEntry> PageRecord::getPages() const

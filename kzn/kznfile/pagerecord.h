@@ -6,7 +6,9 @@
 #include "platform/threads/lock.h"
 
 #include <atomic>
+#include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 /// A page in one number: files, then pages, then kinds are in order. An index node comes before the same page as data.
@@ -88,4 +90,5 @@ private:
     const std::unique_ptr<CacheReportingBuffer> buffer;
     mutable CriticalSection crit;
     std::vector<File> files;
+    std::map<std::pair<std::string, unsigned>, unsigned> indexes; // of names with their channels in `files`
 };
