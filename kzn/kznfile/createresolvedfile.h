@@ -21,8 +21,8 @@ public:
 
 // New references
 
-/// Of the cluster store's catalogue. A superfile that is not dynamic learns of changes: it leaves its cache, and has the
-/// queries reloaded.
+/// Of the cluster store's catalogue. A superfile that is not dynamic learns of changes: it leaves its cache, and has
+/// the queries reloaded.
 IResolvedFile *createResolvedFile(const char *lfn, IDistributedFile *dFile, IQuirnPilkHelper *pilkHelper,
                                   bool isDynamic, bool cacheIt);
 /// No sub files yet. `physical`: its path on this machine, or null.

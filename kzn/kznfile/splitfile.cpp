@@ -1,6 +1,5 @@
 #include "kzn/kznfile/splitfile.h"
 #include "kzn/kzn/errors.h"
-#include "platform/core/hash.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/index/keybuilder.h"
 #include "platform/index/keyindex.h"
@@ -11,7 +10,9 @@
 #include "platform/runtime/record.h"
 #include "platform/runtime/serialize.h"
 #include "platform/runtime/storedlayout.h"
+#include "platform/store/filemark.h"
 
+#include <optional>
 #include <set>
 
 namespace {
@@ -34,17 +35,16 @@ public:
         if (!place)
             throwErrorf(MSGAUD_user, errorFile, "Cannot write %s", target);
         place->getDirectoryAndMask(directory, mask);
-        uint8_t unique[8];
-        secureRandom(sizeof(unique), unique);
+        Owned<IFile>(createFileObject(directory.text()))->makeDirectory();
+        clearAbandonedFiles(directory.text());
+        const StringBuffer suffix = getUniqueSuffix();
+        mark.emplace(directory.text(), suffix.text(), false);
         descriptor->setLogicalName(place->queryName());
         descriptor->setPartCount(numParts);
         descriptor->setDirectory(directory.text());
-        descriptor->setMask(mask.append(".w").appendHex(sizeof(unique), unique).text());
-        for (unsigned i = 0; i < source.countClusters(); ++i) {
-            StringBuffer label;
-            descriptor->addCluster(source.queryClusterNodes(i), ClusterPartDiskMapSpec(),
-                                   source.getClusterLabel(i, label).text());
-        }
+        descriptor->setMask(mask.append(suffix).text());
+        if (source.countClusters()) // others may have copies of the source, but have none of this
+            descriptor->addCluster(source.queryClusterNodes(0), ClusterPartDiskMapSpec(), cluster.text());
     }
     ~NewParts()
     {
@@ -55,6 +55,7 @@ public:
                 Owned<IException> failure(e);
                 logException(MCoperatorError, e, "Could not remove %s", file->queryFilename());
             }
+        mark->settle();
     }
 
     IFile &create(unsigned part)
@@ -88,7 +89,9 @@ public:
     void publish()
     {
         descriptor->queryProperties().writeInt64("@size", int64_t(totalSize));
+        syncDirectoryOf(files.item(0)->queryFilename());
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(descriptor.get()));
+        mark->offer();
         try {
             file->publishAs(target, nullptr, true);
         } catch (IException *e) {
@@ -113,6 +116,7 @@ private:
 
     const Owned<IFileDescriptor> descriptor;
     const char *const target;
+    std::optional<FileMark> mark;
     IArrayOf<IFile> files;
     uint64_t totalSize = 0;
 };

@@ -1,25 +1,17 @@
 #include "kzn/kznfile/writehandler.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kznfile/filelookup.h"
-#include "kzn/kznfile/unfinishedfile.h"
 #include "kzn/kznpilk/pilkhelper.h"
-#include "platform/core/hash.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
+#include "platform/store/filemark.h"
 #include "platform/store/nodegroup.h"
 
 #include <cstring>
+#include <optional>
 
 namespace {
-
-/// Tells the files of two writers of one name apart.
-StringBuffer getUniqueSuffix()
-{
-    uint8_t unique[8];
-    secureRandom(sizeof(unique), unique);
-    return StringBuffer(".w").appendHex(sizeof(unique), unique);
-}
 
 StringBuffer getDirectoryOf(const char *path)
 {
@@ -66,20 +58,19 @@ private:
     };
 
     void addCluster(const char *name);
-    void giveFinalName();
     void flushToDisk();
     void moveIntoPlace();
     void copyPhysical();
     void publish(const IQuirnPublishCallback *activity);
     Owned<IFileDescriptor> createDescriptor() const;
-    void keep() { files.clear(); }
+    void keep();
     void discard();
 
     const Linked<IQuirnPilkHelper> pilkHelper; // may be null
     const Owned<ILocalOrDistributedFile> dFile;
     const bool overwrite;
     const StringBuffer suffix = getUniqueSuffix(); // of all files that are made here
-    std::unique_ptr<UnfinishedFile> mark;          // of the local file
+    std::optional<FileMark> mark;                  // of the local one
     Owned<IFile> localFile;
     IArrayOf<IFile> files; // the local one and its copies, until they are published
     Cluster localCluster;  // of this node alone; no nodes: none of the clusters has it
@@ -98,9 +89,10 @@ CQuirnWriteHandler::CQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDis
     StringBuffer path(Owned<IFile>(dFile->getPartFile(0))->queryFilename());
     if (!makeDirectoryOf(path.text()))
         throwErrorf(MSGAUD_operator, errorFile, "Cannot create directory for file %s", path.text());
-    removeAbandonedFiles(getDirectoryOf(path.text()).text());
-    mark = std::make_unique<UnfinishedFile>(path.append(suffix).text());
-    localFile.take(createFileObject(mark->queryPath()));
+    const StringBuffer directory = getDirectoryOf(path.text());
+    clearAbandonedFiles(directory.text());
+    mark.emplace(directory.text(), suffix.text(), false);
+    localFile.take(createFileObject(path.append(suffix).text()));
     files.append(localFile.getLink());
 }
 
@@ -133,7 +125,14 @@ void CQuirnWriteHandler::discard()
 {
     for (IFile *file : files)
         removeFile(*file);
+    keep();
+}
+
+void CQuirnWriteHandler::keep()
+{
     files.clear();
+    if (mark)
+        mark->settle();
 }
 
 // ---- The end of writing ---------------------------------------------------------------------------------------------
@@ -143,35 +142,21 @@ void CQuirnWriteHandler::finish(bool success, const IQuirnPublishCallback *activ
     if (!success)
         return discard();
     REQUIRE(files.length());
-    if (dFile->isExternal()) {
-        flushToDisk();
+    flushToDisk();
+    if (dFile->isExternal())
         return moveIntoPlace();
-    }
     copyPhysical();
-    giveFinalName();
-    flushToDisk(); // with its name
     publish(activity);
 }
 
-/// From here on the catalogue may have it, so that no other writer may take it for an abandoned one.
-void CQuirnWriteHandler::giveFinalName()
-{
-    StringBuffer path(Owned<IFile>(dFile->getPartFile(0))->queryFilename());
-    path.append(suffix);
-    if (!strcmp(path.text(), localFile->queryFilename()))
-        return;
-    localFile->moveTo(path.text());
-    localFile.take(createFileObject(path.text()));
-    files.append(localFile.getLink());
-}
-
-/// What is published must outlast a loss of power, as its name does: what had the name before is gone then.
+/// What is published must outlast a loss of power: what had the name before is gone then.
 void CQuirnWriteHandler::flushToDisk()
 {
     Owned<IFileIO> written(localFile->open(IFOwrite));
     if (!written)
         throwErrorf(MSGAUD_operator, errorFile, "Cannot publish file %s", localFile->queryFilename());
     written->flush();
+    syncDirectoryOf(localFile->queryFilename());
 }
 
 /// At any moment the old file or the whole new one has the name.
@@ -243,6 +228,7 @@ void CQuirnWriteHandler::publish(const IQuirnPublishCallback *activity)
         activity->setFileProperties(descriptor.get());
     IUserDescriptor *user = activity ? activity->queryUserDescriptor() : pilkHelper->queryUserDescriptor();
     Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(descriptor.get()));
+    mark->offer();
     try {
         file->publishAs(dFile->queryName(), user, overwrite);
     } catch (IException *e) {

@@ -129,6 +129,8 @@ bool copyFile(IFile *target, IFile *source, size32_t bufferSize = 0x100000, ICop
 // Throws when it cannot, also when the target exists.
 void createHardLink(const char *target, const char *source);
 bool makeDirectoryPath(const char *path);
+// A new or changed name outlasts a loss of power only then.
+void syncDirectoryOf(const char *path);
 // Of the directory's file system, for this user.
 uint64_t freeBytesAt(const char *directory);
 

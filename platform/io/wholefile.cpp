@@ -49,16 +49,6 @@ private:
     bool renamed = false;
 };
 
-void syncDirectory(const char *path)
-{
-    const char *name = strrchr(path, '/');
-    StringBuffer directory(name ? size_t(name + 1 - path) : 0, path);
-    Descriptor opened(::open(name ? directory.text() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    // Some file systems cannot sync a directory, and say so with EINVAL.
-    if (opened.query() < 0 || (fsync(opened.query()) != 0 && errno != EINVAL))
-        throwSystemError(errno, "Could not sync the directory of", path);
-}
-
 IFileIO *openOrThrow(IFile *file, IFOmode mode)
 {
     IFileIO *opened = file->open(mode);
@@ -68,6 +58,16 @@ IFileIO *openOrThrow(IFile *file, IFOmode mode)
 }
 
 } // namespace
+
+void syncDirectoryOf(const char *path)
+{
+    const char *name = strrchr(path, '/');
+    StringBuffer directory(name ? size_t(name + 1 - path) : 0, path);
+    Descriptor opened(::open(name ? directory.text() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    // Some file systems cannot sync a directory, and say so with EINVAL.
+    if (opened.query() < 0 || (fsync(opened.query()) != 0 && errno != EINVAL))
+        throwSystemError(errno, "Could not sync the directory of", path);
+}
 
 bool copyFile(IFile *target, IFile *source, size32_t bufferSize, ICopyFileProgress *progress, unsigned flags)
 {
@@ -165,7 +165,7 @@ void atomicWriteFile(const char *path, size_t len, const void *data)
         unlink(temporary.text());
         throwSystemError(error, "Could not write file", path);
     }
-    syncDirectory(path);
+    syncDirectoryOf(path);
 }
 
 bool readWholeFile(const char *path, StringBuffer &out, size32_t limit)

@@ -6,9 +6,12 @@
 #include "platform/io/file.h"
 #include "platform/observe/log.h"
 #include "platform/store/client.h"
+#include "platform/store/filemark.h"
 #include "platform/store/storepath.h"
 #include <ctime>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 
 namespace {
@@ -46,35 +49,67 @@ Paths getPaths(IFileDescriptor &file)
     return paths;
 }
 
-void deleteParts(IFileDescriptor &file, const Paths &except = {})
+/// Parts that go once the catalogue has no entry for them. A process that is killed on the way leaves none behind:
+/// their marks tell the next writer.
+class DyingParts
 {
-    for (const std::string &path : getPaths(file)) {
-        if (except.count(path))
-            continue;
-        try {
-            Owned<IFile>(createFileObject(path.c_str()))->remove();
-        } catch (IException *e) { // the others go all the same
-            Owned<IException> failure(e);
-            logException(e, "While deleting %s", path.c_str());
+public:
+    explicit DyingParts(IFileDescriptor &file, const Paths &except = {})
+    {
+        std::set<std::pair<std::string, std::string>> places;
+        for (const std::string &path : getPaths(file)) {
+            if (except.count(path))
+                continue;
+            paths.push_back(path);
+            RemoteFilename place;
+            place.set(path.c_str());
+            StringBuffer local, directory;
+            splitFilename(place.getLocalPath(local).text(), &directory, &directory, nullptr, nullptr);
+            if (const char *suffix = findUniqueSuffix(local.text()); suffix && place.isLocal())
+                places.insert({directory.text(), suffix});
         }
+        for (const auto &[directory, suffix] : places)
+            marks.push_back(std::make_unique<FileMark>(directory.c_str(), suffix.c_str(), true));
     }
-}
+    void remove()
+    {
+        for (const std::string &path : paths)
+            try {
+                Owned<IFile>(createFileObject(path.c_str()))->remove();
+            } catch (IException *e) { // the others go all the same
+                Owned<IException> failure(e);
+                logException(e, "While deleting %s", path.c_str());
+            }
+        spare();
+    }
+    void spare()
+    {
+        for (auto &mark : marks)
+            mark->settle();
+    }
+
+private:
+    std::vector<std::string> paths;
+    std::vector<std::unique_ptr<FileMark>> marks;
+};
 
 // The names go first, as one: a part without a name is waste, a name without its parts a broken file.
 void removeFiles(const std::vector<Removal> &files)
 {
     std::vector<std::string> entries;
+    std::vector<DyingParts> dying;
     for (const Removal &file : files) {
         entries.push_back(file.parts ? fileEntry(file.name.c_str()) : superFileEntry(file.name.c_str()));
         entries.push_back(accessEntry(file.name.c_str()));
+        if (file.parts)
+            dying.emplace_back(*file.parts);
     }
     std::vector<StoreWrite> writes;
     for (const std::string &entry : entries)
         writes.push_back({entry.c_str(), -1, nullptr});
     getStoreBackend()->write(writes.data(), unsigned(writes.size()));
-    for (const Removal &file : files)
-        if (file.parts)
-            deleteParts(*file.parts);
+    for (DyingParts &parts : dying)
+        parts.remove();
 }
 
 class FileTransaction final : public CInterfaceOf<IDistributedFileTransaction>
@@ -236,20 +271,25 @@ void PlainFile::publishAs(const char *logicalName, IUserDescriptor *user, bool o
     serializePTree(&properties, bytes);
     std::string entry = fileEntry(logical.get()), superEntry = superFileEntry(logical.get());
     Owned<IStoreBackend> store = getStoreBackend();
-    Owned<IFileDescriptor> replaced;
+    std::optional<DyingParts> replaced;
     uint64_t version = 0, superVersion = 0;
     for (bool isWritten = false; !isWritten;) {
         if (overwrite)
-            replaced = readFile(*store, entry, version);
+            if (Owned<IFileDescriptor> old = readFile(*store, entry, version))
+                replaced.emplace(*old, getPaths(*desc));
         StoreWrite writes[] = {{entry.c_str(), int64_t(version), &bytes}, {superEntry.c_str(), 0, nullptr}};
         isWritten = store->write(writes, 2);
+        if (!isWritten && replaced) {
+            replaced->spare();
+            replaced.reset();
+        }
         MemoryBuffer super;
         if (!isWritten && (!overwrite || store->read(superEntry.c_str(), super, superVersion)))
             throwErrorf(errorFileInCatalogue, "File %s already exists", logical.get());
     }
     name = logical.get();
     if (replaced)
-        deleteParts(*replaced, getPaths(*desc));
+        replaced->remove();
 }
 
 class SuperFile final : public CatalogueFile<IDistributedSuperFile>

@@ -8,6 +8,9 @@
 #include "tests/kznpilk/node.h"
 
 #include <csignal>
+#include <fcntl.h>
+#include <sys/ptrace.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 using testing::ElementsAre;
@@ -241,4 +244,117 @@ TEST_F(KilledWriting, LeavesNothingForLong)
     living->finish(true, nullptr);
     EXPECT_EQ(readFile("s::f"), "whole");
     EXPECT_EQ(filesIn("data").size(), 2u);
+}
+
+namespace {
+
+/// Starts a process for each order, and ends it before the change to the disk of the number ordered. Made before this
+/// process has threads.
+class KilledProcesses
+{
+public:
+    template <class P, class F> KilledProcesses(P prepare, F work)
+    {
+        if (pipe(orders) || pipe(answers) || (keeper = fork()) < 0)
+            abort();
+        if (!keeper) {
+            close(orders[1]);
+            for (unsigned change; read(orders[0], &change, sizeof change) == sizeof change;) {
+                const pid_t process = fork();
+                if (!process) {
+                    prepare();
+                    if (ptrace(PTRACE_TRACEME, 0, nullptr, nullptr) == 0)
+                        raise(SIGSTOP);
+                    work();
+                    _exit(0);
+                }
+                const bool isKilled = killBefore(process, change);
+                if (::write(answers[1], &isKilled, 1) != 1)
+                    break;
+            }
+            _exit(0);
+        }
+        close(orders[0]);
+        close(answers[1]);
+    }
+    ~KilledProcesses()
+    {
+        close(orders[1]);
+        close(answers[0]);
+        waitpid(keeper, nullptr, 0);
+    }
+    /// False: it has ended by itself.
+    bool killBefore(unsigned change)
+    {
+        bool isKilled = false;
+        EXPECT_EQ(::write(orders[1], &change, sizeof change), ssize_t(sizeof change));
+        EXPECT_EQ(read(answers[0], &isKilled, 1), 1);
+        return isKilled;
+    }
+
+private:
+    static bool killBefore(pid_t process, unsigned change)
+    {
+        int status = 0;
+        bool isFirst = true;
+        for (waitpid(process, &status, 0); WIFSTOPPED(status); waitpid(process, &status, 0)) {
+            if (std::exchange(isFirst, false))
+                ptrace(PTRACE_SETOPTIONS, process, nullptr, PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
+            else if (WSTOPSIG(status) == (SIGTRAP | 0x80) && isChange(process) && !change--)
+                kill(process, SIGKILL);
+            ptrace(PTRACE_SYSCALL, process, nullptr, nullptr);
+        }
+        return WIFSIGNALED(status);
+    }
+    static bool isChange(pid_t process)
+    {
+        __ptrace_syscall_info call;
+        if (ptrace(PTRACE_GET_SYSCALL_INFO, process, sizeof call, &call) <= 0 || call.op != PTRACE_SYSCALL_INFO_ENTRY)
+            return false;
+        switch (call.entry.nr) {
+        case SYS_openat:
+            return call.entry.args[2] & O_CREAT;
+        case SYS_pwrite64:
+        case SYS_ftruncate:
+        case SYS_fdatasync:
+        case SYS_flock:
+        case SYS_unlinkat:
+        case SYS_renameat2:
+#ifdef SYS_unlink
+        case SYS_unlink:
+        case SYS_rename:
+        case SYS_link:
+#endif
+            return true;
+        default:
+            return false;
+        }
+    }
+
+    int orders[2], answers[2];
+    pid_t keeper;
+};
+
+} // namespace
+
+TEST_F(KilledWriting, AtAnyMomentLeavesOneWholeFileAndNothingElse)
+{
+    KilledProcesses writers([this] { pilk.take(connectToPilk(5000)); }, [this] { writeFile("s::f", "new", true); }),
+        removers([this] { pilk.take(connectToPilk(5000)); },
+                 [] { queryDistributedFileDirectory().removeFile("s::f", nullptr, 0); });
+    pilk.take(connectToPilk(5000));
+    for (KilledProcesses *processes : {&writers, &removers}) {
+        std::set<std::string> left;
+        unsigned change = 0;
+        for (bool isKilled = true; isKilled; ++change) {
+            SCOPED_TRACE(change);
+            ASSERT_EQ(writeFile("s::f", "old", true), "");
+            isKilled = processes->killBefore(change);
+            left.insert(readFile("s::f"));
+            ASSERT_EQ(writeFile("s::g", "other", true), "");
+            ASSERT_EQ(filesIn("data").size(), readFile("s::f") == "none" ? 1u : 2u);
+        }
+        EXPECT_GT(change, 10u);
+        EXPECT_THAT(left, ElementsAre(processes == &writers ? "new" : "none", "old"));
+    }
 }

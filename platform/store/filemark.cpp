@@ -1,0 +1,161 @@
+#include "platform/store/filemark.h"
+#include "platform/core/containers.h"
+#include "platform/core/hash.h"
+#include "platform/io/file.h"
+#include "platform/observe/log.h"
+#include "platform/store/backend.h"
+#include "platform/store/store.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+namespace {
+
+constexpr unsigned uniqueBytes = 8;
+constexpr size_t suffixLength = 2 + 2 * uniqueBytes;
+constexpr char unfinished[] = ".unfinished"; // the catalogue has not heard of the files
+constexpr char offered[] = ".offered";       // only the catalogue knows whether it has them
+
+struct Abandoned
+{
+    std::string path, suffix;
+    bool isOffered;
+    std::unique_ptr<Descriptor> lock; // ours now
+};
+
+/// False also when its writer has renamed it meanwhile.
+bool takeLock(const Descriptor &file, const char *path)
+{
+    struct stat locked, named;
+    return file.query() >= 0 && flock(file.query(), LOCK_EX | LOCK_NB) == 0 && fstat(file.query(), &locked) == 0 &&
+           lstat(path, &named) == 0 && locked.st_ino == named.st_ino;
+}
+
+std::vector<Abandoned> findAbandoned(const char *directory)
+{
+    StringArray names;
+    Owned<IFile>(createFileObject(directory))->getEntries(names);
+    std::vector<Abandoned> found;
+    for (unsigned i = 0; i < names.length(); ++i) {
+        const std::string_view path = names.item(i);
+        const bool isOffered = path.ends_with(offered);
+        if (!isOffered && !path.ends_with(unfinished))
+            continue;
+        const std::string marked(path.substr(0, path.rfind('.')));
+        const char *suffix = findUniqueSuffix(marked.c_str());
+        if (!suffix)
+            continue;
+        auto lock = std::make_unique<Descriptor>(::open(names.item(i), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        if (takeLock(*lock, names.item(i)))
+            found.push_back({std::string(path), suffix, isOffered, std::move(lock)});
+    }
+    return found;
+}
+
+/// Takes out those whose files the catalogue has.
+void settlePublished(std::vector<Abandoned> &all)
+{
+    if (!querySessionManager().queryOwnSession()) { // one who has the catalogue will come
+        std::erase_if(all, [](const Abandoned &one) { return one.isOffered; });
+        return;
+    }
+    Owned<IStoreBackend> store = getStoreBackend();
+    store->nextIds(1); // ends behind a commit that its writer has not outlived
+    std::vector<StoreEntry> entries;
+    store->readAll("Files", entries);
+    std::erase_if(all, [&entries](const Abandoned &one) {
+        const bool isPublished = one.isOffered && std::any_of(entries.begin(), entries.end(), [&](StoreEntry &entry) {
+                                     const std::string_view text(
+                                         reinterpret_cast<const char *>(entry.tree.toByteArray()), entry.tree.length());
+                                     return text.find(one.suffix) != text.npos;
+                                 });
+        if (isPublished)
+            unlink(one.path.c_str());
+        return isPublished;
+    });
+}
+
+void removeFilesOf(const std::vector<Abandoned> &all, const char *directory)
+{
+    StringArray names;
+    Owned<IFile>(createFileObject(directory))->getEntries(names); // again: they may have come before the lock
+    for (const Abandoned &one : all) {
+        for (unsigned i = 0; i < names.length(); ++i)
+            if (std::string_view(names.item(i)).ends_with(one.suffix) && unlink(names.item(i)) == 0)
+                DBGLOG("Removed %s, which its writer had not finished", names.item(i));
+        unlink(one.path.c_str());
+    }
+}
+
+} // namespace
+
+StringBuffer getUniqueSuffix()
+{
+    uint8_t unique[uniqueBytes];
+    secureRandom(sizeof(unique), unique);
+    return StringBuffer(".w").appendHex(sizeof(unique), unique);
+}
+
+const char *findUniqueSuffix(const char *path)
+{
+    const size_t length = strlen(path);
+    if (length < suffixLength)
+        return nullptr;
+    const char *suffix = path + length - suffixLength;
+    return strncmp(suffix, ".w", 2) == 0 && strspn(suffix + 2, "0123456789abcdef") == 2 * uniqueBytes ? suffix
+                                                                                                      : nullptr;
+}
+
+FileMark::FileMark(const char *directory, const char *suffix, bool isOffered)
+{
+    path.append(directory);
+    addPathSeparator(path);
+    path.append(suffix).append(isOffered ? offered : unfinished);
+    struct stat info;
+    do { // another writer may take it for an abandoned one before it is locked
+        lock = std::make_unique<Descriptor>(::open(path.text(), O_CREAT | O_RDWR | O_CLOEXEC, 0640));
+        // The mark of offered files may be their writer's, who is about to settle it.
+        if (lock->query() < 0 || flock(lock->query(), isOffered ? LOCK_EX | LOCK_NB : LOCK_EX) != 0 ||
+            fstat(lock->query(), &info) != 0) {
+            if (lock->query() >= 0 && errno != EWOULDBLOCK)
+                unlink(path.text());
+            lock.reset();
+            return;
+        }
+    } while (!info.st_nlink);
+}
+
+void FileMark::offer()
+{
+    if (!lock)
+        return;
+    StringBuffer newPath(size32_t(strrchr(path.text(), '.') - path.text()), path.text());
+    newPath.append(offered);
+    if (rename(path.text(), newPath.text()) == 0)
+        path = newPath;
+    else // it would take them for unpublished ones
+        settle();
+}
+
+void FileMark::settle()
+{
+    if (lock)
+        unlink(path.text());
+    lock.reset();
+}
+
+void clearAbandonedFiles(const char *directory)
+{
+    try {
+        std::vector<Abandoned> all = findAbandoned(directory);
+        if (std::any_of(all.begin(), all.end(), [](const Abandoned &one) { return one.isOffered; }))
+            settlePublished(all);
+        if (!all.empty())
+            removeFilesOf(all, directory);
+    } catch (IException *e) { // one may write where one may not read; and the store may be away
+        Owned<IException> failure(e);
+        logException(e, "While clearing away what killed writers have left in %s", directory);
+    }
+}

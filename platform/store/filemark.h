@@ -1,0 +1,32 @@
+#pragma once
+
+#include "platform/core/text.h"
+#include "platform/io/descriptor.h"
+
+#include <memory>
+
+/// Stands for new data files until it is settled whether the catalogue has them, and for old ones while they go: a
+/// hidden file beside them, locked as long as its process lives. The names of the files end in one random text, its
+/// suffix, by which they and their entry of the catalogue are known. What a killed process has left is cleared away by
+/// the next writer in that directory.
+class FileMark
+{
+public:
+    /// In a directory that exists. Where nothing can be locked there is no mark. `isOffered`: the catalogue may have
+    /// the files already.
+    FileMark(const char *directory, const char *suffix, bool isOffered);
+
+    void offer();  // from here on the catalogue may have them
+    void settle(); // they are published or gone; without this the next writer finds out
+
+private:
+    StringBuffer path;
+    std::unique_ptr<Descriptor> lock;
+};
+
+StringBuffer getUniqueSuffix();
+/// At the end of a name; null: it has none.
+const char *findUniqueSuffix(const char *path);
+
+/// Removes what killed writers have left there, except for files that the catalogue has.
+void clearAbandonedFiles(const char *directory);
