@@ -17,8 +17,9 @@ struct FileLookup
 const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const FileLookup &how, AccessMode accessMode,
                                                 bool alwaysCreate, bool resolveLocal);
 
-/// Names that were not found are looked for again, also by the queries that did without them.
-void clearPilkMisses();
+/// Names that were not found are looked for again, also by the queries that did without them, and so are files that
+/// other processes have replaced or removed.
+void refreshResolvedFiles();
 
 /// The next lookup finds what has the name now. Queries that have the file keep it as they found it.
 void forgetResolvedFile(const char *fileName);

@@ -24,6 +24,7 @@
 #include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <vector>
@@ -144,7 +145,8 @@ public:
     }
     void remove() override;
 
-    bool isAliveAndLink() const override { return !isOutdated && CInterface::isAliveAndLink(); }
+    bool isAliveAndLink() const override { return isCurrent() && CInterface::isAliveAndLink(); }
+    bool leaveIfReplaced() override;
     void setCache(IResolvedFileCache *cache) override;
 
     ISafeSDSSubscription *linkIfAlive() override { return CInterface::isAliveAndLink() ? this : nullptr; }
@@ -153,7 +155,9 @@ public:
 private:
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
     void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
-    bool isAsInCatalogue() const;
+    bool isListAsInCatalogue() const; // of a superfile's members
+    bool areMembersAsInCatalogue() const;
+    bool isCurrent() const;
     void noteChanged();
     void leaveCache();
 
@@ -202,16 +206,38 @@ CResolvedFile::CResolvedFile(const char *_lfn, IDistributedFile *_dFile, IQuirnP
     if (isDynamic || lockSuperFiles)
         return;
     notifier.take(pilkHelper->getSuperFileSubscription(lfn.get(), this));
-    if (notifier && !isAsInCatalogue()) // it changed before it was watched
+    if (notifier && !isListAsInCatalogue()) // it changed before it was watched
         noteChanged();
     dFile.clear();
 }
 
-bool CResolvedFile::isAsInCatalogue() const
+bool CResolvedFile::isListAsInCatalogue() const
 {
     Owned<IDistributedFile> present(pilkHelper->resolveLFN(lfn.get(), false, AccessMode::readRandom, true));
     StringBuffer now, before;
     return present && !strcmp(toXML(&present->queryProperties(), now).text(), toXML(properties.get(), before).text());
+}
+
+bool CResolvedFile::areMembersAsInCatalogue() const
+{
+    auto isSame = [](const IPropertyTree &left, const IPropertyTree &right) {
+        for (const char *place : {"@directory", "@partmask", "@modified", "@size"}) {
+            const char *before = left.queryAttribute(place), *now = right.queryAttribute(place);
+            if (strcmp(before ? before : "", now ? now : "") != 0)
+                return false;
+        }
+        return true;
+    };
+    for (const SubFile &sub : subFiles) {
+        Owned<IDistributedFile> present;
+        const StoreAnswer answer = pilkHelper
+                                       ? pilkHelper->findLFN(sub.name.get(), false, AccessMode::none, true, present)
+                                       : StoreAnswer::unknown;
+        if (answer == StoreAnswer::missing ||
+            (present && !isSame(sub.descriptor->queryProperties(), present->queryProperties())))
+            return false;
+    }
+    return true;
 }
 
 void CResolvedFile::addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser)
@@ -442,6 +468,24 @@ void CResolvedFile::notify(SubscriptionId, const char *, int, unsigned, const vo
     if (doTrace(traceQuirnFiles))
         DBGLOG("Superfile %s change detected", lfn.get());
     noteChanged();
+}
+
+bool CResolvedFile::leaveIfReplaced()
+{
+    if (areMembersAsInCatalogue())
+        return false;
+    DBGLOG("File %s was replaced or removed", lfn.get());
+    isOutdated = true;
+    leaveCache();
+    return true;
+}
+
+/// Nor is a superfile once one of its members has been replaced.
+bool CResolvedFile::isCurrent() const
+{
+    return !isOutdated && std::all_of(subResolved.begin(), subResolved.end(), [](const IResolvedFile *sub) {
+        return static_cast<const CResolvedFile *>(sub)->isCurrent();
+    });
 }
 
 void CResolvedFile::noteChanged()

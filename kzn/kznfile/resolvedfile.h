@@ -47,6 +47,8 @@ public:
     virtual const char *queryFileName() const = 0; // the logical name
     virtual void setCache(IResolvedFileCache *cache) = 0;
     virtual bool isAliveAndLink() const = 0; // false also once the catalogue has another file of that name
+    /// True when the catalogue has another file of that name by now, or none. Then nobody finds this one any more.
+    virtual bool leaveIfReplaced() = 0;
     virtual const IPropertyTree *queryProperties() const = 0;
     virtual void remove() = 0;
     virtual bool exists() const = 0;

@@ -172,12 +172,15 @@ void forgetResolvedFile(const char *fileName)
             const_cast<IResolvedFile *>(file.get())->setCache(nullptr);
 }
 
-void clearPilkMisses()
+void refreshResolvedFiles()
 {
     if (traceLevel)
         DBGLOG("Clearing pilk misses cache");
-    if (pilkMisses.clear())
-        ++resolvedFileChanges; // some of them may be there by now
+    bool isChanged = pilkMisses.clear(); // some of them may be there by now
+    for (const IResolvedFile *file : pilkFiles.getFiles())
+        isChanged |= const_cast<IResolvedFile *>(file)->leaveIfReplaced();
+    if (isChanged)
+        ++resolvedFileChanges;
 }
 
 void noteResolvedFileChanged()

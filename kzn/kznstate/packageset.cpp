@@ -121,7 +121,7 @@ void CQuirnPackageSetManager::beforeDispose()
 
 void CQuirnPackageSetManager::reload(bool forceRetry)
 {
-    clearPilkMisses();
+    refreshResolvedFiles();
     if (standAloneDll) {
         allQueryPackages.publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, forceRetry));
     } else {

@@ -30,3 +30,15 @@ void CResolvedFileCache::removeCache(const IResolvedFile *file)
     for (FileMap &map : files)
         map.removeIfValue(file->queryFileName(), file);
 }
+
+IArrayOf<const IResolvedFile> CResolvedFileCache::getFiles() const
+{
+    IArrayOf<const IResolvedFile> all;
+    ReadLockScope block(lock);
+    for (const FileMap &map : files)
+        map.forEach([&all](const char *, const IResolvedFile *file) {
+            if (file->isAliveAndLink())
+                all.append(file);
+        });
+    return all;
+}

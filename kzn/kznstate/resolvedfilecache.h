@@ -10,6 +10,7 @@ public:
     void addCache(const char *name, bool isPrivilegedUser, const IResolvedFile *file) override;
     const IResolvedFile *lookupCache(const char *name, bool isPrivilegedUser) const override;
     void removeCache(const IResolvedFile *file) override;
+    IArrayOf<const IResolvedFile> getFiles() const;
 
 private:
     using FileMap = CopyMapStringToMyClass<const IResolvedFile>;

@@ -14,7 +14,7 @@ class Files : public NodeTest
 protected:
     Files() : pilk(connectToPilk(5000))
     {
-        clearPilkMisses();
+        refreshResolvedFiles();
         for (const char *name : {"s::one", "s::two", "s::three"})
             publishFile(name);
         packages.take(new CQuirnPackageMap("maps", "sales", true));
@@ -103,7 +103,7 @@ TEST_F(Files, MissingOnesAreRememberedUntilTheNextFullReload)
     publishFile("s::late");
     EXPECT_EQ(contents("base", "s::LATE"), "none");
     unsigned changes = countResolvedFileChanges();
-    clearPilkMisses();
+    refreshResolvedFiles();
     EXPECT_NE(countResolvedFileChanges(), changes) << "its queries look again";
     EXPECT_EQ(contents("base", "s::late"), "s::late");
 
@@ -152,4 +152,21 @@ TEST_F(Files, WritingNeedsLeaveToOverwrite)
     EXPECT_THAT(write("s::one", true), HasSubstr("Unimplemented"));
     EXPECT_EQ(contents("base", "s::one"), "s::one") << "not removed before there is something in its place";
     EXPECT_THAT(write("a/b", true), HasSubstr("Cannot write a/b"));
+}
+
+TEST_F(Files, ReplacedByOtherProcessesAreFoundAtTheNextFullReload)
+{
+    Owned<const IResolvedFile> old = find("base", "s::one"), oldSuper = find("base", "s::super");
+    refreshResolvedFiles(); // also forgets that there was no s::none
+    unsigned changes = countResolvedFileChanges();
+    refreshResolvedFiles();
+    EXPECT_EQ(countResolvedFileChanges(), changes);
+    EXPECT_EQ(find("base", "s::one").get(), old.get());
+    EXPECT_EQ(find("base", "s::super").get(), oldSuper.get());
+
+    write("Files/File[@name='s::one']", "<File numparts='1' modified='2024-01-01' partmask='other'/>");
+    refreshResolvedFiles();
+    EXPECT_NE(countResolvedFileChanges(), changes);
+    EXPECT_NE(find("base", "s::one").get(), old.get());
+    EXPECT_NE(find("base", "s::super").get(), oldSuper.get());
 }
