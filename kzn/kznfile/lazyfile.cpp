@@ -145,8 +145,7 @@ QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)
         current = std::move(copy);
     } catch (IException *e) { // the next source may do better
         Owned<IException> failure(e);
-        if (doTrace(traceQuirnFiles))
-            logException(e, "While opening %s", source.queryFilename());
+        logException(MCoperatorError, e, "While opening %s", source.queryFilename());
     }
     return outcome;
 }

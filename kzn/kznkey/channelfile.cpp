@@ -178,7 +178,12 @@ public:
     const void *peek(size32_t wanted, size32_t &got) override
     {
         got = 0;
-        return eos() ? nullptr : stream->peek(wanted, got);
+        if (eos())
+            return nullptr;
+        const void *bytes = stream->peek(wanted, got);
+        if (got < wanted)
+            checkEnd(stream->tell() + got);
+        return bytes;
     }
     void skip(size32_t length) override
     {
@@ -189,10 +194,8 @@ public:
     bool eos() override
     {
         while (stream && stream->eos()) {
-            const ChannelFile::Part &part = file->queryParts()[current++];
-            if (stream->tell() < part.length)
-                failShort(file->queryLogicalName(part), stream->tell(), part.length);
-            pos = part.end();
+            checkEnd(stream->tell());
+            pos = file->queryParts()[current++].end();
             open();
         }
         return !stream;
@@ -200,6 +203,13 @@ public:
     offset_t tell() const override { return stream ? file->queryParts()[current].start + stream->tell() : pos; }
 
 private:
+    /// Where the open part has no more bytes. It may have been cut short since its size was asked.
+    void checkEnd(offset_t at) const
+    {
+        const ChannelFile::Part &part = file->queryParts()[current];
+        if (at < part.length)
+            failShort(file->queryLogicalName(part), at, part.length);
+    }
     void open()
     {
         stream.clear();
