@@ -57,7 +57,7 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
         return false;
     for (const char *library : libraries) // before the first of them replaces one that works
         checkLibrary(library);
-    connectToStore(options);
+    connectToStore(options, true);
     if (packages)
         publishPackageMap(packages, querySet.c_str(), id ? id : querySet.c_str());
     if (removed && !unpublishQuery(querySet.c_str(), removed))

@@ -10,12 +10,16 @@
 
 static constexpr char usage[] =
     "Usage: quirnsplit --parts=N [--as=NAME] [--servers=HOST,...] [--config=FILE] FILE\n"
+    "Writes a published flat file or index anew in N parts, one for each channel. FILE is its logical name.\n"
+    "  --as=NAME           leaves FILE as it is and publishes the parts as NAME\n"
+    "  --overwrite         NAME may be there already\n"
     "  --keyFile=PATH      holds the key of an encrypted file, and nothing else: no line end either\n"
     "  --blobs=FIELD,...   the fields of an index that refer to blobs\n";
 
 static SplitOptions readSplitOptions(const IPropertyTree &options, unsigned numParts)
 {
     SplitOptions split{numParts};
+    split.overwrite = options.readBool("@overwrite");
     if (const char *path = options.queryAttribute("@keyFile")) {
         StringBuffer key;
         if (!readWholeFile(path, key))
@@ -40,7 +44,9 @@ int main(int argc, char **argv)
         }
         const SplitOptions split = readSplitOptions(options, unsigned(numParts));
         connectToStore(options);
-        splitPublishedFile(files[0], newName ? newName : files[0], split);
+        const char *target = newName ? newName : files[0];
+        splitPublishedFile(files[0], target, split);
+        printf("%s has %d part%s\n", target, numParts, numParts > 1 ? "s" : "");
         return true;
     });
 }

@@ -14,7 +14,8 @@
 #include <cstring>
 #include <vector>
 
-inline void connectToStore(const IPropertyTree &options)
+/// `mayCreate`: an option allows to make a new store.
+inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
 {
     constexpr unsigned short storePort = 7070;
     constexpr unsigned connectTimeoutMs = 30000;
@@ -23,10 +24,10 @@ inline void connectToStore(const IPropertyTree &options)
         servers = options.queryAttribute("@pilkServers");
     Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
     // In place of one that is only away, a new store would take all other queries from the nodes.
-    const bool mustExist = !options.readBool("@createStore");
+    const bool mustExist = !mayCreate || !options.readBool("@createStore");
     if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
         throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s",
-                    mustExist ? " (--createStore makes a new one)" : "");
+                    mayCreate && mustExist ? " (--createStore makes a new one)" : "");
 }
 
 /// Calls `work` with the options and the other arguments. The program's exit code: 1 when it throws or answers false.

@@ -10,6 +10,7 @@
 #include "platform/runtime/record.h"
 #include "platform/runtime/serialize.h"
 #include "platform/runtime/storedlayout.h"
+#include "platform/store/catalogue.h"
 #include "platform/store/filemark.h"
 
 #include <optional>
@@ -143,7 +144,7 @@ public:
         if (source.queryProperties().readBool("@encrypted")) {
             const std::string &key = options.encryptionKey;
             if (key.empty())
-                throwError(MSGAUD_user, errorFile, "The file is encrypted: its key is needed");
+                throwError(MSGAUD_user, errorFile, "The file is encrypted: its key is needed (--keyFile)");
             encryption.take(createAESCompressor256(size32_t(key.size()), key.data()));
             decryption.take(createAESExpander256(size32_t(key.size()), key.data()));
         }
@@ -259,6 +260,8 @@ public:
             throwError(MSGAUD_user, errorFile, "Indexes without a layout cannot be split");
         helper.take(new PartHelper(source.queryProperties(), format.get()));
         findBlobFields(options.blobFields);
+        if (blobFields.empty())
+            checkBlobSize(); // before all is copied
         const unsigned numFiles = source.countParts();
         for (unsigned i = 0; i < (numFiles > 1 ? numFiles - 1 : 1); ++i) { // the last of several is the top-level key
             Owned<IFile> file = openPart(source, i);
@@ -272,9 +275,7 @@ public:
         begin();
         for (IKeyIndex *key : keys)
             copyKey(*key);
-        // A reference that was copied as a number would lead nowhere.
-        if (blobSize < uint64_t(source.queryProperties().readInt64("@originalBlobSize")))
-            throwError(MSGAUD_user, errorFile, "The index has blobs in more fields than were named");
+        checkBlobSize();
         for (end(); part < numParts; end())
             begin();
         IFile &file = parts.create(numParts);
@@ -285,6 +286,12 @@ public:
     }
 
 private:
+    /// A reference that is copied as a number leads nowhere.
+    void checkBlobSize() const
+    {
+        if (blobSize < uint64_t(source.queryProperties().readInt64("@originalBlobSize")))
+            throwError(MSGAUD_user, errorFile, "The index has blobs in more fields than were named (--blobs)");
+    }
     void findBlobFields(const std::vector<std::string> &names)
     {
         const RtlRecord &record = *format->queryTypeInfo();
@@ -400,6 +407,14 @@ void splitPublishedFile(const char *name, const char *target, const SplitOptions
         lookupDistributedFile(name, nullptr, AccessMode::readSequential, false, false, nullptr, true, 0));
     if (!file || file->queryAsSuperFile())
         throwErrorf(MSGAUD_user, errorFile, file ? "%s is a superfile: split its files" : "There is no file %s", name);
+    const char *const oldName = file->queryName();
+    CDfsLogicalFileName newName;
+    if (!newName.setChecked(target))
+        throwErrorf(MSGAUD_user, errorFile, "%s is no logical name", target);
+    if (strcmp(newName.get(), oldName) != 0 && !options.overwrite &&
+        Owned<IDistributedFile>(
+            lookupDistributedFile(newName, nullptr, AccessMode::none, false, false, nullptr, true, 0)))
+        throwErrorf(MSGAUD_user, errorFile, "There is a file %s already (--overwrite replaces it)", target);
     Owned<IFileDescriptor> source(file->getDescriptor());
     const char *kind = source->queryKind();
     const bool isIndex = kind && strcmp(kind, "key") == 0;
