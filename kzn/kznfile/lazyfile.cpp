@@ -5,7 +5,9 @@
 #include "platform/observe/log.h"
 #include "platform/remotefile/remotefile.h"
 
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 
 std::atomic<unsigned> numFilesOpen[NumLocalities], filesReopened;
 std::atomic<uint64_t> reopenedDelayNs;
@@ -136,8 +138,10 @@ QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)
         copy->kind = remote ? RemoteFiles : LocalFiles;
         copy->io.take(version.isCompressed && !version.isKey ? createCompressedFileReader(&source)
                                                              : source.open(IFOread));
-        if (!copy->io)
+        if (!copy->io) {
+            logOperatorError(errno, "Could not open %s: %s", source.queryFilename(), strerrordesc_np(errno));
             return outcome;
+        }
         if (doTrace(traceQuirnFiles))
             DBGLOG("Opening %s", source.queryFilename());
         if (useRemoteResources)

@@ -35,12 +35,14 @@
 #include "platform/threads/thread.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
 #include <malloc.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace {
@@ -222,6 +224,18 @@ void Node::chooseMode()
         topology->addChild("QuirnFarmProcess", createPTree("QuirnFarmProcess"))->writeInt("@port", startupOptions.port);
 }
 
+/// Shells commonly allow 1024 open files, fewer than the parts of one large file.
+static void raiseFileLimit()
+{
+    constexpr rlim_t others = 10000; // connections, above all
+    const rlim_t needed = maxFilesOpen[LocalFiles] + maxFilesOpen[RemoteFiles] + others;
+    rlimit limit;
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= needed)
+        return;
+    limit.rlim_cur = std::min(needed, limit.rlim_max);
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
+
 void Node::applyOptions()
 {
     readLoggingOptions();
@@ -239,6 +253,7 @@ void Node::applyOptions()
             DBGLOG("Quirn starting, build = %s", queryBuildVersion());
     }
     readOptions();
+    raiseFileLimit();
     updateAffinity(startupOptions.affinity);
     if (startupOptions.recordStartupEvents || startupOptions.recordAllEvents)
         startRecording();
