@@ -4,6 +4,7 @@
 #include "platform/observe/log.h"
 
 #include <algorithm>
+#include <cstring>
 
 constexpr unsigned pageSize = 1 << cachePageBits;
 
@@ -56,7 +57,8 @@ PageRecord::PageRecord(uint64_t trackSize) : buffer(createBuffer(trackSize)) {}
 unsigned PageRecord::addFile(const char *name, unsigned channel)
 {
     LockScope block(crit);
-    if (!buffer || files.size() == CacheInfoEntry::maxFiles)
+    const bool wouldEndItsName = strpbrk(name, "|\n"); // where the record is read again
+    if (!buffer || files.size() == CacheInfoEntry::maxFiles || wouldEndItsName)
         return ~0U;
     auto [known, isNew] = indexes.try_emplace({name, channel}, unsigned(files.size())); // files come and go for long
     if (isNew)

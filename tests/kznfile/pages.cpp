@@ -39,6 +39,7 @@ TEST(PageRecord, KeepsTheLatestPagesAndTellsThemAsRuns)
 {
     PageRecord record(8 << 13);
     unsigned a = record.addFile("a", 2), b = record.addFile("b", 3);
+    record.noteRead(record.addFile("a|b", 2), 0, 1);
     record.noteRead(a, 8000, 20000); // pages 0 to 3
     record.noteRead(b, 8192, 1);
     record.noteRead(b, 0, 0);
