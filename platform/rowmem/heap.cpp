@@ -310,16 +310,20 @@ void SizeHeap::add(Page &page)
     page.heap = this;
     page.hand = hand;
     std::lock_guard<std::mutex> block(lock);
+    Page *first = pages.load(std::memory_order_relaxed);
     page.previous = nullptr;
-    page.next = pages;
-    if (pages)
-        pages->previous = &page;
-    pages = &page;
+    page.next = first;
+    if (first)
+        first->previous = &page;
+    pages.store(&page, std::memory_order_relaxed);
 }
 
 void SizeHeap::removeLocked(Page &page)
 {
-    (page.previous ? page.previous->next : pages) = page.next;
+    if (page.previous)
+        page.previous->next = page.next;
+    else
+        pages.store(page.next, std::memory_order_relaxed);
     if (page.next)
         page.next->previous = page.previous;
 }
@@ -350,6 +354,8 @@ void SizeHeap::putFresh(Page &page)
 
 bool SizeHeap::trim()
 {
+    if (!pages.load(std::memory_order_relaxed))
+        return false;
     Hand old;
     {
         std::lock_guard<std::mutex> block(lock);
@@ -675,8 +681,8 @@ void RunHeap::close()
     detachRun();
     emptyMyHands();
     closed.store(true, std::memory_order_seq_cst);
-    for (HeapSet *set : allSets())
-        set->trim();
+    if (numPages())
+        trimSets();
     {
         std::lock_guard<std::mutex> block(reliefGuard);
         relievers.clear();
@@ -769,18 +775,14 @@ void RunHeap::checkTime()
 bool RunHeap::trim()
 {
     emptyMyHands();
-    bool any = false;
-    for (HeapSet *set : allSets())
-        any = set->trim() || any;
-    return any;
+    return numPages() && trimSets();
 }
 
-std::vector<HeapSet *> RunHeap::allSets()
+bool RunHeap::trimSets()
 {
-    std::lock_guard<std::mutex> block(ownerGuard);
-    std::vector<HeapSet *> all = ownSets;
-    all.push_back(&common);
-    return all;
+    bool any = false;
+    forEachSet([&](HeapSet &set) { any = set.trim() || any; });
+    return any;
 }
 
 HeapSet *RunHeap::takeSet()
@@ -788,6 +790,7 @@ HeapSet *RunHeap::takeSet()
     std::lock_guard<std::mutex> block(ownerGuard);
     if (idleSets.empty()) {
         ownSets.push_back(new HeapSet(*this));
+        numOwnSets.store(ownSets.size(), std::memory_order_release);
         return ownSets.back();
     }
     HeapSet *set = idleSets.back();

@@ -110,7 +110,7 @@ public:
     template <class F> void forEachPage(F visit)
     {
         std::lock_guard<std::mutex> block(lock);
-        for (Page *page = pages; page; page = page->next)
+        for (Page *page = pages.load(std::memory_order_relaxed); page; page = page->next)
             visit(*page,
                   page->start + size_t(page->places - page->uncut.load(std::memory_order_acquire)) * page->placeSize);
     }
@@ -135,11 +135,11 @@ private:
     bool isWhollyFree(Page &page);
 
     alignas(64) std::atomic<Page *> ready{nullptr};
-    alignas(64) std::mutex lock; // of all that follows
-    Page *taken = nullptr;       // ready pages whose turn has not come
-    Page *fresh = nullptr;       // pages without rows
-    Page *pages = nullptr;       // all of them
-    Hand shared;                 // for allocateShared
+    alignas(64) std::mutex lock;        // of all that follows
+    Page *taken = nullptr;              // ready pages whose turn has not come
+    Page *fresh = nullptr;              // pages without rows
+    std::atomic<Page *> pages{nullptr}; // all of them
+    Hand shared;                        // for allocateShared
 };
 
 constexpr unsigned numSizeClasses = 62;
@@ -219,8 +219,7 @@ public:
     bool trim();
     template <class F> void forEachPage(F visit)
     {
-        for (HeapSet *set : allSets())
-            set->forEachPage(visit);
+        forEachSet([&](HeapSet &set) { set.forEachPage(visit); });
     }
 
     void addReliever(IMemoryReliever *reliever);
@@ -239,7 +238,19 @@ public:
 
 private:
     uint32_t addOwnerLocked(unsigned activityId, IRowEnd *end);
-    std::vector<HeapSet *> allSets();
+    /// Without a lock: `visit` may release rows.
+    template <class F> void forEachSet(F visit)
+    {
+        visit(common);
+        if (!numOwnSets.load(std::memory_order_acquire))
+            return;
+        std::unique_lock<std::mutex> block(ownerGuard);
+        const std::vector<HeapSet *> sets = ownSets;
+        block.unlock();
+        for (HeapSet *set : sets)
+            visit(*set);
+    }
+    bool trimSets();
     void noteTracedPeak();
     bool makeRoom(unsigned roundsSeen);
     bool askRelievers();
@@ -261,6 +272,7 @@ private:
     std::mutex ownerGuard;                                  // of changes to the owners, and of the rest here
     std::vector<std::pair<unsigned, uint32_t>> plainOwners; // by activity, sorted
     std::vector<HeapSet *> ownSets, idleSets;
+    std::atomic<size_t> numOwnSets{0};
 
     std::mutex reliefGuard; // not held while relievers are asked
     std::condition_variable reliefEnded;

@@ -32,7 +32,7 @@ void PageSource::configure(bool hugePages, bool transparentHugePages, bool retai
     putNearbyBack();
     {
         std::lock_guard<std::mutex> block(guard);
-        if (used())
+        if (usedPages) // a page nearby may have come meanwhile
             throwError(MSGAUD_operator, errorBadUse, "The row memory's limit cannot be set while rows exist");
         unmap();
         wantHuge = hugePages;
@@ -98,7 +98,7 @@ bool PageSource::release()
 {
     putNearbyBack();
     std::lock_guard<std::mutex> block(guard);
-    if (used())
+    if (usedPages) // a page nearby may have come meanwhile
         return false;
     unmap();
     return true;
@@ -143,30 +143,40 @@ size_t PageSource::findRun(size_t count) const
     return none;
 }
 
-std::atomic<Page *> &PageSource::nearby()
+PageSource::Nearby &PageSource::nearby()
 {
-    return nearbyPages[(myHands ? myHands->thread : 0) % std::size(nearbyPages)].page;
+    return nearbyPages[(myHands ? myHands->thread : 0) % std::size(nearbyPages)];
+}
+
+size_t PageSource::used() const
+{
+    size_t idle = 0;
+    for (const Nearby &near : nearbyPages)
+        for (const std::atomic<Page *> &page : near.pages)
+            idle += page.load(std::memory_order_relaxed) != nullptr;
+    const size_t all = usedPages.load(std::memory_order_relaxed);
+    return all > idle ? all - idle : 0;
 }
 
 bool PageSource::putNearbyBack()
 {
     bool any = false;
     for (Nearby &near : nearbyPages)
-        if (Page *page = near.page.exchange(nullptr, std::memory_order_acquire)) {
-            usedPages.fetch_add(1, std::memory_order_relaxed);
-            putBack(page, 1);
-            any = true;
-        }
+        for (std::atomic<Page *> &place : near.pages)
+            if (Page *page = place.exchange(nullptr, std::memory_order_acquire)) {
+                putBack(page, 1);
+                any = true;
+            }
     return any;
 }
 
 Page *PageSource::take(size_t count, PageUse use)
 {
     if (count == 1 && use != PageUse::blocks)
-        if (Page *page = nearby().exchange(nullptr, std::memory_order_acquire)) {
-            usedPages.fetch_add(1, std::memory_order_relaxed);
-            return page;
-        }
+        for (std::atomic<Page *> &place : nearby().pages)
+            if (place.load(std::memory_order_relaxed))
+                if (Page *page = place.exchange(nullptr, std::memory_order_acquire))
+                    return page;
     for (;;)
         if (Page *page = takeLocked(count, use); page || !putNearbyBack())
             return page;
@@ -194,7 +204,7 @@ Page *PageSource::takeLocked(size_t count, PageUse use)
     usedPages.fetch_add(count, std::memory_order_relaxed);
     Page *page = region.pages + first;
     page->start = reinterpret_cast<char *>(region.start + (first << pageShift));
-    if (warnAt && !warned && used() << pageShift >= warnAt) {
+    if (warnAt && !warned && usedPages << pageShift >= warnAt && used() << pageShift >= warnAt) {
         warned = true;
         warnOfUse();
     }
@@ -204,12 +214,14 @@ Page *PageSource::takeLocked(size_t count, PageUse use)
 void PageSource::give(Page *page, size_t count)
 {
     page->use.store(PageUse::none, std::memory_order_relaxed);
-    Page *noPage = nullptr;
-    if (count == 1 && size_t(page - region.pages) < blocksFrom &&
-        nearby().compare_exchange_strong(noPage, page, std::memory_order_release, std::memory_order_relaxed))
-        usedPages.fetch_sub(1, std::memory_order_relaxed);
-    else
-        putBack(page, count);
+    if (count == 1 && size_t(page - region.pages) < blocksFrom)
+        for (std::atomic<Page *> &place : nearby().pages) {
+            Page *noPage = nullptr;
+            if (!place.load(std::memory_order_relaxed) &&
+                place.compare_exchange_strong(noPage, page, std::memory_order_release, std::memory_order_relaxed))
+                return;
+        }
+    putBack(page, count);
 }
 
 void PageSource::putBack(Page *page, size_t count)
@@ -226,7 +238,7 @@ void PageSource::putBack(Page *page, size_t count)
     if (first < blocksFrom)
         lowestFree = std::min(lowestFree, first);
     usedPages.fetch_sub(count, std::memory_order_relaxed);
-    if (used() << pageShift < warnAt)
+    if (warned && used() << pageShift < warnAt)
         warned = false;
 }
 

@@ -43,7 +43,7 @@ public:
     bool isLocked() const { return locked.load(std::memory_order_relaxed); }
     void excludeFromCore(bool exclude);
     size_t total();
-    size_t used() const { return usedPages.load(std::memory_order_relaxed); }
+    size_t used() const;
 
 private:
     void reserve(size_t pages);
@@ -52,14 +52,15 @@ private:
     size_t findRun(size_t count) const;
     void mark(size_t first, size_t count, bool free);
     void warnOfUse();
-    std::atomic<Page *> &nearby();
+    struct Nearby;
+    Nearby &nearby();
     bool putNearbyBack(); // true when there were any
     Page *takeLocked(size_t count, PageUse use);
     void putBack(Page *first, size_t count);
 
     struct alignas(64) Nearby
     {
-        std::atomic<Page *> page{nullptr}; // one for rows; it counts as free
+        std::atomic<Page *> pages[4]{}; // for rows; they count as free
     };
     Nearby nearbyPages[64];          // by thread
     std::mutex guard;                // of all but the atomics
@@ -73,7 +74,7 @@ private:
     IMemoryReliever *warn = nullptr;
     bool warned = false;
     std::atomic<bool> locked{false};
-    std::atomic<size_t> usedPages{0};
+    std::atomic<size_t> usedPages{0};    // those nearby included
     std::atomic<size_t> idleResident{0}; // free pages that hold memory of the system
 };
 PageSource &pageSource();
