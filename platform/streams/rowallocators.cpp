@@ -6,11 +6,9 @@
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 
+#include <algorithm>
 #include <cstring>
-#include <map>
 #include <mutex>
-#include <tuple>
-#include <vector>
 
 using namespace quirnmem;
 
@@ -134,17 +132,24 @@ public:
           pool(rowManager.createVariablePool(initialSize, activityId, heapFlags, needsEnd ? this : nullptr))
     {
     }
-    void *createRow(size32_t &capacity) override { return pool->allocate(initialSize, capacity); }
+    void *createRow(size32_t &capacity) override
+    {
+        return pool->allocate(expectedSize.load(std::memory_order_relaxed), capacity);
+    }
     void *growRow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
     {
         return pool->grow(row, used, needed, capacity);
     }
     const void *finalizeRow(void *row, size32_t size, size32_t) override
     {
-        row = pool->finish(row, size);
+        void *finished = pool->finish(row, size);
+        const size32_t expected = expectedSize.load(std::memory_order_relaxed);
+        if (size > expected || finished != row)
+            expectedSize.store(std::clamp(size, initialSize, std::max(initialSize, mostExpected)),
+                               std::memory_order_relaxed);
         if (needsEnd)
-            HeapletBase::armEnd(row);
-        return row;
+            HeapletBase::armEnd(finished);
+        return finished;
     }
     void gatherStats(CRuntimeStatisticCollection &into) override { pool->gatherStats(into); }
     void releaseAllRows() override { pool->freeAll(); }
@@ -156,6 +161,11 @@ protected:
     const size32_t initialSize;
     const bool needsEnd;
     const Owned<IVariableRowPool> pool;
+
+private:
+    /// Rows begin as large as the last one became, so that few have to move while they are built.
+    static constexpr size32_t firstExpected = 48, mostExpected = 4096;
+    std::atomic<size32_t> expectedSize{std::max(initialSize, firstExpected)};
 };
 
 /// The last bytes of each row's place hold its size and checksum.
@@ -239,50 +249,39 @@ class AllocatorCache : public CInterfaceOf<IRowAllocatorMetaActIdCache>
 {
 public:
     explicit AllocatorCache(IRowAllocatorMetaActIdCacheCallback *callback) : callback(callback) {}
+    ~AllocatorCache() override
+    {
+        for (Entry *entry : byActivity)
+            while (entry)
+                delete std::exchange(entry, entry->next);
+    }
 
     IEngineRowAllocator *getAllocator(IOutputMetaData *meta, unsigned activityId, unsigned heapFlags) override
     {
-        // Whoever asks for a heap of its own must not share it.
-        Entry &entry = heapFlags & QHFunique ? addOwn() : findShared(meta, activityId, heapFlags);
-        std::lock_guard<std::mutex> block(entry.making);
-        if (!entry.allocator)
-            entry.allocator.take(callback->createAllocator(this, meta, activityId, entry.id, heapFlags));
-        return entry.allocator.getLink();
+        std::lock_guard<std::mutex> block(lock);
+        Entry *&first = byActivity[activityId % std::size(byActivity)];
+        if (!(heapFlags & QHFunique)) // whoever asks for a heap of its own must not share it
+            for (Entry *entry = first; entry; entry = entry->next)
+                if (entry->meta == meta && entry->activityId == activityId && entry->heapFlags == heapFlags)
+                    return entry->allocator.getLink();
+        Owned<IEngineRowAllocator> made(callback->createAllocator(this, meta, activityId, count++, heapFlags));
+        first = new Entry{meta, activityId, heapFlags, std::move(made), first};
+        return first->allocator.getLink();
     }
 
 private:
     struct Entry
     {
-        explicit Entry(unsigned id) : id(id) {}
-        const unsigned id;
-        std::mutex making;
+        IOutputMetaData *meta; // kept by the allocator
+        unsigned activityId, heapFlags;
         Owned<IEngineRowAllocator> allocator;
+        Entry *next;
     };
-    using Key = std::tuple<IOutputMetaData *, unsigned, unsigned>;
-
-    Entry &addOwn()
-    {
-        std::lock_guard<std::mutex> block(lock);
-        return addLocked();
-    }
-    Entry &findShared(IOutputMetaData *meta, unsigned activityId, unsigned heapFlags)
-    {
-        std::lock_guard<std::mutex> block(lock);
-        Entry *&entry = shared[Key(meta, activityId, heapFlags)];
-        if (!entry)
-            entry = &addLocked();
-        return *entry;
-    }
-    Entry &addLocked()
-    {
-        entries.push_back(std::make_unique<Entry>(unsigned(entries.size())));
-        return *entries.back();
-    }
 
     IRowAllocatorMetaActIdCacheCallback *const callback;
     std::mutex lock;
-    std::vector<std::unique_ptr<Entry>> entries;
-    std::map<Key, Entry *> shared;
+    unsigned count = 0;
+    Entry *byActivity[32]{}; // chains; most graphs are small, and one is made for each request
 };
 
 } // namespace
