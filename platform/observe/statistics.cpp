@@ -60,13 +60,14 @@ static void mergeInto(std::atomic<uint64_t> &counter, StatisticKind kind, uint64
 
 void CRuntimeStatisticCollection::mergeValue(StatisticKind kind, uint64_t value)
 {
-    if (Counter *counter = findCounter(kind))
-        return mergeInto(*counter, kind, value);
-    StatisticKind partner = observe::queryKind(kind).partner;
-    if (partner == StKindCount)
+    if (!value)
         return;
-    if (Counter *counter = findCounter(partner))
-        mergeInto(*counter, partner, kindTable[kind].measure == SMeasureCycle ? cyclesToNs(value) : nsToCycles(value));
+    if (mapping.hasKind(kind))
+        return mergeInto(use(placeOf(kind)), kind, value);
+    StatisticKind partner = observe::queryKind(kind).partner;
+    if (mapping.hasKind(partner))
+        mergeInto(use(placeOf(partner)), partner,
+                  kindTable[kind].measure == SMeasureCycle ? cyclesToNs(value) : nsToCycles(value));
 }
 
 // Visits the sections with no lock held: the visitor may take that of another collection, or this one's.
@@ -89,16 +90,16 @@ template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) cons
 void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
 {
     const bool sameKinds = &mapping == &from.mapping;
-    for (unsigned i = 0; i < from.mapping.count(); i++) {
-        uint64_t value = from.counters[i].load(std::memory_order_relaxed);
+    from.forEachUsed([&](unsigned place) {
+        uint64_t value = from.counters[place].load(std::memory_order_relaxed);
         if (!value)
-            continue;
-        StatisticKind kind = from.mapping.kindAt(i);
+            return;
+        StatisticKind kind = from.mapping.kindAt(place);
         if (sameKinds)
-            mergeInto(counters[i], kind, value);
+            mergeInto(use(place), kind, value);
         else
             mergeValue(kind, value);
-    }
+    });
     from.forEachNested([this](const char *name, const CRuntimeStatisticCollection &section) {
         if (!section.isEmpty())
             queryNested(name).merge(section);
@@ -140,17 +141,14 @@ uint64_t CRuntimeStatisticCollection::get(StatisticKind kind) const
 
 void CRuntimeStatisticCollection::reset()
 {
-    for (unsigned i = 0; i < mapping.count(); i++)
-        counters[i].store(0, std::memory_order_relaxed);
+    forEachUsed([this](unsigned place) { counters[place].store(0, std::memory_order_relaxed); });
     forEachNested([](const char *, CRuntimeStatisticCollection &section) { section.reset(); });
 }
 
 bool CRuntimeStatisticCollection::isEmpty() const
 {
-    for (unsigned i = 0; i < mapping.count(); i++)
-        if (counters[i].load(std::memory_order_relaxed))
-            return false;
     bool empty = true;
+    forEachUsed([&](unsigned place) { empty = empty && !counters[place].load(std::memory_order_relaxed); });
     forEachNested(
         [&](const char *, const CRuntimeStatisticCollection &section) { empty = empty && section.isEmpty(); });
     return empty;

@@ -6,6 +6,7 @@
 #include "platform/core/text.h"
 
 #include <atomic>
+#include <bit>
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
@@ -232,8 +233,8 @@ public:
 
     const StatisticsMapping &queryMapping() const { return mapping; }
     /// A kind outside the mapping is a mistake in the program: an assertion.
-    void add(StatisticKind kind, uint64_t value) { counter(kind).fetch_add(value, std::memory_order_relaxed); }
-    void set(StatisticKind kind, uint64_t value) { counter(kind).store(value, std::memory_order_relaxed); }
+    void add(StatisticKind kind, uint64_t value) { use(placeOf(kind)).fetch_add(value, std::memory_order_relaxed); }
+    void set(StatisticKind kind, uint64_t value) { use(placeOf(kind)).store(value, std::memory_order_relaxed); }
     /// By the kind's rule; dropped when the mapping holds neither the kind nor its partner in time or cycles.
     void mergeValue(StatisticKind kind, uint64_t value);
     /// 0 for a kind outside the mapping. A time includes its cycles.
@@ -262,11 +263,24 @@ private:
     using Counter = std::atomic<uint64_t>;
     struct Sections;
 
-    Counter &counter(StatisticKind kind) const
+    unsigned placeOf(StatisticKind kind) const
     {
         unsigned place = mapping.position[kind];
         REQUIRE_AS(place != 0, "mapping.hasKind(kind)");
-        return counters[place - 1];
+        return place - 1;
+    }
+    Counter &use(unsigned place)
+    {
+        const uint64_t bit = uint64_t(1) << place % 64;
+        if (!(used.load(std::memory_order_relaxed) & bit))
+            used.fetch_or(bit, std::memory_order_relaxed);
+        return counters[place];
+    }
+    template <class F> void forEachUsed(F visit) const
+    {
+        for (uint64_t bits = used.load(std::memory_order_relaxed); bits; bits &= bits - 1)
+            for (unsigned place = unsigned(std::countr_zero(bits)); place < mapping.count(); place += 64)
+                visit(place);
     }
     Counter *findCounter(StatisticKind kind) const
     {
@@ -279,6 +293,9 @@ private:
 
     const StatisticsMapping &mapping;
     const std::unique_ptr<Counter[]> counters;
+    /// Most collections only ever count a few of their kinds. A bit stands for the places that are equal modulo 64, and
+    /// stays when they are cleared.
+    std::atomic<uint64_t> used{0};
     std::atomic<Sections *> nested{nullptr};
 };
 
