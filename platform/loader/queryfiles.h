@@ -45,6 +45,11 @@ public:
     template <class N>
     requires std::is_arithmetic_v<N> Conditions &equals(const char *field, N value)
     {
+        if constexpr (std::is_integral_v<N>)
+            if (value <= N(0) || uint64_t(value) <= uint64_t(INT64_MAX)) {
+                filters.emplace_back(createIntegerFilter(record, field, int64_t(value)));
+                return *this;
+            }
         return where(field, std::to_string(value));
     }
     Conditions &equals(const char *field, const std::string &text) { return where(field, quoted(text)); }
@@ -60,8 +65,9 @@ public:
     }
     void handOver(IIndexReadContext &out)
     {
-        std::stable_sort(filters.begin(), filters.end(),
-                         [](auto &left, auto &right) { return left->getField() < right->getField(); });
+        if (filters.size() > 1)
+            std::stable_sort(filters.begin(), filters.end(),
+                             [](auto &left, auto &right) { return left->getField() < right->getField(); });
         for (Owned<IFieldFilter> &filter : filters)
             out.append(FFnone, filter.detach());
         filters.clear();

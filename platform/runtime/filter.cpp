@@ -460,6 +460,20 @@ IFieldFilter *createFieldFilter(const RtlRecord &record, const char *condition)
     return ConditionParser(record, condition).parse();
 }
 
+IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int64_t value)
+{
+    const unsigned field = record.findField(name);
+    if (field != NotFound) {
+        const RtlFieldType &type = record.typeOf(field);
+        byte stored[sizeof(value)];
+        if ((type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) &&
+            rtlStoreNumber(type, stored, RtlInteger::of(value)))
+            return new ValueFilter(record, field, type.size, stored);
+    }
+    StringBuffer condition(name); // what no field of the type can equal, and names that there are not
+    return createFieldFilter(record, condition.append('=').append(value).text());
+}
+
 IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_t len, const void *value)
 {
     REQUIRE(field < record.countFields());

@@ -25,6 +25,8 @@ struct IFieldFilter : IInterface // immutable; ranges ascend and lie apart from 
     virtual StringBuffer &describe(StringBuffer &out) const = 0; // "surname=a..f,smith"
 };
 IFieldFilter *createFieldFilter(const RtlRecord &, const char *condition);
+// As the condition "FIELD=NUMBER".
+IFieldFilter *createIntegerFilter(const RtlRecord &, const char *field, int64_t value);
 // Equals that stored value; short texts are padded.
 IFieldFilter *createValueFilter(const RtlRecord &, unsigned field, size32_t len, const void *value);
 IFieldFilter *createWildFilter(const RtlRecord &, unsigned field);
