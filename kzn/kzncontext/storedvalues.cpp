@@ -104,8 +104,13 @@ CQuirnContextBase::StoredValue CQuirnContextBase::readValue(const char *name, un
     LockScope block(contextCrit);
     const IPropertyTree &tree = useValue(name, sequence);
     StoredValue value;
-    value.exists = tree.readBinary(name, value.bytes);
-    value.isBinary = value.exists && tree.isBinary(name);
+    if (const IPropertyTree *element = tree.queryChildNamed(name)) {
+        value.exists = element->readBinary(nullptr, value.bytes);
+        value.isBinary = element->isBinary(nullptr);
+    } else { // the name may be a path
+        value.exists = tree.readBinary(name, value.bytes);
+        value.isBinary = value.exists && tree.isBinary(name);
+    }
     return value;
 }
 

@@ -141,6 +141,8 @@ protected:
     [[noreturn]] void throwTooDeep() const;
     void _onCreate(IHVundArg *colocalParent, unsigned numParallel); // threads that use its child queries at once
     template <class I> I &helperOf() const { return helperAs<I>(*basehelper, activityId, getKind()); }
+    /// For the interface of the activity's kind: the query's load has looked whether its helpers have that.
+    template <class I> I &kindHelper() const { return static_cast<I &>(*basehelper); }
     void ensureCreated(); // for a helper that is needed before doStart
     void ensureRowAllocator();
     [[nodiscard]] IEngineRowAllocator *createRowAllocatorEx(IOutputMetaData *metadata,

@@ -272,6 +272,7 @@ void CActivityGraph::noteException(IException *e)
         if (exception)
             return;
         exception.set(e);
+        hasFailed.store(true, std::memory_order_release);
     }
     if (IDebuggableContext *debugger = ctx.queryDebugContext()) // which may hold this thread
         debugger->checkBreakpoint(DebugStateException, nullptr, nullptr);
@@ -279,6 +280,8 @@ void CActivityGraph::noteException(IException *e)
 
 void CActivityGraph::checkAbort()
 {
+    if (!hasFailed.load(std::memory_order_acquire))
+        return;
     LockScope block(eCrit);
     if (exception)
         throw exception.getLink();
@@ -317,8 +320,11 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
 void CActivityGraph::beforeExecute()
 {
     results.take(new CGraphResults);
-    LockScope block(eCrit);
-    exception.clear(); // of a run before, which somebody caught
+    if (hasFailed.load(std::memory_order_acquire)) { // in a run before, and somebody caught it
+        LockScope block(eCrit);
+        exception.clear();
+        hasFailed.store(false, std::memory_order_release);
+    }
 }
 
 IQuirnGraphResults *CActivityGraph::execute(unsigned parentExtractSize, const byte *parentExtract)

@@ -154,4 +154,5 @@ protected:
     const SinkMode sinkMode;
     Linked<IException> exception; // the first; under eCrit
     CriticalSection eCrit;
+    std::atomic<bool> hasFailed{false}; // there is an exception; changed under eCrit
 };

@@ -66,7 +66,7 @@ protected:
     }
 
     const CQuirnServerBaseIndexActivityFactory &indexFactory;
-    IHVundIndexReadBaseArg &indexHelper = helperOf<IHVundIndexReadBaseArg>();
+    IHVundIndexReadBaseArg &indexHelper = kindHelper<IHVundIndexReadBaseArg>();
     ReadIndex index;
     Owned<const IResolvedFile> varFileInfo;
     CIndexTransformCallback callback;

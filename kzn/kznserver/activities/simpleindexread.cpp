@@ -160,7 +160,7 @@ private:
         return nullptr;
     }
 
-    IHVundIndexReadArg &helper = helperOf<IHVundIndexReadArg>();
+    IHVundIndexReadArg &helper = kindHelper<IHVundIndexReadArg>();
     IndexStepping stepping;
     std::vector<byte> seekRoom;
     Owned<IKeyManager> tlk; // for all runs, as long as they read the same file

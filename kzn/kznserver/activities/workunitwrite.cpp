@@ -13,6 +13,7 @@
 #include "platform/workunit/workunit.h"
 
 #include <climits>
+#include <optional>
 
 // The results of a query: rows go to the client and to the workunit, and stay in the run when it reads them again.
 // Dictionaries only stay in the run.
@@ -34,12 +35,15 @@ public:
         results = response ? response->queryZorvResultsSection() : nullptr;
         if (!results)
             return;
-        native = dynamic_cast<IZorvNativeProtocolResultsWriter *>(results);
-        isCsv = response->getFlags() & ProtocolFlag_NativeCsv;
-        rawGroupEnds = native && (response->getFlags() & ProtocolFlag_NativeRaw);
+        const unsigned flags = response->getFlags();
         bool asBytes = false;
         rowWriter.take(results->addDataset(helper.queryName(), this->sequence, "Dataset", asBytes, server.getXmlFlags(),
                                            helper.getFlags() & POFextend, server.queryXmlns(this->sequence)));
+        isCsv = flags & ProtocolFlag_NativeCsv;
+        const bool isRaw = flags & ProtocolFlag_NativeRaw;
+        if (asBytes || isRaw || !rowWriter)
+            native = dynamic_cast<IZorvNativeProtocolResultsWriter *>(results);
+        rawGroupEnds = isRaw && native;
         rawRows = asBytes && native;
     }
 
@@ -83,7 +87,7 @@ private:
     IHVundWorkUnitWriteArg &helper;
     const unsigned sequence;
     IZorvProtocolResultsWriter *results = nullptr;      // the reply's, as the next
-    IZorvNativeProtocolResultsWriter *native = nullptr; // null when it is another kind
+    IZorvNativeProtocolResultsWriter *native = nullptr; // for rows in other forms; null when it is another kind
     Owned<IXmlWriter> rowWriter;
     bool isCsv = false;
     bool rawRows = false;
@@ -128,25 +132,28 @@ private:
     size32_t maxLength = INT_MAX; // also where there is no limit: lengths of results are given as int
 };
 
-/// One result on its way to all of its places.
+/// One result on its way to all of its places. Most only go to the client, which takes no allocator.
 class ResultOutput
 {
 public:
+    template <class GetAllocator>
     ResultOutput(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, bool isKept,
-                 IEngineRowAllocator &allocator, ICodeContext *codeContext)
-        : server(server), helper(helper), sequence(sequence), isKept(isKept), client(server, helper, sequence),
-          wu(sequence == ResultSequenceInternal ? nullptr : server.queryWorkUnit()), kept(&allocator)
+                 GetAllocator useAllocator, ICodeContext *codeContext)
+        : server(server), helper(helper), sequence(sequence), client(server, helper, sequence),
+          wu(sequence == ResultSequenceInternal ? nullptr : server.queryWorkUnit())
     {
+        if (isKept)
+            kept.emplace(useAllocator());
         if (wu)
             limit = OutputLimit(*wu, helper);
         if (wu || client.wantsBytes())
-            serializer.take(allocator.createDiskSerializer(codeContext));
+            serializer.take(useAllocator()->createDiskSerializer(codeContext));
     }
 
     void addRow(const quirnmem::OwnedRow &row)
     {
-        if (isKept)
-            kept.append(row.getLink());
+        if (kept)
+            kept->append(row.getLink());
         const byte *content = static_cast<const byte *>(row.get());
         if (!wu)
             bytes.setLength(0);
@@ -162,8 +169,8 @@ public:
     /// Behind each row of a grouped result.
     void addBoundary(bool isGroupEnd)
     {
-        if (isKept && isGroupEnd)
-            kept.append(nullptr);
+        if (kept && isGroupEnd)
+            kept->append(nullptr);
         if (wu)
             bytes.append(byte(isGroupEnd));
         client.addBoundary(isGroupEnd);
@@ -173,8 +180,8 @@ public:
         client.end();
         const bool extend = helper.getFlags() & POFextend;
         const char *name = helper.queryName() ? helper.queryName() : "Dataset";
-        if (isKept)
-            server.appendResultDeserialized(name, unsigned(sequence), kept.count(), kept.linkRows(), extend, meta);
+        if (kept)
+            server.appendResultDeserialized(name, unsigned(sequence), kept->count(), kept->linkRows(), extend, meta);
         if (wu)
             server.appendResultRawContext(name, unsigned(sequence), int(bytes.length()),
                                           bytes.length() ? bytes.toByteArray() : nullptr, int(numRows), extend, false);
@@ -184,13 +191,12 @@ private:
     IQuirnServerContext &server;
     IHVundWorkUnitWriteArg &helper;
     const int sequence;
-    const bool isKept; // in the run
     ClientResult client;
     IConstWorkUnit *const wu; // null: none, or the result does not go there
     OutputLimit limit;
-    Owned<IOutputRowSerializer> serializer; // null when nobody wants bytes
-    RtlLinkedDatasetBuilder kept;
-    MemoryBuffer bytes; // the workunit's result; without a workunit, the row at hand
+    Owned<IOutputRowSerializer> serializer;      // null when nobody wants bytes
+    std::optional<RtlLinkedDatasetBuilder> kept; // in the run
+    MemoryBuffer bytes;                          // the workunit's result; without a workunit, the row at hand
     CVundDemoRowSerializer target{bytes};
 };
 
@@ -214,9 +220,11 @@ public:
     {
         if (!meta.queryMeta())
             meta.set(input->queryOutputMeta());
-        ensureRowAllocator();
-
-        ResultOutput output(*serverContext, helper, sequence, sequence < 0 || isReread, *rowAllocator,
+        auto useAllocator = [this] {
+            ensureRowAllocator();
+            return rowAllocator.get();
+        };
+        ResultOutput output(*serverContext, helper, sequence, sequence < 0 || isReread, useAllocator,
                             queryCodeContext());
         const bool grouped = helper.getFlags() & POFgrouped;
         const unsigned initialProcessed = processed;
@@ -257,7 +265,7 @@ private:
         return callers->getSequence();
     }
 
-    IHVundWorkUnitWriteArg &helper = helperOf<IHVundWorkUnitWriteArg>();
+    IHVundWorkUnitWriteArg &helper = kindHelper<IHVundWorkUnitWriteArg>();
     const bool isReread;
     IQuirnServerContext *const serverContext; // the request's
     int sequence;
