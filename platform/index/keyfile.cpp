@@ -180,10 +180,17 @@ void KeyFile::open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats
     for (unsigned line = 0; line < 16; line++) // of a leaf: its keys and positions, mostly
         __builtin_prefetch(ref.node + line * 64);
     __builtin_prefetch(ref.node + minNodeSize); // its rows, mostly, are on a page of their own
-    if (ref.node[0] != type) {
-        ref.release();
-        throwDamaged(node);
-    }
+    if (type != NodeLeaf)
+        checkType(ref, type);
+}
+
+void KeyFile::checkType(NodeRef &ref, NodeType type) const
+{
+    if (ref.node[0] == type)
+        return;
+    const uint32_t node = ref.number;
+    ref.release();
+    throwDamaged(node);
 }
 
 const byte *KeyFile::openMapped(uint32_t node, IndexStats::Cache &stats)
@@ -407,6 +414,7 @@ bool KeyFile::preload(offset_t offset, NodeType type)
         return false;
     NodeRef ref;
     open(ref, type, node, stats);
+    checkType(ref, type);
     return mapped || ref.isPinned();
 }
 

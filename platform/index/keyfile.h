@@ -73,8 +73,10 @@ public:
     offset_t offsetOf(uint32_t node) const { return offset_t(node) << nodeShift; }
     uint64_t size() const { return offsetOf(numNodes); }
 
-    // Fails when that node is of another type.
+    // Fails when that node is of another type. Only for a leaf is that left to checkType, so that nobody waits for its
+    // memory before he reads it.
     void open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats);
+    void checkType(NodeRef &ref, NodeType type) const;
     // Null: they do not fit into the cache and are opened one by one.
     BranchBlock *getBranches(IndexStats &stats);
     bool dropBranches(); // true when there were any

@@ -150,6 +150,8 @@ const byte *KeyManager::fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size
 
 // ---- Statistics ----------------------------------------------------------------------------------------------------
 
+bool KeyManager::notesTogether() { return !indexSettings.maxSeeksPerMatch.load(std::memory_order_relaxed); }
+
 void KeyManager::flush(const char *fileName)
 {
     const uint64_t seeks = stats.seeks, found = std::exchange(matches, 0);

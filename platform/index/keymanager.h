@@ -17,6 +17,7 @@ public:
     void sealFilter() override { sealed = true; }
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
+    void aim() override {} // unless it pays
     void dropBlobs() override { blobs.clear(); }
 
 protected:
@@ -44,6 +45,8 @@ protected:
         blobs.clear();
         fittingFile = nullptr;
     }
+    /// Whether a search may leave its statistics to later ones, as nobody judges each.
+    static bool notesTogether();
     void compileFilter(const KeyFile &file);
     size32_t leadingBytes(unsigned numFields, const KeyFile &file) const;
     const byte *fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size, const IContextLogger *logger);

@@ -43,8 +43,10 @@ void KeyReader::openLeaf(uint32_t node)
 
 void KeyReader::parseLeaf()
 {
-    if (!parsed)
-        leaf = LeafView(leafRef.get(), file->tail);
+    if (parsed)
+        return;
+    file->checkType(leafRef, NodeLeaf);
+    leaf = LeafView(leafRef.get(), file->tail);
     parsed = true;
 }
 

@@ -18,14 +18,14 @@ void KeyWalker::want(const byte *leading, size32_t length)
     memset(wanted.data() + length, 0, keySize - length);
 }
 
-bool KeyWalker::firstFrom(const byte *leading, size32_t length)
+bool KeyWalker::aimFrom(const byte *leading, size32_t length)
 {
     want(leading, length);
     if (filter.lift(wanted.data()) == KeyFilter::none || !file->mayHold(filter, stats))
         return false;
     filter.findRunEnd(wanted.data(), runEnd.data());
-    reader.seek(wanted.data());
-    return findAllowed(true);
+    reader.aim(wanted.data());
+    return true;
 }
 
 // From the reader's row on. It may be in the run: no key between the run's first and that row's is forbidden.

@@ -20,8 +20,18 @@ public:
 
     // To the first allowed row that ...; false when there is none.
     bool first() { return firstFrom(wanted.data(), 0); }
-    bool firstFrom(const byte *leading, size32_t length); // ... begins with these bytes or higher ones
-    bool next()                                           // ... is behind this one
+    bool firstFrom(const byte *leading, size32_t length) // ... begins with these bytes or higher ones
+    {
+        return aimFrom(leading, length) && land();
+    }
+    // `first` in two steps, as those of a reader.
+    bool aim() { return aimFrom(wanted.data(), 0); }
+    bool land()
+    {
+        reader.land(wanted.data());
+        return findAllowed(true);
+    }
+    bool next() // ... is behind this one
     {
         stats.scans++;
         reader.next();
@@ -50,6 +60,7 @@ public:
 
 private:
     void want(const byte *leading, size32_t length);
+    bool aimFrom(const byte *leading, size32_t length);
     bool findNext();
     bool findAllowed(bool isInRun);
     bool goToAllowed(bool isInRun);

@@ -26,12 +26,22 @@ public:
         prepare();
         if (!resumed || where == Where::nowhere)
             where = Where::before;
+        isOneOfMany = false;
+    }
+    void aim() override
+    {
+        REQUIRE(where == Where::before);
+        isOneOfMany = true;
+        if (!ranges && rows.aim())
+            where = Where::aimed;
     }
     bool nextMatch() override
     {
         switch (where) {
         case Where::before:
             return ranges ? arriveAtPart(0) : arrive(rows.first());
+        case Where::aimed:
+            return arrive(rows.land());
         case Where::unread:
             return arrive(rows.settle());
         case Where::onRow:
@@ -45,7 +55,7 @@ public:
     }
     bool skipTo(size32_t offset, size32_t length, const void *value) override
     {
-        REQUIRE(where != Where::nowhere && !ranges);
+        REQUIRE(where != Where::nowhere && where != Where::aimed && !ranges);
         REQUIRE(uint64_t(offset) + length <= file->tail.keyedSize);
         const byte *wanted = static_cast<const byte *>(value);
         if (offset) {
@@ -126,6 +136,7 @@ private:
     {
         nowhere,
         before, // the first match
+        aimed,  // at it
         unread, // the reader's row, of a restored cursor, comes next
         onRow,
         end
@@ -177,7 +188,7 @@ private:
     bool arrived(bool found)
     {
         where = found ? Where::onRow : Where::end;
-        if (!found)
+        if (!found && !(isOneOfMany && notesTogether()))
             flush(fileName());
         return found;
     }
@@ -211,6 +222,7 @@ private:
     const TopLevelRanges *ranges = nullptr; // of a top-level key
     KeyWalker rows, others;                 // the second for what must not move the first
     Where where = Where::nowhere;
+    bool isOneOfMany = false; // lookups, as far as is known
     unsigned part = 0;
     Match match;
 };
@@ -218,7 +230,7 @@ private:
 // Without a leaf: before the first row, or behind the last.
 void LocalKeyManager::save(MemoryBuffer &out)
 {
-    REQUIRE(where != Where::nowhere && !ranges);
+    REQUIRE(where != Where::nowhere && where != Where::aimed && !ranges);
     StoredPlace place{0, 0, 0};
     if (where == Where::end)
         place.row = file->tail.rows;

@@ -132,6 +132,8 @@ TEST_P(Filters, FindAndCount)
         choose(round % 3 == 0);
         SCOPED_TRACE(describe());
         start(*manager);
+        if (round % 2)
+            manager->aim();
         ASSERT_EQ(readAll(*manager), wanted);
         EXPECT_FALSE(manager->nextMatch());
         ASSERT_EQ(manager->countMatches(), wanted.size());

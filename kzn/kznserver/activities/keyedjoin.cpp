@@ -562,7 +562,7 @@ void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
         wake(keys);
     }
     for (const KeyedLookup::Part &part : lookup.parts)
-        lookup.input.writeEntry(keys, part.partNo, part.subFile, token, lookup.input.isFixedSize());
+        lookup.queryInput().writeEntry(keys, part.partNo, part.subFile, token, lookup.queryInput().isFixedSize());
 }
 
 void CQuirnServerKeyedJoinActivity::processEOG()
@@ -722,7 +722,7 @@ CQuirnServerKeyedJoinActivity::Assistant::Assistant(CQuirnServerKeyedJoinActivit
 /// threads.
 bool CQuirnServerKeyedJoinActivity::isBatchUseful() const
 {
-    constexpr unsigned fewRows = 500;
+    constexpr unsigned fewRows = 64;
     return numLeft >= fewRows && !rootIndex && !childGraphs.length() && !debugging;
 }
 

@@ -3,10 +3,16 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/streams/prefixedrows.h"
+#include "platform/threads/carry.h"
+
+KeyedLookup::Search::Search(const KeyedLookup &lookup)
+    : input(lookup.helper.queryIndexReadInputMeta()),
+      keys(createLocalKeyManager(lookup.record, nullptr, &lookup.activity, true, !lookup.activity.isBlind()))
+{
+}
 
 KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity)
-    : input(helper.queryIndexReadInputMeta()), helper(helper), activity(activity),
-      keys(createLocalKeyManager(record, nullptr, &activity, true, !activity.isBlind()))
+    : helper(helper), record(record), activity(activity), now(new Search(*this))
 {
 }
 
@@ -20,9 +26,10 @@ void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo 
 
 void KeyedLookup::reset()
 {
-    keys->clearFilter();
-    keys->useKey(nullptr);
-    openKey = nullptr;
+    next.reset();
+    now->keys->clearFilter();
+    now->keys->useKey(nullptr);
+    now->openKey = nullptr;
     index.clear();
     matches.clear();
 }
@@ -35,17 +42,19 @@ void KeyedLookup::checkAbort()
         activity.queryContext()->checkAbort();
 }
 
-void KeyedLookup::find(const void *left, uint64_t token)
+void KeyedLookup::find(const void *left, uint64_t token, const void *following)
 {
     checkAbort();
     parts.clear();
-    input.clear();
     matches.clear();
     candidates = 0;
     isReadHere = false;
-    if (index.isEmpty() || !helper.leftRowCanMatch(left))
+    if (next && next->aimedFor == left)
+        std::swap(now, next);
+    else if (!makeInput(*now, left))
         return;
-    input.make([&](ARowBuilder &out) { return helper.extractIndexReadInput(out, left); });
+    if (following)
+        aim(following);
     for (unsigned partNo = 0; partNo < index.keySet->length(); ++partNo) {
         IKeyIndexSet *subFiles = index.keySet->querySet(partNo);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
@@ -54,21 +63,58 @@ void KeyedLookup::find(const void *left, uint64_t token)
     }
 }
 
+/// False: the row has no matches.
+bool KeyedLookup::makeInput(Search &search, const void *left)
+{
+    search.input.clear();
+    if (index.isEmpty() || !helper.leftRowCanMatch(left))
+        return false;
+    search.input.make([&](ARowBuilder &out) { return helper.extractIndexReadInput(out, left); });
+    return true;
+}
+
+/// Sends the next search on its way, when it has only one.
+void KeyedLookup::aim(const void *left)
+{
+    IKeyIndexSet *subFiles = index.keySet->length() == 1 ? index.keySet->querySet(0) : nullptr;
+    IKeyIndex *key = subFiles && subFiles->count() == 1 ? subFiles->queryKey(0) : nullptr;
+    if (!key || key->isTopLevelKey())
+        return;
+    if (!next)
+        next = std::make_unique<Search>(*this);
+    next->aimedFor = nullptr;
+    try {
+        if (!makeInput(*next, left))
+            return;
+        startIn(*next, *key, 0);
+        next->keys->aim();
+        next->aimedFor = left;
+    } catch (...) {
+        Failure::current(); // comes again when it is that row's turn
+    }
+}
+
+void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
+{
+    IKeyManager &keys = *search.keys;
+    if (search.openKey != &key) {
+        keys.useKey(&key);
+        keys.useTranslator(key.isTopLevelKey() ? nullptr : index.queryTranslator(subFile));
+        search.openKey = &key;
+    }
+    keys.clearFilter();
+    helper.createSegmentMonitors(&keys, search.input.query());
+    if (rootIndex)
+        rootIndex->mergeSegmentMonitors(&keys);
+    keys.sealFilter();
+    keys.rewind(false);
+}
+
 void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
 {
-    const bool isTopLevel = key.isTopLevelKey();
-    if (openKey != &key) {
-        keys->useKey(&key);
-        keys->useTranslator(isTopLevel ? nullptr : index.queryTranslator(subFile));
-        openKey = &key;
-    }
-    keys->clearFilter();
-    helper.createSegmentMonitors(keys.get(), input.query());
-    if (rootIndex)
-        rootIndex->mergeSegmentMonitors(keys.get());
-    keys->sealFilter();
-    keys->rewind(false);
-    if (isTopLevel)
+    if (!std::exchange(now->aimedFor, nullptr))
+        startIn(*now, key, subFile);
+    if (key.isTopLevelKey())
         addParts(key, subFile);
     else
         readKey(partNo, token);
@@ -76,18 +122,21 @@ void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, u
 
 void KeyedLookup::addParts(const IKeyIndex &key, unsigned subFile)
 {
+    IKeyManager &keys = *now->keys;
     if (!key.isFullySorted())
-        return parts.push_back({keys->selectedPartition(), subFile});
-    while (keys->nextMatch())
-        if (const auto partNo = unsigned(keys->queryFilePosition()))
+        return parts.push_back({keys.selectedPartition(), subFile});
+    while (keys.nextMatch())
+        if (const auto partNo = unsigned(keys.queryFilePosition()))
             parts.push_back({partNo, subFile});
 }
 
 void KeyedLookup::readKey(unsigned partNo, uint64_t token)
 {
-    TransformCallbackAssociation association(callback, keys.get(), &activity);
+    IKeyManager &keys = *now->keys;
+    const void *sent = now->input.query();
+    TransformCallbackAssociation association(callback, &keys, &activity);
     isReadHere = true;
-    while (!limits.isPassed(candidates) && keys->nextMatch()) {
+    while (!limits.isPassed(candidates) && keys.nextMatch()) {
         checkAbort();
         ++candidates;
         const bool isKept = !limits.matches || matches.length() < limits.matches;
@@ -95,10 +144,10 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
             return;
         if (!isKept) // only the number matters
             continue;
-        const byte *row = keys->queryRow();
-        if (helper.indexMatches(input.query(), row, &callback)) {
+        const byte *row = keys.queryRow();
+        if (helper.indexMatches(sent, row, &callback)) {
             ++accepted;
-            matches.append(makeMatch({keys->queryFilePosition(), token, uint16_t(partNo)}, row));
+            matches.append(makeMatch({keys.queryFilePosition(), token, uint16_t(partNo)}, row));
         } else {
             ++rejected;
         }

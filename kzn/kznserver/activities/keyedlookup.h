@@ -6,6 +6,7 @@
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/fetch.h"
 
+#include <memory>
 #include <vector>
 
 class IIndexReadActivityInfo;
@@ -32,29 +33,43 @@ public:
     void startLike(const KeyedLookup &other) { start(other.index, nullptr); }
     void reset();
 
-    void find(const void *left, uint64_t token);
+    /// `following`: the row that comes next, or null. Reads of memory for it overlap with this lookup.
+    void find(const void *left, uint64_t token, const void *following = nullptr);
     // What it has found
     std::vector<Part> parts;
-    SentRow input;   // of the left row
-    bool isReadHere; // some key was; then these are its results
+    const SentRow &queryInput() const { return now->input; } // of the left row
+    bool isReadHere;                                         // some key was; then these are its results
     quirnmem::RowArray matches;
     uint64_t candidates;
 
     uint64_t accepted = 0, rejected = 0; // of all rows of the run
 
 private:
+    /// The way of one left row into the index.
+    struct Search
+    {
+        explicit Search(const KeyedLookup &lookup);
+        SentRow input;
+        const Owned<IKeyManager> keys;
+        const IKeyIndex *openKey = nullptr; // that they read
+        const void *aimedFor = nullptr;     // the row whose first match the keys are on the way to
+    };
+
     void checkAbort();
+    bool makeInput(Search &search, const void *left);
+    void startIn(Search &search, IKeyIndex &key, unsigned subFile);
+    void aim(const void *left);
     void findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
     void addParts(const IKeyIndex &key, unsigned subFile);
     void readKey(unsigned partNo, uint64_t token);
     const void *makeMatch(const KeyedJoinHeader &header, const byte *row);
 
     IHVundKeyedJoinArg &helper;
+    const RtlRecord &record;
     KeyedJoinLimits limits; // of each row
     const CQuirnServerActivity &activity;
     IEngineRowAllocator *matchAllocator = nullptr;
-    const Owned<IKeyManager> keys;
-    const IKeyIndex *openKey = nullptr; // that they read
+    std::unique_ptr<Search> now, next; // the second once a following row was given
     CIndexTransformCallback callback;
     ReadIndex index;
     unsigned keysLookedAt = 0;

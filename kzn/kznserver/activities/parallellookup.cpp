@@ -81,12 +81,12 @@ bool ParallelLookup::lookUpPiece(KeyedLookup &lookup, size_t first)
 {
     size_t i = first, foundHere = 0;
     try {
-        for (; i < std::min(first + pieceSize, numItems); ++i) {
+        for (const size_t end = std::min(first + pieceSize, numItems); i < end; ++i) {
             Item &item = items[i];
             if (!item.left)
                 continue;
             constexpr uint64_t token = 0; // nobody is asked
-            lookup.find(item.left.get(), token);
+            lookup.find(item.left.get(), token, i + 1 < end ? items[i + 1].left.get() : nullptr);
             item.matches.swap(lookup.matches);
             item.candidates = lookup.candidates;
             foundHere += item.matches.length();
