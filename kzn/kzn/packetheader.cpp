@@ -97,6 +97,11 @@ void QuirnPacketHeader::noteFailures(const QuirnPacketHeader &repeated)
             setException(agent);
 }
 
+bool QuirnPacketHeader::staysInProcess() const
+{
+    return localAgent || (serverId.isMe() && subChannels[0].isMe() && subChannels[1].isNull());
+}
+
 unsigned QuirnPacketHeader::findMySubChannel() const
 {
     if (localAgent)

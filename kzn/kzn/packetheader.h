@@ -47,6 +47,8 @@ public:
     bool matchPacket(const QuirnPacketHeader &other) const; // the same packet of the same request
     size_t identityHash() const;                            // equal for those that match
     bool isSpecial() const { return (activityId & ~QUIRN_PRIORITY_MASK) >= 0x3ffffff0; } // names no activity
+    /// Its server is also the only agent: no other node has to do with the request.
+    bool staysInProcess() const;
     bool isCallback() const { return activityId == QUIRN_FILECALLBACK || activityId == QUIRN_DEBUGCALLBACK; }
 
     unsigned priorityHash() const; // decides which agent of the channel comes first

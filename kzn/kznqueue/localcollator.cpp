@@ -8,9 +8,11 @@
 
 // ---- One request's replies -----------------------------------------------------------------------------------------
 
-CLocalMessageCollator::CLocalMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid)
+CLocalMessageCollator::CLocalMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid, IReceiveManager *network)
     : rowManager(rowManager), id(ruid)
 {
+    if (network)
+        fromNetwork.take(network->createMessageCollator(rowManager, ruid, this));
 }
 
 CLocalMessageCollator::~CLocalMessageCollator()
@@ -53,8 +55,9 @@ void CLocalMessageCollator::enqueueMessage(bool outOfBand, LocalMessageResult *t
 
 unsigned CLocalMessageCollator::queryBytesReceived() const
 {
+    const unsigned others = fromNetwork ? fromNetwork->queryBytesReceived() : 0;
     std::lock_guard<std::mutex> block(crit);
-    return totalBytesReceived;
+    return totalBytesReceived + others;
 }
 
 void CLocalMessageCollator::detach()
@@ -67,13 +70,13 @@ void CLocalMessageCollator::detach()
     std::swap(dropped, held);
 }
 
-bool CLocalMessageCollator::wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
+void CLocalMessageCollator::wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
 {
     auto ready = [this] { return isReady(); };
     if (timeoutMs != WAIT_FOREVER)
-        return arrived.wait_for(block, std::chrono::milliseconds(timeoutMs), ready);
-    arrived.wait(block, ready);
-    return true;
+        arrived.wait_for(block, std::chrono::milliseconds(timeoutMs), ready);
+    else
+        arrived.wait(block, ready);
 }
 
 IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &anyActivity)
@@ -82,16 +85,33 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
     std::unique_lock<std::mutex> block(crit);
     if (timeoutMs && held.packet && !isReady())
         serveHeld(block);
-    if (!isReady() && !(timeoutMs && wait(block, timeoutMs)))
-        return nullptr;
+    if (!isReady() && timeoutMs)
+        wait(block, timeoutMs);
     if (memLimitExceeded) {
         DBGLOG("LocalCollator: CLocalMessageCollator::getNextResult() throwing memory limit exceeded exception");
         throwError(0, "memory limit exceeded");
     }
     if (interruption)
         throw interruption.detach();
-    anyActivity = true;
-    return takeFirst();
+    if (first) {
+        anyActivity = true;
+        return takeFirst();
+    }
+    if (!fromNetwork)
+        return nullptr;
+    networkReplies -= networkReplies != 0;
+    block.unlock();
+    return fromNetwork->getNextResult(0, anyActivity);
+}
+
+/// By the receiving thread.
+void CLocalMessageCollator::repliesArrived(unsigned count)
+{
+    {
+        std::lock_guard<std::mutex> block(crit);
+        networkReplies += count;
+    }
+    arrived.notify_one(); // a reader that wakes finds the lock free
 }
 
 void CLocalMessageCollator::interrupt(IException *taken)
@@ -194,9 +214,10 @@ Owned<CLocalMessageCollator> QuirnLocalReceiveManager::Shard::take(ruid_t ruid)
     }
     return {};
 }
-IMessageCollator *QuirnLocalReceiveManager::createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid)
+IMessageCollator *QuirnLocalReceiveManager::createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid,
+                                                                  IReplyListener *)
 {
-    Owned<CLocalMessageCollator> made(new CLocalMessageCollator(rowManager, ruid)), replaced;
+    Owned<CLocalMessageCollator> made(new CLocalMessageCollator(rowManager, ruid, network.get())), replaced;
     Shard &shard = shardOf(ruid);
     std::lock_guard<std::mutex> block(shard.crit);
     replaced = shard.take(ruid);
@@ -207,6 +228,8 @@ IMessageCollator *QuirnLocalReceiveManager::createMessageCollator(quirnmem::IRow
 
 void QuirnLocalReceiveManager::detachCollator(const IMessageCollator *collator)
 {
+    if (auto *other = static_cast<const CLocalMessageCollator *>(collator)->fromNetwork.get())
+        network->detachCollator(other);
     Owned<CLocalMessageCollator> detached;
     {
         Shard &shard = shardOf(collator->queryRUID());

@@ -25,10 +25,13 @@ struct HeldRequest
 ///
 /// Serving on the reader's thread has two ends besides its own. An interrupt aborts it. And what asks the server for
 /// something would wait for itself: it is disowned, and starts again on a worker.
-class CLocalMessageCollator final : public CInterfaceOf<IMessageCollator>
+///
+/// Replies from other nodes lie in a collator of the network's, which tells this one of them.
+class CLocalMessageCollator final : public CInterfaceOf<IMessageCollator>, private IReplyListener
 {
 public:
-    CLocalMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid);
+    /// `network` may be null.
+    CLocalMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid, IReceiveManager *network);
     ~CLocalMessageCollator() override;
 
     /// May run an activity on the calling thread.
@@ -36,8 +39,8 @@ public:
     void interrupt(IException *taken) override;
     ruid_t queryRUID() const override { return id; }
     unsigned queryBytesReceived() const override;
-    unsigned queryDuplicates() const override { return 0; }
-    unsigned queryResends() const override { return 0; }
+    unsigned queryDuplicates() const override { return fromNetwork ? fromNetwork->queryDuplicates() : 0; }
+    unsigned queryResends() const override { return fromNetwork ? fromNetwork->queryResends() : 0; }
 
     void enqueueMessage(bool outOfBand, LocalMessageResult *taken);
     void detach(); // from now on what arrives is dropped
@@ -50,8 +53,9 @@ public:
     bool disown(const QuirnPacketHeader &header);
 
 private:
-    bool isReady() const { return memLimitExceeded || interruption || first; }
-    bool wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
+    void repliesArrived(unsigned count) override;
+    bool isReady() const { return memLimitExceeded || interruption || first || networkReplies; }
+    void wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
     void serveHeld(std::unique_lock<std::mutex> &block);
     LocalMessageResult *takeFirst();
 
@@ -62,6 +66,7 @@ private:
     Linked<quirnmem::IRowManager> rowManager; // of the query that reads; may be null
     bool memLimitExceeded = false;
     bool detached = false;
+    unsigned networkReplies = 0; // in `fromNetwork`
     unsigned totalBytesReceived = 0;
 
     HeldRequest held;
@@ -70,14 +75,19 @@ private:
 
     friend class QuirnLocalReceiveManager;
     const ruid_t id;
-    Owned<CLocalMessageCollator> next; // in the manager's list
+    Owned<IMessageCollator> fromNetwork; // null: there are no other nodes
+    Owned<CLocalMessageCollator> next;   // in the manager's list
 };
 
 class QuirnLocalReceiveManager final : public CInterfaceOf<IReceiveManager>
 {
 public:
-    IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) override;
+    IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid,
+                                            IReplyListener *listener) override;
     void detachCollator(const IMessageCollator *collator) override;
+
+    /// From now on readers get replies from other nodes, too.
+    void connect(IReceiveManager &manager) { network.set(&manager); }
 
     // New references, or null
     CLocalMessageCollator *findCollator(ruid_t ruid);
@@ -99,4 +109,5 @@ private:
     Shard &shardOf(ruid_t ruid) { return shards[ruid % std::size(shards)]; }
 
     Shard shards[64];
+    Linked<IReceiveManager> network; // ends before the collators, which it knows
 };

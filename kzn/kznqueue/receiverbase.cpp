@@ -55,10 +55,14 @@ void QuirnReceiverBase::start()
     if (prestartAgentThreads)
         for (QuirnQueue *queue : queues)
             queue->start();
+    watch.start();
+    started = true;
 }
 
 void QuirnReceiverBase::stop()
 {
+    if (started.exchange(false))
+        watch.stop();
     {
         LockScope block(callbacksCrit);
         isStopped = true; // no answer will come
@@ -75,8 +79,12 @@ void QuirnReceiverBase::join()
         queue->join();
 }
 
+/// An activity that is served on the reader's thread cannot wait for an answer of that thread.
 IPendingCallback *QuirnReceiverBase::notePendingCallback(const QuirnPacketHeader &header, const char *lfn)
 {
+    Owned<CLocalMessageCollator> collator(receivers->findCollator(header.uid));
+    if (collator && collator->disown(header))
+        throwError(0, "The request starts again on a worker");
     auto entry = new CallbackEntry(header, lfn);
     LockScope block(callbacksCrit);
     callbacks.append(entry);
@@ -116,4 +124,50 @@ void QuirnReceiverBase::doFileCallback(const IQuirnQueryPacket &packet)
         else
             entry->answer(answer, answerLength);
     }
+}
+
+// ---- Requests that stay in the process -----------------------------------------------------------------------------
+
+void QuirnReceiverBase::serveInProcess(IQuirnQueryPacket &packet)
+{
+    const QuirnPacketHeader &header = packet.queryHeader();
+    const unsigned retries = header.thisChannelRetries(0);
+    if (retries == 3) // it failed here, or is to be aborted: in the process requests run to their end
+        return;
+    if (retries) { // was not lost
+        Owned<IMessagePacker> alive(createLocalStream(QuirnPacketHeader(header, QUIRN_ALIVE, 0), true));
+        return alive->flush();
+    }
+    enqueue(queryQueue(header), Owned<ISerializedQuirnQueryPacket>(packet.serialize()));
+}
+
+IMessagePacker *QuirnReceiverBase::createLocalStream(const QuirnPacketHeader &header, bool outOfBand)
+{
+    return createLocalMessagePacker(*receivers, header, outOfBand, blockedLocalAgent);
+}
+
+void QuirnReceiverBase::enqueue(QuirnQueue &queue, Owned<ISerializedQuirnQueryPacket> request)
+{
+    HeldRequest toHold{std::move(request), &queue};
+    if (!hold(toHold))
+        queue.enqueue(toHold.packet.detach(), 0);
+}
+
+/// The first request of a reader waits for it. Further ones are work that can be done at the same time, and so are
+/// continuations, while their reader takes the rows before them.
+bool QuirnReceiverBase::hold(HeldRequest &request)
+{
+    const QuirnPacketHeader &header = request.packet->queryHeader();
+    const byte *trace = request.packet->queryTraceInfo();
+    const bool isDebugged = (*trace & (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE)) ==
+                            (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE);  // the debugger asks the server
+    const bool isOneOfMany = !localAgent && header.retries & QUIRN_BROADCAST; // others reply meanwhile, or ask
+    if (!started || isDebugged || isOneOfMany || header.isSpecial() ||
+        (header.continueSequence & ~CONTINUE_SEQUENCE_SKIPTO))
+        return false;
+    Owned<CLocalMessageCollator> collator(receivers->findCollator(header.uid));
+    if (!collator || !collator->hold(request))
+        return false;
+    watch.note();
+    return true;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kzn/kznqueue/heldrequests.h"
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/containers.h"
 #include "platform/threads/lock.h"
@@ -8,7 +9,7 @@
 class CallbackEntry;
 
 /// What the transport in the process and the one over UDP share: the work of this node's agents, in a queue for each
-/// priority, and what their workers wait for from servers.
+/// priority, what their workers wait for from servers, and requests that never leave the process.
 class QuirnReceiverBase : public CInterfaceOf<IQuirnOutputQueueManager>
 {
 public:
@@ -17,6 +18,7 @@ public:
     void join() override;
     IPendingCallback *notePendingCallback(const QuirnPacketHeader &header, const char *lfn) override;
     void removePendingCallback(IPendingCallback *callback) override;
+    IReceiveManager *queryReceiveManager() override { return receivers.get(); }
 
 protected:
     explicit QuirnReceiverBase(unsigned numWorkers);
@@ -26,7 +28,20 @@ protected:
     /// Gives a server's answer, or its refusal, to the workers that wait for it.
     void doFileCallback(const IQuirnQueryPacket &packet);
 
+    /// A request of this process for one of its own channels.
+    void serveInProcess(IQuirnQueryPacket &packet);
+    void enqueue(QuirnQueue &queue, Owned<ISerializedQuirnQueryPacket> request);
+    /// For the reply to one.
+    IMessagePacker *createLocalStream(const QuirnPacketHeader &header, bool outOfBand);
+
+    const Owned<QuirnLocalReceiveManager> receivers{new QuirnLocalReceiveManager};
+
 private:
+    bool hold(HeldRequest &request);
+
+    HeldRequestWatch watch{*receivers};
+    std::atomic<bool> started{false};
+
     QuirnQueue slaQueue, hiQueue, loQueue, bgQueue;
     QuirnQueue *const queues[4] = {&loQueue, &hiQueue, &slaQueue, &bgQueue}; // as they are started and stopped
 

@@ -64,6 +64,16 @@ void chooseAgents(QuirnPacketHeader &header)
         header.subChannels[i].setIp(agents[(first + i) % agents.size()].address);
 }
 
+/// Then the request stays in the process.
+bool isForMeAlone(QuirnPacketHeader &header)
+{
+    if (!header.channel || header.isSpecial())
+        return false;
+    if (header.subChannels[0].isNull())
+        chooseAgents(header);
+    return header.staysInProcess();
+}
+
 /// Sends the packet that begins with this header to all agents of its channel. False when one of them did not get it.
 bool channelWrite(QuirnPacketHeader &header, const MemoryBuffer *key)
 {
@@ -136,7 +146,6 @@ public:
         sendManager->dropAll(server);
     }
     bool isServerLost(const QuirnPacketHeader &header) override { return sendManager->isLost(header.serverId); }
-    IReceiveManager *queryReceiveManager() override { return receiveManager.get(); }
 
 private:
     void write(IQuirnQueryPacket &packet) const;
@@ -166,6 +175,7 @@ QuirnUdpSocketQueueManager::QuirnUdpSocketQueueManager(unsigned numWorkers, bool
         warnOfStrangers(own);
     receiveManager.take(createReceiveManager(serverFlowPort, dataPort, clientFlowPort,
                                              unsigned(setting("@udpQueueSize", 100)), encrypted));
+    receivers->connect(*receiveManager);
     sendManager.take(createSendManager(questionPort, dataPort, clientFlowPort,
                                        unsigned(setting("@udpSendQueueSize", 50)), fastLaneQueue ? 3 : 2, own,
                                        bucket.get(), encrypted));
@@ -197,6 +207,11 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
     const unsigned most = maxAgentPacketSize - (key ? 2 * aesOverhead : 0); // its content is encrypted, then all of it
     if (header.packetlength > most)
         throwPacketTooLarge(*packet, most);
+    if (isForMeAlone(packet->queryHeader())) {
+        packet->noteTimeSent();
+        packet->setAcknowledged(); // is not lost
+        return serveInProcess(*packet);
+    }
     if (throttledPacketSendManager)
         return throttledPacketSendManager->sendPacket(packet);
     packet->noteTimeSent();
@@ -267,6 +282,8 @@ IMessagePacker *QuirnUdpSocketQueueManager::createOutputStream(const QuirnPacket
         StringBuffer text;
         logctx.CTXLOG("Creating Output Stream for reply packet on Q=%d - %s", queue, header.toString(text).text());
     }
+    if (header.staysInProcess())
+        return createLocalStream(header, outOfBand);
     return sendManager->openPacker(header.uid, header.identityHash(), &header, sizeof(header), header.serverId, queue);
 }
 

@@ -167,7 +167,7 @@ void CQuirnWorker::doActivity()
         Owned<IException> e(catchException(errorNoReply, "Unknown exception"));
         const bool isUser = dynamic_cast<IUserException *>(e.get());
         // One that gave up by itself expects the server to ask again, which it never does within the process
-        const bool isAborted = e->errorCode() == errorServerAborted && (logctx.isAborted() || !localAgent);
+        const bool isAborted = e->errorCode() == errorServerAborted && (logctx.isAborted() || !header.staysInProcess());
         if (isUser || !isAborted)
             throwRemoteException(e.detach(), isUser);
     }

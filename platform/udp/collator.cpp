@@ -210,8 +210,12 @@ void MessageCollator::deliver(Message &&message, bool outOfBand)
 
 void MessageCollator::wakeReader()
 {
-    if (unsignalled)
-        arrived.signal(std::exchange(unsignalled, 0));
+    if (!unsignalled)
+        return;
+    arrived.signal(unsignalled);
+    if (listener)
+        listener->repliesArrived(unsignalled);
+    unsignalled = 0;
 }
 
 void MessageCollator::refuseMore()
@@ -219,6 +223,8 @@ void MessageCollator::refuseMore()
     memLimitExceeded = true;
     incomplete.clear();
     arrived.interrupt(createMemLimitException());
+    if (listener)
+        listener->repliesArrived(1);
 }
 
 IMessageResult *MessageCollator::getNextResult(unsigned timeoutMs, bool &anyActivity)

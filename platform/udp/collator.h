@@ -28,7 +28,10 @@ struct Message
 class MessageCollator final : public CInterfaceOf<IMessageCollator>
 {
 public:
-    MessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) : rowManager(rowManager), ruid(ruid) {}
+    MessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid, IReplyListener *listener = nullptr)
+        : rowManager(rowManager), ruid(ruid), listener(listener)
+    {
+    }
 
     // By the receiving thread, which holds a lock that detaching takes, too
     void add(const DatagramHead &head, Message::Part &&part);
@@ -54,6 +57,7 @@ private:
 
     const Linked<quirnmem::IRowManager> rowManager; // null: the blocks count for nobody
     const ruid_t ruid;
+    IReplyListener *const listener; // null: the reader waits here
     // The receiving thread's
     std::map<Key, Message> incomplete;
     unsigned unsignalled = 0;

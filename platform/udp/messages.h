@@ -35,11 +35,23 @@ public:
     virtual unsigned queryResends() const = 0;
 };
 
+/// Hears of replies on the thread that receives them.
+class IReplyListener
+{
+public:
+    virtual void repliesArrived(unsigned count) = 0; // or an exception, which counts as one
+
+protected:
+    ~IReplyListener() = default;
+};
+
 class IReceiveManager : public IInterface
 {
 public:
-    /// A new reference. Replaces a collator of the same uid.
-    [[nodiscard]] virtual IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) = 0;
+    /// A new reference. Replaces a collator of the same uid. A listener is for readers who wait elsewhere; it is used
+    /// until the collator is detached.
+    [[nodiscard]] virtual IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid,
+                                                                  IReplyListener *listener = nullptr) = 0;
     /// Afterwards no thread of the transport uses the collator or its row manager.
     virtual void detachCollator(const IMessageCollator *collator) = 0;
 };

@@ -103,9 +103,10 @@ public:
         thread.join(WAIT_FOREVER, false);
     }
 
-    IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid) override
+    IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid,
+                                            IReplyListener *listener) override
     {
-        Owned<MessageCollator> collator(new MessageCollator(rowManager, ruid));
+        Owned<MessageCollator> collator(new MessageCollator(rowManager, ruid, listener));
         collators.add(*collator);
         return collator.detach();
     }

@@ -40,7 +40,7 @@ protected:
         auto agent = [](unsigned channel, ServerIdentifier node) {
             return QuirnEndpointInfo{QuirnEndpointInfo::QuirnAgent, channel, {node.getIpAddress(), 8887}, 0};
         };
-        createStaticTopology({agent(1, me), agent(1, other)}, 0);
+        createStaticTopology({agent(1, me), agent(1, other), agent(2, me)}, 0);
         openMulticastSocket();
         query.take(TestAgentQuery::load(1, body));
         QOQ = createOutputQueueManager(2, false);
@@ -150,6 +150,59 @@ TEST_F(Network, ARequestGoesToAllAgentsAndComesBack)
     EXPECT_EQ(rows, "hello ");
     EXPECT_THAT(received(), HasSubstr("activityId=7 "));
     EXPECT_THAT(received(), HasSubstr("activityId=IBYTI "));
+}
+
+TEST_F(Network, WhatThisNodeAloneServesStaysInIt)
+{
+    const TestActivity::Body serveOwn = [](TestActivity &activity) {
+        if (activity.question() != "ask")
+            return activity.answer(activity.question());
+        IPendingCallback *callback = QOQ->notePendingCallback(activity.header(), "some::file");
+        Owned<IMessagePacker> question(QOQ->createOutputStream(
+            QuirnPacketHeader(activity.header(), QUIRN_FILECALLBACK, 0), true, activity.logctx));
+        question->flush();
+        const bool answered = callback->wait(10000);
+        QOQ->removePendingCallback(callback);
+        return activity.answer(answered ? "answered" : "alone");
+    };
+    Owned<IQueryFactory> own(TestAgentQuery::load(2, serveOwn));
+    Request request;
+    const unsigned sent = dataPacketsSent;
+    request.send("hello", 2);
+    EXPECT_EQ(request.receive().rows, "hello ");
+    EXPECT_EQ(dataPacketsSent, sent);
+
+    // It cannot be lost, and the same reader gets replies from the network
+    request.send("hello", 2, 0, 1);
+    EXPECT_EQ(request.receive().activityId, unsigned(QUIRN_ALIVE));
+    send(makeRequest(request, 0, 9));
+    EXPECT_EQ(answer(request), "rows ");
+
+    // Its reader has to be free for what it asks
+    request.send("ask", 2);
+    Owned<IMessageResult> question = request.receiveResult();
+    ASSERT_TRUE(question);
+    unsigned length;
+    QuirnPacketHeader header(*static_cast<const QuirnPacketHeader *>(question->getMessageHeader(length)));
+    EXPECT_EQ(header.activityId, unsigned(QUIRN_FILECALLBACK));
+    header.retries = 0;
+    MemoryBuffer bytes(sizeof(header), &header);
+    Owned<IQuirnQueryPacket> reply(createQuirnPacket(bytes.append("some::file").append("here")));
+    QOQ->sendPacket(reply.get(), StringContextLogger());
+    EXPECT_EQ(request.receive().rows, "answered ");
+}
+
+TEST_F(Network, SlowRequestsDoNotKeepOthersFromArriving)
+{
+    waits = true;
+    Request request;
+    for (unsigned sequence = 1; sequence <= 10; ++sequence) // two can run
+        send(makeRequest(request, 0, sequence));
+    EXPECT_TRUE(begun.wait(5000) && begun.wait(5000));
+    EXPECT_EQ(replies(request, 10), "alive alive alive alive alive alive alive alive alive alive ");
+    EXPECT_FALSE(begun.wait(0));
+    goOn.signal(10);
+    EXPECT_EQ(replies(request, 10), "rows rows rows rows rows rows rows rows rows rows ");
 }
 
 TEST_F(Network, TheSecondAgentWaitsForTheFirst)

@@ -1,0 +1,53 @@
+#include "kzn/kznqueue/heldrequests.h"
+
+#include "kzn/kznqueue/workqueue.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+
+static constexpr unsigned quietTicks = 200; // a wake-up costs its caller more than many looks do here
+static constexpr uint64_t graceNs = 300000;
+
+void HeldRequestWatch::stop()
+{
+    stopped = true;
+    wake.signal();
+    join();
+}
+
+int HeldRequestWatch::run()
+{
+    for (;;) {
+        wake.wait();
+        if (stopped)
+            return 0;
+        watch();
+    }
+}
+
+void HeldRequestWatch::watch()
+{
+    for (unsigned quiet = 0; !stopped;) {
+        sleepMs(1);
+        handOver();
+        quiet = recent.exchange(false) ? 0 : quiet + 1;
+        if (quiet < quietTicks)
+            continue;
+        watching = false;
+        // One that was held before it could see that has not signalled
+        if (!recent || watching.exchange(true))
+            return;
+        quiet = 0;
+    }
+}
+
+void HeldRequestWatch::handOver()
+{
+    for (HeldRequest &request : receivers.takeHeld(nsTick() - graceNs)) {
+        try {
+            request.queue->enqueue(request.packet.detach(), 0);
+        } catch (IException *e) {
+            Owned<IException> caught(e);
+            logException(e, "Cannot start a worker");
+        }
+    }
+}

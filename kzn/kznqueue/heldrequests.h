@@ -1,0 +1,35 @@
+#pragma once
+
+#include "kzn/kznqueue/localcollator.h"
+#include "platform/threads/semaphore.h"
+#include "platform/threads/thread.h"
+
+#include <atomic>
+
+/// Gives held requests to the workers when nobody came for their replies. It sleeps while none are sent.
+class HeldRequestWatch final : public Thread
+{
+public:
+    explicit HeldRequestWatch(QuirnLocalReceiveManager &receivers) : Thread("HeldRequests"), receivers(receivers) {}
+
+    /// After a request was held.
+    void note()
+    {
+        if (!recent.load(std::memory_order_relaxed))
+            recent = true;
+        if (!watching && !watching.exchange(true))
+            wake.signal();
+    }
+    void stop();
+    int run() override;
+
+private:
+    void watch();
+    void handOver();
+
+    QuirnLocalReceiveManager &receivers;
+    Semaphore wake;
+    std::atomic<bool> watching{false}; // awake; else whoever holds a request signals `wake`
+    std::atomic<bool> recent{false};   // one was held since the last look
+    std::atomic<bool> stopped{false};
+};
