@@ -9,6 +9,7 @@
 #include "platform/udp/messagepacker.h"
 
 #include <bit>
+#include <thread>
 
 enum ReceiverState // of timeTracker
 {
@@ -48,50 +49,88 @@ static unsigned delayFor(const QuirnPacketHeader &header, unsigned mySubChannel)
     return delay;
 }
 
-QuirnSocketQueueManager::QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key)
-    : QuirnReceiverBase(numWorkers), key(key), received(new byte[maxAgentPacketSize]), recent(numRecent),
-      timeTracker("WorkerUdpReader", {"other", "waiting", "allocating", "processing", "pushing", "checking running"}),
-      readThread("QuirnSocketQueueManager", this)
+/// A thread that waits for packets.
+class QuirnSocketQueueManager::Reader final : public Thread
 {
+public:
+    explicit Reader(QuirnSocketQueueManager &manager) : Thread("QuirnRequests"), manager(manager) {}
+
+    int run() override
+    {
+        const std::unique_ptr<byte[]> buffer(new byte[maxAgentPacketSize]);
+        manager.go([&] {
+            if (const unsigned length = manager.read(buffer.get(), WAIT_FOREVER))
+                manager.process(buffer.get(), length, this);
+            if (!request)
+                return;
+            worker->serve(*request);
+            request.clear();
+            manager.reading++;
+            queue->leavePlace();
+        });
+        return 0;
+    }
+
+    const Owned<CQuirnWorker> worker{new CQuirnWorker};
+    // What it is to serve, in whose place
+    Owned<ISerializedQuirnQueryPacket> request;
+    QuirnQueue *queue = nullptr;
+
+private:
+    QuirnSocketQueueManager &manager;
+};
+
+QuirnSocketQueueManager::QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key)
+    : QuirnReceiverBase(numWorkers), key(key), recent(numRecent),
+      timeTracker("WorkerUdpReader", {"other", "waiting", "allocating", "processing", "pushing", "checking running"}),
+      clockThread("QuirnSocketQueueManager", this)
+{
+    const unsigned serving = std::min(2 * std::max(std::thread::hardware_concurrency(), 1u), numWorkers);
+    for (unsigned i = 0; i <= serving; ++i)
+        readers.emplace_back(new Reader(*this));
 }
+
+QuirnSocketQueueManager::~QuirnSocketQueueManager() = default;
 
 void QuirnSocketQueueManager::start()
 {
     QuirnReceiverBase::start();
     running = true;
-    readThread.start();
+    reading = unsigned(readers.size());
+    if (traceLevel)
+        DBGLOG("QuirnSocketQueueManager::run() starting: doIbytiDelay=%s minIbytiDelay=%u initIbytiDelay=%u",
+               doIbytiDelay ? "YES" : "NO", minIbytiDelay, initIbytiDelay);
+    clockThread.start();
+    for (const Owned<Reader> &each : readers)
+        each->start();
 }
 
 void QuirnSocketQueueManager::stop()
 {
-    if (running.exchange(false))
+    if (running.exchange(false)) {
         if (IUdpSocket *socket = queryAgentSocket())
             socket->shutdown();
+        std::lock_guard<std::mutex> block(crit);
+        clock.notify_one();
+    }
     QuirnReceiverBase::stop();
 }
 
 void QuirnSocketQueueManager::join()
 {
-    readThread.join();
+    clockThread.join();
+    for (const Owned<Reader> &each : readers)
+        each->join();
     QuirnReceiverBase::join();
 }
 
-// ---- The thread ----------------------------------------------------------------------------------------------------
+// ---- The threads ---------------------------------------------------------------------------------------------------
 
-void QuirnSocketQueueManager::threadmain()
+template <class F> void QuirnSocketQueueManager::go(F step)
 {
-    setLinuxThreadPriority(3);
-    if (traceLevel)
-        DBGLOG("QuirnSocketQueueManager::run() starting: doIbytiDelay=%s minIbytiDelay=%u initIbytiDelay=%u",
-               doIbytiDelay ? "YES" : "NO", minIbytiDelay, initIbytiDelay);
     while (running) {
-        timeTracker.enter(stateOther);
         try {
-            MemoryBuffer packet;
-            if (readPacket(packet))
-                processMessage(packet);
-            releaseDelayed();
-            acknowledgeDue();
+            step();
         } catch (IException *e) {
             Owned<IException> failure(e);
             if (!running)
@@ -105,27 +144,92 @@ void QuirnSocketQueueManager::threadmain()
     }
 }
 
-/// False: none came in time, or it was none of ours.
-bool QuirnSocketQueueManager::readPacket(MemoryBuffer &packet)
+void QuirnSocketQueueManager::threadmain()
 {
-    unsigned length = 0;
-    timeTracker.enter(stateWaiting);
+    setLinuxThreadPriority(3);
+    const std::unique_ptr<byte[]> buffer(new byte[maxAgentPacketSize]);
+    go([&] { tick(buffer.get()); });
+}
+
+/// To wake this thread for each packet would cost more than to let it look now and then, while there are any.
+void QuirnSocketQueueManager::tick(byte *buffer)
+{
+    constexpr unsigned tickMs = 10, mostQuietTicks = 100;
+    while (const unsigned length = read(buffer, 0))
+        process(buffer, length, nullptr);
+    std::unique_lock<std::mutex> block(crit);
+    releaseDelayed();
+    acknowledgeDue();
+    const unsigned wait = quietTicks++ < mostQuietTicks ? std::min(msToNext(), tickMs) : msToNext();
+    nextTick = msTick() + wait;
+    if (running && wait)
+        clock.wait_for(block, std::chrono::milliseconds(wait));
+}
+
+/// 0: none came in time.
+unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms)
+{
+    IUdpSocket *socket = queryAgentSocket();
     try {
-        IUdpSocket *socket = queryAgentSocket();
         if (!socket)
             throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
-        length = socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, received.get(), msToNext());
+        return socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, buffer, ms);
     } catch (ISocketException *e) {
         Owned<IException> failure(e);
         if (e->errorCode() == SocketTimeout || !running)
-            return false;
+            return 0;
         logException(e, "Exception reading or processing quirn packet");
         sleepMs(100);
-        reopenAgentSocket();
-        return false;
+        std::lock_guard<std::mutex> block(crit);
+        if (running && queryAgentSocket() == socket) // else another thread was first
+            reopenAgentSocket();
+        return 0;
     }
+}
+
+void QuirnSocketQueueManager::process(const byte *received, unsigned length, Reader *by)
+{
+    MemoryBuffer packet;
+    std::lock_guard<std::mutex> block(crit);
+    reader = by;
     timeTracker.enter(stateProcessing);
-    return openPacket(received.get(), length, packet);
+    if (openPacket(received, length, packet))
+        processMessage(packet);
+    timeTracker.enter(stateWaiting);
+    quietTicks = 0;
+    const unsigned due = msTick() + msToNext();
+    if (int(nextTick - due) > 0) {
+        nextTick = due;
+        clock.notify_one();
+    }
+}
+
+void QuirnSocketQueueManager::serve(Owned<ISerializedQuirnQueryPacket> request, QuirnQueue &queue)
+{
+    if (!takeOver(*request, queue))
+        return queue.enqueue(request.detach(), 0);
+    request->noteQueued(0);
+    reader->worker->begin(request->queryHeader());
+    reader->queue = &queue;
+    reader->request = std::move(request);
+}
+
+/// True: the reader that has brought the request serves it.
+bool QuirnSocketQueueManager::takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue)
+{
+    const bool isInBackground = (request.queryHeader().activityId & QUIRN_PRIORITY_MASK) == QUIRN_BG_PRIORITY;
+    if (!reader || isInBackground || reading < 2 || !queue.takePlace())
+        return false;
+    reading--; // only here, one at a time
+    return true;
+}
+
+void QuirnSocketQueueManager::forEachWorker(QuirnQueue &queue, const std::function<bool(CQuirnWorker &)> &visit)
+{
+    for (const Owned<Reader> &each : readers)
+        if (!visit(*each->worker))
+            return;
+    queue.forEachWorker(visit);
 }
 
 bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, MemoryBuffer &packet)
@@ -255,7 +359,7 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, QuirnQueue &
     if (const unsigned delay = delayFor(header, mySubChannel))
         delayed.queryQueue(header.channel, mySubChannel).append(packet.detach(), msTick() + delay);
     else
-        queue.enqueue(packet.detach(), 0);
+        serve(std::move(packet), queue);
 }
 
 /// Another agent has started it before it came here.
@@ -322,7 +426,7 @@ bool QuirnSocketQueueManager::isServed(const QuirnPacketHeader &header, bool isR
 {
     bool isRunning = false;
     unsigned earlier = 0;
-    queue.forEachWorker([&](CQuirnWorker &worker) {
+    forEachWorker(queue, [&](CQuirnWorker &worker) {
         isRunning = worker.noteRepeated(header, isRetry, earlier);
         return !isRunning;
     });
@@ -346,11 +450,11 @@ static bool isAborted(CQuirnWorker::Abort result)
     return result == CQuirnWorker::Abort::beforeStart || result == CQuirnWorker::Abort::running;
 }
 
-static CQuirnWorker::Abort abortRunning(const QuirnPacketHeader &header, QuirnQueue &queue,
-                                        const CQuirnWorker::AbortTest &mayAbort)
+CQuirnWorker::Abort QuirnSocketQueueManager::abortRunning(const QuirnPacketHeader &header, QuirnQueue &queue,
+                                                          const CQuirnWorker::AbortTest &mayAbort)
 {
     auto result = CQuirnWorker::Abort::notServed;
-    queue.forEachWorker([&](CQuirnWorker &worker) {
+    forEachWorker(queue, [&](CQuirnWorker &worker) {
         result = worker.abort(header, mayAbort);
         return result == CQuirnWorker::Abort::notServed;
     });

@@ -3,6 +3,7 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznqueue/delayedpackets.h"
 #include "kzn/kznqueue/receiverbase.h"
+#include "kzn/kznqueue/worker.h"
 #include "platform/observe/timing.h"
 #include "platform/threads/thread.h"
 
@@ -25,7 +26,10 @@
 ///   - an agent that has failed is marked in the request: nobody waits for it, and notices that it sent before are
 ///   void.
 ///
-/// One thread does this, and waits for no worker.
+/// Several threads wait for packets. Who gets a request that can be served at once does so, in the place of a worker,
+/// while the others go on: that saves the way to a worker. One of them always stays, and leaves requests to the
+/// workers. What is due at a certain time is done by a thread of its own. It also reads what lies in the socket, as it
+/// runs even when queries keep the processors busy.
 class QuirnSocketQueueManager : public QuirnReceiverBase, private IThreaded
 {
 public:
@@ -35,12 +39,23 @@ public:
 
 protected:
     QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key);
+    ~QuirnSocketQueueManager() override;
 
     const MemoryBuffer *const key; // of the packets; null: not encrypted
 
 private:
-    void threadmain() override;
-    bool readPacket(MemoryBuffer &packet);
+    class Reader;
+
+    void threadmain() override; // the clock's
+    void tick(byte *buffer);
+    template <class F> void go(F step);
+    unsigned read(byte *buffer, unsigned ms);
+    void process(const byte *received, unsigned length, Reader *by);
+    void serve(Owned<ISerializedQuirnQueryPacket> request, QuirnQueue &queue);
+    bool takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue);
+    void forEachWorker(QuirnQueue &queue, const std::function<bool(CQuirnWorker &)> &visit);
+    CQuirnWorker::Abort abortRunning(const QuirnPacketHeader &header, QuirnQueue &queue,
+                                     const CQuirnWorker::AbortTest &mayAbort);
     bool openPacket(const byte *received, unsigned length, MemoryBuffer &packet);
     void refuse(const char *why, const QuirnPacketHeader &header);
     void processMessage(MemoryBuffer &message);
@@ -63,8 +78,14 @@ private:
     StringContextLogger logctx{"QuirnSocketQueueManager"};
     std::atomic<bool> running{false};
 
-    // The thread's own
-    std::unique_ptr<byte[]> received;
+    std::vector<Owned<Reader>> readers;
+    std::atomic<unsigned> reading{0}; // those that do not serve
+
+    std::mutex crit;          // of all that follows: one packet at a time
+    Reader *reader = nullptr; // who has brought it; null: the clock
+    std::condition_variable clock;
+    unsigned nextTick = 0; // msTick
+    unsigned quietTicks = 0;
     DelayedPacketQueueManager delayed;
     struct Unacknowledged
     {
@@ -78,5 +99,5 @@ private:
     uint64_t refused = 0;
     TimeDivisionTracker timeTracker;
 
-    CThreadedPersistent readThread;
+    CThreadedPersistent clockThread;
 };

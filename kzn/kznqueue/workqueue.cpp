@@ -86,7 +86,7 @@ IPooledThread *QuirnQueue::createNew() { return new CQuirnWorker; }
 
 bool QuirnQueue::reserveWorker()
 {
-    if (idle || stopping || started >= numWorkers + lent)
+    if (idle || stopping || !hasPlace())
         return false;
     started++;
     return true;
@@ -207,7 +207,7 @@ Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(const std::atomic<bool> &sto
         if (limitWaitingWorkers)
             single.lock();
         block.lock();
-        available.wait(block, [&] { return stopped || waiting.size(); });
+        available.wait(block, [&] { return stopped || (waiting.size() && hasPlace()); });
         idle--;
     }
     if (surplus || stopped) {
@@ -220,6 +220,29 @@ Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(const std::atomic<bool> &sto
     if (startOne)
         startWorker();
     return request;
+}
+
+bool QuirnQueue::takePlace()
+{
+    std::lock_guard<std::mutex> block(qcrit);
+    if (waiting.size() || stopping || !hasPlace())
+        return false;
+    guests++;
+    return true;
+}
+
+void QuirnQueue::leavePlace()
+{
+    std::unique_lock<std::mutex> block(qcrit);
+    guests--;
+    if (!waiting.size())
+        return;
+    const bool startOne = reserveWorker();
+    block.unlock();
+    if (startOne)
+        startWorker();
+    else
+        available.notify_one();
 }
 
 void QuirnQueue::lendPlace()

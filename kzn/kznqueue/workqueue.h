@@ -77,6 +77,11 @@ public:
     void stop();  // asks them to end
     void join();
 
+    /// Work on one of its requests by a thread that is none of its own, in the place of a worker. False: none is free,
+    /// or others wait already.
+    bool takePlace();
+    void leavePlace();
+
     // For the workers
     /// Waits for a request. Null: the worker's thread is to end, and is not counted any more.
     Owned<ISerializedQuirnQueryPacket> next(const std::atomic<bool> &stopped);
@@ -86,8 +91,9 @@ public:
     IBYTIbuffer *queryIBYTIbuffer() const { return earlyNotices.get(); } // null when none are kept
 
 private:
-    bool reserveWorker(); // under qcrit
-    void startWorker();   // a reserved one
+    bool hasPlace() const { return started - idle + guests < numWorkers + lent; } // under qcrit, as the next
+    bool reserveWorker();
+    void startWorker(); // a reserved one
     void append(std::unique_lock<std::mutex> &block, ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
 
     const unsigned numWorkers;
@@ -99,6 +105,7 @@ private:
     WaitingRequests waiting;
     unsigned started = 0; // workers that have not ended
     unsigned idle = 0;
+    unsigned guests = 0; // threads of others that work in the place of a worker
     unsigned lent = 0;
     bool stopping = false;
 
