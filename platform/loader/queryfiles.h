@@ -195,25 +195,41 @@ public:
     }
     size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, uint64_t, unsigned) override
     {
-        const RtlRecord &wanted = *queryOutputMeta()->queryTypeInfo();
+        if (sources.empty())
+            findSources();
         const RtlDynRow rows[] = {RtlDynRow(*left->queryTypeInfo(), leftRow),
                                   RtlDynRow(*record->queryTypeInfo(), rightRow)};
-        RtlRowWriter writer(out, wanted);
-        for (unsigned field = 0; field < wanted.countFields(); ++field) {
-            const unsigned inLeft = rows[0].queryRecord().findField(wanted.nameOf(field));
-            const RtlDynRow &row = rows[inLeft == NotFound];
-            const unsigned found = inLeft == NotFound ? row.queryRecord().findField(wanted.nameOf(field)) : inLeft;
-            if (found == NotFound)
+        RtlRowWriter writer(out, *queryOutputMeta()->queryTypeInfo());
+        for (const Source &source : sources)
+            if (source.field == NotFound)
                 writer.skip();
             else
-                writer.putField(row.queryRecord().typeOf(found), row.queryField(found));
-        }
+                writer.putField(*source.type, rows[source.isRight].queryField(source.field));
         return writer.finish();
     }
 
 protected:
     IOutputMetaData *const left, *const key, *const record;
     const char *const index, *const file;
+
+private:
+    struct Source // of a field of the output
+    {
+        bool isRight;
+        unsigned field; // NotFound: it gets its default
+        const RtlFieldType *type;
+    };
+    void findSources()
+    {
+        const RtlRecord &wanted = *queryOutputMeta()->queryTypeInfo();
+        for (unsigned i = 0; i < wanted.countFields(); ++i) {
+            const bool isRight = left->queryTypeInfo()->findField(wanted.nameOf(i)) == NotFound;
+            const RtlRecord &from = *(isRight ? record : left)->queryTypeInfo();
+            const unsigned field = from.findField(wanted.nameOf(i));
+            sources.push_back({isRight, field, field == NotFound ? nullptr : &from.typeOf(field)});
+        }
+    }
+    std::vector<Source> sources;
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
