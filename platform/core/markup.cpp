@@ -3,6 +3,7 @@
 #include "platform/core/text.h"
 
 #include <array>
+#include <cstring>
 #include <string_view>
 
 namespace {
@@ -37,14 +38,38 @@ unsigned characterLength(std::string_view text)
     return 0;
 }
 
-/// Copies the text in runs. `plain` tells which bytes need no look; `escape(c, out)` writes the others of ASCII.
-template <class Escape>
-StringBuffer &encode(std::string_view text, StringBuffer &out, const std::array<bool, 256> &plain, Escape escape)
+constexpr std::array<bool, 256> plainExcept(std::string_view special)
 {
+    std::array<bool, 256> plain{};
+    for (unsigned c = 0x20; c < 0x80; ++c)
+        plain[c] = special.find(char(c)) == special.npos;
+    return plain;
+}
+
+/// Whether these eight bytes are printable ASCII without the special ones. A byte may count as special when one before
+/// it is.
+template <char... special> bool areAllPlain(const char *eight)
+{
+    constexpr uint64_t each = 0x0101010101010101;
+    uint64_t bytes;
+    memcpy(&bytes, eight, sizeof(bytes));
+    const uint64_t odd = bytes | (bytes - each * 0x20) | (((bytes ^ each * uint64_t(special)) - each) | ...);
+    return !(odd & each * 0x80);
+}
+
+/// Copies the text in runs. `escape(c, out)` writes the special bytes and those below the blank.
+template <char... special, class Escape> StringBuffer &encode(std::string_view text, StringBuffer &out, Escape escape)
+{
+    static constexpr char specials[] = {special...};
+    static constexpr std::array<bool, 256> plain = plainExcept({specials, sizeof(specials)});
     const char *run = text.data();
     const char *at = run;
     const char *end = run + text.length();
     while (at != end) {
+        while (end - at >= 8 && areAllPlain<special...>(at))
+            at += 8;
+        if (at == end)
+            break;
         if (plain[uint8_t(*at)]) {
             ++at;
             continue;
@@ -64,14 +89,6 @@ StringBuffer &encode(std::string_view text, StringBuffer &out, const std::array<
         run = ++at;
     }
     return out.append(size_t(at - run), run);
-}
-
-constexpr std::array<bool, 256> plainExcept(std::string_view special)
-{
-    std::array<bool, 256> plain{};
-    for (unsigned c = 0x20; c < 0x80; ++c)
-        plain[c] = special.find(char(c)) == special.npos;
-    return plain;
 }
 
 void escapeXML(char c, StringBuffer &out)
@@ -188,8 +205,7 @@ bool appendEntity(std::string_view name, StringBuffer &out)
 
 StringBuffer &encodeXML(size_t length, const char *text, StringBuffer &out)
 {
-    static constexpr std::array<bool, 256> plain = plainExcept("&<>\"'");
-    return encode(std::string_view(text, length), out, plain, escapeXML);
+    return encode<'&', '<', '>', '"', '\''>(std::string_view(text, length), out, escapeXML);
 }
 
 StringBuffer &encodeXML(const char *text, StringBuffer &out) { return text ? encodeXML(strlen(text), text, out) : out; }
@@ -217,8 +233,7 @@ StringBuffer &decodeXML(size_t length, const char *text, StringBuffer &out)
 
 StringBuffer &encodeJSON(size_t length, const char *text, StringBuffer &out)
 {
-    static constexpr std::array<bool, 256> plain = plainExcept("\"\\");
-    return encode(std::string_view(text, length), out, plain, escapeJSON);
+    return encode<'"', '\\'>(std::string_view(text, length), out, escapeJSON);
 }
 
 StringBuffer &decodeURL(const char *text, StringBuffer &out, bool plusIsBlank)

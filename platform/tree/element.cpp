@@ -227,6 +227,7 @@ struct PTree::NameIndex
     unsigned holes = 0;
     unsigned first = 0; // slots before it are holes: whoever removes children from the front passes them once
     unsigned usedChains = 0;
+    size_t latest = 0;          // chain that a child was added to: many in a row have the same name
     std::vector<uint32_t> next; // for each slot
     std::vector<Chain> chains;  // a power of two of them
 
@@ -247,10 +248,16 @@ struct PTree::NameIndex
     {
         next.push_back(NotFound);
         std::string_view name = list.slots[position]->nameView();
+        if (position && latest < chains.size() && chains[latest].tail == position - 1 && list.slots[position - 1] &&
+            list.slots[position - 1]->nameView() == name) {
+            next[position - 1] = chains[latest].tail = position;
+            return true;
+        }
         unsigned hash = hashName(name, ignoreCase);
         if (Chain *chain = find(list, name, hash, ignoreCase)) {
             next[chain->tail] = position;
             chain->tail = position;
+            latest = size_t(chain - chains.data());
             return true;
         }
         if (usedChains >= chains.size() / 4 * 3)
@@ -260,6 +267,7 @@ struct PTree::NameIndex
         while (chains[i].tail != NotFound)
             i = (i + 1) & mask;
         chains[i] = {hash, position, position};
+        latest = i;
         ++usedChains;
         return true;
     }

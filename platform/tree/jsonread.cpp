@@ -54,6 +54,19 @@ public:
         Take();
         return true;
     }
+    // Nor does an integer. Takes it when its end is here, too.
+    bool takePlainInteger(std::string &out)
+    {
+        const char *digits = at + (at < end && *at == '-');
+        const char *to = digits;
+        while (to < end && *to >= '0' && *to <= '9')
+            ++to;
+        if (to == end || to == digits || (*digits == '0' && to != digits + 1) || !strchr(",]} \t\r\n", *to) || !*to)
+            return false;
+        out.assign(at, to);
+        at = to;
+        return true;
+    }
     MarkupPosition position() const
     {
         MarkupPosition here{Tell(), lines + 1, 0};
@@ -294,7 +307,7 @@ private:
 
     bool scalar() // into `text`; true: null
     {
-        if (stream.Peek() == '"' && stream.takePlainString(text))
+        if (stream.Peek() == '"' ? stream.takePlainString(text) : stream.takePlainInteger(text))
             return false;
         bool isNumber = stream.Peek() == '-' || (stream.Peek() >= '0' && stream.Peek() <= '9');
         ScalarHandler handler(text);

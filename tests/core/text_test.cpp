@@ -210,6 +210,20 @@ TEST(Markup, WritesJson)
     EXPECT_STREQ(out.text(), "{\"a\\\"b\": 1,\"c\": \"x\\\\\\n\\u0002\xC3\xA9\xEF\xBF\xBDy\"}");
 }
 
+TEST(Markup, FindsWhatToEscapeAnywhere)
+{
+    for (auto *encode : {static_cast<StringBuffer &(*)(size_t, const char *, StringBuffer &)>(encodeXML), encodeJSON})
+        for (unsigned c = 0; c < 0x100; ++c)
+            for (unsigned at = 0; at < 20; ++at) {
+                const std::string before(at, '~'), special(1, char(c)), behind(19 - at, ' ');
+                StringBuffer whole, parts;
+                encode(20, (before + special + behind).data(), whole);
+                for (const std::string &part : {before, special, behind})
+                    encode(part.size(), part.data(), parts);
+                ASSERT_STREQ(whole.text(), parts.text()) << c << " at " << at;
+            }
+}
+
 TEST(Markup, DecodesUrls)
 {
     StringBuffer path, form, value;

@@ -26,6 +26,7 @@ TEST(JSON, ReadsAndWrites)
          R"({"m": [["1","2"],["3"]]})"},
         {R"({"m": [[1]]})", "<__object__><m><__item__>1</__item__></m></__object__>", R"({"m": [["1"]]})"},
         {R"({"a/b": "\u00e9\"\\\n", "e": [], "a/b": 2})", nullptr, R"({"a/b": ["é\"\\\n","2"]})"},
+        {R"([-0, 10 ,-7,0.5,1e3])", nullptr, R"(["-0","10","-7","0.5","1e3"])"},
         {"{}", "<__object__/>", "{}"},
         {"[]", "<__array__/>", "[]"},
     };
@@ -50,6 +51,8 @@ TEST(JSON, RefusesWithPosition)
         {"\"scalar\"", "line 1, column 1: the root is no object or array"},
         {"{}\n {}", "line 2, column 2: text after the root"},
         {"{\"a\": 12abc}", "line 1, column 9: invalid number"},
+        {"{\"a\": 012}", "line 1, column 8: invalid number"},
+        {"{\"a\": -}", "line 1, column "},
         {"{\"a\": 1,}", "line 1, column 9: missing name of a member"},
         {"[1,]", "line 1, column 4: "},
         {"[1 2]", "line 1, column 4: missing , or ]"},
