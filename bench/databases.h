@@ -38,6 +38,16 @@ inline Payload payloadAt(uint64_t i)
     return payload;
 }
 
+/// Letters, so that each form of a reply has them as they are.
+inline Payload nameAt(uint64_t i)
+{
+    Payload name = payloadAt(i);
+    for (char &c : name.bytes)
+        c = char('a' + uint8_t(c) % 26);
+    return name;
+}
+inline std::string_view viewOf(const Payload &name) { return {name.bytes, sizeof(name.bytes)}; }
+
 template <class N> void putNumber(std::string &out, N number) // big-endian
 {
     for (unsigned at = sizeof(N); at--;)

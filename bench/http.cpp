@@ -6,6 +6,7 @@
 
 #include "bench/databases.h"
 #include "bench/lookupdata.h"
+#include "bench/lookupnode.h"
 #include "bench/solenode.h"
 #include "bench/steadyclient.h"
 #include "bench/yardstick.h"
@@ -23,20 +24,11 @@ unsigned numRows = 10000000;
 constexpr unsigned rounds = 3, roundSeconds = 2, steadyRounds = 10, clientThreads = 4;
 
 uint64_t keyAt(uint64_t i) { return i; }
-/// Letters, so that each form of a reply has them as they are.
-Payload nameAt(uint64_t i)
-{
-    Payload name = payloadAt(i);
-    for (char &c : name.bytes)
-        c = char('a' + byte(c) % 26);
-    return name;
-}
 std::string textOf(uint64_t key) // as redis-benchmark writes it
 {
     char text[16];
     return {text, size_t(snprintf(text, sizeof(text), "%012u", unsigned(key)))};
 }
-std::string_view viewOf(const Payload &name) { return {name.bytes, sizeof(name.bytes)}; }
 
 std::string pathOf(unsigned id) { return "/bench/lookup/json?id=" + std::to_string(id); }
 std::string randomPath()
@@ -46,43 +38,6 @@ std::string randomPath()
 }
 
 // ---- Servers -----------------------------------------------------------------------------------------------------
-
-std::string nodeConfiguration(uint16_t port)
-{
-    return "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: bench\n  queryDir: queries\n"
-           "  QuirnServerProcess:\n    - netAddress: \".\"\n  localAgent: true\n  numChannels: 1\n"
-           "  useMemoryMappedIndexes: true\n  maxHttpConnectionRequests: 1000000000\n  QuirnFarmProcess:\n    - "
-           "port: " +
-           std::to_string(port) + "\n      numThreads: " + std::to_string(numConnections) + "\n";
-}
-
-class Node
-{
-public:
-    explicit Node(const Directory &directory) : port(findPort())
-    {
-        const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-        const std::string bin = build / "bin/";
-        directory.write("node.yaml", nodeConfiguration(port));
-        for (const std::string &what :
-             {std::string("--packages=packages.xml"), (build / "lib/libbenchlookup.so").string()})
-            if (Program(directory, "publish.log",
-                        {bin + "quirnpublish", "--config=node.yaml", "--createStore", "--querySet=bench", "--id=lookup",
-                         what})
-                    .wait())
-                throw std::runtime_error("The query could not be published");
-        server = std::make_unique<Program>(directory, "node.log",
-                                           std::vector<std::string>{bin + "quirn", "--config=node.yaml"});
-        askUntilServed(port, pathOf(0));
-        const unsigned last = numRows - 1;
-        const std::string expected =
-            "{\"id\": " + std::to_string(last) + ",\"name\": \"" + std::string(viewOf(nameAt(last))) + "\"}";
-        if (Connection(port).ask(pathOf(last)).find(expected) == std::string::npos)
-            throw std::runtime_error("The node answers something else");
-    }
-    const uint16_t port;
-    std::unique_ptr<Program> server;
-};
 
 /// The highest figure that the program prints behind that mark.
 double figureOf(const std::string &command, const std::string &mark)
@@ -206,7 +161,13 @@ void measure()
         std::jthread first([&] { Redis(redis.path).load(rows); }), second([&] { postgres.load(rows); });
         index = writeLookupData(directory, numRows, 1, [](unsigned i) { return std::string(viewOf(nameAt(i))); });
     }
-    Node node(directory);
+    LookupNode node(directory, "benchlookup", numConnections);
+    askUntilServed(node.port, pathOf(0));
+    const unsigned last = numRows - 1;
+    const std::string expected =
+        "{\"id\": " + std::to_string(last) + ",\"name\": \"" + std::string(viewOf(nameAt(last))) + "\"}";
+    if (Connection(node.port).ask(pathOf(last)).find(expected) == std::string::npos)
+        throw std::runtime_error("The node answers something else");
     const std::string script = directory.write(
         "random.lua", "function setup(thread) seed = (seed or 0) + 1; thread:set('seed', seed) end\n"
                       "function init() math.randomseed(seed) end\n"

@@ -1,43 +1,27 @@
 #include "bench/databases.h"
-#include "bench/report.h"
-#include "bench/solenode.h"
-#include "kzn/kznserver/activity.h"
+#include "bench/lookupdata.h"
+#include "bench/lookupnode.h"
 #include "platform/core/clock.h"
-#include "platform/index/keycache.h"
-#include "platform/rowmem/rowmem.h"
-#include "platform/runtime/activities/fetch.h"
-#include "platform/runtime/activities/result.h"
-#include "tests/kit/agents.h"
-#include "tests/kit/graph.h"
-#include "tests/kit/indexes.h"
-#include "tests/kit/package.h"
 
-#include <filesystem>
 #include <functional>
-#include <thread>
+#include <rapidjson/reader.h>
 
-// Ten thousand keys in one request, looked up in an index by a keyed join. Against PostgreSQL with the same keys in one
-// prepared statement, written as an array or as a join, whichever is faster, and Redis with one MGET. Both are asked
-// through local sockets and answer in their binary forms; the query runs without a client around it. All is in memory:
-// the index is mapped, and PostgreSQL's buffers hold its table and its index. An index of several parts is read by
-// agents in the process, which pays where one part has not all cores busy.
+// Ten thousand keys in one request, looked up in ten million rows, for one client and for eight. A node gets the keys
+// as rows in JSON over HTTP, and answers with the rows that it found in the same way. Its clients read that with a
+// common parser. PostgreSQL has the same keys in one prepared statement, written as an array or as a join, whichever is
+// faster, and Redis in one MGET. These are asked through local sockets in their binary forms, which are the fastest of
+// their clients. All is in memory, and all share the machine with their clients.
 //
 // keyed [million rows] [parts of the index]
 
-static unsigned numRows = 10000000, numParts = 1;
-static constexpr unsigned keysOfRequest = 10000, requests = 20, rounds = 5;
+namespace {
 
-[[noreturn]] static void fail(const std::string &what)
-{
-    std::fprintf(stderr, "Failed: %s\n", what.c_str());
-    std::exit(2);
-}
+unsigned numRows = 10000000, numParts = 1;
+constexpr unsigned keysOfRequest = 10000, requests = 20, rounds = 5, mostClients = 8;
 
-// ---- Rows --------------------------------------------------------------------------------------------------------
+uint64_t keyAt(uint64_t i) { return i * 7 + mix(i) % 7; } // in order, with gaps
 
-static uint64_t keyAt(uint64_t i) { return i * 7 + mix(i) % 7; } // in order, with gaps
-
-static std::string bytesOf(uint64_t key) { return {reinterpret_cast<const char *>(&key), sizeof(key)}; }
+std::string bytesOf(uint64_t key) { return {reinterpret_cast<const char *>(&key), sizeof(key)}; }
 
 /// The keys of a client's requests, one after another: all different, in no order. All of them are there.
 struct Client
@@ -52,99 +36,64 @@ struct Client
         for (uint64_t i = 0; i < keysOfRequest; ++i)
             keys[i * 7919 % keysOfRequest] = keyAt(i * slice + mix(seed++) % slice);
     }
-    void take(const char *payload)
+    void take(uint64_t key, const char *name)
     {
         uint64_t first;
-        memcpy(&first, payload, sizeof(first));
-        sum += first;
+        memcpy(&first, name, sizeof(first));
+        sum += key * first;
     }
 };
 
-// ---- The query -----------------------------------------------------------------------------------------------------
+// ---- The node ----------------------------------------------------------------------------------------------------
 
-static IOutputMetaData *metaOf(const char *layout)
+/// The fields of the rows, as a parser of JSON finds them.
+struct RowHandler : rapidjson::BaseReaderHandler<rapidjson::UTF8<>, RowHandler>
 {
-    return createRecordMeta(layout); // never released: there are few
-}
-static IOutputMetaData *const keyMeta = metaOf("unsigned8 key"), *const payloadMeta = metaOf("data40 payload"),
-                              *const indexMeta =
-                                  metaOf("bigunsigned8 key; payload: data40 payload; bigunsigned8 p @fileposition");
-static const RtlRecord &indexRecord = *indexMeta->queryTypeInfo();
+    explicit RowHandler(Client &client) : client(client) {}
+    bool Key(const char *name, rapidjson::SizeType length, bool)
+    {
+        isName = std::string_view(name, length) == "name";
+        return true;
+    }
+    bool Uint(unsigned value)
+    {
+        id = value;
+        return true;
+    }
+    bool String(const char *value, rapidjson::SizeType length, bool)
+    {
+        if (isName && length == sizeof(Payload))
+            client.take(id, value);
+        return true;
+    }
 
-template <class T> static size32_t copy(ARowBuilder &out, const void *from)
-{
-    memcpy(out.row(), from, sizeof(T));
-    return sizeof(T);
-}
-
-struct Keys : CVundArgOf<IHVundInlineTableArg>
-{
-    explicit Keys(const Client &client) : CVundArgOf(keyMeta), client(client) {}
-    uint64_t getRowCount() override { return keysOfRequest; }
-    size32_t buildRow(ARowBuilder &out, uint64_t i) override { return copy<uint64_t>(out, &client.keys[i]); }
-    const Client &client;
+    Client &client;
+    unsigned id = 0;
+    bool isName = false;
 };
 
-struct Join : CVundArgOf<IHVundKeyedJoinArg>
-{
-    Join() : CVundArgOf(payloadMeta) {}
-    char *getIndexFileName() override { return rtlCopyText("index"); }
-    IOutputMetaData *queryIndexRecordSize() override { return indexMeta; }
-    IOutputMetaData *queryIndexReadInputMeta() override { return keyMeta; }
-    size32_t extractIndexReadInput(ARowBuilder &out, const void *left) override { return copy<uint64_t>(out, left); }
-    void createSegmentMonitors(IIndexReadContext *filters, const void *sent) override
-    {
-        uint64_t key;
-        memcpy(&key, sent, sizeof(key));
-        key = __builtin_bswap64(key);
-        filters->append(FFnone, createValueFilter(indexRecord, 0, sizeof(key), &key));
-    }
-    IOutputMetaData *queryJoinFieldsMeta() override { return payloadMeta; }
-    size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
-    {
-        return copy<Payload>(out, static_cast<const char *>(row) + sizeof(uint64_t));
-    }
-    size32_t transform(ARowBuilder &out, const void *, const void *right, uint64_t, unsigned) override
-    {
-        return copy<Payload>(out, right);
-    }
-};
-
-class Sink : public CQuirnServerActivity
+class FindingNode
 {
 public:
-    Sink(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
-         Client &client)
-        : CQuirnServerActivity(ctx, factory, probeManager), client(client)
+    explicit FindingNode(uint16_t port) : connection(port) {}
+    void find(Client &client)
     {
+        body = "{\"lookup\": {\"wanted\": {\"Row\": [";
+        for (uint64_t key : client.keys)
+            body.append("{\"id\": ").append(std::to_string(key)).append("},");
+        body.back() = ']';
+        body += "}}}";
+        connection.post("/bench", "application/json", body);
+        RowHandler rows(client);
+        rapidjson::InsituStringStream stream(connection.receiveLong());
+        if (!rapidjson::Reader().Parse<rapidjson::kParseInsituFlag>(stream, rows))
+            throw std::runtime_error("The node's answer is no JSON");
     }
-    void execute(unsigned parentExtractSize, const byte *parentExtract) override
-    {
-        start(parentExtractSize, parentExtract, false);
-        while (const void *row = inputStream->nextRow()) {
-            client.take(static_cast<const char *>(row));
-            quirnmem::releaseRow(row);
-        }
-        stop();
-    }
-    const void *nextRow() override { return nullptr; }
 
 private:
-    Client &client;
+    Connection connection;
+    std::string body;
 };
-
-static TestPackage package;
-
-static std::function<void(Client &)> connectToEngine(Client &client)
-{
-    auto graph = std::make_shared<TestGraph>("<Activity id='1' kind='inlinetable'/><Activity id='7' kind='keyedjoin' "
-                                             "in='1'/><Activity id='3' kind='sideeffect' in='7'/>");
-    graph->helper(1, [&client] { return new Keys(client); }).helper(7, [] { return new Join; }).files(package);
-    graph->activity(
-        3, [&client](auto... with) { return new Sink(with..., client); }, true);
-    graph->options().timeActivities = false;
-    return [graph](Client &) { graph->repeat(1); };
-}
 
 // ---- The others ----------------------------------------------------------------------------------------------------
 
@@ -171,8 +120,11 @@ public:
         PGresult *result = PQexecPrepared(connection, "find", 1, &value, &length, &isBinary, 1);
         if (PQresultStatus(result) != PGRES_TUPLES_OK)
             fail();
-        for (int i = 0; i < PQntuples(result); ++i)
-            client.take(PQgetvalue(result, i, 0));
+        for (int i = 0; i < PQntuples(result); ++i) {
+            uint64_t key;
+            memcpy(&key, PQgetvalue(result, i, 0), sizeof(key));
+            client.take(__builtin_bswap64(key), PQgetvalue(result, i, 1));
+        }
         PQclear(result);
     }
 };
@@ -188,9 +140,9 @@ public:
             put(&key, sizeof(key));
         send();
         readLine();
-        for (unsigned i = 0; i < keysOfRequest; ++i) {
+        for (uint64_t key : client.keys) {
             readLine();
-            client.take(read(sizeof(Payload) + 2));
+            client.take(key, read(sizeof(Payload) + 2));
         }
     }
 };
@@ -198,7 +150,14 @@ public:
 // ---- Measuring -----------------------------------------------------------------------------------------------------
 
 using Finder = std::function<void(Client &)>;
-using Connect = std::function<Finder(Client &)>;
+
+template <class Connected, class... Arguments> std::function<Finder()> connectTo(Arguments... arguments)
+{
+    return [=]() -> Finder {
+        auto connected = std::make_shared<Connected>(arguments...);
+        return [connected](Client &client) { connected->find(client); };
+    };
+}
 
 struct Session
 {
@@ -209,20 +168,18 @@ struct Session
 struct Contender
 {
     const char *name;
-    Connect connect;
+    std::function<Finder()> connect;
     std::vector<std::unique_ptr<Session>> sessions = {}; // kept, as clients do
-    double keysPerSecond[2] = {};                        // with one client, with eight
+    double keysPerSecond[2] = {};                        // with one client, with all
 };
 
-static uint64_t expectedSum = 0;
+uint64_t expectedSum = 0;
 
-static double measure(Contender &contender, unsigned numClients)
+double keysPerSecond(Contender &contender, unsigned numClients)
 {
     auto &sessions = contender.sessions;
-    while (sessions.size() < numClients) {
-        Session &session = *sessions.emplace_back(std::make_unique<Session>());
-        session.find = contender.connect(session.client);
-    }
+    while (sessions.size() < numClients)
+        sessions.emplace_back(std::make_unique<Session>())->find = contender.connect();
     for (unsigned i = 0; i < numClients; ++i) {
         Client &client = sessions[i]->client;
         client.seed = i * 1000000007ull;
@@ -244,32 +201,54 @@ static double measure(Contender &contender, unsigned numClients)
     const double seconds = double(nsTick() - start) / 1e9;
     if (!expectedSum)
         expectedSum = sessions[0]->client.sum;
-    if (sessions[0]->client.sum != expectedSum)
-        fail(std::string(contender.name) + " found something else");
+    if (!expectedSum || sessions[0]->client.sum != expectedSum)
+        throw std::runtime_error(std::string(contender.name) + " found something else");
     return double(numClients) * requests * keysOfRequest / seconds;
 }
 
-static TestIndex makeIndex()
+void measure()
 {
-    std::vector<std::string> rows;
-    rows.reserve(numRows);
-    for (uint64_t i = 0; i < numRows; ++i) {
-        const Payload payload = payloadAt(i);
-        std::string row;
-        putNumber(row, keyAt(i));
-        row.append(payload.bytes, sizeof(payload));
-        putNumber(row, i);
-        rows.push_back(std::move(row));
+    Directory directory;
+    PrivatePostgres postgres;
+    keepInMemory(postgres);
+    PrivateRedis redis(directory.place);
+    {
+        const MadeRows rows{numRows, keyAt, nameAt, bytesOf};
+        std::jthread first([&] { Redis(redis.path).load(rows); });
+        std::jthread second([&] { Database(postgres.settings()).load(rows, "text"); });
+        (void)writeLookupData(
+            directory, numRows, numParts, [](unsigned i) { return std::string(viewOf(nameAt(i))); }, keyAt);
     }
-    return {rtlLayoutText(indexMeta), std::move(rows)};
+    LookupNode node(directory, "benchkeyed", mostClients);
+    askUntilServed(node.port, "/control/queries/json");
+
+    Contender contenders[] = {
+        {"node", connectTo<FindingNode>(node.port)},
+        {"array", connectTo<FindingDatabase>(postgres.settings(), "SELECT k, p FROM r WHERE k = ANY($1::bigint[])")},
+        {"join", connectTo<FindingDatabase>(postgres.settings(),
+                                            "SELECT k, p FROM unnest($1::bigint[]) AS wanted(k) JOIN r USING (k)")},
+        {"redis", connectTo<FindingRedis>(redis.path)},
+    };
+    for (unsigned round = 0; round < rounds; ++round)
+        for (Contender &contender : contenders)
+            for (unsigned way : {0, 1}) {
+                double &best = contender.keysPerSecond[way];
+                best = std::max(best, keysPerSecond(contender, way ? mostClients : 1));
+            }
+    for (const Contender &contender : contenders)
+        printf("# %s: %.2f million keys a second with one client, %.2f with eight\n", contender.name,
+               contender.keysPerSecond[0] / 1e6, contender.keysPerSecond[1] / 1e6);
+    const char *const figures[][2] = {{"keyed_join_by_postgresql", "keyed_join_by_postgresql_8_clients"},
+                                      {"keyed_join_by_redis", "keyed_join_by_redis_8_clients"}};
+    for (unsigned way : {0, 1}) {
+        const double ofNode = contenders[0].keysPerSecond[way];
+        report(figures[0][way], ofNode / std::max(contenders[1].keysPerSecond[way], contenders[2].keysPerSecond[way]),
+               atLeast, 3);
+        report(figures[1][way], ofNode / contenders[3].keysPerSecond[way], atLeast, 0.5);
+    }
 }
 
-static void startEngine()
-{
-    becomeSoleNode();
-    useMemoryMappedIndexes = true;
-    quirnmem::setTotalMemoryLimit(false, true, true, false, memsize_t(4) << 30, 0, nullptr);
-}
+} // namespace
 
 int main(int argc, char **argv)
 {
@@ -277,52 +256,5 @@ int main(int argc, char **argv)
         numRows = unsigned(std::atof(argv[1]) * 1e6);
     if (argc > 2)
         numParts = unsigned(std::atoi(argv[2]));
-    std::string directory = std::filesystem::temp_directory_path() / "keyed-XXXXXX";
-    directory = mkdtemp(directory.data());
-    startEngine();
-    package.files["index"].take(makeIndex().write(directory, numParts).detach());
-    clearKeyStoreCache(true); // what wrote the index has it open as a plain file
-    LocalAgents agents({{7, VAKkeyedjoin, []() -> IHVundArg * { return new Join; }}}, package, false, 1, 8);
-
-    PrivatePostgres postgres;
-    keepInMemory(postgres);
-    const MadeRows rows{numRows, keyAt, payloadAt, bytesOf};
-    Database(postgres.settings()).load(rows, "bytea");
-    PrivateRedis redis(directory);
-    Redis(redis.path).load(rows);
-    auto ask = [&](const char *statement) {
-        return [&postgres, statement](Client &) -> Finder {
-            auto database = std::make_shared<FindingDatabase>(postgres.settings(), statement);
-            return [database](Client &client) { database->find(client); };
-        };
-    };
-    Contender contenders[] = {
-        {"engine", connectToEngine},
-        {"array", ask("SELECT p FROM r WHERE k = ANY($1::bigint[])")},
-        {"join", ask("SELECT p FROM unnest($1::bigint[]) AS wanted(k) JOIN r USING (k)")},
-        {"redis",
-         [&](Client &) -> Finder {
-             auto connection = std::make_shared<FindingRedis>(redis.path);
-             return [connection](Client &client) { connection->find(client); };
-         }},
-    };
-    for (unsigned round = 0; round < rounds; ++round)
-        for (Contender &contender : contenders)
-            for (unsigned way : {0, 1}) {
-                double &best = contender.keysPerSecond[way];
-                best = std::max(best, measure(contender, way ? 8 : 1));
-            }
-    for (const Contender &contender : contenders)
-        std::printf("# %s: %.2f million keys a second with one client, %.2f with eight\n", contender.name,
-                    contender.keysPerSecond[0] / 1e6, contender.keysPerSecond[1] / 1e6);
-    const char *const figures[][2] = {{"keyed_join_by_postgresql", "keyed_join_by_postgresql_8_clients"},
-                                      {"keyed_join_by_redis", "keyed_join_by_redis_8_clients"}};
-    for (unsigned way : {0, 1}) {
-        const double engine = contenders[0].keysPerSecond[way];
-        report(figures[0][way], engine / std::max(contenders[1].keysPerSecond[way], contenders[2].keysPerSecond[way]),
-               atLeast, 3);
-        report(figures[1][way], engine / contenders[3].keysPerSecond[way], atLeast, 0.5);
-    }
-    std::filesystem::remove_all(directory);
-    return exitStatus();
+    return runMeasure(measure);
 }

@@ -8,9 +8,12 @@
 #include "platform/runtime/rowwriter.h"
 #include "tests/kit/indexes.h"
 
-/// Rows with the ids from 0 on. Writes packages.xml into the directory.
-template <class NameAt>
-Owned<IResolvedFile> writeLookupData(const Directory &directory, unsigned numRows, unsigned numParts, NameAt nameAt)
+#include <functional>
+
+/// Rows whose ids ascend, by themselves from 0 on. Writes packages.xml into the directory.
+template <class NameAt, class IdAt = std::identity>
+Owned<IResolvedFile> writeLookupData(const Directory &directory, unsigned numRows, unsigned numParts, NameAt nameAt,
+                                     IdAt idAt = {})
 {
     const char *layout = "bigunsigned4 id; payload: string name; bigunsigned8 place @fileposition";
     Owned<IOutputMetaData> meta(createRecordMeta(layout));
@@ -20,7 +23,8 @@ Owned<IResolvedFile> writeLookupData(const Directory &directory, unsigned numRow
     for (unsigned i = 0; i < numRows; ++i) {
         row.clear();
         RtlBufferRowBuilder builder(row);
-        builder.finish(RtlRowWriter(builder, *meta->queryTypeInfo()).put(i).put(nameAt(i)).put(i).finish());
+        builder.finish(
+            RtlRowWriter(builder, *meta->queryTypeInfo()).put(unsigned(idAt(i))).put(nameAt(i)).put(i).finish());
         rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
     }
     const std::string data = directory.place / "data";

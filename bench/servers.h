@@ -120,10 +120,35 @@ public:
         return text.starts_with("HTTP/1.1 200") && end != text.npos ? text.substr(end + 4) : "";
     }
 
+    void post(const std::string &path, const std::string &type, const std::string &body)
+    {
+        const std::string head = "POST " + path + " HTTP/1.1\r\nHost: bench\r\nContent-Type: " + type +
+                                 "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n";
+        reply = head + body;
+        socket->write(size32_t(reply.size()), reply.data());
+    }
+    /// The body, of any length and with a zero behind it, until the next one.
+    char *receiveLong()
+    {
+        constexpr size32_t most = 0x10000;
+        reply.resize(most);
+        const size_t got = socket->read(1, most, reply.data(), 10000);
+        reply.resize(got);
+        const size_t bodyAt = reply.find("\r\n\r\n") + 4, lengthAt = reply.find("\r\nContent-Length: ");
+        if (!reply.starts_with("HTTP/1.1 200") || bodyAt < 4 || lengthAt > bodyAt)
+            throw std::runtime_error("A server answers " + reply.substr(0, 1000));
+        const size_t end = bodyAt + strtoull(reply.c_str() + lengthAt + 18, nullptr, 10);
+        reply.resize(end);
+        if (end > got)
+            socket->read(size32_t(end - got), size32_t(end - got), reply.data() + got, 10000);
+        return reply.data() + bodyAt;
+    }
+
     int handle() const { return socket->queryHandle(); }
 
 private:
     Owned<ISocket> socket;
+    std::string reply;
 };
 
 inline std::string askUntilServed(uint16_t port, const std::string &path, const char *host = "127.0.0.1")
