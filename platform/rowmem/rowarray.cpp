@@ -56,6 +56,10 @@ void RowArray::removeFirst(size_t count)
 
 void RowArray::clear()
 {
+    if (!length() && room <= keptRoom) {
+        first = last = 0;
+        return;
+    }
     RowArray old(manager, activityId);
     swap(old); // releasing a row may come back to this array
     releaseRows(old.length(), old.begin());

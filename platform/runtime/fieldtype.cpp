@@ -139,6 +139,11 @@ static double parseReal(std::string_view text)
     return result.ec == std::errc() ? value : 0;
 }
 
+static bool isFraction(std::string_view text)
+{
+    return std::any_of(text.begin(), text.end(), [](char c) { return c == '.' || (c | 0x20) == 'e'; });
+}
+
 bool rtlStoreText(const RtlFieldType &type, byte *at, const char *chars, size32_t len)
 {
     std::string_view text = trim({chars, len});
@@ -151,7 +156,7 @@ bool rtlStoreText(const RtlFieldType &type, byte *at, const char *chars, size32_
         *at = 1;
         return true;
     }
-    if (type.kind == RtlTypeKind::real || text.find_first_of(".eE") != text.npos)
+    if (type.kind == RtlTypeKind::real || isFraction(text))
         return rtlStoreNumber(type, at, parseReal(text));
 
     bool negative = !text.empty() && text.front() == '-';

@@ -730,7 +730,7 @@ void CQuirnServerKeyedJoinActivity::gatherRows()
 {
     isGathering = true;
     try {
-        puller.pullRecords(unsigned(std::min<uint64_t>(numLeft, ParallelLookup::maxItems)));
+        puller.pullRecords(unsigned(std::min<uint64_t>(3 * numLeft, ParallelLookup::maxItems)));
     } catch (...) {
         reportCurrent(*this, "Unexpected exception while the left side was read"); // behind the rows before it
     }
