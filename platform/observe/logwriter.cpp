@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstring>
 #include <fcntl.h>
+#include <memory>
 #include <poll.h>
 #include <sys/stat.h>
 #include <syslog.h>
@@ -226,33 +227,49 @@ void LogWriter::log(LogEntry &&entry) noexcept
 
 void LogWriter::enqueue(LogEntry &&entry)
 {
+    auto *added = new Arrived{std::move(entry), arrived.load(std::memory_order_relaxed)};
+    const unsigned number = ++numWaiting;
+    while (!arrived.compare_exchange_weak(added->before, added)) {
+    }
+    if (queueing && number <= maxWaiting && number != maxWaiting / 2 && !idle)
+        return;
     std::unique_lock block(queueLock);
-    while (queueing && waiting.size() >= maxWaiting && !makeRoom(block, entry)) {
+    if (!queueing) { // the thread ended meanwhile
+        std::vector<LogEntry> batch;
+        writeWaiting(block, batch);
+        return;
     }
-    if (!queueing) {
-        block.unlock();
-        return log(std::move(entry));
+    while (queueing && numWaiting > maxWaiting && !makeRoom(block)) {
     }
-    waiting.push_back(std::move(entry));
-    if (idle || waiting.size() == maxWaiting / 2) {
-        idle = false;
-        filled.notify_one();
+    idle = false;
+    filled.notify_one();
+}
+
+// Under queueLock.
+void LogWriter::takeArrived()
+{
+    const size_t first = waiting.size();
+    std::unique_ptr<Arrived> latest(arrived.exchange(nullptr));
+    while (latest) {
+        waiting.push_back(std::move(latest->entry));
+        latest.reset(latest->before);
     }
+    std::reverse(waiting.begin() + ptrdiff_t(first), waiting.end());
 }
 
 // On a busy machine the queue's thread may not get its turn in time, so whoever finds the queue full writes it. Lines
 // are dropped only when they cannot be written for long. False: look again.
-bool LogWriter::makeRoom(std::unique_lock<std::mutex> &block, LogEntry &next)
+bool LogWriter::makeRoom(std::unique_lock<std::mutex> &block)
 {
     if (!writing) {
         std::vector<LogEntry> batch;
         writeWaiting(block, batch);
         return false;
     }
-    if (!stuck && emptied.wait_for(block, patience, [this] { return !writing || waiting.size() < maxWaiting; }))
+    if (!stuck && emptied.wait_for(block, patience, [this] { return !writing || numWaiting <= maxWaiting; }))
         return false;
     stuck = true;
-    if (dropOldest(next))
+    if (dropOldest())
         return true;
     emptied.wait(block);
     return false;
@@ -261,13 +278,15 @@ bool LogWriter::makeRoom(std::unique_lock<std::mutex> &block, LogEntry &next)
 // Under queueLock, which it leaves meanwhile.
 void LogWriter::writeWaiting(std::unique_lock<std::mutex> &block, std::vector<LogEntry> &batch)
 {
+    takeArrived();
     batch.swap(waiting);
-    waiting.reserve(maxWaiting);
+    numWaiting -= unsigned(batch.size());
     writing = true;
     emptied.notify_all();
     block.unlock();
     try {
-        write(batch);
+        if (!batch.empty())
+            write(batch);
     } catch (...) {
         lost.fetch_add(unsigned(batch.size()), std::memory_order_relaxed);
     }
@@ -277,13 +296,15 @@ void LogWriter::writeWaiting(std::unique_lock<std::mutex> &block, std::vector<Lo
     emptied.notify_all();
 }
 
-// Drops the oldest messages that are no errors; false when there are none. The message after a gap tells of it.
-bool LogWriter::dropOldest(LogEntry &next)
+// Drops the oldest messages that are no errors, but not the latest; false when there are none. The message after a gap
+// tells of it.
+bool LogWriter::dropOldest()
 {
+    takeArrived();
     unsigned dropped = 0, carried = 0;
     size_t kept = 0;
     for (LogEntry &entry : waiting) {
-        if (dropped < dropLimit && entry.category.msgClass != LogError) {
+        if (dropped < dropLimit && entry.category.msgClass != LogError && &entry != &waiting.back()) {
             dropped++;
             carried += entry.droppedBefore + 1;
             continue;
@@ -294,8 +315,8 @@ bool LogWriter::dropOldest(LogEntry &next)
             waiting[kept] = std::move(entry);
         kept++;
     }
-    next.droppedBefore += carried;
     waiting.resize(kept);
+    numWaiting -= dropped;
     return dropped != 0;
 }
 
@@ -308,21 +329,22 @@ void LogWriter::runQueue()
             emptied.wait(block);
             continue;
         }
-        if (waiting.empty()) {
+        if (!numWaiting) {
             hurry = false;
             emptied.notify_all();
             if (stopping)
                 break;
             idle = true;
-            filled.wait(block, [this] { return !waiting.empty() || stopping; });
+            filled.wait(block, [this] { return numWaiting || stopping; });
             idle = false;
             continue;
         }
         writeWaiting(block, batch);
         // A moment for more to gather, so that busy threads do not wake this one for each line.
-        filled.wait_for(block, gatherTime, [this] { return hurry || stopping || waiting.size() >= maxWaiting / 2; });
+        filled.wait_for(block, gatherTime, [this] { return hurry || stopping || numWaiting >= maxWaiting / 2; });
     }
     queueing = false;
+    writeWaiting(block, batch); // of threads that have not seen this
 }
 
 void LogWriter::setQueue(unsigned length, unsigned drop)
@@ -333,7 +355,6 @@ void LogWriter::setQueue(unsigned length, unsigned drop)
         maxWaiting = std::max(length, 2u);
         dropLimit = std::max(drop, 1u);
         if (!queueing) {
-            waiting.reserve(maxWaiting);
             stopping = false;
             thread = std::thread([this] { runQueue(); });
             queueing = true;
@@ -355,7 +376,7 @@ void LogWriter::flush()
     do {
         std::unique_lock block(queueLock, std::try_to_lock);
         if (block) {
-            if (waiting.empty() && !writing)
+            if (!numWaiting && !writing)
                 return;
             hurry = true;
             filled.notify_one();

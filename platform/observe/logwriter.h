@@ -78,9 +78,10 @@ public:
 
 private:
     void enqueue(LogEntry &&entry);
-    bool makeRoom(std::unique_lock<std::mutex> &block, LogEntry &next);
+    bool makeRoom(std::unique_lock<std::mutex> &block);
+    void takeArrived();
     void writeWaiting(std::unique_lock<std::mutex> &block, std::vector<LogEntry> &batch);
-    bool dropOldest(LogEntry &next);
+    bool dropOldest();
     void runQueue();
     void write(std::span<const LogEntry> entries);
     void appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body);
@@ -92,15 +93,25 @@ private:
 
     std::atomic<unsigned> lost{0}; // messages that found no memory
 
-    /// The queue. Its lock is never held while writing.
+    /// The queue. Messages arrive without a lock: all threads log, and one that lost the processor while it held the
+    /// lock would stop the others. Whoever has `queueLock` moves them to `waiting`; it is never held while writing.
+    struct Arrived
+    {
+        LogEntry entry;
+        Arrived *before;
+    };
+    alignas(64) std::atomic<Arrived *> arrived{nullptr}; // the latest
+    std::atomic<unsigned> numWaiting{0};                 // in both places; counted before they arrive
+    alignas(64) std::atomic<unsigned> maxWaiting{0};
+    std::atomic<bool> queueing{false};
+    std::atomic<bool> idle{false}; // the thread sleeps until there is a message
+
     std::mutex adminLock; // one change of the queue's settings at a time
     std::thread thread;
-    std::mutex queueLock;
+    std::mutex queueLock; // of all that follows
     std::condition_variable filled, emptied;
-    std::atomic<bool> queueing{false};
-    std::vector<LogEntry> waiting;
-    unsigned maxWaiting = 0, dropLimit = 0;
-    bool idle = false;     // the thread sleeps until there is a message
+    std::vector<LogEntry> waiting; // the oldest first
+    unsigned dropLimit = 0;
     bool hurry = false;    // somebody waits for the queue to be written
     bool stopping = false; // the thread ends once the queue is empty
     bool writing = false;  // one batch at a time, so that lines keep their order

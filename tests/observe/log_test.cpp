@@ -6,6 +6,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <fcntl.h>
 #include <fstream>
@@ -129,6 +130,27 @@ TEST_F(LogTest, QueueKeepsOrderAndEveryLineOfManyThreads)
             ASSERT_NE(place, std::string::npos) << wanted;
         }
     }
+}
+
+TEST_F(LogTest, NoLineIsLostWhileTheQueueComesAndGoes)
+{
+    std::string path = openFile();
+    constexpr int numThreads = 4, lines = 5000;
+    std::atomic<int> running{numThreads};
+    std::vector<std::thread> threads;
+    for (int t = 0; t < numThreads; t++)
+        threads.emplace_back([&running] {
+            for (int i = 0; i < lines; i++)
+                DBGLOG("line");
+            --running;
+        });
+    while (running) {
+        setLogQueue(64, 10);
+        setLogQueue(0, 0);
+    }
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(countLines(read(path)), size_t(numThreads * lines));
 }
 
 TEST_F(LogTest, FullQueueDropsOldestButNoErrorsAndSaysSo)
