@@ -292,6 +292,15 @@ BranchBlock *KeyFile::getBranches(IndexStats &stats)
 {
     if (!tail.rows)
         return nullptr;
+    // Each lookup comes here, and nearly always holds the lock for less than it takes to fall asleep.
+    for (int tries = 0; tries < 100; ++tries)
+        if (branchLock.tryEnter()) {
+            BranchBlock *present = branches.getLink();
+            branchLock.leave();
+            if (present)
+                return present;
+            break;
+        }
     LockScope hold(branchLock);
     if (branches)
         return branches.getLink();
