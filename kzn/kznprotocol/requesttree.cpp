@@ -114,8 +114,12 @@ static void addAttributes(const IPropertyTree &from, IPropertyTree &to)
         to.setAttribute(attribute->queryName(), attribute->queryValue());
 }
 
-void splitRequest(const IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members)
+void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members)
 {
+    if (!isArray && strcmp(request.queryName(), queryName) == 0) {
+        members.append(linked(&request));
+        return;
+    }
     auto addMember = [&](const IPropertyTree &contents) {
         Owned<IPropertyTree> member(createPTree(queryName, ipt_caseInsensitive | ipt_fast));
         shareContents(contents, *member);

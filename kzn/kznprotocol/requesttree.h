@@ -21,7 +21,7 @@ struct RequestIdentity
 };
 
 /// The requests that an HTTP request runs: one, or those of an array. Their elements are shared with the request.
-void splitRequest(const IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members);
+void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members);
 
 /// The request's tree for logs and access rules.
 class SanitizedText final : public IRequestText

@@ -199,7 +199,9 @@ std::vector<std::string_view> HttpReply::compose()
             if (member.markup != MarkupFmt_Unknown)
                 sent = member.markup;
 
-    std::vector<std::string_view> out{""}; // a place for the head
+    std::vector<std::string_view> out;
+    out.reserve(16);      // enough for most
+    out.emplace_back(""); // a place for the head
     const char *contentType = "text/plain; charset=utf-8";
     if (modeSet && sent == MarkupFmt_JSON) {
         contentType = "application/json";
@@ -226,9 +228,10 @@ std::vector<std::string_view> HttpReply::compose()
     uint64_t length = 0;
     for (std::string_view piece : out)
         length += piece.size();
-    head = std::string("HTTP/1.1 ") + status + "\r\nContent-Type: " + contentType +
-           "\r\nContent-Length: " + std::to_string(length) + "\r\nConnection: " + (keepAlive ? "keep-alive" : "close") +
-           "\r\n\r\n";
+    head.reserve(160);
+    head.assign("HTTP/1.1 ").append(status).append("\r\nContent-Type: ").append(contentType);
+    head.append("\r\nContent-Length: ").append(std::to_string(length));
+    head.append("\r\nConnection: ").append(keepAlive ? "keep-alive" : "close").append("\r\n\r\n");
     out.front() = head;
     return out;
 }

@@ -388,8 +388,13 @@ void CSafeSocket::flush()
     LockScope block(crit);
     if (!reply->isActive())
         return;
+    const std::vector<std::string_view> pieces = reply->compose();
+    size_t length = 0;
+    for (std::string_view piece : pieces)
+        length += piece.size();
     std::string together;
-    for (std::string_view piece : reply->compose()) {
+    together.reserve(std::min<size_t>(length, maxTextBlock));
+    for (std::string_view piece : pieces) {
         if (together.size() + piece.size() > maxTextBlock) {
             send(together.size(), together.data());
             together.clear();
