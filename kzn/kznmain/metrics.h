@@ -21,7 +21,7 @@ IQuirnMetricsManager *createQuirnMetricsManager();
 extern Owned<IQuirnMetricsManager> quirnMetrics;
 
 /// The queries of one priority class. Counting takes a few relaxed additions and nothing else.
-struct QuirnQueryStats
+struct alignas(64) QuirnQueryStats
 {
     std::atomic<uint32_t> count{0}, failedCount{0}, active{0};
     std::atomic<uint64_t> totalTime{0};

@@ -29,8 +29,8 @@ protected:
     IArrayOf<ActivityArray> childQueries;
     UnsignedArray childQueryIndexes; // their ids
     CachedOutputMetaData meta;
-    mutable CRuntimeStatisticCollection mystats; // over all runs, like the next
-    mutable CRuntimeStatisticCollection myedgestats{edgeStatistics};
+    mutable SharedStatistics mystats; // over all runs, like the next
+    mutable SharedStatistics myedgestats{edgeStatistics};
 };
 
 /// CActivityFactory behind the interface I, which extends IActivityFactory. gatherStats is left to the class.
@@ -64,7 +64,7 @@ public:
         myedgestats.getText(reply);
     }
     void getXrefInfo(IPropertyTree &, const IQuirnContextLogger &) const override {}
-    void mergeStats(const CRuntimeStatisticCollection &from) const override { mystats.merge(from); }
+    void mergeStats(const CRuntimeStatisticCollection &from) const override { mystats.part().merge(from); }
 
 protected:
     using CActivityFactory::CActivityFactory;

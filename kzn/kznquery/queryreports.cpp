@@ -25,7 +25,7 @@ void CQueryFactory::getActivityMetrics(StringBuffer &reply) const
     });
 }
 
-void CQueryFactory::mergeStats(const IQuirnContextLogger &logctx) const { logctx.gatherStats(stats); }
+void CQueryFactory::mergeStats(const IQuirnContextLogger &logctx) const { logctx.gatherStats(stats.part()); }
 
 void CQueryFactory::gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const
 {

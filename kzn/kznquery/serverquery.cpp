@@ -22,11 +22,13 @@ public:
                                                  const QueryOptions &runOptions) const override
     {
         REQUIRE(dll->queryWorkUnit());
-        IPropertyTree *workflow = dll->queryWorkUnit()->queryWorkflowTree();
-        if (!workflow)
-            return nullptr;
         WorkflowStart &start = workflowStarts[isOnce];
-        std::call_once(start.made, [&] { start.items.take(selectWorkflowItems(workflow, isOnce)); });
+        std::call_once(start.made, [&] {
+            if (IPropertyTree *workflow = dll->queryWorkUnit()->queryWorkflowTree())
+                start.items.take(selectWorkflowItems(workflow, isOnce));
+        });
+        if (!start.items)
+            return nullptr;
         return createQuirnWorkflowMachine(start.items.get(), wu, isOnce, runOptions.parallelWorkflow,
                                           runOptions.numWorkflowThreads, logctx);
     }

@@ -4,6 +4,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/span.h"
 #include "platform/observe/statistickinds.h"
+#include "platform/threads/sharedcount.h"
 
 #include <cctype>
 #include <map>
@@ -50,7 +51,8 @@ static void mergeInto(std::atomic<uint64_t> &counter, StatisticKind kind, uint64
             counter, [=](uint64_t old) { return value > old; }, value);
         break;
     case StatsMergeJoinBits:
-        counter.fetch_or(value, std::memory_order_relaxed);
+        if (value & ~counter.load(std::memory_order_relaxed))
+            counter.fetch_or(value, std::memory_order_relaxed);
         break;
     default:
         counter.fetch_add(value, std::memory_order_relaxed);
@@ -241,6 +243,72 @@ StringBuffer &CRuntimeStatisticCollection::getText(StringBuffer &out) const
         section.getText(out.append("={")).append(" }");
     });
     return out;
+}
+
+// ---- Totals of many threads ----
+
+SharedStatistics::~SharedStatistics()
+{
+    for (auto &part : ofCores)
+        delete part.load(std::memory_order_acquire);
+}
+
+CRuntimeStatisticCollection &SharedStatistics::part()
+{
+    auto &place = ofCores[currentCore() % std::size(ofCores)];
+    if (CRuntimeStatisticCollection *known = place.load(std::memory_order_acquire))
+        return *known;
+    // Most activities of a node seldom run, and are not worth the memory.
+    constexpr unsigned mergesForPart = 64;
+    static constinit thread_local unsigned merges = 0;
+    if (++merges % mergesForPart)
+        return first;
+    auto made = std::make_unique<CRuntimeStatisticCollection>(first.queryMapping());
+    CRuntimeStatisticCollection *others = nullptr;
+    return place.compare_exchange_strong(others, made.get(), std::memory_order_acq_rel) ? *made.release() : *others;
+}
+
+template <class F> void SharedStatistics::forEachPart(F visit) const
+{
+    visit(const_cast<CRuntimeStatisticCollection &>(first));
+    for (auto &part : ofCores)
+        if (CRuntimeStatisticCollection *known = part.load(std::memory_order_acquire))
+            visit(*known);
+}
+
+void SharedStatistics::sum(CRuntimeStatisticCollection &into) const
+{
+    forEachPart([&](const CRuntimeStatisticCollection &part) { into.merge(part); });
+}
+
+uint64_t SharedStatistics::get(StatisticKind kind) const
+{
+    CRuntimeStatisticCollection total(queryMapping());
+    sum(total);
+    return total.get(kind);
+}
+
+void SharedStatistics::reset()
+{
+    forEachPart([](CRuntimeStatisticCollection &part) { part.reset(); });
+}
+
+void SharedStatistics::recordStatistics(IStatisticGatherer &gatherer, bool clear) const
+{
+    if (clear) {
+        forEachPart([&](const CRuntimeStatisticCollection &part) { part.recordStatistics(gatherer, true); });
+        return;
+    }
+    CRuntimeStatisticCollection total(queryMapping());
+    sum(total);
+    total.recordStatistics(gatherer, false);
+}
+
+StringBuffer &SharedStatistics::getText(StringBuffer &out) const
+{
+    CRuntimeStatisticCollection total(queryMapping());
+    sum(total);
+    return total.getText(out);
 }
 
 // ---- Travelling ----

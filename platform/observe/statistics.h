@@ -299,6 +299,29 @@ private:
     std::atomic<Sections *> nested{nullptr};
 };
 
+/// Totals that the threads of many requests merge into, and few read. Where much is merged each processor core gets a
+/// part of its own, as the cores would wait for each other.
+class SharedStatistics
+{
+public:
+    explicit SharedStatistics(const StatisticsMapping &mapping) : first(mapping) {}
+    ~SharedStatistics();
+
+    const StatisticsMapping &queryMapping() const { return first.queryMapping(); }
+    CRuntimeStatisticCollection &part(); // where the calling thread merges
+    uint64_t get(StatisticKind kind) const;
+    void reset();
+    void recordStatistics(IStatisticGatherer &gatherer, bool clear) const;
+    StringBuffer &getText(StringBuffer &out) const;
+
+private:
+    template <class F> void forEachPart(F visit) const;
+    void sum(CRuntimeStatisticCollection &into) const;
+
+    CRuntimeStatisticCollection first;
+    std::atomic<CRuntimeStatisticCollection *> ofCores[8]{}; // null: the first one
+};
+
 enum StatisticCreatorType
 {
     SCTnone = 0,

@@ -3,13 +3,17 @@
 #include "platform/core/types.h"
 
 #include <atomic>
+#include <sched.h>
 
-/// A count that many threads add to and few read: each thread writes to one of several places, so that they seldom
-/// meet.
+/// The processor core that the thread runs on. What is kept by core is written without waiting for others' caches; it
+/// still needs atomic operations, as the thread may move at any time.
+inline unsigned currentCore() { return unsigned(sched_getcpu()); }
+
+/// A count that many threads add to and few read.
 class SharedCount
 {
 public:
-    void operator+=(uint64_t more) { parts[place()].value.fetch_add(more, std::memory_order_relaxed); }
+    void operator+=(uint64_t more) { parts[currentCore() % numParts].value.fetch_add(more, std::memory_order_relaxed); }
     uint64_t load() const
     {
         uint64_t sum = 0;
@@ -29,14 +33,5 @@ private:
     {
         std::atomic<uint64_t> value{0};
     };
-    static unsigned place()
-    {
-        static std::atomic<unsigned> threads{0};
-        static constinit thread_local unsigned own = 0; // from 1
-        if (!own)
-            own = threads.fetch_add(1, std::memory_order_relaxed) % numParts + 1;
-        return own - 1;
-    }
-
     Part parts[numParts];
 };

@@ -378,6 +378,13 @@ IPropertyTree *PTree::queryChild(const char *path) const
 IPTreeIterator *PTree::getMatches(const char *path) const
 {
     Owned<MatchIterator> matches(new MatchIterator);
+    if (path && !strcmp(path, "*")) { // what most ask for
+        forEachChild([&matches](PTree &element) {
+            matches->found.emplace_back(&element);
+            return false;
+        });
+        return matches.detach();
+    }
     ParsedPath parsed(isOwnContent(path) ? "." : path);
     requireElementPath(parsed, path);
     select(*this, parsed, unsigned(parsed.steps.size()), [&matches](PTree &element, const PTree &) {

@@ -239,4 +239,33 @@ TEST(Statistics, ExportedToASpan)
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
                 testing::HasSubstr(" x.num_index_seeks=7 x.time_ibyti_delay=6 x.time_soapcall_dns=5\n"));
 }
+TEST(Statistics, TotalsOfManyThreadsLoseNothing)
+{
+    static constexpr StatisticsMapping kinds{StNumRowsProcessed, StSizeMaxRowSize, StCycleLocalExecuteCycles};
+    constexpr unsigned numThreads = 8, merges = 2000;
+    SharedStatistics totals(kinds);
+    auto merge = [&](unsigned thread) {
+        CRuntimeStatisticCollection run(kinds);
+        run.set(StNumRowsProcessed, 3);
+        run.set(StSizeMaxRowSize, thread);
+        for (unsigned i = 0; i < merges; ++i)
+            totals.part().merge(run);
+    };
+    {
+        std::vector<std::jthread> threads;
+        for (unsigned i = 1; i <= numThreads; ++i)
+            threads.emplace_back(merge, i);
+    }
+    EXPECT_EQ(totals.get(StNumRowsProcessed), 3u * numThreads * merges);
+    EXPECT_EQ(totals.get(StSizeMaxRowSize), numThreads);
+    StringBuffer text;
+    EXPECT_STREQ(totals.getText(text).text(), " NumRowsProcessed=48000 SizeMaxRowSize=8");
+
+    Owned<IStatisticGatherer> gatherer(createStatisticsGatherer(SCTquirn, "", {}));
+    totals.recordStatistics(*gatherer, true);
+    EXPECT_EQ(totals.get(StNumRowsProcessed), 0u);
+    Listing taken;
+    Owned<IStatisticCollection>(gatherer->getResult())->replay(taken, false);
+    EXPECT_THAT(taken.lines, testing::ElementsAre(" NumRowsProcessed=48000", " SizeMaxRowSize=8"));
+}
 } // namespace

@@ -84,7 +84,7 @@ void IndexSourceActivity::reset()
     accepted = rejected = 0;
     if (indexFactory.variableFileName) {
         varFileInfo.clear();
-        index.clear();
+        ownIndex.clear();
         variableInfoPending = false;
     }
 }
@@ -95,7 +95,7 @@ void IndexSourceActivity::setVariableFileInfo()
     RtlText name(indexHelper.getFileName());
     varFileInfo.take(
         resolveLFNIndex(name.get(), indexFactory.flags & VIRoptional, indexFactory.isActivityCodeSigned()));
-    indexFactory.openIndex(index, varFileInfo.get());
+    indexFactory.openIndex(ownIndex, varFileInfo.get());
 }
 
 // ---- Stepping ----------------------------------------------------------------------------------------------------

@@ -48,7 +48,9 @@ class IndexSourceActivity : public SourceActivity<>
 public:
     IndexSourceActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
                         IProbeManager *probeManager)
-        : SourceActivity(ctx, factory, probeManager), indexFactory(*factory), index(factory->index)
+        : SourceActivity(ctx, factory, probeManager), indexFactory(*factory),
+          ownIndex(factory->index.allKeys ? ReadIndex() : factory->index),
+          index(factory->index.allKeys ? factory->index : ownIndex)
     {
         indexHelper.setCallback(&callback);
     }
@@ -67,7 +69,8 @@ protected:
 
     const CQuirnServerBaseIndexActivityFactory &indexFactory;
     IHVundIndexReadBaseArg &indexHelper = kindHelper<IHVundIndexReadBaseArg>();
-    ReadIndex index;
+    ReadIndex ownIndex;     // of a run that opens or joins the keys itself
+    const ReadIndex &index; // that, or the factory's when nothing is left to do
     Owned<const IResolvedFile> varFileInfo;
     CIndexTransformCallback callback;
     uint64_t accepted = 0, rejected = 0; // rows of keys that were read here

@@ -132,7 +132,8 @@ private:
     }
     bool createManager()
     {
-        index.joinKeys(stepping.isPossible());
+        if (!index.allKeys)
+            ownIndex.joinKeys(stepping.isPossible());
         if (!index.allKeys->count())
             return false;
         const RtlRecord &record = indexFactory.format.record;
