@@ -113,7 +113,7 @@ struct Reader
     virtual void scan(const Key &from, unsigned count) = 0;
 };
 
-class IndexReader : public Reader
+class alignas(64) IndexReader : public Reader // each on cache lines of its own, as they work at once
 {
 public:
     IndexReader(const RtlRecord &record, IKeyIndex *key)
@@ -443,15 +443,17 @@ int main(int numArguments, char **arguments)
     Case indexFinds{finds([&](unsigned i) -> Reader & { return *indexReaders[i]; }), 1, {}};
     Case sharedFinds{indexFinds.run, numThreads, {}};
     Case arrayFinds{finds([&](unsigned) -> Reader & { return array; }), 1, {}};
+    Case sharedArrayFinds{arrayFinds.run, numThreads, {}};
     Case sqliteFinds{finds([&](unsigned) -> Reader & { return sqlite; }), 1, {}};
     Case indexScans{scans(*indexReaders[0]), 1, {}}, sqliteScans{scans(sqlite), 1, {}};
 #ifdef HAVE_LMDB
     LmdbReader lmdbReader(lmdb);
     lmdbReader.scan(rows[0].key, unsigned(total));
     Case lmdbFinds{finds([&](unsigned) -> Reader & { return lmdbReader; }), 1, {}};
-    measure({&indexFinds, &lmdbFinds, &arrayFinds, &sqliteFinds, &sharedFinds, &indexScans, &sqliteScans});
+    measure({&indexFinds, &lmdbFinds, &arrayFinds, &sqliteFinds, &sharedFinds, &sharedArrayFinds, &indexScans,
+             &sqliteScans});
 #else
-    measure({&indexFinds, &arrayFinds, &sqliteFinds, &sharedFinds, &indexScans, &sqliteScans});
+    measure({&indexFinds, &arrayFinds, &sqliteFinds, &sharedFinds, &sharedArrayFinds, &indexScans, &sqliteScans});
 #endif
     const double found = indexFinds.best();
     std::fprintf(stderr,
@@ -464,6 +466,8 @@ int main(int numArguments, char **arguments)
     report("lmdb_lookup_by_index", lmdbFinds.best() / found, atLeast, 1.6);
 #endif
     report("sqlite_lookup_by_index", sqliteFinds.best() / found, atLeast, 1.3);
+    std::fprintf(stderr, "%u threads look up in the array %.2f times as fast as one\n", numThreads,
+                 numThreads * arrayFinds.best() / sharedArrayFinds.best());
     report("index_lookups_by_8_threads", numThreads * found / sharedFinds.best(), atLeast, 6);
     report("sqlite_50_rows_by_index", sqliteScans.best() / indexScans.best(), atLeast, 1.8);
 

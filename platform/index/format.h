@@ -122,6 +122,8 @@ public:
         unsigned next = keys.find(key, behind);
         return next ? next - 1 : 0;
     }
+    // Where in that child: from 0 to 1, and only a guess.
+    double placeWithin(unsigned i, const byte *key) const { return keys.partOfWay(key, i); }
 
 private:
     Table keys;

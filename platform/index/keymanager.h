@@ -8,7 +8,8 @@
 
 namespace keyfile {
 
-class KeyManager : public CInterfaceOf<IKeyManager>
+// Shares no cache line with others: one thread may make the managers of many.
+class alignas(64) KeyManager : public CInterfaceOf<IKeyManager>
 {
 public:
     void useTranslator(const IDynamicTransform *newTranslator) override;

@@ -70,6 +70,18 @@ void KeyReader::aim(const byte *key, bool behind)
         return;
     descend(key, behind);
     openLeaf(leafNumber());
+    prefetchAround(BranchView(branch, file->tail).placeWithin(child, key));
+}
+
+// Rows at a place in the leaf, from 0 to 1, while its keys, which tell the exact one, are still on their way. The
+// wanted row's block begins before it.
+void KeyReader::prefetchAround(double place) const
+{
+    const unsigned nodeSize = file->nodeSize(), firstBlock = nodeSize / 8; // keys and positions take about that
+    const unsigned at = firstBlock + unsigned(place * (nodeSize - firstBlock));
+    const unsigned end = std::min(at + 192, nodeSize);
+    for (unsigned line = at - std::min(at, 448u); line < end; line += 64)
+        __builtin_prefetch(leafRef.get() + line);
 }
 
 void KeyReader::land(const byte *key, bool behind)

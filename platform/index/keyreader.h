@@ -60,6 +60,7 @@ public:
 private:
     const byte *openBranch(uint32_t node, unsigned level);
     void openLeaf(uint32_t node);
+    void prefetchAround(double place) const;
     void parseLeaf();
     void descend(const byte *key, bool behind);
     bool nextChild();

@@ -23,8 +23,8 @@ bool KeyWalker::aimFrom(const byte *leading, size32_t length)
     want(leading, length);
     if (filter.lift(wanted.data()) == KeyFilter::none || !file->mayHold(filter, stats))
         return false;
-    filter.findRunEnd(wanted.data(), runEnd.data());
     reader.aim(wanted.data());
+    filter.findRunEnd(wanted.data(), runEnd.data()); // while the leaf comes
     return true;
 }
 

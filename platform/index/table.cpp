@@ -122,6 +122,17 @@ unsigned Table::find(const byte *key, bool behind, unsigned from) const
     return low;
 }
 
+double Table::partOfWay(const byte *key, unsigned row) const
+{
+    if (row + 1 >= rows)
+        return 0.5;
+    const Search search(*this, key, false);
+    const uint64_t start = search.headOf(row), end = search.headOf(row + 1);
+    if (search.head <= start || start >= end)
+        return 0;
+    return search.head >= end ? 1 : double(search.head - start) / double(end - start);
+}
+
 void TableBuilder::add(const byte *value)
 {
     values.insert(values.end(), value, value + width);
