@@ -108,6 +108,14 @@ void QuirnQueue::append(std::unique_lock<std::mutex> &block, ISerializedQuirnQue
 {
     taken->noteQueued(ibytiDelay);
     waiting.append(taken);
+    offerPlace(block);
+}
+
+/// An idle worker that was woken while no place was free sleeps again, so each place that becomes free is offered anew.
+void QuirnQueue::offerPlace(std::unique_lock<std::mutex> &block)
+{
+    if (!waiting.size() || !hasPlace())
+        return;
     const bool startOne = reserveWorker();
     block.unlock();
     if (startOne)
@@ -212,13 +220,11 @@ Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(const std::atomic<bool> &sto
     }
     if (surplus || stopped) {
         started--;
+        offerPlace(block);
         return {};
     }
     Owned<ISerializedQuirnQueryPacket> request = waiting.takeFirst();
-    const bool startOne = waiting.size() && reserveWorker();
-    block.unlock();
-    if (startOne)
-        startWorker();
+    offerPlace(block);
     return request;
 }
 
@@ -235,24 +241,14 @@ void QuirnQueue::leavePlace()
 {
     std::unique_lock<std::mutex> block(qcrit);
     guests--;
-    if (!waiting.size())
-        return;
-    const bool startOne = reserveWorker();
-    block.unlock();
-    if (startOne)
-        startWorker();
-    else
-        available.notify_one();
+    offerPlace(block);
 }
 
 void QuirnQueue::lendPlace()
 {
     std::unique_lock<std::mutex> block(qcrit);
     lent++;
-    const bool startOne = waiting.size() && reserveWorker();
-    block.unlock();
-    if (startOne)
-        startWorker();
+    offerPlace(block);
 }
 
 void QuirnQueue::returnPlace()
