@@ -1,6 +1,7 @@
 // Lookups of one row by clients, over HTTP. First one after another: through the agent in the node that is asked, and
-// through that of another node. Then as many as there can be: four nodes with two cores each, whose data is spread over
-// all of them, against one node with two cores and all of the data.
+// through that of another node. Then as many as there can be: four nodes with two cores each against one, all of which
+// have all of the data, as a cluster that is to answer more clients; and again with the data spread over the four, as
+// one that is to hold more data than one machine does.
 
 #include "bench/lookupdata.h"
 #include "bench/report.h"
@@ -29,18 +30,25 @@ void shareCoresOf(unsigned node)
     sched_setaffinity(0, sizeof(cores), &cores);
 }
 
+enum Data
+{
+    spread, // each node has a part
+    copied  // each node has all
+};
+
 /// Nodes with two cores each.
 class Nodes
 {
 public:
-    Nodes(const Directory &directory, unsigned count) : port(findPort())
+    Nodes(const Directory &directory, unsigned count, Data data) : port(findPort())
     {
         const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
-        const std::string bin = build / "bin/", name = std::to_string(count);
+        const std::string bin = build / "bin/", name = std::to_string(count) + (data == copied ? "copied" : "spread");
         std::string config =
             "version: \"1.0\"\nquirn:\n  pilkServers: 127.0.0.1\n  querySets: bench\n  queryDir: queries\n  "
             "storeDirectory: " +
-            (directory.place / "store").string() + "\n  localAgent: " + (count == 1 ? "true" : "false") +
+            (directory.place / "store").string() +
+            "\n  localAgent: " + (data == copied ? "true\n  numDataCopies: " + std::to_string(count) : "false") +
             "\n  maxHttpConnectionRequests: 1000000000\n  QuirnFarmProcess:\n    - port: " + std::to_string(port) +
             "\n      numThreads: 64\n  QuirnServerProcess:\n";
         for (unsigned i = 0; i < count; ++i)
@@ -120,21 +128,24 @@ void measure()
 {
     Directory directory;
     (void)writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
-    double local = 1e9, remote = 1e9, ofOne = 0, ofFour = 0;
+    double local = 1e9, remote = 1e9, ofOne = 0, ofCopied = 0, ofSpread = 0;
     for (int round = 0; round < 3; ++round) {
         {
-            Nodes one(directory, 1);
+            Nodes one(directory, 1, copied);
             local = std::min(local, one.microseconds(1));
             ofOne = std::max(ofOne, one.rate());
         }
-        Nodes four(directory, numNodes);
+        ofCopied = std::max(ofCopied, Nodes(directory, numNodes, copied).rate());
+        Nodes four(directory, numNodes, spread);
         remote = std::min(remote, four.microseconds(1));
-        ofFour = std::max(ofFour, four.rate());
+        ofSpread = std::max(ofSpread, four.rate());
     }
-    printf("# A lookup takes %.0f us, through another node %.0f us; one node makes %.0f a second, four make %.0f\n",
-           local, remote, ofOne, ofFour);
+    printf("# A lookup takes %.0f us, through another node %.0f us; one node makes %.0f a second, four make %.0f, %.0f "
+           "with their data spread\n",
+           local, remote, ofOne, ofCopied, ofSpread);
     report("cluster.remote_lookup_by_local", remote / local, atMost, 3);
-    report("cluster.lookups_of_4_nodes_by_1", ofFour / ofOne, atLeast, 3);
+    report("cluster.lookups_of_4_nodes_by_1", ofCopied / ofOne, atLeast, 3);
+    report("cluster.lookups_of_4_nodes_with_a_part_each_by_1", ofSpread / ofOne, atLeast, 3);
 }
 
 } // namespace
