@@ -10,7 +10,6 @@
 #include "platform/core/clock.h"
 #include "platform/debugger/debuggerbases.h"
 #include "platform/runtime/xmlwriter.h"
-#include "platform/workunit/workunit.h"
 
 static constexpr int noPriority = -2;
 
@@ -51,10 +50,8 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
     queryFactory.take(globalPackageSetManager->getQuery(name, &target, nullptr, logctx));
     if (queryFactory) {
         queryFactory->checkSuspended();
-        const IConstWorkUnit *workunit = queryFactory->queryWorkUnit();
         const char *globalId = logctx.queryGlobalId();
-        ensureGlobalIdExists =
-            workunit && (!globalId || !*globalId) && workunit->getOptionBool("generateGlobalId", false);
+        ensureGlobalIdExists = (!globalId || !*globalId) && queryFactory->queryOptions().generateGlobalId;
         return;
     }
     logctx.logOperatorException(nullptr, nullptr, 0, "Unknown query %s", name);

@@ -57,6 +57,7 @@ const Option optionTable[] = {
     {"@failOnLeaks", "_FailOnLeaks", &QueryOptions::failOnLeaks, both},
     {"@collectFactoryStatistics", "_CollectFactoryStatistics", &QueryOptions::collectFactoryStatistics, both},
     {"@noSeekBuildIndex", "_NoSeekBuildIndex", &QueryOptions::noSeekBuildIndex, both},
+    {"@generateGlobalId", nullptr, &QueryOptions::generateGlobalId, ofWorkunit},
     {"@parallelWorkflow", "_parallelWorkflow", &QueryOptions::parallelWorkflow, both},
     {"@numWorkflowThreads", "_numWorkflowThreads", &QueryOptions::numWorkflowThreads, both},
     {"@statsToWorkunit", "_statsToWorkunit", &QueryOptions::statsToWorkunit, ofRequest},

@@ -69,6 +69,7 @@ struct QueryOptions
     bool executeDependenciesSequentially;
     bool startInputsSequentially;
     bool traceActivityCharacteristics;
+    bool generateGlobalId = false; // for requests that bring none
     SinkMode sinkMode;
     unsigned numWorkflowThreads = 1;
 

@@ -38,11 +38,11 @@ unsigned characterLength(std::string_view text)
     return 0;
 }
 
-constexpr std::array<bool, 256> plainExcept(std::string_view special)
+template <char... special> constexpr std::array<bool, 256> plainExcept()
 {
     std::array<bool, 256> plain{};
     for (unsigned c = 0x20; c < 0x80; ++c)
-        plain[c] = special.find(char(c)) == special.npos;
+        plain[c] = ((char(c) != special) && ...);
     return plain;
 }
 
@@ -60,8 +60,7 @@ template <char... special> bool areAllPlain(const char *eight)
 /// Copies the text in runs. `escape(c, out)` writes the special bytes and those below the blank.
 template <char... special, class Escape> StringBuffer &encode(std::string_view text, StringBuffer &out, Escape escape)
 {
-    static constexpr char specials[] = {special...};
-    static constexpr std::array<bool, 256> plain = plainExcept({specials, sizeof(specials)});
+    static constexpr std::array<bool, 256> plain = plainExcept<special...>();
     const char *run = text.data();
     const char *at = run;
     const char *end = run + text.length();
