@@ -127,6 +127,8 @@ double Table::partOfWay(const byte *key, unsigned row) const
     if (row + 1 >= rows)
         return 0.5;
     const Search search(*this, key, false);
+    if (!search.decides())
+        return 0.5;
     const uint64_t start = search.headOf(row), end = search.headOf(row + 1);
     if (search.head <= start || start >= end)
         return 0;
