@@ -231,6 +231,7 @@ TEST_F(Network, NoticesMayComeFirst)
     Request request;
     const MemoryBuffer taken = makeRequest(request, 0, 1);
     sendNotice(taken, 4);
+    sleepMs(20); // packets that come together may overtake each other
     send(taken);
     EXPECT_EQ(replies(request, 1, delay / 2), "none");
     // It said so before it failed
