@@ -175,6 +175,17 @@ Owned<IMessageResult> Request::receiveResult(unsigned timeoutMs)
     return Owned<IMessageResult>(replies->getNextResult(timeoutMs, anyActivity));
 }
 
+QuirnPacketHeader Request::receiveQuestion()
+{
+    Owned<IMessageResult> question = receiveResult();
+    if (!question)
+        throwError(1, "No question");
+    unsigned length;
+    QuirnPacketHeader header(*static_cast<const QuirnPacketHeader *>(question->getMessageHeader(length)));
+    header.retries = 0;
+    return header;
+}
+
 Reply Request::receive()
 {
     Owned<IMessageResult> result = receiveResult();

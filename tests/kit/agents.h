@@ -130,6 +130,8 @@ public:
     /// Fails after 10 s.
     Reply receive();
     Owned<IMessageResult> receiveResult(unsigned timeoutMs = 10000);
+    /// What an agent asks, as the header that an answer begins with. Fails after 10 s.
+    QuirnPacketHeader receiveQuestion();
 
     const Linked<quirnmem::IRowManager> rowManager;
     const Owned<IMessageCollator> replies;

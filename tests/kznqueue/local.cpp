@@ -175,12 +175,8 @@ TEST_F(LocalAgent, AsksTheServerFromAWorker)
     });
     Request request;
     request.send("");
-    Owned<IMessageResult> question = request.receiveResult();
-    ASSERT_TRUE(question);
-    unsigned length;
-    QuirnPacketHeader header(*static_cast<const QuirnPacketHeader *>(question->getMessageHeader(length)));
+    const QuirnPacketHeader header = request.receiveQuestion();
     EXPECT_EQ(header.activityId, unsigned(QUIRN_FILECALLBACK));
-    header.retries = 0;
     for (const std::string &context : {"other::file\0no"s, "no end"s, "some::FILE\0here"s, "some::file\0late"s}) {
         MemoryBuffer bytes(sizeof(header), &header);
         bytes.append(context.size(), context.data());
@@ -190,9 +186,7 @@ TEST_F(LocalAgent, AsksTheServerFromAWorker)
     EXPECT_EQ(request.receive().rows, "here ");
 
     request.send("");
-    question = request.receiveResult();
-    header = *static_cast<const QuirnPacketHeader *>(question->getMessageHeader(length));
-    QOQ->sendAbortCallback(header, "some::file", StringContextLogger());
+    QOQ->sendAbortCallback(request.receiveQuestion(), "some::file", StringContextLogger());
     EXPECT_EQ(request.receive().rows, "none0: Interrupted ");
 }
 

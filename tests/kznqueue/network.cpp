@@ -180,12 +180,8 @@ TEST_F(Network, WhatThisNodeAloneServesStaysInIt)
 
     // Its reader has to be free for what it asks
     request.send("ask", 2);
-    Owned<IMessageResult> question = request.receiveResult();
-    ASSERT_TRUE(question);
-    unsigned length;
-    QuirnPacketHeader header(*static_cast<const QuirnPacketHeader *>(question->getMessageHeader(length)));
+    const QuirnPacketHeader header = request.receiveQuestion();
     EXPECT_EQ(header.activityId, unsigned(QUIRN_FILECALLBACK));
-    header.retries = 0;
     MemoryBuffer bytes(sizeof(header), &header);
     Owned<IQuirnQueryPacket> reply(createQuirnPacket(bytes.append("some::file").append("here")));
     QOQ->sendPacket(reply.get(), StringContextLogger());
