@@ -238,8 +238,6 @@ bool CQuirnWorker::noteRepeated(const QuirnPacketHeader &header, bool byServer, 
     earlier = retries;
     retries += byServer;
     packetHeader.noteFailures(header);
-    if (packet)
-        packet->queryHeader().noteFailures(header);
     return true;
 }
 
@@ -272,8 +270,9 @@ void CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
         return;
     {
         LockScope block(actCrit);
-        header.setException(mySubChannel);
+        header.noteFailures(packetHeader); // what the server said meanwhile
     }
+    header.setException(mySubChannel);
     if (header.allChannelsFailed())
         return;
     if (doTrace(traceQuirnPackets))
