@@ -118,6 +118,14 @@ public:
         MemoryBuffer copy = copyFor(channel);
         return createQuirnPacket(copy);
     }
+    IQuirnQueryPacket *repeat(uint16_t retries) const override
+    {
+        MemoryBuffer copy(data.length(), data.toByteArray());
+        reinterpret_cast<QuirnPacketHeader *>(const_cast<byte *>(copy.toByteArray()))->retries = retries;
+        auto repeated = new CQuirnQueryPacket(copy);
+        repeated->resends = resends.load();
+        return repeated;
+    }
     IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const override;
     ISerializedQuirnQueryPacket *serialize() const override;
 

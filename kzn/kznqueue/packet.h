@@ -31,8 +31,8 @@ constexpr byte LEVEL_WITHONCEVALUES = 0x80;
 
 class ISerializedQuirnQueryPacket;
 
-/// Never changes but for its header, which senders fill in before it is sent. Any thread. Sections that it does not
-/// have are null and 0.
+/// Never changes but for its header, which senders fill in before it is sent: from then on other threads read it, and
+/// so may agents of this process. Any thread. Sections that it does not have are null and 0.
 class IQuirnQueryPacket : public IInterface
 {
 public:
@@ -47,6 +47,7 @@ public:
     virtual unsigned getContextLength() const = 0;
     [[nodiscard]] virtual IQuirnQueryPacket *
     clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels
+    [[nodiscard]] virtual IQuirnQueryPacket *repeat(uint16_t retries) const = 0; // new: to be sent once more
     [[nodiscard]] virtual IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const = 0; // new
     [[nodiscard]] virtual ISerializedQuirnQueryPacket *serialize() const = 0; // new reference: as it is sent and queued
     // The server sends again what nobody acknowledges

@@ -125,6 +125,7 @@ public:
     ~QuirnUdpSocketQueueManager() override;
 
     void sendPacket(IQuirnQueryPacket *packet, const IQuirnContextLogger &logctx) override;
+    void address(QuirnPacketHeader &header) override { chooseAgents(header); }
     void sendIbyti(const QuirnPacketHeader &header, const IQuirnContextLogger &logctx, unsigned subChannel) override;
     void sendAbort(const QuirnPacketHeader &header, const IQuirnContextLogger &logctx) override;
     void sendAbortCallback(const QuirnPacketHeader &header, const char *lfn,

@@ -266,7 +266,7 @@ void CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
     QuirnPacketHeader &header = packet->queryHeader();
     StringBuffer text;
     logctx.logOperatorException(e, nullptr, 0, "Exception in agent for packet %s", header.toString(text).text());
-    if (localAgent) // the packet is the server's own
+    if (header.staysInProcess()) // the packet is the server's own
         return;
     {
         LockScope block(actCrit);

@@ -9,7 +9,10 @@
 class CQuirnServerQueryPacket : public CInterface
 {
 public:
-    CQuirnServerQueryPacket(IQuirnQueryPacket *taken, unsigned seq) : packet(taken), seq(seq) {}
+    CQuirnServerQueryPacket(IQuirnQueryPacket *taken, unsigned seq)
+        : packet(taken), seq(seq), retries(taken->queryHeader().retries)
+    {
+    }
     /// Of a result that no agent made.
     CQuirnServerQueryPacket(IMessageResult *taken, unsigned seq) : result(taken), seq(seq) {}
 
@@ -20,6 +23,13 @@ public:
     bool isUnanswered() const { return packet && !result; }
     /// It was sent, and agents may be lost that had it.
     bool isWaiting() const { return isUnanswered() && !delayed; }
+    /// As it would be sent now.
+    QuirnPacketHeader currentHeader() const
+    {
+        QuirnPacketHeader header = packet->queryHeader();
+        header.retries = retries;
+        return header;
+    }
 
     // An agent that waits at a breakpoint asks again until it has heard the answer. Replies are read latest first
     bool isOldDebugQuestion(unsigned sequence) const { return sequence < lastDebugSequence; }
@@ -36,6 +46,7 @@ public:
     // Of a packet that was sent
     unsigned lastSign = 0; // msTick of the last sign of life of an agent that has it
     unsigned resends = 0;  // since then
+    uint16_t retries = 0;  // the packet's retry word, with what was heard of its agents since it was sent
 
 private:
     unsigned lastDebugSequence = 0;

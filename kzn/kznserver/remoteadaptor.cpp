@@ -402,9 +402,10 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet)
     QuirnPacketHeader &header = packet->queryHeader();
     setPriority(header);
     std::vector<Owned<Record>> records;
-    if (header.channel)
+    if (header.channel) {
+        QOQ->address(header); // who stops the run reads it
         records.emplace_back(new Record(packet.getLink(), sentSequence++));
-    else // it is sent once, and each channel answers for itself
+    } else // it is sent once, and each channel answers for itself
         for (unsigned channel = 1; channel <= numChannels; ++channel) {
             records.emplace_back(new Record(packet->clonePacket(channel), sentSequence++));
             records.back()->packet->noteTimeSent();

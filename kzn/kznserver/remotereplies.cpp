@@ -357,11 +357,10 @@ void CRemoteResultAdaptor::noteAlive(Record &record, const QuirnPacketHeader &he
         StringBuffer text;
         activity.queryLogCtx().CTXLOG("QUIRN_ALIVE: %s", header.toString(text).text());
     }
-    QuirnPacketHeader &request = record.packet->queryHeader();
     const uint16_t agent = header.retries & agentBits;
-    if ((request.retries & agent) == agent) // it has failed since: the latest reply comes first
+    if ((record.retries & agent) == agent) // it has failed since: the latest reply comes first
         return;
-    request.retries &= uint16_t(~agent);
+    record.retries &= uint16_t(~agent);
     record.packet->setAcknowledged();
     record.resends = 0;
 }
@@ -373,9 +372,8 @@ void CRemoteResultAdaptor::noteException(Record &record, const QuirnPacketHeader
         StringBuffer text;
         logctx.CTXLOG("Exception on query %s", header.toString(text).text());
     }
-    QuirnPacketHeader &request = record.packet->queryHeader();
-    request.retries |= header.retries & agentBits;
-    if (request.allChannelsFailed()) {
+    record.retries |= header.retries & agentBits;
+    if (record.currentHeader().allChannelsFailed()) {
         logctx.CTXLOG("Multiple exceptions on query - aborting");
         throwRemoteException(rows);
     }
@@ -416,7 +414,7 @@ void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
 void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
 {
     constexpr unsigned patience = 5;
-    QuirnPacketHeader &header = record.packet->queryHeader();
+    QuirnPacketHeader header = record.currentHeader();
     const bool isHopeless = ++record.resends > patience && msTick() - record.lastSign >= silenceLimit;
     if (!header.retry() || isHopeless) {
         StringBuffer text;
@@ -425,6 +423,8 @@ void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
         activity.queryLogCtx().logOperatorException(failure.get(), __FILE__, __LINE__, "CRemoteResultAdaptor::retry");
         throw failure.detach();
     }
+    record.retries = header.retries;
+    record.packet.take(record.packet->repeat(header.retries)); // the one before may still be read
     QOQ->sendPacket(record.packet.get(), activity.queryLogCtx());
 }
 

@@ -27,6 +27,8 @@ class IQuirnOutputQueueManager : public IInterface
 {
 public:
     virtual void sendPacket(IQuirnQueryPacket *packet, const IQuirnContextLogger &logctx) = 0;
+    // Lists the agents that are to get a request. For senders whose packet others see before it is sent.
+    virtual void address(QuirnPacketHeader &) {}
     // "I beat you to it": tells the channel's other agents that this one has started the request.
     virtual void sendIbyti(const QuirnPacketHeader &header, const IQuirnContextLogger &logctx, unsigned subChannel) = 0;
     virtual void sendAbort(const QuirnPacketHeader &header, const IQuirnContextLogger &logctx) = 0;

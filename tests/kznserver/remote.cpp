@@ -280,6 +280,8 @@ public:
     }
     ~LossyQueue() override
     {
+        for (auto &[packet, header] : sent) // others may still read it
+            EXPECT_EQ(memcmp(&packet->queryHeader(), &header, sizeof(header)), 0) << "changed after it was sent";
         QOQ = inner;
         lowTimeout = 10000;
         packetAcknowledgeTimeout = 100;
@@ -289,6 +291,7 @@ public:
     void sendPacket(IQuirnQueryPacket *packet, const IQuirnContextLogger &logctx) override
     {
         packet->noteTimeSent();
+        sent.emplace_back(packet, packet->queryHeader());
         if (isLost())
             return;
         MemoryBuffer bytes(packet->queryHeader().packetlength, &packet->queryHeader());
@@ -321,6 +324,7 @@ public:
 private:
     IQuirnOutputQueueManager *const inner = QOQ;
     const std::function<bool()> isLost;
+    std::vector<std::pair<Linked<IQuirnQueryPacket>, QuirnPacketHeader>> sent;
 };
 
 TEST(LostRequests, AreSentAgain)
