@@ -467,7 +467,8 @@ TEST_F(Workflow, TellsTheWorkUnitWhatBecameOfItsItems)
     wu = createWorkUnit(items);
     auto abortAndFail = [&](auto &) {
         requestAbort(wu->queryId());
-        sleepMs(1100); // an abort is looked for once a second
+        while (!wu->isAborting()) // it is looked for once a second
+            sleepMs(10);
         throwError(7, "early");
     };
     EXPECT_EQ(WorkflowRun(items, wu.get(), {{1, abortAndFail}}).perform(), "0: Workunit abort request received");

@@ -24,7 +24,7 @@ ServerIdentifier nodeAt(unsigned last)
 class Network : public testing::Test
 {
 protected:
-    static constexpr unsigned delay = 60;
+    static constexpr unsigned delay = 400; // long beside the pauses of a busy machine
 
     Network()
     {
@@ -250,7 +250,8 @@ TEST_F(Network, ARepeatedRequestRunsOnce)
     EXPECT_EQ(replies(request, 3), "alive alive alive ");
     EXPECT_EQ(received(20), ""); // this agent may be stuck
     goOn.signal();
-    EXPECT_EQ(replies(request, 2, 50), "rows none");
+    EXPECT_EQ(replies(request, 1), "rows ");
+    EXPECT_EQ(replies(request, 1, 50), "none");
     EXPECT_FALSE(begun.wait(0));
 }
 

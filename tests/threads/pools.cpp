@@ -170,10 +170,13 @@ TEST(ThreadPool, SetsNiceForPresentAndLaterThreads)
 
 TEST(TokenBucket, LimitsTheRateAndTheBurst)
 {
-    TokenBucket bucket(2, 200, 4);
+    constexpr unsigned longPeriod = 20000;
     unsigned before = msTick();
+    TokenBucket(2, longPeriod, 4).take(4);
+    EXPECT_LT(msTick() - before, longPeriod);
+    TokenBucket bucket(2, 200, 4);
+    before = msTick();
     bucket.take(4);
-    EXPECT_LT(msTick() - before, 200u);
     bucket.take(6); // three periods
     EXPECT_GE(msTick() - before, 599u);
     sleepMs(1000);

@@ -40,7 +40,13 @@ protected:
         startServer();
         startAgent();
     }
-    ~Replies() override { createStaticTopology({}, 0); }
+    ~Replies() override
+    {
+        sender.clear(); // its threads read the settings
+        receiver.clear();
+        udpDataSendTimeout = udpRequestDeadTimeout = 10000;
+        createStaticTopology({}, 0);
+    }
 
     void startServer(bool encrypted = false)
     {
@@ -276,11 +282,7 @@ TEST_F(Replies, CanBeInterrupted)
 
 TEST_F(Replies, WaitForRoomAndCanBeDropped)
 {
-    struct ShortTimeouts
-    {
-        ShortTimeouts() { udpDataSendTimeout = 200; }
-        ~ShortTimeouts() { udpDataSendTimeout = 10000; }
-    } shortly;
+    udpDataSendTimeout = 200;
     receiver.clear(); // the server is dead
     sendRow(5, makeRow(0, 1000000));
     EXPECT_TRUE(sender->isQueued(7, server));
@@ -301,11 +303,7 @@ TEST_F(Replies, WaitForRoomAndCanBeDropped)
 
 TEST_F(Replies, KnowThatTheirServerIsGone)
 {
-    struct ShortTimeout
-    {
-        ShortTimeout() { udpRequestDeadTimeout = 200; }
-        ~ShortTimeout() { udpRequestDeadTimeout = 10000; }
-    } shortly;
+    udpRequestDeadTimeout = 200;
     auto becomes = [&](bool isLost) {
         for (int i = 0; sender->isLost(server) != isLost && i < 5000; i++)
             usleep(1000);
@@ -317,8 +315,12 @@ TEST_F(Replies, KnowThatTheirServerIsGone)
     EXPECT_TRUE(becomes(true));
     startServer();
     Owned<IMessageCollator> collator = collate(6);
-    sendRow(6, "alive");
-    EXPECT_EQ(firstRow(*collator), "alive");
+    std::string row;
+    for (int i = 0; i < 20 && row != "alive"; i++) { // on a busy machine it may seem dead once more
+        sendRow(6, "alive");
+        row = firstRow(*collator, 1000);
+    }
+    EXPECT_EQ(row, "alive");
     EXPECT_TRUE(becomes(false));
 }
 
