@@ -207,7 +207,7 @@ TEST_F(Network, TheSecondAgentWaitsForTheFirst)
     const MemoryBuffer taken = makeRequest(request, 1, 1), left = makeRequest(request, 1, 2);
     send(taken);
     sendNotice(taken, 1);
-    EXPECT_EQ(replies(request, 1, 2 * delay), "none");
+    EXPECT_EQ(answer(request, 2 * delay), "none");
     const uint64_t start = nsTick();
     send(left);
     EXPECT_EQ(replies(request, 2), "alive rows ");
@@ -227,7 +227,7 @@ TEST_F(Network, NoticesMayComeFirst)
     Request request;
     const MemoryBuffer taken = makeRequest(request, 0, 1);
     sendNotice(taken, 4);
-    sleepMs(20); // packets that come together may overtake each other
+    sleepMs(delay / 4); // packets that come together may overtake each other
     send(taken);
     EXPECT_EQ(replies(request, 1, delay / 2), "none");
     // It said so before it failed
