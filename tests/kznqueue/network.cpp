@@ -179,13 +179,14 @@ TEST_F(Network, WhatThisNodeAloneServesStaysInIt)
     EXPECT_EQ(answer(request), "rows ");
 
     // Its reader has to be free for what it asks
-    request.send("ask", 2);
-    const QuirnPacketHeader header = request.receiveQuestion();
+    Request asked; // an acknowledgement may still come to the other one
+    asked.send("ask", 2);
+    const QuirnPacketHeader header = asked.receiveQuestion();
     EXPECT_EQ(header.activityId, unsigned(QUIRN_FILECALLBACK));
     MemoryBuffer bytes(sizeof(header), &header);
     Owned<IQuirnQueryPacket> reply(createQuirnPacket(bytes.append("some::file").append("here")));
     QOQ->sendPacket(reply.get(), StringContextLogger());
-    EXPECT_EQ(request.receive().rows, "answered ");
+    EXPECT_EQ(asked.receive().rows, "answered ");
 }
 
 TEST_F(Network, SlowRequestsDoNotKeepOthersFromArriving)
