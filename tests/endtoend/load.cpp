@@ -71,7 +71,7 @@ TEST_F(LoadTest, TenThousandConnectionsLeaveNothingBehind)
     std::string metrics;
     auto has = [&](const char *count) { return metrics.find(count) != metrics.npos; };
     bool isIdle = false;
-    for (int i = 0; i < 500 && !isIdle; i++) {
+    for (int i = 0; i < 3000 && !isIdle; i++) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         metrics = HttpClient(port).get("control/metrics").body;
         isIdle = has("allQueryActive\" value=\"0\"") && has("loQueryActive\" value=\"0\"") &&

@@ -2,6 +2,7 @@
 
 #include "platform/io/socket.h"
 #include "tests/endtoend/node.h"
+#include "tests/kit/soon.h"
 
 #include <atomic>
 #include <thread>
@@ -121,8 +122,11 @@ TEST_F(NodeTest, StaysWellWhenClientsDoNot)
         EXPECT_TRUE(reply.status == 0 || reply.status >= 400) << bad << reply.status << reply.body;
     }
     EXPECT_EQ(askNative(port, request), answer);
-    std::string metrics = client.get("control/metrics").body;
-    EXPECT_NE(metrics.find(R"(<Metric name="allQueryActive" value="0"/>)"), metrics.npos) << metrics;
+    std::string metrics;
+    EXPECT_TRUE(soon([&] { // those who have left half way are noticed a little later
+        metrics = client.get("control/metrics").body;
+        return metrics.find(R"(<Metric name="allQueryActive" value="0"/>)") != metrics.npos;
+    })) << metrics;
 }
 
 TEST_F(NodeTest, ReplacesAQueryWhileClientsAsk)

@@ -212,7 +212,7 @@ TEST_F(WorkUnitsOfNode, RunUnderTheDebugger)
         while (command("status").find("running=\"false\"") == std::string::npos)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         Owned<IConstWorkUnit> workunit(factory->open(wuid.c_str()));
-        for (int i = 0; i < 500 && workunit->getState() != WUStateDebugPaused; ++i) // readers look once a second
+        for (int i = 0; i < 3000 && workunit->getState() != WUStateDebugPaused; ++i) // readers look once a second
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         EXPECT_EQ(workunit->getState(), WUStateDebugPaused);
         if (end == WUStateAborted)

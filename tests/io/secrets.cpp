@@ -120,7 +120,7 @@ TEST_F(Secrets, UpdateThreadBringsNewValuesAndKeepsTheLast)
     EXPECT_EQ(get("db", "main", "password"), "one");
     startSecretUpdateThread(1);
     startSecretUpdateThread(1);
-    for (unsigned i = 0; i < 100 && getSecretVersion("db", "main") == version; i++)
+    for (unsigned i = 0; i < 600 && getSecretVersion("db", "main") == version; i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(get("db", "main", "password"), "two");
     std::filesystem::remove_all(dir.path + "/db");

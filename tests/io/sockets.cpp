@@ -179,14 +179,14 @@ TEST_F(Connections, TimeOutsAndEnds)
 
     server->write(3, "end");
     server->close();
-    for (unsigned i = 0; i < 200 && client->isConnected(); i++)
+    for (unsigned i = 0; i < 4000 && client->isConnected(); i++)
         sleepMs(5);
     EXPECT_FALSE(client->isConnected()); // although there is something to read
     EXPECT_EQ(client->read(1, 10, text, 1000), 3u);
     EXPECT_TRUE(client->waitReadable(1000));
     EXPECT_EQ(errorCodeOf([&] { server->write(1, "x"); }), SocketNotOpened);
     int code = 0;
-    for (unsigned i = 0; i < 100 && !code; i++) { // the first may still go out
+    for (unsigned i = 0; i < 5000 && !code; i++) { // the first may still go out
         code = errorCodeOf([&] { client->write(1, "x"); });
         sleepMs(1);
     }

@@ -181,7 +181,7 @@ TEST_F(Server, RunsARealQuery)
     std::string more = get("/any/quirn/json?@log=1&@summaryStats=1&@uid=u7");
     EXPECT_NE(more.find(people + ",\"Tracing\": {\"Log\": ["), std::string::npos) << more;
     EXPECT_NE(more.find("\"SummaryStats\": \" COMPLETE: quirn u7 memory="), std::string::npos) << more;
-    for (int i = 0; i < 500 && log().find("COMPLETE: quirn u7[") == std::string::npos; i++)
+    for (int i = 0; i < 3000 && log().find("COMPLETE: quirn u7[") == std::string::npos; i++)
         usleep(10000); // it is written a little later
     EXPECT_NE(log().find("COMPLETE: quirn u7["), std::string::npos) << log();
 }

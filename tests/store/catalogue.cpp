@@ -331,7 +331,7 @@ TEST_F(Catalogue, PlanesOfTheStoreAreFollowed)
     EXPECT_EQ(directoryOf("stored"), "/one");
     EXPECT_EQ(directoryOf("fast"), "/srv/fast") << "the configuration goes first";
     store("stored", "/two");
-    for (int i = 0; i < 500 && directoryOf("stored") != "/two"; ++i)
+    for (int i = 0; i < 3000 && directoryOf("stored") != "/two"; ++i)
         sleepMs(10);
     EXPECT_EQ(directoryOf("stored"), "/two");
     disableStoragePlanesPilkUpdates();

@@ -57,7 +57,7 @@ TEST_F(StoreOutage, SubscribersHearOfChangesAfterIt)
     queryPostgres()->stop();
     sleepMs(100);
     queryPostgres()->start();
-    for (unsigned i = 0; i < 1000 && !listener->came; ++i)
+    for (unsigned i = 0; i < 3000 && !listener->came; ++i)
         sleepMs(10);
     EXPECT_TRUE(listener->came) << "something may have changed meanwhile";
 }

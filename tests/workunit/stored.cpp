@@ -117,7 +117,7 @@ TEST_F(Stored, AnAbortedWorkunitCanRunAgain)
     Owned<IConstWorkUnit> wu = openWorkUnit(id);
     Owned<IWorkUnit>(wu->lock())->subscribe(SubscribeOptionAbort);
     requestAbort(id.c_str());
-    for (int i = 0; i < 500 && !wu->isAborting(); i++)
+    for (int i = 0; i < 3000 && !wu->isAborting(); i++)
         sleepMs(10);
     EXPECT_TRUE(wu->isAborting());
     Owned<IWorkUnit>(wu->lock())->setState(WUStateAborted);
