@@ -5,6 +5,7 @@
 #include "platform/observe/monitor.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/udp/settings.h"
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <utility>
@@ -17,17 +18,17 @@ constexpr uint32_t noMinimum = 0xffffffff;
 
 void QuirnQueryStats::noteQuery(bool failed, unsigned elapsedMs)
 {
-    totalTime.fetch_add(elapsedMs, relaxed);
+    totalTime += elapsedMs;
     for (uint32_t seen = maxTime.load(relaxed);
          elapsedMs > seen && !maxTime.compare_exchange_weak(seen, elapsedMs, relaxed);)
         ;
     for (uint32_t seen = minTime.load(relaxed);
          elapsedMs < seen && !minTime.compare_exchange_weak(seen, elapsedMs, relaxed);)
         ;
-    count.fetch_add(1, relaxed);
+    count += 1;
     if (failed)
-        failedCount.fetch_add(1, relaxed);
-    active.fetch_sub(1, relaxed);
+        failedCount += 1;
+    noteInactive();
 }
 
 namespace {
@@ -64,24 +65,20 @@ private:
 class UnsignedRatioMetric final : public CInterfaceOf<INamedMetric>
 {
 public:
-    UnsignedRatioMetric(std::atomic<uint32_t> &counter, std::atomic<uint64_t> &elapsed)
-        : counter(counter), elapsed(elapsed)
-    {
-    }
+    UnsignedRatioMetric(SharedCount &counter, SharedCount &elapsed) : counter(counter), elapsed(elapsed) {}
     int64_t getValue() const override
     {
-        uint32_t count = counter.load(relaxed);
-        return count ? uint32_t(elapsed.load(relaxed) / count) : 0;
+        const uint64_t count = counter.load();
+        return count ? int64_t(elapsed.load() / count) : 0;
     }
     void resetValue() override
     {
-        counter.store(0, relaxed);
-        elapsed.store(0, relaxed);
+        counter.clear();
+        elapsed.clear();
     }
 
 private:
-    std::atomic<uint32_t> &counter;
-    std::atomic<uint64_t> &elapsed;
+    SharedCount &counter, &elapsed;
 };
 
 class CQuirnMetricsManager final : public CInterfaceOf<IQuirnMetricsManager>
@@ -109,6 +106,11 @@ private:
     template <class T> void addMetric(const char *name, const std::atomic<T> &counter)
     {
         addMetric(name, [&counter] { return int64_t(counter.load(relaxed)); });
+    }
+    void addMetric(const char *name, const SharedCount &counter)
+    {
+        // A query that ends while the parts are summed up may seem to end before it began.
+        addMetric(name, [&counter] { return std::max<int64_t>(int64_t(counter.load()), 0); });
     }
     void addQueryStats(const char *prefix, QuirnQueryStats &stats);
 
