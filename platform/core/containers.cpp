@@ -20,6 +20,16 @@ bool MapKey<const char *>::Equal::operator()(std::string_view left, std::string_
                       [](char a, char b) { return toLower(a) == toLower(b); });
 }
 
+StringArray::Text StringArray::copyOf(const char *text)
+{
+    if (!text)
+        return {};
+    const size_t size = strlen(text) + 1;
+    Text copy(new char[size]);
+    memcpy(copy.get(), text, size);
+    return copy;
+}
+
 unsigned StringArray::find(const char *text) const
 {
     for (unsigned pos = 0; pos < items.size(); ++pos) {

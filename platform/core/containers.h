@@ -167,15 +167,20 @@ template <class T> class UnownedArrayOf : public PointerArray<T, false>
 {
 };
 
-/// Owns a copy of each text; null stays null.
+/// Owns a copy of each text, which never moves; null stays null.
 class StringArray
 {
 public:
-    void append(const char *text) { items.emplace_back(text); }
+    void append(const char *text)
+    {
+        if (items.empty())
+            items.reserve(4);
+        items.push_back(copyOf(text));
+    }
     void insert(const char *text, unsigned pos)
     {
         REQUIRE_ITEM(pos <= items.size());
-        items.insert(items.begin() + pos, StringAttr(text));
+        items.insert(items.begin() + pos, copyOf(text));
     }
     /// False when an equal text was there.
     bool appendUnique(const char *text)
@@ -203,7 +208,10 @@ public:
     StringBuffer &join(const char *separator, StringBuffer &out) const;
 
 private:
-    std::vector<StringAttr> items;
+    using Text = std::unique_ptr<char[]>;
+    static Text copyOf(const char *text);
+
+    std::vector<Text> items;
 };
 
 /// Pointers, first in first out. Null entries are real ones. Not locked; the entries are never released.

@@ -156,27 +156,31 @@ void StringAttr::set(size_t length, const char *text)
     if (text) {
         if (length >= 0xFFFFFFFF)
             throwOutOfMemory(length);
-        next = new char[length + 1];
-        memcpy(next, text, length);
+        next = length < sizeof(local) ? local : new char[length + 1];
+        memmove(next, text, length); // it may be a part of the old one
         next[length] = 0;
     }
-    delete[] std::exchange(chars, next);
+    freeBlock();
+    chars = next;
     size = text ? unsigned(length) : 0;
 }
 
 static std::string_view view(const char *text) { return text ? std::string_view(text) : std::string_view(); }
 
-static bool equalLower(std::string_view left, std::string_view right)
+bool equalNoCase(const char *left, const char *right)
 {
-    return std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                      [](char a, char b) { return toLower(a) == toLower(b); });
+    for (left = left ? left : "", right = right ? right : ""; toLower(*left) == toLower(*right); ++left, ++right)
+        if (!*left)
+            return true;
+    return false;
 }
-
-bool equalNoCase(const char *left, const char *right) { return equalLower(view(left), view(right)); }
 
 bool beginsWithNoCase(const char *text, const char *prefix)
 {
-    return equalLower(view(text).substr(0, view(prefix).length()), view(prefix));
+    for (text = text ? text : "", prefix = prefix ? prefix : ""; *prefix; ++text, ++prefix)
+        if (toLower(*text) != toLower(*prefix))
+            return false;
+    return true;
 }
 
 bool endsWith(const char *text, const char *tail) { return view(text).ends_with(view(tail)); }

@@ -102,16 +102,13 @@ private:
     char local[localRoom + 1];
 };
 
-/// An owned text that is set as a whole. Null and "" differ.
+/// An owned text that is set as a whole. Null and "" differ. A short one lives inside the object, and moves with it.
 class StringAttr
 {
 public:
     StringAttr(const char *text = nullptr) { set(text); }
     StringAttr(const StringAttr &other) { set(other.size, other.chars); }
-    StringAttr(StringAttr &&other) noexcept
-        : chars(std::exchange(other.chars, nullptr)), size(std::exchange(other.size, 0))
-    {
-    }
+    StringAttr(StringAttr &&other) noexcept { steal(other); }
     StringAttr &operator=(const StringAttr &other)
     {
         set(other.size, other.chars);
@@ -119,11 +116,13 @@ public:
     }
     StringAttr &operator=(StringAttr &&other) noexcept
     {
-        std::swap(chars, other.chars);
-        std::swap(size, other.size);
+        if (this != &other) {
+            freeBlock();
+            steal(other);
+        }
         return *this;
     }
-    ~StringAttr() { delete[] chars; }
+    ~StringAttr() { freeBlock(); }
 
     void set(const char *text) { set(text ? strlen(text) : 0, text); }
     void set(size_t length, const char *text);
@@ -134,8 +133,22 @@ public:
     void clear() { set(nullptr); }
 
 private:
+    void freeBlock()
+    {
+        if (chars != local)
+            delete[] chars;
+    }
+    void steal(StringAttr &other) noexcept
+    {
+        chars = other.chars == other.local ? local : other.chars;
+        memcpy(local, other.local, sizeof(local));
+        size = std::exchange(other.size, 0);
+        other.chars = nullptr;
+    }
+
     char *chars = nullptr;
     unsigned size = 0;
+    char local[20] = "";
 };
 
 // Comparing without regard to the case of ASCII letters; null counts as "".

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <atomic>
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
@@ -176,9 +177,12 @@ StringBuffer &IpAddress::getText(StringBuffer &out) const
     if (!known)
         return out;
     if (isIPv4()) { // each request writes some
-        for (int i = 12; i < 16; i++)
-            out.append(i > 12 ? "." : "").append(unsigned(bytes[i]));
-        return out;
+        char text[16], *end = text;
+        for (int i = 12; i < 16; i++) {
+            end = std::to_chars(end, std::end(text), bytes[i]).ptr;
+            *end++ = '.';
+        }
+        return out.append(size_t(end - text - 1), text);
     }
     char text[INET6_ADDRSTRLEN];
     return out.append(inet_ntop(AF_INET6, bytes, text, sizeof(text)));

@@ -98,6 +98,25 @@ TEST(StringAttr, TellsNullFromEmpty)
     EXPECT_STREQ(copy.get(), "lue");
 }
 
+TEST(StringAttr, MovesTextsOfAnyLength)
+{
+    for (size_t length : {0, 1, 19, 20, 300}) {
+        const std::string expected(length, 'x');
+        std::vector<StringAttr> texts; // moves them as it grows
+        for (int i = 0; i < 5; ++i)
+            texts.emplace_back(expected.c_str());
+        StringAttr moved("another, which is too long to live inside");
+        moved = std::move(texts[0]);
+        EXPECT_EQ(texts[0].get(), nullptr);
+        texts[0] = std::move(texts[1]);
+        texts.clear();
+        EXPECT_EQ(moved.get(), expected);
+        moved.set(moved.get() + length / 2); // a part of itself
+        EXPECT_EQ(moved.get(), expected.substr(length / 2));
+        EXPECT_EQ(moved.length(), length - length / 2);
+    }
+}
+
 TEST(Text, ParsesSizes)
 {
     struct
