@@ -53,22 +53,24 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
 static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
                                       PTreeReaderOptions options, const char *queryName)
 {
-    StringArray nodes; // from the query on
-    for (unsigned i = 1; i < http.queryPathNodes().length(); i++)
-        nodes.append(http.queryPathNodes().item(i));
+    const StringArray &pathNodes = http.queryPathNodes();
     if (http.requestMarkup() == MarkupFmt_URL) {
-        if (!nodes.length())
+        if (pathNodes.length() < 2)
             throwError(errorMalformedRequest, "HTTP-GET Query not specified");
         const NameValueSet &fields = http.queryFormFields().count() ? http.queryFormFields() : http.queryParameters();
-        return Owned<IPropertyTree>(createPTreeFromHttpParameters(nodes, fields, true, flags));
+        return Owned<IPropertyTree>(createPTreeFromHttpParameters(pathNodes.item(1), fields, true, flags));
     }
     http.settleContentType();
     Owned<IPropertyTree> tree(
         http.requestMarkup() == MarkupFmt_JSON
             ? createPTreeFromJSONString(text.length(), text.text(), flags, options | ptr_keepEmptyArrays)
             : createPTreeFromXMLString(text.length(), text.text(), flags, options));
-    if (tree && http.isHttp() && hasInputNode(http))
+    if (tree && http.isHttp() && hasInputNode(http)) {
+        StringArray nodes; // from the query on
+        for (unsigned i = 1; i < pathNodes.length(); i++)
+            nodes.append(pathNodes.item(i));
         tree.take(createPTreeFromHttpPath(nodes, tree.detach(), flags));
+    }
     if (!tree)
         throwError(errorDataValue, "Malformed request");
     return http.isHttp() ? unwrapHttpRequest(std::move(tree), http, queryName) : std::move(tree);

@@ -83,9 +83,9 @@ void LogWriter::appendTime(std::string &out, uint64_t timeUs, bool millis)
     }
     out.append(timeText);
     if (millis) {
-        char fraction[8];
-        snprintf(fraction, sizeof(fraction), ".%03u", unsigned(timeUs / 1000 % 1000));
-        out.append(fraction);
+        const unsigned ms = unsigned(timeUs / 1000 % 1000);
+        const char fraction[] = {'.', char('0' + ms / 100), char('0' + ms / 10 % 10), char('0' + ms % 10)};
+        out.append(fraction, sizeof(fraction));
     }
     out.push_back(' ');
 }

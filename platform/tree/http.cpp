@@ -3,11 +3,11 @@
 
 // Trees of requests whose query, and perhaps values, stand in a URL. Its names are names: none is parsed as a path.
 
-IPropertyTree *createPTreeFromHttpParameters(const StringArray &nodes, const NameValueSet &parameters,
-                                             bool skipSettings, unsigned flags)
+IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameValueSet &parameters, bool skipSettings,
+                                             unsigned flags)
 {
     TreeBuilder tree; // a form may bring any number of names: written one by one, attributes would take quadratic time
-    tree.begin(nodes.length() ? nodes.item(0) : "");
+    tree.begin(rootName);
     parameters.forEach([&](const char *name, const char *value) {
         if (!*name || (skipSettings && name[0] == '.'))
             return;

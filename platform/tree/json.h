@@ -24,11 +24,12 @@ IPTreePullReader *createJSONPullReader(ISimpleReadStream *source, IPTreeNotifyEv
 StringBuffer &toJSON(const IPropertyTree *tree, StringBuffer &out, unsigned indent = 0, unsigned flags = 0);
 
 // ---- Requests in a URL -------------------------------------------------------------------------------------------
-/// `nodes` are the path's nodes from the query name on, each decoded on its own; the first names the root.
 
-/// Each parameter becomes a child with its value, "@x" an attribute. skipSettings leaves out names that begin with ".".
-IPropertyTree *createPTreeFromHttpParameters(const StringArray &nodes, const NameValueSet &parameters,
-                                             bool skipSettings, unsigned flags);
-/// Takes the content over: it becomes the child that a node "input(name)" names. With "input()" it keeps its name, and
-/// the members of an anonymous object go directly below the root.
+/// Each parameter becomes a child of the root with its value, "@x" an attribute. skipSettings leaves out names that
+/// begin with ".".
+IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameValueSet &parameters, bool skipSettings,
+                                             unsigned flags);
+/// `nodes` are the path's nodes from the query name on, each decoded on its own; the first names the root. Takes the
+/// content over: it becomes the child that a node "input(name)" names. With "input()" it keeps its name, and the
+/// members of an anonymous object go directly below the root.
 IPropertyTree *createPTreeFromHttpPath(const StringArray &nodes, IPropertyTree *taken, unsigned flags);

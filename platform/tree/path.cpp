@@ -23,11 +23,20 @@ bool isNameCharacter(char c) { return nameCharacters[uint8_t(c)]; }
 
 } // namespace
 
+static bool isDots(std::string_view name) { return name[0] == '.' && (name == "." || name == ".."); }
+
 bool isPathName(std::string_view name)
 {
-    if (name.empty() || (name[0] == '.' && (name == "." || name == "..")))
-        return false;
-    return std::all_of(name.begin(), name.end(), isNameCharacter);
+    return !name.empty() && !isDots(name) && std::all_of(name.begin(), name.end(), isNameCharacter);
+}
+
+std::string_view wholePathName(const char *path)
+{
+    const char *end = path;
+    while (isNameCharacter(*end))
+        ++end;
+    std::string_view name(path, size_t(end - path));
+    return *end || name.empty() || isDots(name) ? std::string_view() : name;
 }
 
 void throwInvalidPath(const char *path) { throwErrorf(errorInvalidPath, "Invalid tree path: %.80s", path); }

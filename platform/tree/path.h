@@ -51,4 +51,5 @@ private:
 };
 
 bool isPathName(std::string_view name);
+std::string_view wholePathName(const char *path); // empty when it is more than one name
 [[noreturn]] void throwInvalidPath(const char *path);

@@ -292,10 +292,11 @@ PTree::Value PTree::value(const char *path) const
     if (isOwnContent(path))
         return valueOf(*this);
     // Most paths are one name.
-    if (path[0] == '@' && isPathName(path + 1))
-        return valueOf(findAttribute(path));
-    if (isPathName(path)) {
-        const PTree *child = firstChildNamed(path);
+    if (path[0] == '@') {
+        if (std::string_view name = wholePathName(path + 1); !name.empty())
+            return valueOf(findAttribute({path, name.size() + 1}));
+    } else if (std::string_view name = wholePathName(path); !name.empty()) {
+        const PTree *child = firstChildNamed(name);
         return child ? valueOf(*child) : Value{};
     }
 

@@ -32,7 +32,7 @@ public:
 
     HttpMethod queryMethod() const { return method; }
     bool isHttp() const { return method != HttpMethod::NONE; }
-    const char *queryVersion() const { return version.get() ? version.get() : ""; } // "1.0", "1.1"
+    const char *queryVersion() const { return version; }         // "1.0", "1.1"
     const NameValueSet &queryHeaders() const { return headers; } // without regard to case; repeats joined by ", "
     const StringArray &queryPathNodes() const { return pathNodes; }
     const NameValueSet &queryParameters() const { return parameters; } // decoded, repeats kept in order
@@ -58,7 +58,9 @@ private:
     const StringArray &allTargets;
     const NameValueSet &targetAliases;
     HttpMethod method = HttpMethod::NONE;
-    StringAttr version, target, contentType; // target: as sent
+    const char *version = "";
+    StringBuffer target; // as sent
+    StringAttr contentType;
     NameValueSet headers{true}, parameters, formFields;
     StringArray pathNodes; // each decoded on its own
     bool envelope = false;

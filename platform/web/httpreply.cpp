@@ -78,21 +78,23 @@ void HttpReply::endMember(bool keep)
 
 void HttpReply::append(unsigned length, const void *data, bool takeOver)
 {
-    static constexpr unsigned maxCopied = 0x10000; // larger pieces start a part of their own
+    static constexpr unsigned maxCopied = 0x10000, // a part that is as long grows no more
+        worthTaking = 0x1000, firstRoom = 0x200;   // enough for most
     room.add(length);
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
     Member &member = members.back();
-    if (!takeOver && member.isOwn && member.parts.back().length() < maxCopied) {
-        member.parts.back().append(length, data);
+    if (takeOver && length >= worthTaking) {
+        member.parts.emplace_back().takeOver(length, const_cast<void *>(data));
+        member.isOwn = false;
         return;
     }
-    member.parts.emplace_back();
-    member.isOwn = !takeOver;
-    if (takeOver)
-        member.parts.back().takeOver(length, const_cast<void *>(data));
-    else
-        member.parts.back().append(length, data);
+    std::unique_ptr<void, void (*)(void *)> taken(takeOver ? const_cast<void *>(data) : nullptr, free);
+    if (!member.isOwn || member.parts.back().length() >= maxCopied) {
+        member.parts.emplace_back().ensureCapacity(firstRoom);
+        member.isOwn = true;
+    }
+    member.parts.back().append(length, data);
 }
 
 void HttpReply::fail(IException *e, bool isClientsFault)

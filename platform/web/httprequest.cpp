@@ -63,9 +63,9 @@ void HttpRequestReader::readRequestLine(StringBuffer &line)
         throw badRequest;
     if (version != "HTTP/1.0" && version != "HTTP/1.1")
         throw versionNotSupported;
-    request.version.set(3, version.data() + 5);
-    StringBuffer target(last - first - 1, text.data() + first + 1);
-    readTarget(target.text());
+    request.version = version.ends_with('0') ? "1.0" : "1.1";
+    request.target.append(last - first - 1, text.data() + first + 1);
+    readTarget();
     request.method = method == "GET" ? HttpMethod::GET : HttpMethod::POST;
 }
 
@@ -85,10 +85,10 @@ static void readParameters(std::string_view text, NameValueSet &out)
     }
 }
 
-void HttpRequestReader::readTarget(const char *target)
+void HttpRequestReader::readTarget()
 {
-    request.target.set(target);
-    std::string_view text(target);
+    const char *target = request.target.text();
+    std::string_view text(target, request.target.length());
     for (const char *scheme : {"http://", "https://"}) {
         if (beginsWithNoCase(target, scheme)) {
             text.remove_prefix(std::min(text.find_first_of("/?", strlen(scheme)), text.size()));
@@ -174,7 +174,7 @@ void HttpRequestReader::readBody(StringBuffer &body)
         readParameters({body.text(), body.length()}, request.formFields);
     if (request.method == HttpMethod::GET) {
         body.clear();
-        body.append(request.target.get());
+        body.append(request.target);
     }
 }
 

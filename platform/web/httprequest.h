@@ -27,7 +27,7 @@ public:
 private:
     void readLine(StringBuffer &line);
     void readRequestLine(StringBuffer &line);
-    void readTarget(const char *target);
+    void readTarget();
     void addField(const StringBuffer &line);
     void readFraming();
     void readChunks(StringBuffer &body);

@@ -25,8 +25,8 @@ FlushingStringBuffer::~FlushingStringBuffer()
         StringBuffer reason;
         logger.CTXLOG("Could not send the rest of a result: %s", describeError(e, reason).text());
     }
-    for (Piece &piece : payload)
-        free(piece.data);
+    for (size_t i = numTaken; i < payload.size(); ++i)
+        free(payload[i].data);
 }
 
 // ---- Datasets and scalars --------------------------------------------------------------------------------------
@@ -42,7 +42,8 @@ void FlushingStringBuffer::begin(const char *name, const char *newResultName, un
     sequence = newSequence;
     isOpen = true;
     hasRows = sentAny = false;
-    delimiterDue = isHttp && markup == MarkupFmt_JSON && (text.length() || !payload.empty()); // two of one number
+    delimiterDue =
+        isHttp && markup == MarkupFmt_JSON && (text.length() || numTaken < payload.size()); // two of one number
 }
 
 void FlushingStringBuffer::endDataset()
@@ -295,12 +296,11 @@ void FlushingStringBuffer::keepPayload(unsigned length)
 
 void *FlushingStringBuffer::takePayload(unsigned &length)
 {
-    if (payload.empty()) {
+    if (numTaken == payload.size()) {
         length = 0;
         return nullptr;
     }
-    Piece piece = payload.front();
-    payload.pop_front();
+    const Piece piece = payload[numTaken++];
     length = piece.length;
     return piece.data;
 }

@@ -7,8 +7,8 @@
 #include "platform/web/httphelper.h"
 #include "platform/web/replyroom.h"
 
-#include <deque>
 #include <string>
+#include <vector>
 
 class IContextLogger;
 class SafeSocket;
@@ -95,7 +95,8 @@ private:
         void *data;
         unsigned length;
     };
-    std::deque<Piece> payload;
+    std::vector<Piece> payload;
+    size_t numTaken = 0; // of its pieces
 };
 
 class FlushingJsonBuffer : public FlushingStringBuffer

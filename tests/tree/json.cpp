@@ -82,12 +82,10 @@ TEST(JSON, LongNamesOfArraysAreNotRepeatedWithoutEnd)
 
 TEST(JSON, RequestsInAURL)
 {
-    StringArray nodes;
-    nodes.append("search");
     NameValueSet parameters;
     for (auto [name, value] : {std::pair{"x", "1"}, {"a/b[1]", "y"}, {"x", "2"}, {"@log", "true"}, {".trim", "0"}})
         parameters.add(name, value);
-    Owned<IPropertyTree> request(createPTreeFromHttpParameters(nodes, parameters, true, ipt_none));
+    Owned<IPropertyTree> request(createPTreeFromHttpParameters("search", parameters, true, ipt_none));
     EXPECT_EQ(jsonOf(request.get()), R"({"@log": "true","x": ["1","2"],"a/b[1]": "y"})");
 
     auto withBody = [&](const char *node, const char *body) {
