@@ -41,7 +41,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
-#include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -435,20 +434,6 @@ void rewriteFormats(int argc, const char **argv)
                 argv[i] = format;
 }
 
-/// Requests allocate and free a few dozen small pieces each. As set up for small programs, the system's heap joins all
-/// free pieces whenever a larger one is asked for, and keeps giving back the pages that the next request needs. It also
-/// has threads share its areas, and with them their locks.
-void tuneHeap()
-{
-    constexpr int keptBytes = 0x100000; // in each of the heap's areas
-    constexpr int maxAreas = 1024;      // more than there are threads
-    mallopt(M_ARENA_MAX, maxAreas);
-    mallopt(M_MXFAST, 0);
-    mallopt(M_TRIM_THRESHOLD, keptBytes);
-    mallopt(M_TOP_PAD, keptBytes);
-    mallopt(M_MMAP_THRESHOLD, keptBytes);
-}
-
 void readCodeDirectory()
 {
     char *path = getcwd(nullptr, 0);
@@ -465,7 +450,6 @@ void readCodeDirectory()
 int quirn_main(int argc, const char **argv, const char *defaultYaml)
 {
     exitStatus = 0;
-    tuneHeap();
     bool ready = guarded([&] {
         if (!checkCreateDaemon(argc, argv))
             throwError(MSGAUD_operator, errorInternal, "Cannot run as a daemon");

@@ -2,7 +2,6 @@
 #include "platform/core/error.h"
 
 #include <atomic>
-#include <malloc.h>
 
 static constexpr int errorReplyTooLarge = 3212;
 
@@ -24,12 +23,8 @@ void ReplyRoom::addWithinLimit(size_t bytes)
         throwError(MSGAUD_user, errorReplyTooLarge, "The reply is too large, or other replies take too much memory");
 }
 
-/// The heap keeps pieces of this size for later. After a large reply the system gets them back.
 ReplyRoom::~ReplyRoom()
 {
-    constexpr uint64_t worthTrimming = 32 << 20;
     if (counted) // most replies are small, and all threads share the sum
         inUse -= counted;
-    if (counted >= worthTrimming)
-        malloc_trim(0);
 }
