@@ -148,8 +148,9 @@ TEST_F(Network, ARequestGoesToAllAgentsAndComesBack)
     while (rows.empty())
         rows = request.receive().rows; // agents also tell that they have it
     EXPECT_EQ(rows, "hello ");
-    EXPECT_THAT(received(), HasSubstr("activityId=7 "));
-    EXPECT_THAT(received(), HasSubstr("activityId=IBYTI "));
+    // This agent may begin before the request has gone to the other one
+    const std::string packets[] = {received(), received()};
+    EXPECT_THAT(packets, testing::UnorderedElementsAre(HasSubstr("activityId=7 "), HasSubstr("activityId=IBYTI ")));
 }
 
 TEST_F(Network, WhatThisNodeAloneServesStaysInIt)
