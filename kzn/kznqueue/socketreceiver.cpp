@@ -6,10 +6,10 @@
 #include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
 #include "platform/rowmem/rowmem.h"
+#include "platform/threads/cpu.h"
 #include "platform/udp/messagepacker.h"
 
 #include <bit>
-#include <thread>
 
 enum ReceiverState // of timeTracker
 {
@@ -85,7 +85,7 @@ QuirnSocketQueueManager::QuirnSocketQueueManager(unsigned numWorkers, const Memo
       timeTracker("WorkerUdpReader", {"other", "waiting", "allocating", "processing", "pushing", "checking running"}),
       clockThread("QuirnSocketQueueManager", this)
 {
-    const unsigned serving = std::min(2 * std::max(std::thread::hardware_concurrency(), 1u), numWorkers);
+    const unsigned serving = std::min(2 * getAffinityCpus(), numWorkers);
     for (unsigned i = 0; i <= serving; ++i)
         readers.emplace_back(new Reader(*this));
 }
