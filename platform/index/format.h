@@ -89,12 +89,7 @@ public:
 
 private:
     bool hasValidBlocks(const byte *end) const;
-    size32_t endOfRow(unsigned row) const
-    {
-        byte end[8]; // more than it takes, so that the compiler sees room for any width
-        rowEnds.get(row, end);
-        return __builtin_bswap32(load<uint32_t>(end));
-    }
+    size32_t endOfRow(unsigned row) const { return __builtin_bswap32(uint32_t(rowEnds.getShort(row))); }
 
     Table rowEnds;
     size32_t payload = 0; // of each row; unused when they differ

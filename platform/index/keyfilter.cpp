@@ -32,6 +32,8 @@ void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size3
 {
     keyedSize = keySize;
     allowsNothing = false;
+    oneRun = true;
+    singleBytes = 0;
     conditions.clear();
     values.clear();
     rest.clear();
@@ -77,6 +79,9 @@ void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
     }
     allowsNothing = allowsNothing || !condition.numRanges;
     conditions.push_back(condition);
+    oneRun = oneRun && condition.numRanges == 1 && offset == singleBytes;
+    if (oneRun && memcmp(low(condition, 0), high(condition, 0), size) == 0)
+        singleBytes += size;
 }
 
 // The first whose highest value is not below; numRanges when there is none.
@@ -128,6 +133,18 @@ void KeyFilter::findRunEnd(const byte *key, byte *last) const
         kept = c.offset + c.size;
     }
     memset(last + kept, 0xFF, keyedSize - kept);
+}
+
+void KeyFilter::getRun(byte *first, byte *last) const
+{
+    size32_t end = 0;
+    for (const Condition &c : conditions) {
+        memcpy(first + c.offset, low(c, 0), c.size);
+        memcpy(last + c.offset, high(c, 0), c.size);
+        end = c.offset + c.size;
+    }
+    memset(first + end, 0, keyedSize - end);
+    memset(last + end, 0xFF, keyedSize - end);
 }
 
 bool KeyFilter::isSingleValue(size32_t offset, size32_t length, byte *out) const

@@ -30,6 +30,9 @@ public:
     Lift lift(byte *key) const;
     // The last key up to which all are allowed, from an allowed one on.
     void findRunEnd(const byte *key, byte *last) const;
+    // All that it allows lies between two keys, as for the lookup of one value.
+    bool isOneRun() const { return oneRun; }
+    void getRun(byte *first, byte *last) const; // that one
     // The first `length` bytes, when only one value of them is allowed.
     bool isSingleValue(size32_t offset, size32_t length, byte *out) const;
     bool isWildAtFirst() const { return conditions.empty() || conditions[0].offset; }
@@ -47,7 +50,8 @@ private:
     unsigned findRange(const Condition &c, const byte *value) const;
 
     size32_t keyedSize = 0;
-    bool allowsNothing = false;
+    bool allowsNothing = false, oneRun = true;
+    size32_t singleBytes = 0; // at the start of a key, which have only one value
     std::vector<Condition> conditions;
     std::vector<byte> values;
 };

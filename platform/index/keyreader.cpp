@@ -186,12 +186,7 @@ bool KeyReader::goTo(uint32_t leafNode, uint64_t number)
     return true;
 }
 
-uint64_t KeyReader::filePosition() const
-{
-    byte position[positionSize];
-    leaf.positions.get(row, position);
-    return __builtin_bswap64(load<uint64_t>(position));
-}
+uint64_t KeyReader::filePosition() const { return __builtin_bswap64(leaf.positions.getShort(row)); }
 
 void KeyReader::bringRowNear() const
 {

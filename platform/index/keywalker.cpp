@@ -20,11 +20,19 @@ void KeyWalker::want(const byte *leading, size32_t length)
 
 bool KeyWalker::aimFrom(const byte *leading, size32_t length)
 {
-    want(leading, length);
-    if (filter.lift(wanted.data()) == KeyFilter::none || !file->mayHold(filter, stats))
+    const bool isOneRun = !length && filter.isOneRun();
+    if (isOneRun) {
+        filter.getRun(wanted.data(), runEnd.data());
+    } else {
+        want(leading, length);
+        if (filter.lift(wanted.data()) == KeyFilter::none)
+            return false;
+    }
+    if (!file->mayHold(filter, stats))
         return false;
     reader.aim(wanted.data());
-    filter.findRunEnd(wanted.data(), runEnd.data()); // while the leaf comes
+    if (!isOneRun)
+        filter.findRunEnd(wanted.data(), runEnd.data()); // while the leaf comes
     return true;
 }
 
@@ -71,7 +79,7 @@ bool KeyWalker::findNext()
         return findAllowed(false);
     const unsigned inRun = reader.countUpTo(runEnd.data());
     if (!inRun)
-        return findAllowed(false);
+        return !filter.isOneRun() && findAllowed(false);
     knownRows = inRun - 1;
     return true;
 }

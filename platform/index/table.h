@@ -33,19 +33,29 @@ public:
     const byte *end() const { return values + size_t(rows) * stride; }
     void get(unsigned row, byte *out) const
     {
-        const byte *value = values + size_t(row) * stride;
-        if (width == 8) { // file positions and many keys: in a register, for they are read at once
-            uint64_t whole = load<uint64_t>(first);
-            for (unsigned i = 0; i < stride; i++) {
-                const unsigned shift = load<uint16_t>(columns + 2 * i) * 8;
-                whole = (whole & ~(uint64_t(0xFF) << shift)) | uint64_t(value[i]) << shift;
-            }
-            memcpy(out, &whole, 8);
+        if (width == 8 || width == 4) { // many keys: stored in one step, for they are read at once
+            const uint64_t value = getShort(row);
+            if (width == 8)
+                memcpy(out, &value, 8);
+            else
+                memcpy(out, &value, 4);
             return;
         }
+        const byte *value = values + size_t(row) * stride;
         memcpy(out, first, width);
         for (unsigned i = 0; i < stride; i++)
             out[load<uint16_t>(columns + 2 * i)] = value[i];
+    }
+    // Of up to 8 bytes, the first one lowest; above them stands anything.
+    uint64_t getShort(unsigned row) const
+    {
+        const byte *value = values + size_t(row) * stride;
+        uint64_t whole = load<uint64_t>(first);
+        for (unsigned i = 0; i < stride; i++) {
+            const unsigned shift = load<uint16_t>(columns + 2 * i) * 8;
+            whole = (whole & ~(uint64_t(0xFF) << shift)) | uint64_t(value[i]) << shift;
+        }
+        return whole;
     }
     // The first row that is not below `key`; with `behind` the first one above it. From `from` on, where all rows
     // before are known to be below; a `from` above 0 looks nearby first.
