@@ -184,28 +184,23 @@ class InlineXmlDataReader : public WorkUnitRowReaderBase
 {
 public:
     InlineXmlDataReader(IEngineRowAllocator *rowAllocator, const IPropertyTree *xml, IXmlToRowTransformer *transformer)
-        : WorkUnitRowReaderBase(rowAllocator, false), columns(createTreeColumnProvider()), rows(xml->getMatches("Row")),
-          rowTransformer(transformer)
+        : WorkUnitRowReaderBase(rowAllocator, false), rows(createTreeRows(*xml)), rowTransformer(transformer)
     {
-        rows->first();
     }
 
     const void *nextRow() override
     {
-        while (rows->isValid()) {
-            columns->setRow(&rows->query());
-            rows->next();
+        while (IColumnProvider *columns = rows->queryNext()) {
             NullDiskCallback callback;
             RtlDynamicRowBuilder builder(rowAllocator.get());
-            if (size32_t size = rowTransformer->transform(builder, columns.get(), &callback))
+            if (size32_t size = rowTransformer->transform(builder, columns, &callback))
                 return builder.finish(size);
         }
         return nullptr;
     }
 
 private:
-    const Owned<ITreeColumnProvider> columns;
-    const Owned<IPTreeIterator> rows;
+    const Owned<ITreeRows> rows;
     const Linked<IXmlToRowTransformer> rowTransformer;
 };
 } // namespace

@@ -6,6 +6,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/observe/statistics.h"
+#include "platform/tree/packed.h"
 #include "platform/tree/reader.h"
 #include "platform/web/httpreply.h"
 #include "platform/web/replybuffer.h"
@@ -164,7 +165,7 @@ void RequestRun::runQuery()
 
 PTreeReaderOptions RequestRun::chooseReadFlags() const
 {
-    PTreeReaderOptions flags = connection.settings.defaultXmlReadFlags | ptr_ignoreNameSpaces;
+    PTreeReaderOptions flags = connection.settings.defaultXmlReadFlags | ptr_ignoreNameSpaces | ptr_packRows;
     bool strips = request.whitespace == WhiteSpaceHandling::Default ? msgctx.getStripWhitespace()
                                                                     : request.whitespace == WhiteSpaceHandling::Strip;
     return strips ? flags | ptr_ignoreWhiteSpace : flags & ~ptr_ignoreWhiteSpace;

@@ -1,9 +1,11 @@
 #include "platform/formats/treecolumns.h"
 #include "platform/core/text.h"
-#include "platform/tree/element.h"
+#include "platform/tree/builder.h"
 #include "platform/tree/xml.h"
 
+#include <cstring>
 #include <deque>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -93,6 +95,107 @@ private:
     std::deque<std::string> contents; // handed out: they stay where they are
 };
 
+/// A row that never was an element: each field has a text alone.
+class RecordColumns : public CInterfaceOf<IColumnProvider>
+{
+public:
+    explicit RecordColumns(bool ignoreCase) : ignoreCase(ignoreCase) {}
+    bool take(PackedElements::Reader &rows, std::string_view &name)
+    {
+        element.clear();
+        return rows.takeRecord(name, fields);
+    }
+
+    bool queryText(const char *path, std::string_view &text) override
+    {
+        for (const Field &field : fields)
+            if (sameName(field.name, path, ignoreCase) && !hasSteps(path)) {
+                text = field.text;
+                return true;
+            }
+        text = {};
+        return !*path;
+    }
+    bool queryContents(const char *path, std::string_view &markup) override
+    {
+        return needElement().queryContents(path, markup);
+    }
+    unsigned count(const char *path) override { return hasSteps(path) ? 0 : needElement().count(path); }
+    IColumnProvider *getChild(const char *path, unsigned i) override { return needElement().getChild(path, i); }
+
+private:
+    using Field = PackedElements::Reader::Field;
+
+    static bool hasSteps(const char *path) { return strpbrk(path, "/@"); }
+    IColumnProvider &needElement()
+    {
+        if (!element) {
+            const unsigned flags = ignoreCase ? ipt_caseInsensitive : ipt_none;
+            TreeBuilder tree;
+            tree.begin("Row");
+            for (const Field &field : fields) {
+                tree.begin(field.name);
+                tree.end(field.text, false, flags);
+            }
+            tree.end({}, false, flags);
+            element.take(new TreeColumns(Owned<PTree>(tree.detachRoot()).get()));
+        }
+        return *element;
+    }
+
+    const bool ignoreCase;
+    std::vector<Field> fields;
+    Owned<TreeColumns> element; // once something else than a text was asked for
+};
+
+class TreeRows : public CInterfaceOf<ITreeRows>
+{
+public:
+    explicit TreeRows(const PTree &dataset)
+        : flags(dataset.queryFlags()), packed(dataset.getChildren(made)), record(dataset.ignoresCase())
+    {
+        if (packed)
+            rest.emplace(*packed);
+    }
+
+    IColumnProvider *queryNext() override
+    {
+        while (next < made.size())
+            if (PTree &element = *made[next++]; isRow(element.nameView())) {
+                row.setRow(&element);
+                return &row;
+            }
+        while (rest && !rest->atEnd()) {
+            std::string_view name;
+            if (record.take(*rest, name)) {
+                if (isRow(name))
+                    return &record;
+                continue;
+            }
+            const Owned<PTree> element(rest->takeElement(builder, flags));
+            if (isRow(element->nameView())) {
+                row.setRow(element.get());
+                return &row;
+            }
+        }
+        return nullptr;
+    }
+
+private:
+    bool isRow(std::string_view name) const { return sameName(name, "Row", flags & ipt_caseInsensitive); }
+
+    const unsigned flags;
+    std::vector<Linked<PTree>> made;
+    size_t next = 0; // of these
+    const Linked<const PackedElements> packed;
+    std::optional<PackedElements::Reader> rest;
+    TreeBuilder builder;
+    TreeColumns row;
+    RecordColumns record;
+};
+
 } // namespace
 
 ITreeColumnProvider *createTreeColumnProvider() { return new TreeColumns; }
+
+ITreeRows *createTreeRows(const IPropertyTree &dataset) { return new TreeRows(*PTree::of(&dataset)); }

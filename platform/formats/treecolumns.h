@@ -11,3 +11,11 @@ public:
     virtual void setRow(const IPropertyTree *row) = 0; // linked until the next
 };
 ITreeColumnProvider *createTreeColumnProvider();
+
+/// The children "Row" of an element, one after another.
+class ITreeRows : public IInterface
+{
+public:
+    virtual IColumnProvider *queryNext() = 0; // valid until the next; null at the end
+};
+ITreeRows *createTreeRows(const IPropertyTree &dataset);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/tree/element.h"
+#include "platform/tree/packed.h"
 
 #include <string>
 #include <vector>
@@ -10,7 +11,7 @@
 class TreeBuilder
 {
 public:
-    TreeBuilder() = default;
+    explicit TreeBuilder(bool packsRows = false) : packsRows(packsRows) {}
     TreeBuilder(const TreeBuilder &) = delete;
     TreeBuilder &operator=(const TreeBuilder &) = delete;
     ~TreeBuilder();
@@ -30,6 +31,11 @@ private:
         unsigned attributeCount;
     };
 
+    bool isRowToPack(std::string_view name) const;
+
+    const bool packsRows;
+    Owned<PackedElements> packed; // what follows the children of the innermost element that is open outside of it
+    unsigned openPacked = 0;      // elements in there
     ElementRoom room;
     std::vector<Open> open;
     std::string names;

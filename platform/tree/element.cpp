@@ -3,6 +3,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/hash.h"
 #include "platform/threads/sharedcount.h"
+#include "platform/tree/builder.h"
 
 #include <algorithm>
 #include <bit>
@@ -60,6 +61,7 @@ void countElement(unsigned flags, int change)
 std::atomic<unsigned> indexedRenames{0};
 
 std::mutex liveWriters;
+std::mutex unpacking; // who reads packed children, or makes elements of them
 
 } // namespace
 
@@ -170,6 +172,8 @@ PTree *PTree::create(const ElementParts &parts, unsigned flags, ElementRoom *roo
             element->setContent(parts.content, parts.binary);
         if (parts.children.size() >= indexFrom)
             element->renewIndex();
+        if (parts.packed)
+            element->addPacked(*parts.packed);
         (void)guard.detach();
     }
     return element;
@@ -227,9 +231,10 @@ struct PTree::NameIndex
     unsigned holes = 0;
     unsigned first = 0; // slots before it are holes: whoever removes children from the front passes them once
     unsigned usedChains = 0;
-    size_t latest = 0;          // chain that a child was added to: many in a row have the same name
-    std::vector<uint32_t> next; // for each slot
-    std::vector<Chain> chains;  // a power of two of them
+    size_t latest = 0;                   // chain that a child was added to: many in a row have the same name
+    std::vector<uint32_t> next;          // for each slot
+    std::vector<Chain> chains;           // a power of two of them
+    Linked<const PackedElements> packed; // children that follow, as long as markPacked is set
 
     Chain *find(const ChildList &list, std::string_view name, unsigned hash, bool ignoreCase)
     {
@@ -531,6 +536,12 @@ unsigned PTree::firstSlotOfIndex() const { return children->index->first; }
 
 unsigned PTree::firstNamed(std::string_view wanted) const
 {
+    unpack();
+    return findNamed(wanted);
+}
+
+unsigned PTree::findNamed(std::string_view wanted) const
+{
     if (!children)
         return NotFound;
     if (indexHolds()) {
@@ -555,12 +566,18 @@ unsigned PTree::scanNamed(unsigned from, std::string_view wanted) const
 
 PTree *PTree::firstChildNamed(std::string_view wanted) const
 {
+    if (isMarked(markPacked)) {
+        std::lock_guard<std::mutex> block(unpacking);
+        if (const unsigned position = findNamed(wanted); position != NotFound)
+            return children->slots[position];
+    }
     unsigned position = firstNamed(wanted);
     return position == NotFound ? nullptr : children->slots[position];
 }
 
 unsigned PTree::childCount() const
 {
+    unpack();
     return children ? children->used - (children->index ? children->index->holes : 0) : 0;
 }
 
@@ -594,8 +611,50 @@ void PTree::renewIndex()
     children->index = index.release();
 }
 
+Linked<const PackedElements> PTree::getChildren(std::vector<Linked<PTree>> &made) const
+{
+    std::unique_lock<std::mutex> block(unpacking, std::defer_lock);
+    if (marks.load(std::memory_order_acquire) & markPacked)
+        block.lock();
+    if (children)
+        for (unsigned i = 0; i < children->used; ++i)
+            if (children->slots[i])
+                made.emplace_back(children->slots[i]);
+    return isMarked(markPacked) ? children->index->packed : Linked<const PackedElements>();
+}
+
+void PTree::addPacked(const PackedElements &packed)
+{
+    REQUIRE(children && children->index);
+    children->index->packed.set(&packed);
+    mark(markPacked);
+}
+
+void PTree::unpackAll()
+{
+    std::lock_guard<std::mutex> block(unpacking);
+    if (!isMarked(markPacked))
+        return;
+    const Linked<const PackedElements> packed = children->index->packed;
+    PackedElements::Reader reader(*packed);
+    TreeBuilder tree;
+    std::vector<Owned<PTree>> elements;
+    while (!reader.atEnd())
+        elements.emplace_back(reader.takeElement(tree, flags));
+    for (Owned<PTree> &element : elements)
+        addLast(element.detach());
+    marks.fetch_and(uint8_t(~markPacked), std::memory_order_release);
+}
+
 PTree *PTree::appendChild(Owned<PTree> child)
 {
+    unpack();
+    return addLast(child.detach());
+}
+
+PTree *PTree::addLast(PTree *taken)
+{
+    Owned<PTree> child(taken);
     if (!children) {
         auto *list = static_cast<ChildList *>(allocate(sizeof(ChildList)));
         *list = {nullptr, 0, 0, nullptr};
@@ -620,6 +679,7 @@ PTree *PTree::appendChild(Owned<PTree> child)
 
 unsigned PTree::positionOf(const PTree *child) const
 {
+    unpack();
     if (!children)
         return NotFound;
     PTree **end = children->slots + children->used;

@@ -7,7 +7,9 @@
 #include <new>
 #include <span>
 #include <string_view>
+#include <vector>
 
+class PackedElements;
 class ParsedPath;
 
 // How names compare below an element: exactly, or without regard to ASCII case.
@@ -70,7 +72,8 @@ struct ElementParts
     unsigned attributeCount = 0;
     std::string_view content;
     bool binary = false;
-    std::span<PTree *const> children; // references taken over
+    std::span<PTree *const> children;       // references taken over
+    const PackedElements *packed = nullptr; // further children, behind a long list of others; linked
 };
 
 // The one class behind IPropertyTree.
@@ -111,6 +114,7 @@ public:
     // visit(PTree &) gives true to stop; so does the result.
     template <class F> bool forEachChild(F visit) const
     {
+        unpack();
         if (children)
             for (unsigned i = firstSlot(); i < children->used; ++i)
                 if (PTree *child = children->slots[i]; child && visit(*child))
@@ -125,6 +129,8 @@ public:
         return false;
     }
     PTree *firstChildNamed(std::string_view wanted) const;
+    // For whoever reads all children once: those that are elements, and what follows them or null.
+    Linked<const PackedElements> getChildren(std::vector<Linked<PTree>> &made) const;
     unsigned childCount() const;
 
     PTree *appendChild(Owned<PTree> child); // borrowed
@@ -232,6 +238,17 @@ private:
     void insertAttribute(unsigned position, Attribute *fresh, bool live);
     void replaceTable(AttributeTable *target, bool live);
 
+    // What stands packed becomes elements with the first access that is not among those made for it.
+    void unpack() const
+    {
+        if (marks.load(std::memory_order_acquire) & markPacked)
+            const_cast<PTree *>(this)->unpackAll();
+    }
+    void unpackAll();
+    void addPacked(const PackedElements &packed);
+    PTree *addLast(PTree *taken);
+    unsigned findNamed(std::string_view wanted) const; // among those that are elements
+
     unsigned firstNamed(std::string_view wanted) const;
     unsigned nextNamed(unsigned position, std::string_view wanted) const;
     unsigned scanNamed(unsigned from, std::string_view wanted) const;
@@ -251,7 +268,8 @@ private:
     enum Mark : uint8_t
     {
         markHasParent = 1,
-        markIndexed = 2
+        markIndexed = 2,
+        markPacked = 4 // the index has further children
     };
     void mark(uint8_t marks)
     {

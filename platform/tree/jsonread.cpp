@@ -339,7 +339,7 @@ private:
 
 IPropertyTree *createPTreeFromJSONString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options)
 {
-    TreeTarget tree(flags);
+    TreeTarget tree(flags, options);
     JSONReader reader(MarkupInput(len, text), tree, options & ~ptr_noRoot);
     while (reader.advance()) {
     }

@@ -77,7 +77,7 @@ public:
 class TreeTarget final : public MarkupTarget
 {
 public:
-    explicit TreeTarget(unsigned flags) : flags(flags) {}
+    TreeTarget(unsigned flags, PTreeReaderOptions options) : builder(options & ptr_packRows), flags(flags) {}
     void begin(std::string_view name) override { builder.begin(name); }
     void attribute(std::string_view bareName, std::string_view value) override { builder.attribute(bareName, value); }
     void beginContent() override {}

@@ -355,7 +355,7 @@ bool parsesAsXMLName(std::string_view name)
 
 IPropertyTree *createPTreeFromXMLString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options)
 {
-    TreeTarget tree(flags);
+    TreeTarget tree(flags, options);
     XMLReader reader(MarkupInput(len, text), tree, options & ~ptr_noRoot, usualPiece);
     while (reader.advance()) {
     }
@@ -424,7 +424,7 @@ private:
 IPropertyTree *createPTreeFromXMLFile(const char *path, unsigned flags, PTreeReaderOptions options)
 {
     Owned<ISimpleReadStream> file(new FileStream(path));
-    TreeTarget tree(flags);
+    TreeTarget tree(flags, options);
     XMLReader reader(MarkupInput(file.get()), tree, options & ~ptr_noRoot, usualPiece);
     while (reader.advance()) {
     }

@@ -4,6 +4,7 @@
 #include "platform/formats/csv.h"
 #include "platform/formats/rawtransform.h"
 #include "platform/formats/rowtext.h"
+#include "platform/formats/treecolumns.h"
 #include "platform/io/stream.h"
 #include "platform/observe/termination.h"
 #include "platform/observe/timers.h"
@@ -13,7 +14,8 @@
 #include "platform/runtime/storedlayout.h"
 #include "platform/streams/prefixedrows.h"
 #include "platform/streams/rowwriter.h"
-#include "platform/tree/tree.h"
+#include "platform/tree/packed.h"
+#include "platform/tree/xml.h"
 #include "tests/streams/support.h"
 
 using quirnmem::OwnedRow;
@@ -243,6 +245,34 @@ TEST_F(RowsTest, LayoutsAreKeptWithFiles)
     EXPECT_TRUE(back->isGrouped());
     properties->writeText("_rowLayout", "nonsense");
     EXPECT_EQ(errorOf([&] { readRtlFormat(*properties, false); }).substr(0, 4), "3103");
+}
+
+TEST(TreeRows, AreTheSameWhetherTheyAreElementsOrNot)
+{
+    std::string text = "<d>";
+    for (int i = 0; i < 80; ++i)
+        text += "<Row><x>1</x></Row>";
+    text += "<Row><X>a&amp;b</X><x>2</x><s></s></Row><Row/><Other><x>3</x></Other><Row a='4'><x>5</x></Row>"
+            "<Row>own</Row><Row><x><y>6</y></x><x>7</x></Row></d>";
+    auto describe = [&](PTreeReaderOptions options) {
+        const Owned<IPropertyTree> tree(
+            createPTreeFromXMLString(unsigned(text.size()), text.data(), ipt_caseInsensitive, options));
+        const Owned<ITreeRows> rows(createTreeRows(*tree));
+        std::string found;
+        while (IColumnProvider *row = rows->queryNext()) {
+            std::string_view value;
+            for (const char *path : {"x", "s", "", "@a", "x/y", "none"})
+                found += row->queryText(path, value) ? std::string(value) + ";" : "-;";
+            found += row->queryContents("x", value) ? std::string(value) : "-";
+            found += std::to_string(row->count("x")) + std::to_string(row->count("x/y"));
+            const Owned<IColumnProvider> child(row->getChild("x", 0));
+            found += child && child->queryText("", value) ? std::string(value) + "\n" : "-\n";
+        }
+        return found;
+    };
+    const std::string found = describe(ptr_packRows);
+    EXPECT_EQ(found, describe(ptr_none));
+    EXPECT_NE(found.find("a&b;;;-;-;-;a&amp;b20a&b\n"), found.npos) << found;
 }
 
 TEST(ActivityText, NamesAndNumbers)

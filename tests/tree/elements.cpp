@@ -1,3 +1,4 @@
+#include "platform/tree/packed.h"
 #include "tests/tree/helpers.h"
 
 #include <atomic>
@@ -260,4 +261,40 @@ TEST(Elements, ReportsHideSecretsAndCountsReturn)
     countPTrees(local, atom);
     EXPECT_EQ(local, localBefore);
     EXPECT_EQ(atom, atomBefore);
+}
+
+TEST(Elements, PackedRowsAreElementsForWhoeverAsks)
+{
+    std::string text = "<d a='1'>";
+    for (int i = 0; i < 200; ++i)
+        text += i % 50 == 49 ? "<Row k='v'>own<x><y>" + std::to_string(i) + "</y></x></Row><other/>"
+                             : "<Row><x>" + std::to_string(i) + "</x><n/></Row>";
+    text += "</d>";
+    using Use = std::string (*)(IPropertyTree &);
+    const Use uses[] = {
+        [](IPropertyTree &tree) { return xmlOf(&tree); },
+        [](IPropertyTree &tree) { return std::to_string(tree.countMatches("row")); },
+        [](IPropertyTree &tree) { return std::string(tree.queryText("Row[100]/x/y")); },
+        [](IPropertyTree &tree) { return xmlOf(tree.queryChildNamed("other")); },
+        [](IPropertyTree &tree) { return xmlOf(tree.queryChildNamed("Row")) + xmlOf(&tree); },
+        [](IPropertyTree &tree) {
+            tree.addChild("Row", createPTree("Row"));
+            return xmlOf(&tree);
+        },
+        [](IPropertyTree &tree) { return std::to_string(tree.remove("Row")) + xmlOf(&tree); },
+    };
+    for (const Use use : uses) {
+        const Owned<IPropertyTree> whole = fromXML(text, ipt_caseInsensitive),
+                                   packed = fromXML(text, ipt_caseInsensitive, ptr_ignoreWhiteSpace | ptr_packRows);
+        EXPECT_EQ(use(*packed), use(*whole)) << &use - uses;
+    }
+
+    const Owned<IPropertyTree> shared = fromXML(text, ipt_none, ptr_ignoreWhiteSpace | ptr_packRows);
+    std::atomic<unsigned> found{0};
+    {
+        std::vector<std::jthread> readers;
+        for (int i = 0; i < 4; ++i)
+            readers.emplace_back([&] { found += shared->queryChildNamed("Row") ? shared->countMatches("Row") : 0; });
+    }
+    EXPECT_EQ(found, 4u * 200);
 }
