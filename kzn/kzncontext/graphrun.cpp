@@ -28,9 +28,10 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
 
     LockScope turn(graphTurn);
     ActiveSpanScope span(queryThreadActiveSpan()->createChild(name));
-    const ProcessInfo startProcessInfo(workUnit || statsWu ? allReadings : 0);
+    const bool isMeasured = workUnit || statsWu;
+    const ProcessInfo startProcessInfo(isMeasured ? allReadings : 0);
     const uint64_t graphStartCycles = cycleCount();
-    const uint64_t startTimeStamp = getTimeStampNowValue();
+    const uint64_t startTimeStamp = isMeasured ? getTimeStampNowValue() : 0;
 
     bool started = false;
     auto cleanUp = [&] {
@@ -131,10 +132,10 @@ void CQuirnContextBase::releaseGraph()
 void CQuirnContextBase::writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp,
                                              uint64_t graphStartCycles)
 {
-    const uint64_t elapsedNs = cyclesToNs(cycleCount() - graphStartCycles);
     Owned<IWorkUnit> wu(lockStatsTarget());
     if (!wu)
         return;
+    const uint64_t elapsedNs = cyclesToNs(cycleCount() - graphStartCycles);
     const ProcessInfo used = ProcessInfo(allReadings) - startProcessInfo;
     const char *name = graph->queryName();
     StringBuffer scope, label;

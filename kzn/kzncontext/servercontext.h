@@ -47,7 +47,6 @@ public:
     virtual bool outputResultsToSocket() const = 0;
     virtual bool okToLogStartStopError() = 0; // rare enough to be logged
     virtual bool checkPilkConnection() = 0;
-    virtual const char *queryXmlns(unsigned seqNo) = 0; // null when none
     virtual IZorvProtocolResponse *queryProtocol() = 0; // null without a client
     virtual const char *queryStatsWuid() const = 0;     // null when none
     virtual IRowAllocatorMetaActIdCache &queryAllocatorCache() = 0;

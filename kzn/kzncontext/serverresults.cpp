@@ -310,10 +310,3 @@ unsigned CQuirnServerContext::getXmlFlags() const
 {
     return protocolFlags & ProtocolFlag_Trim ? XWFtrim | XWFopt : XWFexpandempty;
 }
-
-const char *CQuirnServerContext::queryXmlns(unsigned seqNo)
-{
-    const IConstWorkUnit *queryWu = factory->queryWorkUnit();
-    Owned<IWorkUnitResult> result(queryWu ? getWorkUnitResult(queryWu, nullptr, int(seqNo)) : nullptr);
-    return result ? result->queryXmlns() : nullptr; // lives with the query's workunit
-}

@@ -86,7 +86,6 @@ public:
                                 bool extend, bool saveInContext) override;
     void printResults(IXmlWriter *output, const char *name, unsigned sequence) override;
     unsigned getXmlFlags() const override;
-    const char *queryXmlns(unsigned seqNo) override;
     bool outputResultsToSocket() const override { return protocol != nullptr; }
     bool isResult(const char *name, unsigned sequence) override;
 

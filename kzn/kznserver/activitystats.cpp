@@ -45,7 +45,7 @@ void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) co
 {
     if (!factory)
         return;
-    CRuntimeStatisticCollection merged(stats.queryMapping());
+    CRuntimeStatisticCollection merged(stats.queryMapping(), CRuntimeStatisticCollection::Users::oneThread);
     gatherStats(merged);
     if (statsBuilder) {
         statsBuilder->beginSubGraphScope(factory->querySubgraphId());

@@ -22,8 +22,8 @@ struct CRuntimeStatisticCollection::Sections
     std::map<std::string, CRuntimeStatisticCollection, std::less<>> byName; // entries stay until the end
 };
 
-CRuntimeStatisticCollection::CRuntimeStatisticCollection(const StatisticsMapping &mapping)
-    : mapping(mapping), counters(std::make_unique<Counter[]>(mapping.count()))
+CRuntimeStatisticCollection::CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users)
+    : mapping(mapping), users(users), counters(std::make_unique<Counter[]>(mapping.count()))
 {
 }
 
@@ -38,7 +38,7 @@ template <class Replace> static void update(std::atomic<uint64_t> &counter, Repl
         ;
 }
 
-static void mergeInto(std::atomic<uint64_t> &counter, StatisticKind kind, uint64_t value)
+void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
 {
     switch (kindTable[kind].merge) {
     case StatsMergeEarliest:
@@ -55,7 +55,7 @@ static void mergeInto(std::atomic<uint64_t> &counter, StatisticKind kind, uint64
             counter.fetch_or(value, std::memory_order_relaxed);
         break;
     default:
-        counter.fetch_add(value, std::memory_order_relaxed);
+        increase(counter, value);
         break;
     }
 }

@@ -226,14 +226,20 @@ class IStatisticGatherer;
 class CRuntimeStatisticCollection
 {
 public:
-    explicit CRuntimeStatisticCollection(const StatisticsMapping &mapping); // borrowed
+    enum class Users
+    {
+        anyThread,
+        oneThread // at a time: counts without atomic operations
+    };
+    /// The mapping is borrowed.
+    explicit CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users = Users::anyThread);
     ~CRuntimeStatisticCollection();
     CRuntimeStatisticCollection(const CRuntimeStatisticCollection &) = delete;
     CRuntimeStatisticCollection &operator=(const CRuntimeStatisticCollection &) = delete;
 
     const StatisticsMapping &queryMapping() const { return mapping; }
     /// A kind outside the mapping is a mistake in the program: an assertion.
-    void add(StatisticKind kind, uint64_t value) { use(placeOf(kind)).fetch_add(value, std::memory_order_relaxed); }
+    void add(StatisticKind kind, uint64_t value) { increase(use(placeOf(kind)), value); }
     void set(StatisticKind kind, uint64_t value) { use(placeOf(kind)).store(value, std::memory_order_relaxed); }
     /// By the kind's rule; dropped when the mapping holds neither the kind nor its partner in time or cycles.
     void mergeValue(StatisticKind kind, uint64_t value);
@@ -272,10 +278,23 @@ private:
     Counter &use(unsigned place)
     {
         const uint64_t bit = uint64_t(1) << place % 64;
-        if (!(used.load(std::memory_order_relaxed) & bit))
+        const uint64_t before = used.load(std::memory_order_relaxed);
+        if (before & bit)
+            return counters[place];
+        if (users == Users::oneThread)
+            used.store(before | bit, std::memory_order_relaxed);
+        else
             used.fetch_or(bit, std::memory_order_relaxed);
         return counters[place];
     }
+    void increase(Counter &counter, uint64_t value)
+    {
+        if (users == Users::oneThread)
+            counter.store(counter.load(std::memory_order_relaxed) + value, std::memory_order_relaxed);
+        else
+            counter.fetch_add(value, std::memory_order_relaxed);
+    }
+    void mergeInto(Counter &counter, StatisticKind kind, uint64_t value);
     template <class F> void forEachUsed(F visit) const
     {
         for (uint64_t bits = used.load(std::memory_order_relaxed); bits; bits &= bits - 1)
@@ -292,6 +311,7 @@ private:
     bool serializeValues(MemoryBuffer &out) const;
 
     const StatisticsMapping &mapping;
+    const Users users;
     const std::unique_ptr<Counter[]> counters;
     /// Most collections only ever count a few of their kinds. A bit stands for the places that are equal modulo 64, and
     /// stays when they are cleared.

@@ -150,7 +150,6 @@ public:
     const IQueryFactory *queryQueryFactory() const override { return query.get(); }
     IZorvProtocolResponse *queryProtocol() override { return reply.get(); }
     unsigned getXmlFlags() const override { return 0; }
-    const char *queryXmlns(unsigned) override { return nullptr; }
     bool okToLogStartStopError() override { return true; }
 
     IGlobalCodeContext *queryGlobalCodeContext() override { throwUnexpectedCall("queryGlobalCodeContext"); }

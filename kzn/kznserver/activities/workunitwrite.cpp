@@ -28,7 +28,7 @@ constexpr int firstLibrarySequence = 1000000000; // outputs of a library, which 
 class ClientResult
 {
 public:
-    ClientResult(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence)
+    ClientResult(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, const char *xmlns)
         : helper(helper), sequence(unsigned(sequence))
     {
         IZorvProtocolResponse *response = sequence >= 0 ? server.queryProtocol() : nullptr;
@@ -38,7 +38,7 @@ public:
         const unsigned flags = response->getFlags();
         bool asBytes = false;
         rowWriter.take(results->addDataset(helper.queryName(), this->sequence, "Dataset", asBytes, server.getXmlFlags(),
-                                           helper.getFlags() & POFextend, server.queryXmlns(this->sequence)));
+                                           helper.getFlags() & POFextend, xmlns));
         isCsv = flags & ProtocolFlag_NativeCsv;
         const bool isRaw = flags & ProtocolFlag_NativeRaw;
         if (asBytes || isRaw || !rowWriter)
@@ -137,9 +137,9 @@ class ResultOutput
 {
 public:
     template <class GetAllocator>
-    ResultOutput(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, bool isKept,
-                 GetAllocator useAllocator, ICodeContext *codeContext)
-        : server(server), helper(helper), sequence(sequence), client(server, helper, sequence),
+    ResultOutput(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, const char *xmlns,
+                 bool isKept, GetAllocator useAllocator, ICodeContext *codeContext)
+        : server(server), helper(helper), sequence(sequence), client(server, helper, sequence, xmlns),
           wu(sequence == ResultSequenceInternal ? nullptr : server.queryWorkUnit())
     {
         if (isKept)
@@ -206,14 +206,14 @@ class CQuirnServerWorkUnitWriteActivity : public CQuirnServerInternalSinkActivit
 {
 public:
     CQuirnServerWorkUnitWriteActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                      IProbeManager *probeManager, unsigned usageCount)
+                                      IProbeManager *probeManager, unsigned usageCount, const char *xmlns)
         : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), isReread(usageCount != 0),
-          serverContext(ctx->queryServerContext()), sequence(helper.getSequence())
+          serverContext(ctx->queryServerContext()), sequence(helper.getSequence()), xmlns(xmlns)
     {
         if (!serverContext)
             throwError(errorPipeProgram, "Workunit output activity cannot be executed in agent context");
         if (sequence >= firstLibrarySequence)
-            sequence = findCallersSequence();
+            useCallersResult();
     }
 
     void onExecute() override
@@ -224,7 +224,7 @@ public:
             ensureRowAllocator();
             return rowAllocator.get();
         };
-        ResultOutput output(*serverContext, helper, sequence, sequence < 0 || isReread, useAllocator,
+        ResultOutput output(*serverContext, helper, sequence, xmlns, sequence < 0 || isReread, useAllocator,
                             queryCodeContext());
         const bool grouped = helper.getFlags() & POFgrouped;
         const unsigned initialProcessed = processed;
@@ -244,8 +244,8 @@ public:
     }
 
 private:
-    /// Of the result that stands for this output in the query that calls the library.
-    int findCallersSequence()
+    /// The one that stands for this output in the query that calls the library.
+    void useCallersResult()
     {
         const char *name = helper.queryName();
         IConstWorkUnit *caller = serverContext->queryQueryFactory()->queryWorkUnit();
@@ -262,33 +262,39 @@ private:
             CTXLOG("Library format: %s", own->queryTypeText());
             throwErrorf(0, "Library cannot write to result %s: result type in query does not match", name);
         }
-        return callers->getSequence();
+        sequence = callers->getSequence();
+        xmlns = callers->queryXmlns();
     }
 
     IHVundWorkUnitWriteArg &helper = kindHelper<IHVundWorkUnitWriteArg>();
     const bool isReread;
     IQuirnServerContext *const serverContext; // the request's
     int sequence;
+    const char *xmlns; // null: none; lives with the query's workunit
 };
 
 class CQuirnServerWorkUnitWriteActivityFactory : public CQuirnServerInternalSinkFactory
 {
 public:
-    CQuirnServerWorkUnitWriteActivityFactory(const ActivityNode &node, bool isInternal)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), isInternal, node.isRoot()),
+    CQuirnServerWorkUnitWriteActivityFactory(const ActivityNode &node, int sequence)
+        : CQuirnServerInternalSinkFactory(node, node.usageCount(), sequence == ResultSequenceInternal, node.isRoot()),
           isUnused(isInternal && !usageCount)
     {
+        const IConstWorkUnit *wu = sequence >= 0 ? node.queryFactory.queryWorkUnit() : nullptr;
+        if (Owned<IWorkUnitResult> result{wu ? getWorkUnitResult(wu, nullptr, sequence) : nullptr})
+            xmlns = result->queryXmlns();
     }
     bool isSink() const override { return isUnused || CQuirnServerInternalSinkFactory::isSink(); }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
         if (isUnused && !CQuirnServerInternalSinkFactory::isSink())
             return createQuirnServerNullSinkActivity(ctx, this, probeManager);
-        return new CQuirnServerWorkUnitWriteActivity(ctx, this, probeManager, usageCount);
+        return new CQuirnServerWorkUnitWriteActivity(ctx, this, probeManager, usageCount, xmlns);
     }
 
 private:
     const bool isUnused; // nothing reads it: its input need not run
+    const char *xmlns = nullptr;
 };
 
 // ---- Dictionaries ------------------------------------------------------------------------------------------------
@@ -348,21 +354,21 @@ public:
     }
 };
 
-template <class Helper> bool isInternalResult(const ActivityNode &node)
+template <class Helper> int sequenceOf(const ActivityNode &node)
 {
     Owned<IHVundArg> helper(node.helperFactory());
-    return helperAs<Helper>(*helper, node.id, node.kind).getSequence() == ResultSequenceInternal;
+    return helperAs<Helper>(*helper, node.id, node.kind).getSequence();
 }
 
 } // namespace
 
 IQuirnServerActivityFactory *createQuirnServerWorkUnitWriteActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerWorkUnitWriteActivityFactory(node, isInternalResult<IHVundWorkUnitWriteArg>(node));
+    return new CQuirnServerWorkUnitWriteActivityFactory(node, sequenceOf<IHVundWorkUnitWriteArg>(node));
 }
 
 IQuirnServerActivityFactory *createQuirnServerWorkUnitWriteDictActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerWorkUnitWriteDictActivityFactory(node,
-                                                            isInternalResult<IHVundDictionaryWorkUnitWriteArg>(node));
+    const bool isInternal = sequenceOf<IHVundDictionaryWorkUnitWriteArg>(node) == ResultSequenceInternal;
+    return new CQuirnServerWorkUnitWriteDictActivityFactory(node, isInternal);
 }
