@@ -6,6 +6,7 @@
 #include "platform/loader/resources.h"
 #include "platform/loader/symboltable.h"
 #include "platform/runtime/meta.h"
+#include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
 
@@ -65,9 +66,17 @@ struct Mapping
     uintptr_t end = 0;
 };
 
+/// Held while a library is opened or closed: one may get the memory of another, whose end the thread sanitizer would
+/// take to go on beside it.
+CriticalSection loaderCrit;
+
 struct HandleCloser
 {
-    void operator()(void *handle) const { dlclose(handle); }
+    void operator()(void *handle) const
+    {
+        LockScope block(loaderCrit);
+        dlclose(handle);
+    }
 };
 using Handle = std::unique_ptr<void, HandleCloser>;
 
@@ -170,7 +179,11 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
         throw new CorruptDllException(name, damage.text());
     std::string fullPath = resolved(path); // a name without a separator would be looked for elsewhere
     StaticFormatFailure badFormat;
-    Handle handle(dlopen(fullPath.c_str(), RTLD_NOW | RTLD_LOCAL));
+    Handle handle;
+    {
+        LockScope block(loaderCrit);
+        handle.reset(dlopen(fullPath.c_str(), RTLD_NOW | RTLD_LOCAL));
+    }
     if (badFormat.failure)
         throw badFormat.failure.detach();
     if (!handle)
