@@ -9,10 +9,6 @@
 
 namespace fs = std::filesystem;
 
-/// Read by the heap: an idle node gives back, too, what its last requests needed.
-extern "C" const char *malloc_conf;
-const char *malloc_conf = "background_thread:true";
-
 static bool namesConfiguration(const std::vector<const char *> &arguments)
 {
     for (const char *argument : arguments)

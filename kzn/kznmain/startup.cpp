@@ -44,6 +44,9 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+/// Of the heap that the programs are linked with. Sanitizers and tests have another one.
+extern "C" __attribute__((weak)) int mallctl(const char *name, void *old, size_t *oldSize, void *value, size_t size);
+
 namespace {
 
 std::atomic<int> exitStatus{0};
@@ -434,6 +437,15 @@ void rewriteFormats(int argc, const char **argv)
                 argv[i] = format;
 }
 
+/// An idle node gives back, too, what its last requests needed. The heap's thread does not live on in a fork, so this
+/// comes after that of a daemon.
+void startHeapThread()
+{
+    bool on = true;
+    if (mallctl)
+        mallctl("background_thread", nullptr, nullptr, &on, sizeof(on));
+}
+
 void readCodeDirectory()
 {
     char *path = getcwd(nullptr, 0);
@@ -453,6 +465,7 @@ int quirn_main(int argc, const char **argv, const char *defaultYaml)
     bool ready = guarded([&] {
         if (!checkCreateDaemon(argc, argv))
             throwError(MSGAUD_operator, errorInternal, "Cannot run as a daemon");
+        startHeapThread();
         enableSEHtoExceptionMapping();
         setTerminateOnSEH(true);
         init_signals();
