@@ -643,6 +643,7 @@ void PTree::unpackAll()
         elements.emplace_back(reader.takeElement(tree, flags));
     for (Owned<PTree> &element : elements)
         addLast(element.detach());
+    children->index->packed.clear();
     marks.fetch_and(uint8_t(~markPacked), std::memory_order_release);
 }
 
