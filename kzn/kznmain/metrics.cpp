@@ -5,7 +5,6 @@
 #include "platform/observe/monitor.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/udp/settings.h"
-#include <algorithm>
 #include <functional>
 #include <string>
 #include <utility>
@@ -18,17 +17,17 @@ constexpr uint32_t noMinimum = 0xffffffff;
 
 void QuirnQueryStats::noteQuery(bool failed, unsigned elapsedMs)
 {
-    totalTime += elapsedMs;
+    totalTime.fetch_add(elapsedMs, relaxed);
     for (uint32_t seen = maxTime.load(relaxed);
          elapsedMs > seen && !maxTime.compare_exchange_weak(seen, elapsedMs, relaxed);)
         ;
     for (uint32_t seen = minTime.load(relaxed);
          elapsedMs < seen && !minTime.compare_exchange_weak(seen, elapsedMs, relaxed);)
         ;
-    count += 1;
+    count.fetch_add(1, relaxed);
     if (failed)
-        failedCount += 1;
-    noteInactive();
+        failedCount.fetch_add(1, relaxed);
+    active.fetch_sub(1, relaxed);
 }
 
 namespace {
@@ -65,20 +64,24 @@ private:
 class UnsignedRatioMetric final : public CInterfaceOf<INamedMetric>
 {
 public:
-    UnsignedRatioMetric(SharedCount &counter, SharedCount &elapsed) : counter(counter), elapsed(elapsed) {}
+    UnsignedRatioMetric(std::atomic<uint32_t> &counter, std::atomic<uint64_t> &elapsed)
+        : counter(counter), elapsed(elapsed)
+    {
+    }
     int64_t getValue() const override
     {
-        const uint64_t count = counter.load();
-        return count ? int64_t(elapsed.load() / count) : 0;
+        uint32_t count = counter.load(relaxed);
+        return count ? uint32_t(elapsed.load(relaxed) / count) : 0;
     }
     void resetValue() override
     {
-        counter.clear();
-        elapsed.clear();
+        counter.store(0, relaxed);
+        elapsed.store(0, relaxed);
     }
 
 private:
-    SharedCount &counter, &elapsed;
+    std::atomic<uint32_t> &counter;
+    std::atomic<uint64_t> &elapsed;
 };
 
 class CQuirnMetricsManager final : public CInterfaceOf<IQuirnMetricsManager>
@@ -106,11 +109,6 @@ private:
     template <class T> void addMetric(const char *name, const std::atomic<T> &counter)
     {
         addMetric(name, [&counter] { return int64_t(counter.load(relaxed)); });
-    }
-    void addMetric(const char *name, const SharedCount &counter)
-    {
-        // A query that ends while the parts are summed up may seem to end before it began.
-        addMetric(name, [&counter] { return std::max<int64_t>(int64_t(counter.load()), 0); });
     }
     void addQueryStats(const char *prefix, QuirnQueryStats &stats);
 

@@ -3,7 +3,7 @@
 
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
-#include "platform/threads/sharedcount.h"
+#include <atomic>
 #include <cstdint>
 
 class IQuirnMetricsManager : public IInterface
@@ -21,13 +21,14 @@ IQuirnMetricsManager *createQuirnMetricsManager();
 extern Owned<IQuirnMetricsManager> quirnMetrics;
 
 /// The queries of one priority class. Counting takes a few relaxed additions and nothing else.
-struct QuirnQueryStats
+struct alignas(64) QuirnQueryStats
 {
-    SharedCount count, failedCount, active, totalTime;
+    std::atomic<uint32_t> count{0}, failedCount{0}, active{0};
+    std::atomic<uint64_t> totalTime{0};
     std::atomic<uint32_t> maxTime{0}, minTime{0xffffffff}; ///< ms; the largest value means that no query has ended yet
 
-    void noteActive() { active += 1; }
-    void noteInactive() { active -= 1; }             ///< moved to another class, or given up
-    void noteQuery(bool failed, unsigned elapsedMs); ///< ended: active no more
+    void noteActive() { active.fetch_add(1, std::memory_order_relaxed); }
+    void noteInactive() { active.fetch_sub(1, std::memory_order_relaxed); } ///< moved to another class, or given up
+    void noteQuery(bool failed, unsigned elapsedMs);                        ///< ended: active no more
 };
 extern QuirnQueryStats unknownQueryStats, loQueryStats, hiQueryStats, slaQueryStats, bgQueryStats, combinedQueryStats;

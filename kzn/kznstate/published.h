@@ -1,7 +1,6 @@
 #pragma once
 
 #include "platform/core/refcount.h"
-#include "platform/threads/sharedcount.h"
 
 #include <atomic>
 #include <sched.h>
@@ -11,9 +10,6 @@
 /// Readers never wait: they count themselves in one of two counters, read the pointer, and count themselves out. The
 /// publisher sends new readers to the other counter and waits until the old one is 0, and does so twice, because a
 /// reader may have chosen its counter long before it counts. Then nobody can hold the old pointer any more.
-///
-/// A counter has parts for the processor cores, which would otherwise wait for each other. Each reader stays with the
-/// part that it began with, so that each is 0 at some time.
 template <class T> class Published
 {
 public:
@@ -27,8 +23,7 @@ public:
     {
     public:
         explicit Reader(const Published &from)
-            : count(from.readers[from.side.load()][currentCore() % numParts].value),
-              object((++count, from.present.load()))
+            : count(from.readers[from.side.load()].value), object((++count, from.present.load()))
         {
         }
         ~Reader() { --count; }
@@ -50,19 +45,17 @@ public:
         Owned<T> old(present.exchange(taken));
         for (int turn = 0; turn < 2; ++turn) {
             unsigned left = side.fetch_xor(1);
-            for (const Count &part : readers[left])
-                while (part.value.load())
-                    sched_yield();
+            while (readers[left].value.load())
+                sched_yield();
         }
     }
 
 private:
-    static constexpr unsigned numParts = 16;
     struct alignas(64) Count
     {
         std::atomic<unsigned> value{0};
     };
     std::atomic<T *> present{nullptr};
     std::atomic<unsigned> side{0};
-    mutable Count readers[2][numParts];
+    mutable Count readers[2];
 };

@@ -14,7 +14,6 @@ class SharedCount
 {
 public:
     void operator+=(uint64_t more) { parts[currentCore() % numParts].value.fetch_add(more, std::memory_order_relaxed); }
-    void operator-=(uint64_t less) { *this += -less; }
     uint64_t load() const
     {
         uint64_t sum = 0;
