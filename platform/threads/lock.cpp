@@ -1,5 +1,12 @@
 #include "platform/threads/lock.h"
 
+/// Whoever waited leaves the lock as wanted: there may be others.
+void CriticalSection::wait()
+{
+    while (state.exchange(State::wanted, std::memory_order_acquire) != State::open)
+        state.wait(State::wanted, std::memory_order_relaxed);
+}
+
 // `state` counts the threads that read. A writer first takes `writers`, then sets the high bit, which stops new
 // readers, and waits until the last reader has gone.
 static constexpr uint32_t writerBit = 0x80000000;

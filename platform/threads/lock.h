@@ -19,6 +19,8 @@
 #define UNCHECKED_LOCKS LOCK_ATTRIBUTE(no_thread_safety_analysis)             // of one that clang cannot follow
 
 /// A mutex that its holder may enter again; it is free once every enter has had its leave.
+///
+/// A request takes dozens of these that nobody else wants, so that costs one inline instruction on `state` each way.
 class LOCK_ATTRIBUTE(capability("mutex")) CriticalSection
 {
 public:
@@ -29,7 +31,8 @@ public:
     void enter() LOCK_ATTRIBUTE(acquire_capability()) UNCHECKED_LOCKS
     {
         if (!isMine()) {
-            mutex.lock();
+            if (!take())
+                wait();
             holder.store(pthread_self(), std::memory_order_relaxed);
         }
         depth++;
@@ -37,7 +40,7 @@ public:
     bool tryEnter() LOCK_ATTRIBUTE(try_acquire_capability(true)) UNCHECKED_LOCKS
     {
         if (!isMine()) {
-            if (!mutex.try_lock())
+            if (!take())
                 return false;
             holder.store(pthread_self(), std::memory_order_relaxed);
         }
@@ -48,7 +51,8 @@ public:
     {
         if (--depth == 0) {
             holder.store(0, std::memory_order_relaxed);
-            mutex.unlock();
+            if (state.exchange(State::open) == State::wanted)
+                state.notify_one();
         }
     }
     bool isHeldOnce() const { return isMine() && depth == 1; }
@@ -56,10 +60,23 @@ public:
 private:
     /// Only the calling thread itself can have stored its own id, so a relaxed look is enough.
     bool isMine() const { return holder.load(std::memory_order_relaxed) == pthread_self(); }
+    bool take()
+    {
+        State expected = State::open;
+        return state.compare_exchange_strong(expected, State::taken, std::memory_order_acquire,
+                                             std::memory_order_relaxed);
+    }
+    void wait();
 
-    std::mutex mutex;
-    std::atomic<pthread_t> holder{0};
+    enum class State : int
+    {
+        open,
+        taken,
+        wanted // taken, and somebody may be waiting
+    };
+    std::atomic<State> state{State::open};
     unsigned depth = 0; // the holder's
+    std::atomic<pthread_t> holder{0};
 };
 
 class LOCK_ATTRIBUTE(scoped_lockable) LockScope

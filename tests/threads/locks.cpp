@@ -26,6 +26,24 @@ TEST(CriticalSection, ExcludesOthersUntilTheLastLeave)
     EXPECT_TRUE(othersGetIn());
 }
 
+TEST(CriticalSection, WakesEveryWaiter)
+{
+    CriticalSection lock;
+    int entered = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; i++)
+        threads.emplace_back([&] {
+            for (int n = 0; n < 2000; n++) {
+                LockScope block(lock);
+                if (++entered % 8 == 0)
+                    std::this_thread::yield(); // so that others fall asleep
+            }
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(entered, 8 * 2000);
+}
+
 TEST(UnlockScope, LeavesALockHeldOnceAndRefusesOthers)
 {
     CriticalSection lock;
