@@ -47,14 +47,16 @@ StringBuffer &StringArray::join(const char *separator, StringBuffer &out) const
     return out;
 }
 
-bool NameValueSet::sameName(const Entry &entry, const char *name) const
+static std::string_view view(const char *text) { return text ? text : ""; }
+
+bool NameValueSet::sameName(const Entry &entry, std::string_view name) const
 {
-    return ignoreCase ? equalNoCase(entry.name.c_str(), name) : entry.name == (name ? name : "");
+    return MapKey<const char *>::Equal{ignoreCase}(entry.name, name);
 }
 
 void NameValueSet::set(const char *name, const char *value)
 {
-    auto matches = [&](const Entry &entry) { return sameName(entry, name); };
+    auto matches = [this, wanted = view(name)](const Entry &entry) { return sameName(entry, wanted); };
     auto first = std::find_if(entries.begin(), entries.end(), matches);
     if (first == entries.end()) {
         if (value)
@@ -69,13 +71,16 @@ void NameValueSet::set(const char *name, const char *value)
 
 void NameValueSet::add(const char *name, const char *value)
 {
-    entries.push_back({name ? name : "", value ? value : ""});
+    if (entries.empty())
+        entries.reserve(4);
+    entries.push_back({std::string(view(name)), std::string(view(value))});
 }
 
 const char *NameValueSet::get(const char *name) const
 {
+    const std::string_view wanted = view(name);
     for (const Entry &entry : entries)
-        if (sameName(entry, name))
+        if (sameName(entry, wanted))
             return entry.value.c_str();
     return nullptr;
 }

@@ -463,7 +463,7 @@ private:
         std::string name;
         std::string value;
     };
-    bool sameName(const Entry &entry, const char *name) const;
+    bool sameName(const Entry &entry, std::string_view name) const;
 
     std::vector<Entry> entries;
     bool ignoreCase;

@@ -2,6 +2,7 @@
 
 #include "platform/core/text.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <string_view>
@@ -235,19 +236,22 @@ StringBuffer &encodeJSON(size_t length, const char *text, StringBuffer &out)
     return encode<'"', '\\'>(std::string_view(text, length), out, escapeJSON);
 }
 
-StringBuffer &decodeURL(const char *text, StringBuffer &out, bool plusIsBlank)
+StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank)
 {
-    if (!text)
-        return out;
-    for (; *text; ++text) {
-        unsigned high = *text == '%' ? digitValue(text[1]) : 16;
-        unsigned low = high < 16 ? digitValue(text[2]) : 16;
-        if (low < 16) {
+    auto isPlain = [&](char c) { return c != '%' && !(c == '+' && plusIsBlank); };
+    while (!text.empty()) {
+        const size_t plain = size_t(std::find_if_not(text.begin(), text.end(), isPlain) - text.begin());
+        out.append(plain, text.data());
+        text.remove_prefix(plain);
+        if (text.empty())
+            break;
+        const unsigned high = text[0] == '%' && text.size() > 2 ? digitValue(text[1]) : 16;
+        const unsigned low = high < 16 ? digitValue(text[2]) : 16;
+        if (low < 16)
             out.append(char(high * 16 + low));
-            text += 2;
-        } else {
-            out.append(*text == '+' && plusIsBlank ? ' ' : *text);
-        }
+        else
+            out.append(text[0] == '+' ? ' ' : text[0]);
+        text.remove_prefix(low < 16 ? 3 : 1);
     }
     return out;
 }

@@ -6,6 +6,7 @@
 #include <concepts>
 #include <cstdarg>
 #include <cstring>
+#include <string_view>
 
 class StringArray;
 
@@ -179,7 +180,7 @@ StringBuffer &decodeXML(size_t length, const char *text, StringBuffer &out);
 /// Without the quotes around it.
 StringBuffer &encodeJSON(size_t length, const char *text, StringBuffer &out);
 /// A broken %xx stays as it is.
-StringBuffer &decodeURL(const char *text, StringBuffer &out, bool plusIsBlank);
+StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank);
 StringBuffer &appendXMLOpenTag(StringBuffer &out, const char *name);
 /// `"name": `, after a comma unless it is the first of its object.
 StringBuffer &appendJSONName(StringBuffer &out, const char *name);

@@ -13,34 +13,38 @@ static constexpr unsigned maxFields = 200;
 
 // ---- The head --------------------------------------------------------------------------------------------------
 
-/// Replaces the line, without its end.
-void HttpRequestReader::readLine(StringBuffer &line)
+/// The next line without its end, behind what was read of it before. Valid until the next read.
+std::string_view HttpRequestReader::readLine(std::string_view begun)
 {
+    gathered.clear();
+    gathered.append(begun.size(), begun.data());
+    std::string_view line;
     for (bool isWhole = false; !isWhole;) {
         if (!headLeft)
             throw headTooLarge;
-        const std::string_view piece = input.readUntil('\n', headLeft);
-        headLeft -= decltype(headLeft)(piece.size());
-        isWhole = piece.back() == '\n';
-        line.append(piece.size() - isWhole, piece.data());
+        line = input.readUntil('\n', headLeft);
+        headLeft -= decltype(headLeft)(line.size());
+        isWhole = line.back() == '\n';
+        line.remove_suffix(isWhole);
+        if (!isWhole || !gathered.isEmpty()) {
+            gathered.append(line.size(), line.data());
+            line = {gathered.text(), gathered.length()};
+        }
     }
-    if (!line.isEmpty() && line[line.length() - 1] == '\r')
-        line.setLength(line.length() - 1);
+    if (line.ends_with('\r'))
+        line.remove_suffix(1);
     // A carriage return alone ends a line for some and not for others.
-    if (memchr(line.text(), '\r', line.length()) || memchr(line.text(), 0, line.length()))
+    if (line.find('\r') != line.npos || line.find('\0') != line.npos)
         throw badRequest;
+    return line;
 }
 
 void HttpRequestReader::readHead(const char *firstBytes)
 {
-    StringBuffer line(4, firstBytes);
-    readRequestLine(line);
-    for (unsigned count = 0;; ++count) {
-        line.clear();
-        readLine(line);
-        if (line.isEmpty())
-            break;
-        if (count == maxFields)
+    readRequestLine(readLine({firstBytes, 4}));
+    unsigned count = 0;
+    for (std::string_view line = readLine(); !line.empty(); line = readLine()) {
+        if (count++ == maxFields)
             throw headTooLarge;
         addField(line);
     }
@@ -48,25 +52,33 @@ void HttpRequestReader::readHead(const char *firstBytes)
     readFraming();
 }
 
-void HttpRequestReader::readRequestLine(StringBuffer &line)
+void HttpRequestReader::readRequestLine(std::string_view line)
 {
-    readLine(line);
-    std::string_view text(line.text(), line.length());
-    size_t first = text.find(' '), last = text.rfind(' ');
-    std::string_view method = text.substr(0, first);
+    size_t first = line.find(' '), last = line.rfind(' ');
+    std::string_view method = line.substr(0, first);
     if (method != "GET" && method != "POST")
         throw methodNotAllowed;
-    if (last == first || text.find(' ', first + 1) != last)
+    if (last == first || line.find(' ', first + 1) != last)
         throw badRequest;
-    std::string_view version = text.substr(last + 1);
+    std::string_view version = line.substr(last + 1);
     if (!version.starts_with("HTTP/"))
         throw badRequest;
     if (version != "HTTP/1.0" && version != "HTTP/1.1")
         throw versionNotSupported;
     request.version = version.ends_with('0') ? "1.0" : "1.1";
-    request.target.append(last - first - 1, text.data() + first + 1);
+    request.target.append(last - first - 1, line.data() + first + 1);
     readTarget();
     request.method = method == "GET" ? HttpMethod::GET : HttpMethod::POST;
+}
+
+static std::string_view trimmed(std::string_view text)
+{
+    auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
+    while (!text.empty() && isBlank(text.front()))
+        text.remove_prefix(1);
+    while (!text.empty() && isBlank(text.back()))
+        text.remove_suffix(1);
+    return text;
 }
 
 /// name=value&name=value
@@ -78,8 +90,8 @@ static void readParameters(std::string_view text, NameValueSet &out)
         text.remove_prefix(std::min(end + 1, text.size()));
         size_t equals = std::min(pair.find('='), pair.size());
         StringBuffer name, value;
-        decodeURL(std::string(pair.substr(0, equals)).c_str(), name, true);
-        decodeURL(std::string(pair.substr(std::min(equals + 1, pair.size()))).c_str(), value, true);
+        decodeURL(pair.substr(0, equals), name, true);
+        decodeURL(pair.substr(std::min(equals + 1, pair.size())), value, true);
         if (!name.isEmpty())
             out.add(name.text(), value.text());
     }
@@ -105,25 +117,24 @@ void HttpRequestReader::readTarget()
         path.remove_prefix(1);
         size_t end = std::min(path.find('/'), path.size());
         StringBuffer node;
-        decodeURL(std::string(path.substr(0, end)).c_str(), node, false);
+        decodeURL(path.substr(0, end), node, false);
         request.pathNodes.append(node.text());
         path.remove_prefix(end);
     }
 }
 
-void HttpRequestReader::addField(const StringBuffer &line)
+void HttpRequestReader::addField(std::string_view line)
 {
-    std::string_view text(line.text(), line.length());
-    size_t colon = text.find(':');
+    size_t colon = line.find(':');
     // A blank in the name, or in front of a line that goes on, is read in different ways elsewhere.
-    if (colon == std::string_view::npos || colon == 0 || text.find_first_of(" \t") < colon)
+    if (colon == line.npos || colon == 0 || line.find(' ') < colon || line.find('\t') < colon)
         throw badRequest;
-    std::string name(text.substr(0, colon)), value(text.substr(colon + 1));
-    value.erase(0, value.find_first_not_of(" \t"));
-    value.erase(value.find_last_not_of(" \t") + 1);
-    if (const char *before = request.headers.get(name.c_str()))
-        value = std::string(before) + ", " + value;
-    request.headers.set(name.c_str(), value.c_str());
+    StringBuffer name(colon, line.data()), value;
+    if (const char *before = request.headers.get(name.text()))
+        value.append(before).append(", ");
+    const std::string_view rest = trimmed(line.substr(colon + 1));
+    value.append(rest.size(), rest.data());
+    request.headers.set(name.text(), value.text());
 }
 
 void HttpRequestReader::readFraming()
@@ -186,30 +197,26 @@ void HttpRequestReader::appendBody(uint64_t length, StringBuffer &body)
 
 void HttpRequestReader::readChunks(StringBuffer &body)
 {
-    StringBuffer line;
     for (;;) {
         headLeft = 4096;
-        line.clear();
-        readLine(line);
+        const std::string_view line = readLine();
         uint64_t length = 0;
-        const char *at = line.text();
-        for (; isxdigit(byte(*at)) && length <= maxBody; ++at)
-            length = length * 16 + unsigned(*at <= '9' ? *at - '0' : (*at | 32) - 'a' + 10);
+        size_t digits = 0;
+        for (; digits < line.size() && isxdigit(byte(line[digits])) && length <= maxBody; ++digits) {
+            const char digit = line[digits];
+            length = length * 16 + unsigned(digit <= '9' ? digit - '0' : (digit | 32) - 'a' + 10);
+        }
         if (body.length() + length > maxBody)
             throw contentTooLarge;
-        if (at == line.text() || (*at && *at != ';' && *at != ' ' && *at != '\t'))
+        if (!digits || (digits < line.size() && !strchr("; \t", line[digits])))
             throw badRequest;
         if (!length)
             break;
         appendBody(length, body);
-        line.clear();
-        readLine(line);
-        if (!line.isEmpty())
+        if (!readLine().empty())
             throw badRequest;
     }
     headLeft = 65536;
-    do { // trailers
-        line.clear();
-        readLine(line);
-    } while (!line.isEmpty());
+    while (!readLine().empty()) { // trailers
+    }
 }

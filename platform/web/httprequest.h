@@ -2,6 +2,8 @@
 
 #include "platform/core/text.h"
 
+#include <string_view>
+
 class HttpHelper;
 class SocketInput;
 
@@ -25,15 +27,16 @@ public:
     void readBody(StringBuffer &body);
 
 private:
-    void readLine(StringBuffer &line);
-    void readRequestLine(StringBuffer &line);
+    std::string_view readLine(std::string_view begun = {});
+    void readRequestLine(std::string_view line);
     void readTarget();
-    void addField(const StringBuffer &line);
+    void addField(std::string_view line);
     void readFraming();
     void readChunks(StringBuffer &body);
     void appendBody(uint64_t length, StringBuffer &body);
 
     SocketInput &input;
+    StringBuffer gathered; // a line of which more than one piece came
     HttpHelper &request;
     const uint64_t maxBody;
     unsigned headLeft = 65536; // bytes that the head may still have
