@@ -26,6 +26,9 @@ static int currentThreadId()
 
 static std::string formatText(const char *format, va_list args)
 {
+    if (strcmp(format, "%s") == 0) // a line that is text already
+        if (const char *text = va_arg(args, const char *))
+            return text;
     char local[512];
     va_list again;
     va_copy(again, args);
