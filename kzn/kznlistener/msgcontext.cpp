@@ -13,8 +13,8 @@
 
 static constexpr int noPriority = -2;
 
-QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, time_t startTime)
-    : ep(ep), startTime(startTime), activeIn(&unknownQueryStats)
+QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime)
+    : ep(ep), place(place), startTime(startTime), activeIn(&unknownQueryStats)
 {
     unknownQueryStats.noteActive();
     StringBuffer id;
@@ -30,11 +30,11 @@ CascadeManager &QuirnProtocolMsgContext::ensureCascadeManager()
     return *cascade;
 }
 
-/// HOST:PORT{ID}, then what the span adds.
+/// PLACE{ID}, then what the span adds.
 void QuirnProtocolMsgContext::setLabel(const char *id, const ISpan *span)
 {
-    StringBuffer label;
-    ep.address.getText(label).append(':').append(unsigned(ep.port)).append('{').append(id).append('}');
+    StringBuffer label(place);
+    label.append('{').append(id).append('}');
     if (span)
         span->appendLogPrefix(label);
     logctx.set(label.text());

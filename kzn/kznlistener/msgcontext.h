@@ -13,7 +13,8 @@ struct QuirnQueryStats;
 class QuirnProtocolMsgContext final : public CInterfaceOf<IZorvProtocolMsgContext>
 {
 public:
-    QuirnProtocolMsgContext(const SocketEndpoint &ep, time_t startTime);
+    /// `place` is how the log names the endpoint. Both are the sink's, which outlives its contexts.
+    QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime);
     ~QuirnProtocolMsgContext() override;
 
     void initQuery(StringBuffer &target, const char *queryName) override;
@@ -50,7 +51,8 @@ private:
     void logCompletion(const char *peer, unsigned elapsedMs, const QueryRunFigures &figures, uint64_t bytesOut,
                        bool continuationNeeded, unsigned requestArraySize) const;
 
-    const SocketEndpoint &ep; // of the sink, which outlives its contexts
+    const SocketEndpoint &ep;
+    const StringBuffer &place;
     const time_t startTime;
     StringContextLogger logctx;
     std::unique_ptr<CascadeManager> cascade;      // of control commands; the locks that it holds end with it

@@ -17,6 +17,7 @@ public:
     QuirnProtocolMsgSink(const SocketEndpoint &ep, unsigned poolSize, bool suspended)
         : ep(ep), poolSize(poolSize), suspended(suspended)
     {
+        ep.address.getText(place).append(':').append(unsigned(ep.port));
     }
     CriticalSection &getActiveCrit() override { return activeCrit; }
     bool getIsSuspended() const override { return suspended; }
@@ -42,7 +43,7 @@ public:
 
     IZorvProtocolMsgContext *createMsgContext(time_t startTime) override
     {
-        return new QuirnProtocolMsgContext(ep, startTime);
+        return new QuirnProtocolMsgContext(ep, place, startTime);
     }
     void noteQuery(IZorvProtocolMsgContext *msgctx, const char *peer, bool failed, uint64_t bytesOut,
                    uint64_t elapsedNs, const QueryRunFigures &figures, bool continuationNeeded,
@@ -60,6 +61,7 @@ private:
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
 
     const SocketEndpoint ep;
+    StringBuffer place; // HOST:PORT, for the log
     const unsigned poolSize;
     const bool suspended;
     AccessTable accessTable;
