@@ -254,9 +254,8 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
     bool needDelimiter = false;
     if (hasEnvelope()) {
         StringBuffer head, name(queryName.get());
-        appendJSONName(head, name.append("Response").text()).append(" {");
-        appendJSONName(head, "sequence").append(seqNo);
-        writeText(appendJSONName(head, "Results").append(" {"));
+        appendJSONName(head, name.append("Response").text()).append(" {\"sequence\": ").append(seqNo);
+        writeText(head.append(",\"Results\":  {"));
     }
     if (results)
         results->finalize(",", queryFilter(), &needDelimiter);

@@ -236,11 +236,11 @@ void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *
 {
     buffer.flush(true);
     bool hasText = false;
-    unsigned length;
-    while (void *piece = buffer.takePayload(length)) {
+    MemoryBuffer piece;
+    while (buffer.takePayload(piece)) {
         if (needDelimiter && std::exchange(*needDelimiter, false))
             client.write(delim, unsigned(strlen(delim)));
-        client.write(piece, length, true);
+        client.write(std::move(piece));
         hasText = true;
     }
     if (needDelimiter && hasText)

@@ -47,12 +47,6 @@ static const char *statusOf(int code)
 
 // ---- Gathering -------------------------------------------------------------------------------------------------
 
-void HttpReply::begin(const HttpHelper &http)
-{
-    reset();
-    active = http.isHttp();
-}
-
 void HttpReply::setMode(const char *queryName, bool isRequestArray, const HttpHelper &http)
 {
     modeSet = true;
@@ -76,25 +70,39 @@ void HttpReply::endMember(bool keep)
         members.pop_back();
 }
 
-void HttpReply::append(unsigned length, const void *data, bool takeOver)
+HttpReply::Member &HttpReply::ensureMember()
 {
-    static constexpr unsigned maxCopied = 0x10000, // a part that is as long grows no more
-        worthTaking = 0x1000, firstRoom = 0x200;   // enough for most
-    room.add(length);
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
-    Member &member = members.back();
-    if (takeOver && length >= worthTaking) {
-        member.parts.emplace_back().takeOver(length, const_cast<void *>(data));
-        member.isOwn = false;
-        return;
-    }
-    std::unique_ptr<void, void (*)(void *)> taken(takeOver ? const_cast<void *>(data) : nullptr, free);
+    return members.back();
+}
+
+void HttpReply::append(unsigned length, const void *data)
+{
+    static constexpr unsigned maxCopied = 0x10000, // a part that is as long grows no more
+        firstRoom = 0x200;                         // enough for most
+    room.add(length);
+    Member &member = ensureMember();
     if (!member.isOwn || member.parts.back().length() >= maxCopied) {
         member.parts.emplace_back().ensureCapacity(firstRoom);
         member.isOwn = true;
     }
     member.parts.back().append(length, data);
+}
+
+void HttpReply::append(MemoryBuffer &&taken)
+{
+    static constexpr unsigned worthTaking = 0x1000;
+    if (taken.length() < worthTaking) {
+        append(taken.length(), taken.toByteArray());
+        return;
+    }
+    room.add(taken.length());
+    Member &member = ensureMember();
+    unsigned length;
+    void *data = taken.detach(&length); // without the room that it had to grow
+    member.parts.emplace_back().takeOver(length, data);
+    member.isOwn = false;
 }
 
 void HttpReply::fail(IException *e, bool isClientsFault)
@@ -117,7 +125,7 @@ void HttpReply::fail(IException *e, bool isClientsFault)
         writeXmlError(e, text);
     startMember(MarkupFmt_Unknown);
     members.back().isError = true;
-    append(text.length(), text.text(), false);
+    append(text.length(), text.text());
     endMember(true);
 }
 
@@ -202,9 +210,8 @@ std::vector<std::string_view> HttpReply::compose()
                 sent = member.markup;
 
     std::vector<std::string_view> out;
-    out.reserve(16);      // enough for most
-    out.emplace_back(""); // a place for the head
-    const char *contentType = "text/plain; charset=utf-8";
+    out.reserve(16); // enough for most
+    contentType = "text/plain; charset=utf-8";
     if (modeSet && sent == MarkupFmt_JSON) {
         contentType = "application/json";
         composeJson(out);
@@ -227,13 +234,12 @@ std::vector<std::string_view> HttpReply::compose()
             addParts(member, out);
         out.emplace_back(after);
     }
-    uint64_t length = 0;
-    for (std::string_view piece : out)
-        length += piece.size();
-    head.reserve(160);
-    head.assign("HTTP/1.1 ").append(status).append("\r\nContent-Type: ").append(contentType);
-    head.append("\r\nContent-Length: ").append(std::to_string(length));
-    head.append("\r\nConnection: ").append(keepAlive ? "keep-alive" : "close").append("\r\n\r\n");
-    out.front() = head;
     return out;
+}
+
+void HttpReply::writeHead(uint64_t contentLength, std::string &out) const
+{
+    out.append("HTTP/1.1 ").append(status).append("\r\nContent-Type: ").append(contentType);
+    out.append("\r\nContent-Length: ").append(std::to_string(contentLength));
+    out.append("\r\nConnection: ").append(keepAlive ? "keep-alive" : "close").append("\r\n\r\n");
 }

@@ -13,8 +13,8 @@
 class HttpReply
 {
 public:
-    void begin(const HttpHelper &http); // of a new request; not HTTP: inactive
     void reset() { *this = HttpReply(); }
+    void begin(const HttpHelper &http) { active = http.isHttp(); } // after reset; not HTTP: inactive
     /// False: what is written goes out as it is.
     bool isActive() const { return active; }
     void passThrough() { active = false; }
@@ -26,11 +26,14 @@ public:
 
     void startMember(TextMarkupFormat markup);
     void endMember(bool keep);
-    void append(unsigned length, const void *data, bool takeOver);
+    void append(unsigned length, const void *data);
+    void append(MemoryBuffer &&taken);
     void fail(IException *e, bool isClientsFault);
 
-    /// The whole reply in pieces that live until reset. Inactive afterwards.
+    /// The whole body in pieces that live until reset. Inactive afterwards.
     std::vector<std::string_view> compose();
+    /// After compose, which settles the type.
+    void writeHead(uint64_t contentLength, std::string &out) const;
 
 private:
     struct Member
@@ -42,6 +45,7 @@ private:
         bool isEmpty() const { return parts.empty(); }
     };
     bool isSoap() const { return envelope; }
+    Member &ensureMember();
     void composeJson(std::vector<std::string_view> &out);
     static void addParts(const Member &member, std::vector<std::string_view> &out);
     void writeXmlError(IException *e, StringBuffer &out) const;
@@ -55,7 +59,9 @@ private:
     std::string name; // of the query, as far as it is an XML name
     const char *status = "200 OK";
     std::vector<Member> members;
-    std::string head, before, after; // of the reply that is sent
+    // Of the reply that is sent
+    const char *contentType = "";
+    std::string before, after;
 };
 
 /// <Exception><Source>..</Source><Code>..</Code><Message>..</Message></Exception>

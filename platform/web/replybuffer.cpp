@@ -9,6 +9,7 @@
 #include <cstdio>
 
 static constexpr unsigned pieceSize = 65536;
+static constexpr unsigned firstRoom = 512; // enough for most results
 
 FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw,
                                            bool isHttp, const IContextLogger &logger)
@@ -25,8 +26,6 @@ FlushingStringBuffer::~FlushingStringBuffer()
         StringBuffer reason;
         logger.CTXLOG("Could not send the rest of a result: %s", describeError(e, reason).text());
     }
-    for (size_t i = numTaken; i < payload.size(); ++i)
-        free(payload[i].data);
 }
 
 // ---- Datasets and scalars --------------------------------------------------------------------------------------
@@ -40,6 +39,8 @@ void FlushingStringBuffer::begin(const char *name, const char *newResultName, un
     resultName.set(newResultName);
     blockName.set(name);
     sequence = newSequence;
+    if (!text.length())
+        text.ensureCapacity(firstRoom);
     isOpen = true;
     hasRows = sentAny = false;
     delimiterDue =
@@ -255,13 +256,13 @@ void FlushingStringBuffer::send(unsigned length, bool last)
             fflush(stdout);
         }
     } else if (isHttp) {
-        if (!isSoap && !last)
-            return; // a member goes out whole
         if (isSoap) {
-            if (length)
+            if (!last)
                 keepPayload(length);
             return;
         }
+        if (!last)
+            return; // a member goes out whole
         if (length) {
             ReplyMemberScope member(*client, markup);
             client->write(text.toByteArray(), length);
@@ -288,19 +289,14 @@ void FlushingStringBuffer::keepPayload(unsigned length)
     MemoryBuffer rest(text.length() - length, text.toByteArray() + length);
     text.setLength(length);
     unsigned size;
-    void *data = text.detach(&size);
-    payload.push_back({data, size});
+    void *data = text.detach(&size); // without the room that it had to grow
+    payload.emplace_back().takeOver(size, data);
     text.swap(rest);
     wholeRows = 0;
 }
 
-void *FlushingStringBuffer::takePayload(unsigned &length)
+bool FlushingStringBuffer::takePayload(MemoryBuffer &piece)
 {
-    if (numTaken == payload.size()) {
-        length = 0;
-        return nullptr;
-    }
-    const Piece piece = payload[numTaken++];
-    length = piece.length;
-    return piece.data;
+    piece = std::move(numTaken < payload.size() ? payload[numTaken++] : text);
+    return piece.length() != 0;
 }

@@ -62,8 +62,8 @@ public:
     /// Not closing: sends whole rows once enough have gathered. Closing ends the dataset and sends the rest; a buffer
     /// may go on after it.
     void flush(bool closing);
-    /// HTTP, after closing: the next piece as malloc memory, null at the end.
-    void *takePayload(unsigned &length);
+    /// HTTP, after closing: moves the next piece out. False at the end.
+    bool takePayload(MemoryBuffer &piece);
 
     void takeText(StringBuffer &more, bool closing) override;
 
@@ -90,13 +90,8 @@ private:
     bool isStreaming = false; // has the socket's stream of text
     StringAttr resultName, blockName, closingText;
     unsigned sequence = 0;
-    struct Piece
-    {
-        void *data;
-        unsigned length;
-    };
-    std::vector<Piece> payload;
-    size_t numTaken = 0; // of its pieces
+    std::vector<MemoryBuffer> payload; // whole rows in front of `text`, for a response
+    size_t numTaken = 0;               // of its pieces
 };
 
 class FlushingJsonBuffer : public FlushingStringBuffer

@@ -262,17 +262,24 @@ void CSafeSocket::sendKeptText()
     sendTextBlocks(kept.length(), kept.toByteArray());
 }
 
-void CSafeSocket::write(const void *data, unsigned length, bool takeOver)
+void CSafeSocket::write(const void *data, unsigned length)
 {
-    std::unique_ptr<void, void (*)(void *)> taken(takeOver ? const_cast<void *>(data) : nullptr, free);
     LockScope block(crit);
     if (reply->isActive()) {
-        (void)taken.release();
-        reply->append(length, data, takeOver);
+        reply->append(length, data);
         return;
     }
     sendKeptText();
     send(length, data);
+}
+
+void CSafeSocket::write(MemoryBuffer &&taken)
+{
+    LockScope block(crit);
+    if (reply->isActive())
+        reply->append(std::move(taken));
+    else
+        write(taken.toByteArray(), taken.length());
 }
 
 bool CSafeSocket::sendText(const void *source, unsigned length, const void *text, bool last)
@@ -388,13 +395,15 @@ void CSafeSocket::flush()
     LockScope block(crit);
     if (!reply->isActive())
         return;
-    const std::vector<std::string_view> pieces = reply->compose();
-    size_t length = 0;
-    for (std::string_view piece : pieces)
+    constexpr size_t roomForHead = 160;
+    const std::vector<std::string_view> body = reply->compose();
+    uint64_t length = 0;
+    for (std::string_view piece : body)
         length += piece.size();
     std::string together;
-    together.reserve(std::min<size_t>(length, maxTextBlock));
-    for (std::string_view piece : pieces) {
+    together.reserve(std::min<size_t>(roomForHead + length, maxTextBlock));
+    reply->writeHead(length, together);
+    for (std::string_view piece : body) {
         if (together.size() + piece.size() > maxTextBlock) {
             send(together.size(), together.data());
             together.clear();

@@ -64,7 +64,8 @@ public:
     /// A member is what one response contributes to an HTTP reply; see ReplyMemberScope.
     virtual void startMember(TextMarkupFormat markup = MarkupFmt_Unknown) = 0;
     virtual void endMember(bool keep) = 0;
-    virtual void write(const void *data, unsigned length, bool takeOver = false) = 0; // takeOver: malloc memory
+    virtual void write(const void *data, unsigned length) = 0;
+    virtual void write(MemoryBuffer &&taken) = 0;
     /// Text results of native replies. The first source that sends keeps the stream of text until it sends with `last`.
     /// False: another one has it, go on gathering; with `last` the text is kept here and follows.
     virtual bool sendText(const void *source, unsigned length, const void *text, bool last) = 0;
@@ -114,7 +115,8 @@ public:
     void setAdaptiveRoot(bool on) override;
     void startMember(TextMarkupFormat markup) override;
     void endMember(bool keep) override;
-    void write(const void *data, unsigned length, bool takeOver) override;
+    void write(const void *data, unsigned length) override;
+    void write(MemoryBuffer &&taken) override;
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;

@@ -18,11 +18,9 @@ std::string written(ResultsStyle style, const std::function<void(CZorvNativeResu
     write(results);
     results.flush();
     std::string text;
-    unsigned length;
-    while (void *piece = results.queryResult(0).takePayload(length)) {
-        text.append(static_cast<char *>(piece), length);
-        free(piece);
-    }
+    MemoryBuffer piece;
+    while (results.queryResult(0).takePayload(piece))
+        text.append(reinterpret_cast<const char *>(piece.toByteArray()), piece.length());
     return text;
 }
 

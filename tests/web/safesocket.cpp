@@ -111,9 +111,9 @@ protected:
         }
         if (!resultOnly)
             server->write(head.text(), head.length());
-        unsigned length;
-        while (void *piece = out->takePayload(length))
-            server->write(piece, length, true);
+        MemoryBuffer piece;
+        while (out->takePayload(piece))
+            server->write(std::move(piece));
         if (!resultOnly)
             server->write(tail.text(), tail.length());
     }
