@@ -197,18 +197,21 @@ private:
     // Under the lock
     void noteWaiting();
     void note(const QueryStatsRecord &query);
-    void keepRecord(const QueryStatsRecord &query);
+    void sumUp();
+    void keepRecord(const AlikeQueries &queries);
     QueryStatsAggregateRecord &slotOf(time_t startTime);
     std::vector<AlikeQueries> copyRecords(time_t from, time_t to);
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
 
     const StringAttr queryName; ///< null: all queries
     const unsigned expirySeconds;
-    std::atomic<Waiting *> waiting{nullptr};          ///< the latest first
-    CriticalSection statsLock;                        ///< of all that follows
-    std::deque<AlikeQueries> recent;                  ///< oldest first
-    std::atomic<time_t> completeFrom{0};              ///< `recent` holds all since then that have not expired
-    std::deque<QueryStatsAggregateRecord> aggregated; ///< newest first, hour after hour without a gap
+    // All that most requests touch, in one cache line
+    alignas(64) std::atomic<Waiting *> waiting{nullptr}; ///< the latest first
+    CriticalSection statsLock;                           ///< of all that follows
+    AlikeQueries latest{{}, 0};                          ///< not in the others yet
+    std::deque<AlikeQueries> recent;                     ///< oldest first
+    std::atomic<time_t> completeFrom{0};                 ///< `recent` holds all since then that have not expired
+    std::deque<QueryStatsAggregateRecord> aggregated;    ///< newest first, hour after hour without a gap
 };
 
 void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
@@ -240,22 +243,37 @@ void CQueryStatsAggregator::noteWaiting()
 
 void CQueryStatsAggregator::note(const QueryStatsRecord &query)
 {
-    if (expirySeconds)
-        keepRecord(query);
-    if (expirySeconds != keepForever)
-        while (!recent.empty() && recent.front().query.startTime < query.startTime - time_t(expirySeconds))
-            recent.pop_front();
-    slotOf(query.startTime).note(query);
+    if (latest.query != query) {
+        sumUp();
+        latest.query = query;
+    }
+    latest.count++;
 }
 
-void CQueryStatsAggregator::keepRecord(const QueryStatsRecord &query)
+/// Before anybody reads: nothing of the latest queries is missing afterwards.
+void CQueryStatsAggregator::sumUp()
+{
+    const AlikeQueries added = latest;
+    if (!added.count)
+        return;
+    latest.count = 0;
+    const time_t start = added.query.startTime;
+    if (expirySeconds)
+        keepRecord(added);
+    if (expirySeconds != keepForever)
+        while (!recent.empty() && recent.front().query.startTime < start - time_t(expirySeconds))
+            recent.pop_front();
+    slotOf(start).note(added.query, added.count);
+}
+
+void CQueryStatsAggregator::keepRecord(const AlikeQueries &queries)
 {
     for (auto alike = recent.rbegin(), end = alike + std::min(recent.size(), numCompared); alike != end; ++alike)
-        if (alike->query == query) {
-            alike->count++;
+        if (alike->query == queries.query) {
+            alike->count += queries.count;
             return;
         }
-    recent.push_back({query});
+    recent.push_back(queries);
     if (recent.size() <= maxRecords)
         return;
     completeFrom = std::max<time_t>(completeFrom, recent.front().query.startTime + 1);
@@ -283,6 +301,7 @@ std::vector<AlikeQueries> CQueryStatsAggregator::copyRecords(time_t from, time_t
     std::vector<AlikeQueries> records;
     LockScope block(statsLock);
     noteWaiting();
+    sumUp();
     std::copy_if(recent.begin(), recent.end(), std::back_inserter(records),
                  [from, to](auto &alike) { return alike.query.startTime >= from && alike.query.startTime < to; });
     return records;
@@ -293,6 +312,7 @@ std::vector<QueryStatsAggregateRecord> CQueryStatsAggregator::copySlots(time_t f
     std::vector<QueryStatsAggregateRecord> slots;
     LockScope block(statsLock);
     noteWaiting();
+    sumUp();
     for (auto &slot : aggregated) {
         if (slot.endTime <= from)
             break;
