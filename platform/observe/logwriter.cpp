@@ -227,8 +227,9 @@ void LogWriter::log(LogEntry &&entry) noexcept
 
 void LogWriter::enqueue(LogEntry &&entry)
 {
-    auto *added = new Arrived{std::move(entry), arrived.load(std::memory_order_relaxed)};
-    const unsigned number = ++numWaiting;
+    auto *added = new Arrived{std::move(entry), nullptr};
+    const unsigned number = ++numWaiting; // written before `arrived` is read: the line comes once
+    added->before = arrived.load(std::memory_order_relaxed);
     while (!arrived.compare_exchange_weak(added->before, added)) {
     }
     if (queueing && number <= maxWaiting && number != maxWaiting / 2 && !idle)

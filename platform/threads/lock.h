@@ -39,11 +39,11 @@ public:
     }
     bool tryEnter() LOCK_ATTRIBUTE(try_acquire_capability(true)) UNCHECKED_LOCKS
     {
-        if (!isMine()) {
-            if (!take())
-                return false;
+        // Whoever tries expects others, so this does not look before it writes: that would fetch the line twice.
+        if (take())
             holder.store(pthread_self(), std::memory_order_relaxed);
-        }
+        else if (!isMine())
+            return false;
         depth++;
         return true;
     }
