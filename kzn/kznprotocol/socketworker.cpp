@@ -69,7 +69,7 @@ void QuirnSocketWorker::noteQuery(const char *name)
     LockScope block(waitCrit);
     queryName.clear();
     queryName.append(name);
-    queryStart = msTick();
+    queryStart = startNs;
 }
 
 void QuirnSocketWorker::logQuery()
@@ -77,7 +77,7 @@ void QuirnSocketWorker::logQuery()
     LockScope block(waitCrit);
     if (!waitingOn)
         logOperatorWarning("The end waits for query %s, which began %u s ago", queryName.text(),
-                           (msTick() - queryStart) / 1000);
+                           unsigned((nsTick() - queryStart) / 1000000000));
 }
 
 bool QuirnSocketWorker::endIdle(unsigned ms)

@@ -41,5 +41,5 @@ private:
     uint64_t keptSince = 0;         // ns tick; 0: the client has asked nothing yet
     SafeSocket *answered = nullptr; // the connection, for endReply
     StringBuffer queryName;         // of the latest request
-    unsigned queryStart = 0;        // msTick
+    uint64_t queryStart = 0;        // ns tick
 };

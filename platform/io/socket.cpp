@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <mutex>
 #include <netinet/tcp.h>
+#include <optional>
 #include <poll.h>
 #include <sys/eventfd.h>
 
@@ -150,14 +151,17 @@ public:
     void write(size32_t len, const void *data, unsigned ms) override
     {
         Descriptor::Use fd(descriptor);
-        Deadline deadline(ms);
+        std::optional<Deadline> deadline; // from the first wait on: most writes need none
         for (size32_t done = 0; done < len;) {
             ssize_t put = send(checkOpen(fd), static_cast<const byte *>(data) + done, len - done,
                                MSG_NOSIGNAL | (ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT));
-            if (put >= 0)
+            if (put >= 0) {
                 done += size32_t(put);
-            else
-                waitAfterFailure(fd, POLLOUT, deadline, SocketBrokenPipe, "write to");
+                continue;
+            }
+            if (!deadline)
+                deadline.emplace(ms);
+            waitAfterFailure(fd, POLLOUT, *deadline, SocketBrokenPipe, "write to");
         }
     }
     bool waitReadable(unsigned ms) override

@@ -27,11 +27,10 @@ public:
     [[nodiscard]] virtual ISpan *createChild(const char *name) = 0;     // new reference; inherits the ids
 };
 
-/// When a request began, on both clocks: taken when its first block has been read.
+/// When a request began: taken when its first block has been read.
 struct SpanTimeStamp
 {
     uint64_t ns = nsTick();
-    uint64_t wallUs = getTimeStampNowValue();
 };
 
 namespace observe {

@@ -26,7 +26,7 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
         ++reads;
     }
     restNs = restMs * 1000000ull;
-    deadline = nsTick() + restNs;
+    deadline = 0;
     return true;
 }
 
@@ -34,6 +34,8 @@ void SocketInput::fill(uint64_t wanted)
 {
     used = filled = 0;
     uint64_t begun = nsTick();
+    if (!deadline)
+        deadline = begun + restNs;
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
     filled = socket.read(1, readsAhead ? room : size32_t(std::min<uint64_t>(wanted, room)), buffer.get(), ms);
     uint64_t ended = nsTick();

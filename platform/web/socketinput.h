@@ -73,7 +73,7 @@ private:
     ISocket &socket;
     const std::unique_ptr<byte[]> buffer;
     size_t used = 0, filled = 0;
-    uint64_t deadline = 0; // ns tick
+    uint64_t deadline = 0; // ns tick; 0 as long as the message has not had to wait
     uint64_t restNs = 0;
     bool readsAhead;
     std::atomic<uint64_t> ns{0}, bytes{0}, reads{0};
