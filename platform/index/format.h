@@ -65,7 +65,7 @@ uint32_t hashOf(const byte *node, unsigned nodeSize, uint32_t number, uint64_t b
 
 // A leaf: table of keyed bytes; table of file positions; only with rows of different sizes a table of where each row
 // ends in its expanded block (4 bytes, big-endian); u16 end of each block; the blocks. A block is what stands behind
-// the keyed bytes of some rows, LZ4, or plain when that would not be smaller.
+// the keyed bytes of some rows, LZ4, or plain when that would hardly be smaller.
 class LeafView
 {
 public:

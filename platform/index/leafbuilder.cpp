@@ -13,7 +13,7 @@ const byte *Packer::pack(const byte *plain, size32_t size, size32_t &packedSize)
     if (room.size() < size)
         room.resize(size);
     const char *from = reinterpret_cast<const char *>(plain);
-    const int most = int(size) - 1;
+    const int most = int(size - std::max(size / 8, 1u)); // a smaller gain is not worth the work of each reader
     const int packed = method == Compression::high
                            ? LZ4_compress_HC(from, room.data(), int(size), most, LZ4HC_CLEVEL_DEFAULT)
                            : LZ4_compress_default(from, room.data(), int(size), most);

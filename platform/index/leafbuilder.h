@@ -16,7 +16,7 @@ class Packer
 {
 public:
     explicit Packer(Compression method) : method(method) {}
-    // The packed bytes, or the same when they would not be fewer; valid until the next call.
+    // The packed bytes, or the same when they would hardly be fewer; valid until the next call.
     const byte *pack(const byte *plain, size32_t size, size32_t &packedSize);
 
 private:
