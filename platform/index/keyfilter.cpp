@@ -35,7 +35,7 @@ void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size3
     oneRun = true;
     singleBytes = 0;
     conditions.clear();
-    values.clear();
+    usedValues = 0;
     rest.clear();
     size32_t end = 0;
     for (unsigned i = 0; i < filters.numFilters(); i++) {
@@ -55,32 +55,36 @@ void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size3
 
 void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
 {
-    Condition condition{offset, size, size32_t(values.size()), 0};
-    for (unsigned i = 0; i < filter.getNumRanges(); i++) {
-        const size_t start = values.size();
-        values.resize(start + 2 * size_t(size));
-        byte *first = &values[start], *last = first + size;
-        bool lowIncluded = true, highIncluded = true;
-        if (const byte *lowest = filter.queryLow(i, lowIncluded))
+    Condition condition{offset, size, usedValues, 0};
+    const unsigned numRanges = filter.getNumRanges();
+    usedValues += 2 * size * numRanges;
+    if (values.size() < usedValues)
+        values.resize(usedValues);
+    bool isSingle = false;
+    for (unsigned i = 0; i < numRanges; i++) {
+        byte *first = &values[condition.ranges + 2 * size_t(size) * condition.numRanges], *last = first + size;
+        bool lowIncluded, highIncluded;
+        const byte *lowest = filter.queryLow(i, lowIncluded), *highest = filter.queryHigh(i, highIncluded);
+        if (lowest)
             memcpy(first, lowest, size);
         else
-            lowIncluded = true;
-        if (const byte *highest = filter.queryHigh(i, highIncluded)) {
+            memset(first, 0, size);
+        if (highest)
             memcpy(last, highest, size);
-        } else {
-            memset(last, 0xFF, size);
-            highIncluded = true;
-        }
-        if ((lowIncluded || increment(first, size)) && (highIncluded || decrement(last, size)) &&
-            memcmp(first, last, size) <= 0)
-            condition.numRanges++;
         else
-            values.resize(start);
+            memset(last, 0xFF, size);
+        if ((!lowest || lowIncluded || increment(first, size)) && (!highest || highIncluded || decrement(last, size))) {
+            const int order = memcmp(first, last, size);
+            if (order <= 0) {
+                condition.numRanges++;
+                isSingle = !order;
+            }
+        }
     }
     allowsNothing = allowsNothing || !condition.numRanges;
     conditions.push_back(condition);
     oneRun = oneRun && condition.numRanges == 1 && offset == singleBytes;
-    if (oneRun && memcmp(low(condition, 0), high(condition, 0), size) == 0)
+    if (oneRun && isSingle)
         singleBytes += size;
 }
 
@@ -143,8 +147,10 @@ void KeyFilter::getRun(byte *first, byte *last) const
         memcpy(last + c.offset, high(c, 0), c.size);
         end = c.offset + c.size;
     }
-    memset(first + end, 0, keyedSize - end);
-    memset(last + end, 0xFF, keyedSize - end);
+    if (end < keyedSize) {
+        memset(first + end, 0, keyedSize - end);
+        memset(last + end, 0xFF, keyedSize - end);
+    }
 }
 
 bool KeyFilter::isSingleValue(size32_t offset, size32_t length, byte *out) const

@@ -53,7 +53,8 @@ private:
     bool allowsNothing = false, oneRun = true;
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     std::vector<Condition> conditions;
-    std::vector<byte> values;
+    std::vector<byte> values; // keeps its size from filter to filter
+    size32_t usedValues = 0;
 };
 
 } // namespace keyfile

@@ -182,19 +182,18 @@ private:
 class ValueFilter : public CInterfaceOf<IFieldFilter>
 {
 public:
-    ValueFilter(const RtlRecord &record, unsigned field, size32_t size, const void *given)
-        : field(field), name(record.nameOf(field)), type(record.typeOf(field)),
-          value(static_cast<const char *>(given), size)
+    ValueFilter(const RtlRecord &record, unsigned number, size32_t size, const void *given)
+        : number(number), field(record.queryField(number)), value(static_cast<const char *>(given), size)
     {
-        if (type.isText() && type.size > size)
-            value.resize(type.size, ' ');
-        if (type.measure(stored(), size32_t(value.size())) != value.size())
-            failFilter("value of another size", name.c_str());
+        if (type().isText() && type().size > size)
+            value.resize(type().size, ' ');
+        if (type().measure(stored(), size32_t(value.size())) != value.size())
+            failFilter("value of another size", field.name.c_str());
     }
 
-    unsigned getField() const override { return field; }
+    unsigned getField() const override { return number; }
     bool isWild() const override { return false; }
-    unsigned getScore() const override { return type.size ? type.size : 5; }
+    unsigned getScore() const override { return type().size ? type().size : 5; }
     unsigned getNumRanges() const override { return 1; }
     const byte *queryLow(unsigned, bool &included) const override
     {
@@ -208,22 +207,22 @@ public:
     }
     int compareWithRange(const byte *other, unsigned) const override
     {
-        const int order = type.compare(other, stored());
+        const int order = type().compare(other, stored());
         return (order > 0) - (order < 0);
     }
-    bool matches(const byte *other) const override { return type.compare(other, stored()) == 0; }
+    bool matches(const byte *other) const override { return type().compare(other, stored()) == 0; }
     StringBuffer &describe(StringBuffer &out) const override
     {
-        describeValue(type, stored(), out.append(name.c_str()).append('='));
+        describeValue(type(), stored(), out.append(field.name.c_str()).append('='));
         return out;
     }
 
 private:
+    const RtlFieldType &type() const { return field.type; }
     const byte *stored() const { return reinterpret_cast<const byte *>(value.data()); }
 
-    const unsigned field;
-    const std::string name;
-    const RtlFieldType type;
+    const unsigned number;
+    const RtlField &field;
     std::string value; // short ones need no memory of their own
 };
 

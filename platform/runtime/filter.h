@@ -12,7 +12,8 @@
 #include <string>
 #include <vector>
 
-struct IFieldFilter : IInterface // immutable; ranges ascend and lie apart from each other
+// Immutable; ranges ascend and lie apart from each other. The record outlives it.
+struct IFieldFilter : IInterface
 {
     virtual unsigned getField() const = 0;
     virtual bool isWild() const = 0;           // accepts all

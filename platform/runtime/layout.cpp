@@ -353,8 +353,9 @@ std::string diskLayoutOf(const RtlRecord &record)
 
 unsigned RtlRecord::findField(const char *name) const
 {
-    for (unsigned i = 0; i < fields.size(); i++) // mostly written alike
-        if (fields[i].name == name)
+    const std::string_view alike = name; // as it mostly is
+    for (unsigned i = 0; i < fields.size(); i++)
+        if (fields[i].name == alike)
             return i;
     hash64_t hash = hashName(name);
     for (unsigned i = 0; i < fields.size(); i++)
