@@ -110,6 +110,7 @@ public:
     static bool isValid(const byte *node, uint32_t number, const FileTail &tail);
 
     unsigned count() const { return keys.count(); }
+    void getKey(unsigned i, byte *out) const { keys.get(i, out); }
     uint32_t child(unsigned i) const { return load<uint32_t>(keys.end() + 4 * i); }
     // The last child that can hold the first row that is not below `key`, or with `behind` the first one above it.
     unsigned find(const byte *key, bool behind) const

@@ -316,6 +316,7 @@ BranchBlock *KeyFile::getBranches(IndexStats &stats)
     read(tail.firstBranch, size, block->nodes.get());
     const uint64_t fetched = cycleCount();
     checkBranches(block->get(), size);
+    block->leaves.build(block->get(), tail);
     noteLoad(first, start, fetched, stats.caches[BranchCache]);
     branches = std::move(block);
     return branches.getLink();

@@ -3,6 +3,7 @@
 
 #include "platform/index/format.h"
 #include "platform/index/indexstats.h"
+#include "platform/index/leafdirectory.h"
 #include "platform/io/file.h"
 #include "platform/threads/lock.h"
 #include <string>
@@ -50,6 +51,7 @@ public:
     const byte *get() const { return nodes.get(); }
 
     NodeBuffer nodes;
+    LeafDirectory leaves;
 
 private:
     const uint64_t size;

@@ -52,7 +52,6 @@ void KeyReader::parseLeaf()
 
 void KeyReader::descend(const byte *key, bool behind)
 {
-    stats.seeks++;
     uint32_t node = file->nodeAt(file->tail.root);
     for (unsigned level = file->tail.depth; level; level--) {
         branch = openBranch(node, level);
@@ -68,9 +67,19 @@ void KeyReader::aim(const byte *key, bool behind)
     ended = !file->tail.rows;
     if (ended)
         return;
-    descend(key, behind);
-    openLeaf(leafNumber());
-    prefetchAround(BranchView(branch, file->tail).placeWithin(child, key));
+    stats.seeks++;
+    double place;
+    if (const LeafDirectory::Leaf *found = branches && !behind ? branches->leaves.find(key, place) : nullptr) {
+        branch = openBranch(found->branch, 1);
+        branchNumber = found->branch;
+        child = found->child;
+        openLeaf(found->number);
+    } else {
+        descend(key, behind);
+        openLeaf(leafNumber());
+        place = BranchView(branch, file->tail).placeWithin(child, key);
+    }
+    prefetchAround(place);
 }
 
 // Rows at a place in the leaf, from 0 to 1, while its keys, which tell the exact one, are still on their way. The
@@ -93,6 +102,22 @@ void KeyReader::land(const byte *key, bool behind)
     row = leaf.keys.find(key, behind);
     if (row == leaf.count())
         nextLeaf();
+}
+
+unsigned KeyReader::landOnRun(const byte *key, const byte *last)
+{
+    unsigned found = 0;
+    if (ended)
+        return found;
+    parseLeaf();
+    readsOn = false;
+    row = leaf.keys.findRun(key, last, found);
+    if (row == leaf.count()) {
+        nextLeaf();
+        if (!ended)
+            found = countUpTo(last);
+    }
+    return found;
 }
 
 void KeyReader::seekLast()

@@ -29,6 +29,8 @@ public:
     // `seek` in two steps, so that the memory reads of several readers can overlap.
     void aim(const byte *key, bool behind = false);
     void land(const byte *key, bool behind = false);
+    // As `land`; answers how many rows, from there on and in that leaf, are not above `last`.
+    unsigned landOnRun(const byte *key, const byte *last);
     // As `seek`, from here on: the current row is below.
     void advance(const byte *key, bool behind = false);
     void next()
@@ -43,6 +45,7 @@ public:
     void expectMore() { readsOn = true; } // rows behind this one will be read too
 
     bool atEnd() const { return ended; }
+    unsigned rowsOfLeaf() const { return leaf.count() - row; } // from this one on
     uint64_t rowNumber() const { return ended ? file->tail.rows : leaf.firstRow + row; }
     uint32_t leafNumber() const;
     Place place() const { return {branchNumber, child, row}; }

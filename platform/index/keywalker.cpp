@@ -20,8 +20,8 @@ void KeyWalker::want(const byte *leading, size32_t length)
 
 bool KeyWalker::aimFrom(const byte *leading, size32_t length)
 {
-    const bool isOneRun = !length && filter.isOneRun();
-    if (isOneRun) {
+    aimsAtRun = !length && filter.isOneRun();
+    if (aimsAtRun) {
         filter.getRun(wanted.data(), runEnd.data());
     } else {
         want(leading, length);
@@ -31,9 +31,33 @@ bool KeyWalker::aimFrom(const byte *leading, size32_t length)
     if (!file->mayHold(filter, stats))
         return false;
     reader.aim(wanted.data());
-    if (!isOneRun)
+    if (!aimsAtRun)
         filter.findRunEnd(wanted.data(), runEnd.data()); // while the leaf comes
     return true;
+}
+
+bool KeyWalker::land()
+{
+    if (!aimsAtRun) {
+        reader.land(wanted.data());
+        return findAllowed(true);
+    }
+    const unsigned inRun = reader.landOnRun(wanted.data(), runEnd.data());
+    if (!inRun)
+        return false;
+    reader.bringRowNear();
+    noteRun(inRun);
+    if (!endsBehindThese || knownRows)
+        reader.expectMore();
+    return true;
+}
+
+// The reader's row and those behind it are in the run, which may go on in the next leaf.
+void KeyWalker::noteRun(unsigned numRows)
+{
+    knowsRun = true;
+    knownRows = numRows - 1;
+    endsBehindThese = filter.isOneRun() && numRows < reader.rowsOfLeaf();
 }
 
 // From the reader's row on. It may be in the run: no key between the run's first and that row's is forbidden.
@@ -51,6 +75,7 @@ bool KeyWalker::goToAllowed(bool isInRun)
 {
     knownRows = 0;
     knowsRun = true;
+    endsBehindThese = false;
     for (; !reader.atEnd(); isInRun = true) {
         reader.getKey(wanted.data());
         if (isInRun && memcmp(wanted.data(), runEnd.data(), keySize) <= 0)
@@ -70,9 +95,9 @@ bool KeyWalker::goToAllowed(bool isInRun)
     return false;
 }
 
-// The reader went on, to a row that may still be in the run.
 bool KeyWalker::findNext()
 {
+    reader.next();
     if (reader.atEnd())
         return false;
     if (!knowsRun)
@@ -80,7 +105,7 @@ bool KeyWalker::findNext()
     const unsigned inRun = reader.countUpTo(runEnd.data());
     if (!inRun)
         return !filter.isOneRun() && findAllowed(false);
-    knownRows = inRun - 1;
+    noteRun(inRun);
     return true;
 }
 

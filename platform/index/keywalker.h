@@ -26,18 +26,14 @@ public:
     }
     // `first` in two steps, as those of a reader.
     bool aim() { return aimFrom(wanted.data(), 0); }
-    bool land()
-    {
-        reader.land(wanted.data());
-        return findAllowed(true);
-    }
+    bool land();
     bool next() // ... is behind this one
     {
         stats.scans++;
-        reader.next();
         if (!knownRows)
-            return findNext();
+            return !endsBehindThese && findNext();
         knownRows--;
+        reader.next();
         return true;
     }
     bool nextFrom(const byte *leading, size32_t length); // ... is behind this one and begins with these or higher ones
@@ -49,7 +45,7 @@ public:
     void goTo(const KeyReader::Place &place)
     {
         reader.goTo(place);
-        knowsRun = false;
+        knowsRun = endsBehindThese = false;
         knownRows = 0;
     }
 
@@ -61,6 +57,7 @@ public:
 private:
     void want(const byte *leading, size32_t length);
     bool aimFrom(const byte *leading, size32_t length);
+    void noteRun(unsigned numRows);
     bool findNext();
     bool findAllowed(bool isInRun);
     bool goToAllowed(bool isInRun);
@@ -71,6 +68,8 @@ private:
     size32_t keySize = 0;
     bool knowsRun = false;  // else `runEnd` belongs to another place
     unsigned knownRows = 0; // right behind the current one, in this leaf, that are in the run
+    bool endsBehindThese = false;
+    bool aimsAtRun = false; // at the only one, from `wanted` to `runEnd`
     std::vector<byte> wanted, runEnd, groupEnd;
 };
 

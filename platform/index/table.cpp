@@ -1,4 +1,5 @@
 #include "platform/index/table.h"
+#include "platform/index/search.h"
 #include <algorithm>
 
 namespace keyfile {
@@ -35,6 +36,7 @@ public:
                 column++;
             if (column < stop) {
                 equalIsBelow = key[column] > table.first[column];
+                hasEqual = false;
                 break;
             }
             if (used == table.stride)
@@ -45,6 +47,7 @@ public:
         }
         shift = used < 8 ? 64 - 8 * used : 0;
     }
+    void goBehindEqual() { equalIsBelow = equalIsBelow || hasEqual; }
     bool decides() const { return used != 0; } // else all rows are equal for it
     bool isBelow(unsigned row) const
     {
@@ -68,6 +71,7 @@ public:
     bool equalIsBelow;
 
 private:
+    bool hasEqual = true; // a row can be equal to the key
     int compareRest(unsigned row) const
     {
         const byte *value = table.values + size_t(row) * table.stride;
@@ -80,12 +84,28 @@ private:
 
 unsigned Table::find(const byte *key, bool behind, unsigned from) const
 {
-    if (from >= rows)
-        return rows;
-    Search search(*this, key, behind);
+    return from < rows ? find(Search(*this, key, behind), from) : rows;
+}
+
+unsigned Table::findRun(const byte *lowest, const byte *highest, unsigned &count) const
+{
+    Search search(*this, lowest, false);
+    const unsigned row = find(search, 0);
+    if (row == rows) {
+        count = 0;
+    } else if (memcmp(lowest, highest, width)) {
+        count = find(highest, true, row) - row;
+    } else {
+        search.goBehindEqual();
+        count = find(search, row) - row;
+    }
+    return row;
+}
+
+unsigned Table::find(const Search &search, unsigned from) const
+{
     if (!search.decides())
         return search.equalIsBelow ? rows : from;
-    unsigned low = from, high = rows; // rows before `low` are below, those from `high` on are not
     unsigned guess = from;
     if (!from) {
         uint64_t smallest = search.headOf(0), largest = search.headOf(rows - 1);
@@ -94,32 +114,7 @@ unsigned Table::find(const byte *key, bool behind, unsigned from) const
         if (smallest < largest) // by proportion
             guess = unsigned(double(search.head - smallest) / double(largest - smallest) * (rows - 1));
     }
-    // Away from the guess in growing steps, then by halves.
-    unsigned step = 2;
-    if (search.isBelow(guess)) {
-        for (low = guess + 1; low + step < high; step *= 2) {
-            if (!search.isBelow(low + step)) {
-                high = low + step;
-                break;
-            }
-            low += step + 1;
-        }
-    } else {
-        for (high = guess; high > low + step; step *= 2) {
-            if (search.isBelow(high - step)) {
-                low = high - step + 1;
-                break;
-            }
-            high -= step;
-        }
-    }
-    while (low < high) {
-        unsigned middle = (low + high) / 2;
-        bool below = search.isBelow(middle);
-        low = below ? middle + 1 : low;
-        high = below ? high : middle;
-    }
-    return low;
+    return findFirst(from, rows, guess, [&](unsigned row) { return search.isBelow(row); });
 }
 
 double Table::partOfWay(const byte *key, unsigned row) const

@@ -1,4 +1,5 @@
 #include "tests/index/support.h"
+#include <map>
 
 // Random conditions on random rows: what a key manager finds, counts and skips is what a plain loop does.
 
@@ -210,5 +211,51 @@ TEST_P(Filters, GoOnFromACursor)
 
 INSTANTIATE_TEST_SUITE_P(Access, Filters, testing::ValuesIn(accesses),
                          [](const auto &test) { return test.param.name; });
+
+// Keys that a guess by proportion, or by their first bytes, would miss.
+TEST(KeysOfAnyForm, AreFoundAloneAndMissedWhereTheyLack)
+{
+    const std::pair<const char *, std::function<std::string(unsigned)>> forms[] = {
+        {"alike at first", [](unsigned i) { return "customer of the north " + std::to_string(1000000 + i * 2); }},
+        {"alike in parts",
+         [](unsigned i) { return std::to_string(10 + i / 2000) + "-branch-" + std::to_string(i % 2000 + 1000) + "x"; }},
+        {"skewed",
+         [](unsigned i) { return i < 19000 ? "a" + std::to_string(100000 + i) : std::string(1 + i % 20, 'z'); }},
+        {"often the same", [](unsigned i) { return "k" + std::to_string(i / 1500); }},
+        {"all the same", [](unsigned) { return std::string("one"); }},
+    };
+    for (const auto &[name, form] : forms) {
+        SCOPED_TRACE(name);
+        TestDirectory directory;
+        TestRows data("string30 k; payload: bigunsigned8 p @fileposition");
+        std::map<std::string, unsigned> counts;
+        for (unsigned i = 0; i < 20000; i++) {
+            std::string key = form(i);
+            counts[key]++;
+            key.resize(30, ' ');
+            data.rows.push_back(key + std::string(8, '\0'));
+        }
+        data.sort();
+        data.build(directory / "index");
+        Owned<IKeyIndex> index(openKey(directory / "index"));
+        Owned<IKeyManager> manager(createLocalKeyManager(data.record, index.get(), nullptr, true, true));
+        auto count = [&](const std::string &key) {
+            manager->clearFilter();
+            manager->append(FFnone, createValueFilter(data.record, 0, size32_t(key.size()), key.data()));
+            manager->sealFilter();
+            manager->rewind(false);
+            unsigned found = 0;
+            while (manager->nextMatch())
+                found++;
+            return found;
+        };
+        for (const auto &[key, expected] : counts) {
+            ASSERT_EQ(count(key), expected) << key;
+            ASSERT_EQ(count(key + "!"), 0u) << key;
+        }
+        EXPECT_EQ(count(""), 0u);
+        EXPECT_EQ(count("~"), 0u);
+    }
+}
 
 } // namespace
