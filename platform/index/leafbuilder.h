@@ -48,7 +48,7 @@ public:
     std::vector<Leaf> done; // for the owner to take
 
 private:
-    static constexpr unsigned wantedBlock = 512; // bytes
+    static constexpr unsigned wantedBlock = 256; // bytes
 
     unsigned numPending() const { return unsigned(pendingEnds.size()); }
     bool isBlockDue();
