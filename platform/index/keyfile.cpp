@@ -177,6 +177,7 @@ void KeyFile::open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats
     else
         openCached(ref, kind, node, stats.caches[kind]);
     ref.number = node;
+#pragma GCC unroll 16
     for (unsigned line = 0; line < 16; line++) // of a leaf: its keys and positions, mostly
         __builtin_prefetch(ref.node + line * 64);
     __builtin_prefetch(ref.node + minNodeSize); // its rows, mostly, are on a page of their own

@@ -86,11 +86,13 @@ void KeyReader::aim(const byte *key, bool behind)
 // wanted row's block begins before it.
 void KeyReader::prefetchAround(double place) const
 {
+    constexpr unsigned numLines = 10, linesBefore = 7;
     const unsigned nodeSize = file->nodeSize(), firstBlock = nodeSize / 8; // keys and positions take about that
     const unsigned at = firstBlock + unsigned(place * (nodeSize - firstBlock));
-    const unsigned end = std::min(at + 192, nodeSize);
-    for (unsigned line = at - std::min(at, 448u); line < end; line += 64)
-        __builtin_prefetch(leafRef.get() + line);
+    const byte *from = leafRef.get() + std::min(at - std::min(at, 64 * linesBefore), nodeSize - 64 * numLines);
+#pragma GCC unroll 10
+    for (unsigned line = 0; line < numLines; line++)
+        __builtin_prefetch(from + line * 64);
 }
 
 void KeyReader::land(const byte *key, bool behind)

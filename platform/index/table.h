@@ -51,6 +51,13 @@ public:
     {
         const byte *value = values + size_t(row) * stride;
         uint64_t whole = load<uint64_t>(first);
+        if (!stride)
+            return whole;
+        const unsigned start = load<uint16_t>(columns), end = load<uint16_t>(columns + 2 * stride - 2) + 1;
+        if (end - start == stride) { // side by side, as in most numbers
+            const uint64_t mask = ~uint64_t(0) >> (64 - 8 * stride);
+            return (whole & ~(mask << 8 * start)) | (load<uint64_t>(value) & mask) << 8 * start;
+        }
         for (unsigned i = 0; i < stride; i++) {
             const unsigned shift = load<uint16_t>(columns + 2 * i) * 8;
             whole = (whole & ~(uint64_t(0xFF) << shift)) | uint64_t(value[i]) << shift;

@@ -63,6 +63,7 @@ public:
         filters.emplace_back(createFieldFilter(record, (std::string(field) + "=" + ranges).c_str()));
         return *this;
     }
+    void clear() { filters.clear(); }
     void handOver(IIndexReadContext &out)
     {
         if (filters.size() > 1)
@@ -163,7 +164,8 @@ public:
     }
     KeyedJoin(IOutputMetaData *left, const char *index, IOutputMetaData *key, const char *file, IOutputMetaData *record,
               IOutputMetaData *output)
-        : CVundArgOf(output), left(left), key(key), record(record), index(index), file(file)
+        : CVundArgOf(output), left(left), key(key), record(record), index(index), file(file),
+          conditions(*key->queryTypeInfo())
     {
     }
     virtual void choose(Conditions &, const void *leftRow) = 0; // on the fields of the index
@@ -177,7 +179,7 @@ public:
     }
     void createSegmentMonitors(IIndexReadContext *out, const void *leftRow) override
     {
-        Conditions conditions(*key->queryTypeInfo());
+        conditions.clear();
         choose(conditions, leftRow);
         conditions.handOver(*out);
     }
@@ -230,6 +232,7 @@ private:
         }
     }
     std::vector<Source> sources;
+    Conditions conditions; // of one row after another
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
