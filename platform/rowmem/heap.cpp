@@ -18,10 +18,8 @@ namespace quirnmem {
 
 // Steps of 16 up to 256 bytes, then 8 sizes a doubling up to 4 KiB, then what fills a page with 15 to 2 places.
 
-unsigned sizeClassOf(uint32_t placeSize)
+unsigned sizeClassOfLarger(uint32_t placeSize)
 {
-    if (placeSize <= 256)
-        return placeSize ? (placeSize - 1) / 16 : 0;
     if (placeSize <= 4096) {
         auto bits = unsigned(std::bit_width(placeSize - 1));
         return 16 + (bits - 9) * 8 + ((placeSize - 1) >> (bits - 4)) - 8;
@@ -417,12 +415,9 @@ bool SizeHeap::isWhollyFree(Page &page)
     return number == page.places;
 }
 
-SizeHeap &HeapSet::heapFor(uint32_t placeSize)
+SizeHeap &HeapSet::makeHeap(unsigned sizeClass)
 {
-    unsigned sizeClass = sizeClassOf(placeSize);
     auto &slot = heaps[sizeClass];
-    if (SizeHeap *heap = slot.load(std::memory_order_acquire))
-        return *heap;
     std::lock_guard<std::mutex> block(making);
     if (!slot.load(std::memory_order_relaxed))
         slot.store(new SizeHeap(run, placeSizeOf(sizeClass)), std::memory_order_release);
@@ -508,11 +503,6 @@ bool HeapSet::isEmpty()
 }
 
 // ---- Rows ------------------------------------------------------------------------------------------------------
-
-Page &pageOf(const void *place)
-{
-    return region.pages[(reinterpret_cast<uintptr_t>(place) - region.start) >> pageShift];
-}
 
 void HeapletBase::freeRow(const void *row, Page &page)
 {

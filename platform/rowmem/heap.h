@@ -92,10 +92,10 @@ public:
     RowHead *allocate(uint32_t owner, std::atomic<uint64_t> &scans)
     {
         Hands *mine = myHands;
-        RowHead *head = mine && mine->hands[hand].heap == this ? mine->hands[hand].take() : nullptr;
-        if (__builtin_expect(!head, 0))
-            head = allocateSlowly(owner, scans);
-        return begin(head, owner);
+        if (__builtin_expect(mine && mine->hands[hand].heap == this, 1))
+            if (RowHead *head = mine->hands[hand].take())
+                return begin(head, owner);
+        return begin(allocateSlowly(owner, scans), owner);
     }
     /// Without the calling thread's hands. Null when there is no memory for data blocks.
     RowHead *allocateShared(uint32_t owner);
@@ -144,7 +144,11 @@ private:
 
 constexpr unsigned numSizeClasses = 62;
 constexpr uint32_t maxPlaceSize = 32768;
-unsigned sizeClassOf(uint32_t placeSize);
+unsigned sizeClassOfLarger(uint32_t placeSize);
+inline unsigned sizeClassOf(uint32_t placeSize)
+{
+    return __builtin_expect(placeSize <= 256, 1) ? (placeSize - 1) / 16 : sizeClassOfLarger(placeSize);
+}
 uint32_t placeSizeOf(unsigned sizeClass);
 
 /// Heaps of all sizes. A run has one; a pool may have its own.
@@ -153,7 +157,12 @@ class HeapSet
 public:
     explicit HeapSet(RunHeap &run) : run(run), large(run, 0) {}
 
-    SizeHeap &heapFor(uint32_t placeSize);
+    SizeHeap &heapFor(uint32_t placeSize)
+    {
+        const unsigned sizeClass = sizeClassOf(placeSize);
+        SizeHeap *heap = heaps[sizeClass].load(std::memory_order_acquire);
+        return __builtin_expect(heap != nullptr, 1) ? *heap : makeHeap(sizeClass);
+    }
     /// A row with pages of its own.
     RowHead *allocateLarge(uint64_t placeSize, uint32_t owner);
     bool trim();
@@ -168,6 +177,7 @@ public:
     }
 
 private:
+    SizeHeap &makeHeap(unsigned sizeClass);
     template <class F> void forEachHeap(F visit)
     {
         for (auto &slot : heaps)
@@ -294,7 +304,10 @@ std::vector<ActivityRows> rowsByActivity(RunHeap &run);
 
 /// Gives a place back, from any thread.
 void freePlace(RowHead *head, Page &page);
-Page &pageOf(const void *place);
+inline Page &pageOf(const void *place)
+{
+    return region.pages[(reinterpret_cast<uintptr_t>(place) - region.start) >> pageShift];
+}
 [[nodiscard]] IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId);
 
 /// The process's heap of data blocks.

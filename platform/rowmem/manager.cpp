@@ -48,6 +48,16 @@ struct Inspection
 class RowCounter
 {
 public:
+    /// False: `add` has to do it.
+    bool addSimply(uint32_t thread)
+    {
+        Cell &cell = cells[thread % std::size(cells)];
+        const uint64_t before = cell.own.load(std::memory_order_relaxed);
+        if (cell.thread.load(std::memory_order_relaxed) != thread || isTimeToLook(before))
+            return false;
+        cell.own.store(before + 1, std::memory_order_relaxed);
+        return true;
+    }
     /// True now and then: it is time to look at the clock.
     bool add()
     {
@@ -60,7 +70,7 @@ public:
         } else {
             before = cell.others.fetch_add(1, std::memory_order_relaxed);
         }
-        return before % 1024 == 1023;
+        return isTimeToLook(before);
     }
     uint64_t total() const
     {
@@ -86,6 +96,8 @@ private:
         char apart[40];
     };
     static_assert(sizeof(Cell) == 64);
+    static bool isTimeToLook(uint64_t before) { return before % 1024 == 1023; }
+
     char apart[48]; // what all threads read stands before the counter, and would share the first cell's line
     Cell cells[8];
 };
@@ -109,10 +121,9 @@ public:
     }
     void *allocateFrom(SizeHeap &heap, uint64_t size, uint32_t owner)
     {
-        // A thread that releases what it allocates needs no other page, and nothing else would stop it.
-        if (__builtin_expect(counter.add(), 0))
-            run.checkTime();
-        return finish(heap.allocate(owner, scans), size, owner);
+        if (Hands *mine = myHands; mine && !inspection.any && counter.addSimply(mine->thread))
+            return heap.allocate(owner, scans) + 1;
+        return allocateWithCare(heap, size, owner);
     }
     void gatherStats(CRuntimeStatisticCollection &into, uint64_t largestRow) const
     {
@@ -129,6 +140,13 @@ public:
     HeapSet &heaps;
 
 private:
+    [[gnu::noinline]] void *allocateWithCare(SizeHeap &heap, uint64_t size, uint32_t owner)
+    {
+        // A thread that releases what it allocates needs no other page, and nothing else would stop it.
+        if (counter.add())
+            run.checkTime();
+        return finish(heap.allocate(owner, scans), size, owner);
+    }
     void *finish(RowHead *head, uint64_t size, uint32_t owner)
     {
         void *row = head + 1;
@@ -213,7 +231,7 @@ public:
     void *allocate(size32_t size, size32_t &capacity) override
     {
         void *row = rows.allocate(size, owner);
-        capacity = HeapletBase::capacity(row);
+        capacity = pageOf(row).placeSize - size32_t(sizeof(RowHead));
         return row;
     }
     void *grow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
@@ -228,10 +246,12 @@ public:
         uint64_t before = largestRow.load(std::memory_order_relaxed);
         while (size > before && !largestRow.compare_exchange_weak(before, size, std::memory_order_relaxed)) {
         }
-        uint64_t placeSize = size + uint64_t(sizeof(RowHead));
+        const uint64_t placeSize = size + uint64_t(sizeof(RowHead)), had = pageOf(row).placeSize;
+        if (__builtin_expect(placeSize * 2 > had, 1))
+            return row;
         uint64_t needed = placeSize <= maxPlaceSize ? placeSizeOf(sizeClassOf(uint32_t(placeSize)))
                                                     : (placeSize + pageSize - 1) & ~(pageSize - 1);
-        if (needed * 2 > HeapletBase::capacity(row) + uint64_t(sizeof(RowHead)))
+        if (needed * 2 > had)
             return row;
         return moveTo(rows.allocate(size, owner), row, size);
     }
