@@ -11,6 +11,7 @@ void JoinGroups::Group::clear()
     pending = fetches = 0;
 }
 
+/// Into the order of the index: by parts, and in each as the keys came.
 void JoinGroups::Group::sortRows()
 {
     auto isBefore = [](const void *left, const void *right) {
@@ -19,6 +20,8 @@ void JoinGroups::Group::sortRows()
     };
     if (!std::is_sorted(rows.begin(), rows.end(), isBefore))
         std::stable_sort(rows.begin(), rows.end(), isBefore);
+    matches = rows.begin();
+    numMatches = rows.length();
 }
 
 void JoinGroups::reset()
@@ -82,13 +85,16 @@ quirnmem::OwnedRow JoinGroups::expectRecord(KeyedJoinHeader &key)
     return quirnmem::OwnedRow(group.left.getLink());
 }
 
-JoinGroups::Group *JoinGroups::queryComplete(bool isLastDone)
+LookedUpRow *JoinGroups::queryComplete(bool isLastDone)
 {
     if (isLastDone)
         complete[numDone++]->clear();
     if (numDone == complete.size())
         takeComplete();
-    return complete.empty() ? nullptr : complete[numDone].get();
+    if (complete.empty())
+        return nullptr;
+    complete[numDone]->sortRows();
+    return complete[numDone].get();
 }
 
 /// Many at a time, because others want the lock for each row.

@@ -8,6 +8,15 @@
 #include <mutex>
 #include <vector>
 
+/// A left row of a keyed join with what was found for it.
+struct LookedUpRow
+{
+    quirnmem::OwnedRow left;              // null: here a group of the input ends
+    const void *const *matches = nullptr; // each behind its header, in the order of the index
+    size_t numMatches = 0;
+    uint64_t candidates = 0; // keys that were looked at
+};
+
 /// The left rows of a keyed join, in their order, while their matches arrive.
 ///
 /// One thread looks rows up and adds them; the consumer takes the first one as soon as nothing more is awaited for it.
@@ -16,19 +25,6 @@
 class JoinGroups
 {
 public:
-    struct Group
-    {
-        quirnmem::OwnedRow left; // null: here a group of the input ends
-        quirnmem::RowArray rows; // its matches, each behind its header
-        uint64_t candidates = 0; // keys that were looked at
-        unsigned pending = 0;    // answers that are awaited
-        unsigned fetches = 0;    // records that were asked for
-
-        void clear();
-        /// Into the order of the index: by parts, and in each as the keys came.
-        void sortRows();
-    };
-
     void reset(); // frees what a run has left
 
     // By the thread that reads the input
@@ -46,10 +42,20 @@ public:
 
     // By the consumer
     /// The first group, unless something is awaited for it. Stays until the next call that says it is done.
-    Group *queryComplete(bool isLastDone);
+    LookedUpRow *queryComplete(bool isLastDone);
     bool isEmpty();
 
 private:
+    struct Group : LookedUpRow
+    {
+        quirnmem::RowArray rows; // its matches as they came
+        unsigned pending = 0;    // answers that are awaited
+        unsigned fetches = 0;    // records that were asked for
+
+        void clear();
+        void sortRows();
+    };
+
     // Of the low bits, records have their number within the group.
     static constexpr unsigned bitsOfRecord = 24;
     static uint64_t toToken(uint64_t number) { return number << bitsOfRecord; }

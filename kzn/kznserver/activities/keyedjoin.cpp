@@ -213,8 +213,6 @@ protected:
     void endThreads() override;
 
 private:
-    using Group = JoinGroups::Group;
-
     // Start
     void startIndexRead(unsigned parentExtractSize, const byte *parentExtract);
     void findFiles();
@@ -242,11 +240,10 @@ private:
     // The output
     bool readMore();
     bool readReply();
-    void readBatch();
     const void *nextJoined();
-    const void *startGroup(Group &group);
-    const void *nextMatch(Group &group);
-    const void *denormalize(Group &group);
+    const void *startRow();
+    const void *nextMatch();
+    const void *denormalize();
     const void *joinGroup(const void *left, const void *firstRight, unsigned count, const void **rights);
     const void *unmatched(const void *left);
     const void *limitExceeded(const void *left);
@@ -259,9 +256,8 @@ private:
         const Owned<IHVundArg> ownHelper;
         KeyedLookup lookup;
     };
-    bool isBatchUseful() const;
     void gatherRows();
-    std::vector<KeyedLookup *> findThreads(CoreShare &cores);
+    void lookUpBatch();
 
     template <class Transform> const void *makeRow(Transform transform)
     {
@@ -304,14 +300,14 @@ private:
     uint64_t numLeft = 0; // rows that were looked up without agents
     CoreShare ownCore;
     std::vector<std::unique_ptr<Assistant>> assistants;
+    std::vector<KeyedLookup *> lookups{&lookup}; // with those of the assistants
     ParallelLookup batch;
-    bool isGathering = false;     // left rows go there
     bool allRead = false;         // no further answers
     bool recordsMissing = false;  // some are to be asked for by the consumer
     bool hasRecordThread = false; // which does that
 
-    // The group that is being joined
-    Group *current = nullptr;
+    // What is being joined
+    LookedUpRow *current = nullptr;
     size_t nextRight = 0;    // of its matches, for joins that return a row for each
     unsigned kept = 0;       // of these rows
     bool anyInGroup = false; // a row was returned since the last end of a group
@@ -495,6 +491,7 @@ void CQuirnServerKeyedJoinActivity::reset()
         lookup.rejected += assistant->lookup.rejected;
     }
     assistants.clear();
+    lookups.resize(1);
     batch.clear();
     numLeft = 0;
     note(StNumIndexAccepted, lookup.accepted);
@@ -546,9 +543,10 @@ void CQuirnServerKeyedJoinActivity::onLimitExceeded(bool isKeyed)
 void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
 {
     quirnmem::OwnedRow left(takenRow);
-    ++numLeft;
-    if (isGathering)
+    if (isSimple) {
+        ++numLeft;
         return batch.add(std::move(left));
+    }
     const uint64_t token = groups.queryNextToken();
     lookup.find(left.get(), token);
     unsigned pending = 0;
@@ -558,7 +556,7 @@ void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
         quirnmem::RowArray none;
         groups.add(std::move(left), pending + 1, none, 0);
         injectMatches(token);
-    } else if (groups.add(std::move(left), pending, lookup.matches, lookup.candidates) && !pending && !isSimple) {
+    } else if (groups.add(std::move(left), pending, lookup.matches, lookup.candidates) && !pending) {
         wake(keys);
     }
     for (const KeyedLookup::Part &part : lookup.parts)
@@ -567,9 +565,11 @@ void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
 
 void CQuirnServerKeyedJoinActivity::processEOG()
 {
-    if (isGathering)
-        batch.add({});
-    else if (preserveGroups && groups.addEnd() && !isSimple)
+    if (!preserveGroups)
+        return;
+    if (isSimple)
+        batch.addEnd();
+    else if (groups.addEnd())
         wake(keys);
 }
 
@@ -669,11 +669,11 @@ const void *CQuirnServerKeyedJoinActivity::nextJoined()
 {
     for (;;) {
         if (current)
-            if (const void *row = nextMatch(*current))
+            if (const void *row = nextMatch())
                 return row;
-        current = groups.queryComplete(current);
+        current = isSimple ? batch.next() : groups.queryComplete(current);
         if (current && current->left) {
-            if (const void *row = startGroup(*current))
+            if (const void *row = startRow())
                 return row;
         } else if (current) {
             if (std::exchange(anyInGroup, false)) // a group without rows has no end either
@@ -691,18 +691,15 @@ bool CQuirnServerKeyedJoinActivity::readMore()
 {
     if (!isSimple)
         return readReply();
-    if (!batch.isEmpty()) {
-        readBatch();
-        return true;
-    }
-    if (failure)
-        throw failure.getLink();
-    if (puller.atEOF())
-        return false;
-    if (isBatchUseful())
+    if (!batch.hasMore()) {
+        batch.clear();
+        if (failure)
+            throw failure.getLink();
+        if (puller.atEOF())
+            return false;
         gatherRows();
-    else
-        puller.pullRecords(1);
+    }
+    lookUpBatch();
     return true;
 }
 
@@ -720,45 +717,31 @@ CQuirnServerKeyedJoinActivity::Assistant::Assistant(CQuirnServerKeyedJoinActivit
 
 /// Who reads little of the output is not to wait for many rows. What else runs for the helper is not made for several
 /// threads.
-bool CQuirnServerKeyedJoinActivity::isBatchUseful() const
-{
-    constexpr unsigned fewRows = 64;
-    return numLeft >= fewRows && !rootIndex && !childGraphs.length() && !debugging;
-}
-
 void CQuirnServerKeyedJoinActivity::gatherRows()
 {
-    isGathering = true;
+    constexpr unsigned fewRows = 64;
+    const bool isBatchUseful = numLeft >= fewRows && !rootIndex && !childGraphs.length() && !debugging;
     try {
-        puller.pullRecords(unsigned(std::min<uint64_t>(3 * numLeft, ParallelLookup::maxItems)));
+        puller.pullRecords(isBatchUseful ? unsigned(std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows)) : 1);
     } catch (...) {
         reportCurrent(*this, "Unexpected exception while the left side was read"); // behind the rows before it
     }
-    isGathering = false;
 }
 
-std::vector<KeyedLookup *> CQuirnServerKeyedJoinActivity::findThreads(CoreShare &cores)
-{
-    if (ownCore.isEmpty())
-        ownCore.takeOne();
-    const unsigned others = cores.takeFree(batch.countUsefulThreads() - 1);
-    while (assistants.size() < others)
-        assistants.push_back(std::make_unique<Assistant>(*this, factory.getHelper()));
-    std::vector<KeyedLookup *> lookups{&lookup};
-    for (unsigned i = 0; i < others; ++i)
-        lookups.push_back(&assistants[i]->lookup);
-    return lookups;
-}
-
-void CQuirnServerKeyedJoinActivity::readBatch()
+void CQuirnServerKeyedJoinActivity::lookUpBatch()
 {
     CoreShare cores;
-    batch.run(findThreads(cores), [this](ParallelLookup::Item &item) {
-        if (item.left)
-            groups.add(std::move(item.left), 0, item.matches, item.candidates);
-        else if (preserveGroups)
-            groups.addEnd();
-    });
+    unsigned numThreads = batch.countUsefulThreads();
+    if (numThreads > 1) {
+        if (ownCore.isEmpty())
+            ownCore.takeOne();
+        numThreads = 1 + cores.takeFree(numThreads - 1);
+    }
+    while (lookups.size() < numThreads) {
+        assistants.push_back(std::make_unique<Assistant>(*this, factory.getHelper()));
+        lookups.push_back(&assistants.back()->lookup);
+    }
+    batch.lookUp(lookups.data(), numThreads);
 }
 
 // ---- Replies of agents -------------------------------------------------------------------------------------------
@@ -785,39 +768,36 @@ bool CQuirnServerKeyedJoinActivity::readReply()
     return true;
 }
 
-/// The one row that a group has, unless it gets one for each match.
-const void *CQuirnServerKeyedJoinActivity::startGroup(Group &group)
+/// The one row that the left row gives, unless it gives one for each match.
+const void *CQuirnServerKeyedJoinActivity::startRow()
 {
-    const void *left = group.left.get();
-    const size_t numRights = group.rows.length();
-    nextRight = numRights;
+    const void *left = current->left.get();
+    nextRight = current->numMatches;
     kept = 0;
-    if (group.candidates > abortLimit)
+    if (current->candidates > abortLimit)
         return limitExceeded(left);
-    const bool isOver = group.candidates > atMost;
+    const bool isOver = current->candidates > atMost;
     atmostsTriggered += isOver;
-    if (isOver || !numRights)
+    if (isOver || !current->numMatches)
         return unmatched(left);
     if (has(JFexclude))
         return nullptr;
-    group.sortRows();
     if (getKind() == VAKkeyeddenormalize)
-        return denormalize(group);
+        return denormalize();
     if (getKind() == VAKkeyedjoin) {
         nextRight = 0;
         return nullptr;
     }
-    std::vector<const void *> rights(group.rows.begin(), group.rows.begin() + std::min<size_t>(numRights, keepLimit));
-    for (const void *&right : rights)
-        right = fieldsOf(right);
+    std::vector<const void *> rights(std::min<size_t>(current->numMatches, keepLimit));
+    std::transform(current->matches, current->matches + rights.size(), rights.begin(), fieldsOf);
     return joinGroup(left, rights[0], unsigned(rights.size()), rights.data());
 }
 
-const void *CQuirnServerKeyedJoinActivity::nextMatch(Group &group)
+const void *CQuirnServerKeyedJoinActivity::nextMatch()
 {
-    while (nextRight < group.rows.length() && kept < keepLimit) {
-        const void *left = group.left.get(), *right = fieldsOf(group.rows.item(nextRight++));
-        const void *row = has(JFtransformmatchesleft) ? group.left.getLink() : makeRow([&](ARowBuilder &out) {
+    while (nextRight < current->numMatches && kept < keepLimit) {
+        const void *left = current->left.get(), *right = fieldsOf(current->matches[nextRight++]);
+        const void *row = has(JFtransformmatchesleft) ? current->left.getLink() : makeRow([&](ARowBuilder &out) {
             return helper.transform(out, left, right, 0, unsigned(nextRight));
         });
         if (row) {
@@ -829,12 +809,12 @@ const void *CQuirnServerKeyedJoinActivity::nextMatch(Group &group)
 }
 
 /// The left row, changed by one match after the other.
-const void *CQuirnServerKeyedJoinActivity::denormalize(Group &group)
+const void *CQuirnServerKeyedJoinActivity::denormalize()
 {
-    quirnmem::OwnedRow row(group.left.getLink());
+    quirnmem::OwnedRow row(current->left.getLink());
     unsigned changes = 0;
-    for (size_t i = 0; i < group.rows.length() && changes < keepLimit; ++i) {
-        const void *match = group.rows.item(i);
+    for (size_t i = 0; i < current->numMatches && changes < keepLimit; ++i) {
+        const void *match = current->matches[i];
         const void *changed = makeRow([&](ARowBuilder &out) {
             return helper.transform(out, row.get(), fieldsOf(match), KeyedJoinHeader::of(match).fpos, unsigned(i + 1));
         });

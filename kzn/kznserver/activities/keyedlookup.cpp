@@ -46,7 +46,6 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
 {
     checkAbort();
     parts.clear();
-    matches.clear();
     candidates = 0;
     isReadHere = false;
     if (next && next->aimedFor == left)
@@ -136,10 +135,11 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
     const void *sent = now->input.query();
     TransformCallbackAssociation association(callback, &keys, &activity);
     isReadHere = true;
+    const size_t enough = limits.matches ? matches.length() + limits.matches : SIZE_MAX;
     while (!limits.isPassed(candidates) && keys.nextMatch()) {
         checkAbort();
         ++candidates;
-        const bool isKept = !limits.matches || matches.length() < limits.matches;
+        const bool isKept = matches.length() < enough;
         if (!isKept && !limits.candidates)
             return;
         if (!isKept) // only the number matters

@@ -39,7 +39,7 @@ public:
     std::vector<Part> parts;
     const SentRow &queryInput() const { return now->input; } // of the left row
     bool isReadHere;                                         // some key was; then these are its results
-    quirnmem::RowArray matches;
+    quirnmem::RowArray matches;                              // added to those that are there
     uint64_t candidates;
 
     uint64_t accepted = 0, rejected = 0; // of all rows of the run

@@ -3,6 +3,7 @@
 #include "platform/threads/parallel.h"
 
 #include <algorithm>
+#include <span>
 
 // ---- Cores -------------------------------------------------------------------------------------------------------
 
@@ -30,22 +31,17 @@ unsigned CoreShare::takeFree(unsigned wanted)
 constexpr size_t pieceSize = 32;     // rows that a thread takes at a time
 constexpr size_t maxFound = 1 << 14; // matches after which no further piece is taken
 
-void ParallelLookup::add(quirnmem::OwnedRow left)
+void ParallelLookup::clearMatches()
 {
-    if (items.empty())
-        std::vector<Item>(maxItems).swap(items);
-    REQUIRE(numItems < maxItems);
-    items[numItems++].left = std::move(left);
+    for (quirnmem::RowArray &ofPiece : matches)
+        ofPiece.clear();
 }
 
 void ParallelLookup::clear()
 {
-    for (size_t i = 0; i < numItems; ++i) {
-        items[i].left.clear();
-        items[i].matches.clear();
-        items[i].candidates = 0;
-    }
-    numItems = next = 0;
+    rows.clear();
+    clearMatches();
+    numTaken = numReady = numBegun = 0;
     hasFailed = false;
     failedAt = SIZE_MAX;
     failure = Failure();
@@ -54,24 +50,27 @@ void ParallelLookup::clear()
 unsigned ParallelLookup::countUsefulThreads() const
 {
     constexpr size_t fewest = 3 * pieceSize; // that are worth waking a thread
-    return unsigned(std::max<size_t>((numItems - next) / fewest, 1));
+    return unsigned(std::max<size_t>((rows.size() - numReady) / fewest, 1));
 }
 
-/// Answers up to where rows were looked up.
-size_t ParallelLookup::lookUp(const std::vector<KeyedLookup *> &lookups)
+void ParallelLookup::lookUp(KeyedLookup *const *lookups, unsigned numThreads)
 {
+    failure.throwOn();
+    clearMatches();
+    const size_t numPieces = (rows.size() + pieceSize - 1) / pieceSize;
+    if (matches.size() < numPieces)
+        std::vector<quirnmem::RowArray>(numPieces).swap(matches);
     found = 0;
-    const auto numThreads = unsigned(lookups.size());
     inParallel(numThreads, numThreads, [&](unsigned i) { work(*lookups[i]); });
-    next = std::min<size_t>(next, numItems);
-    return std::min<size_t>(next, failedAt);
+    numBegun = std::min<size_t>(numBegun, rows.size());
+    numReady = std::min<size_t>(numBegun, failedAt);
 }
 
 void ParallelLookup::work(KeyedLookup &lookup)
 {
     while (found < maxFound && !hasFailed) {
-        const size_t first = next.fetch_add(pieceSize);
-        if (first >= numItems || !lookUpPiece(lookup, first))
+        const size_t first = numBegun.fetch_add(pieceSize);
+        if (first >= rows.size() || !lookUpPiece(lookup, first))
             return;
     }
 }
@@ -79,28 +78,39 @@ void ParallelLookup::work(KeyedLookup &lookup)
 /// False: one has failed.
 bool ParallelLookup::lookUpPiece(KeyedLookup &lookup, size_t first)
 {
-    size_t i = first, foundHere = 0;
+    const size_t end = std::min(first + pieceSize, rows.size());
+    size_t i = first;
     try {
-        for (const size_t end = std::min(first + pieceSize, numItems); i < end; ++i) {
-            Item &item = items[i];
-            if (!item.left)
+        for (; i < end; ++i) {
+            if (!rows[i].left)
                 continue;
             constexpr uint64_t token = 0; // nobody is asked
-            lookup.find(item.left.get(), token, i + 1 < end ? items[i + 1].left.get() : nullptr);
-            item.matches.swap(lookup.matches);
-            item.candidates = lookup.candidates;
-            foundHere += item.matches.length();
+            const size_t before = lookup.matches.length();
+            lookup.find(rows[i].left.get(), token, i + 1 < end ? rows[i + 1].left.get() : nullptr);
+            rows[i].numMatches = lookup.matches.length() - before;
+            rows[i].candidates = lookup.candidates;
         }
     } catch (...) {
-        Failure current = Failure::current();
-        std::lock_guard<std::mutex> block(crit);
-        if (i < failedAt) {
-            failedAt = i;
-            failure = std::move(current);
-        }
-        hasFailed = true;
-        return false;
+        noteFailure(i);
     }
-    found += foundHere;
-    return true;
+    quirnmem::RowArray &kept = matches[first / pieceSize];
+    kept.swap(lookup.matches);
+    const void *const *at = kept.begin();
+    for (LookedUpRow &row : std::span(&rows[first], i - first)) {
+        row.matches = at;
+        at += row.numMatches;
+    }
+    found += kept.length();
+    return i == end;
+}
+
+void ParallelLookup::noteFailure(size_t row)
+{
+    Failure current = Failure::current();
+    std::lock_guard<std::mutex> block(crit);
+    if (row < failedAt) {
+        failedAt = row;
+        failure = std::move(current);
+    }
+    hasFailed = true;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kzn/kznserver/activities/joingroups.h"
 #include "kzn/kznserver/activities/keyedlookup.h"
 #include "platform/threads/carry.h"
 
@@ -28,40 +29,32 @@ private:
 class ParallelLookup
 {
 public:
-    struct Item
-    {
-        quirnmem::OwnedRow left; // null: here a group of the input ends
-        quirnmem::RowArray matches;
-        uint64_t candidates = 0;
-    };
-    static constexpr size_t maxItems = 4096;
+    static constexpr size_t maxRows = 4096; // that are worth gathering
 
-    void add(quirnmem::OwnedRow left); // up to maxItems in all
-    bool isEmpty() const { return !numItems; }
-    /// Threads that are of use for what is there.
-    unsigned countUsefulThreads() const;
+    void add(quirnmem::OwnedRow left) { rows.emplace_back().left = std::move(left); }
+    void addEnd() { rows.emplace_back(); }                  // of a group of the input
+    bool hasMore() const { return numReady < rows.size(); } // to look up
     void clear();
 
-    /// Looks rows up and hands each to `take`. Ends early when much was found, because all of that is in memory at
-    /// once: the next call goes on. A failure is thrown when all rows before it were taken.
-    template <class Take> void run(const std::vector<KeyedLookup *> &lookups, Take take)
-    {
-        const size_t first = next, end = lookUp(lookups);
-        for (size_t i = first; i < end; ++i)
-            take(items[i]);
-        if (end == numItems)
-            clear();
-        failure.throwOn();
-    }
+    /// Threads that are of use for what is there.
+    unsigned countUsefulThreads() const;
+    /// When `next` has no more. Ends early when much was found, because all of that is in memory at once. A failure is
+    /// thrown when it is the turn of its row.
+    void lookUp(KeyedLookup *const *lookups, unsigned numThreads);
+    /// The next row that was looked up. Null: there is none. Stays until the next lookUp.
+    LookedUpRow *next() { return numTaken < numReady ? &rows[numTaken++] : nullptr; }
 
 private:
-    size_t lookUp(const std::vector<KeyedLookup *> &lookups);
     void work(KeyedLookup &lookup);
     bool lookUpPiece(KeyedLookup &lookup, size_t first);
+    void noteFailure(size_t row);
+    void clearMatches();
 
-    std::vector<Item> items; // maxItems, once there were any
-    size_t numItems = 0;
-    std::atomic<size_t> next{0}; // that no thread has taken
+    // Up to numTaken they are the consumer's, up to numReady looked up
+    std::vector<LookedUpRow> rows;
+    size_t numTaken = 0, numReady = 0;
+    std::vector<quirnmem::RowArray> matches; // of the rows of a piece each
+    std::atomic<size_t> numBegun{0};         // that threads have taken
     std::atomic<size_t> found{0};
     std::atomic<bool> hasFailed{false};
     std::mutex crit; // of what follows
