@@ -301,10 +301,10 @@ private:
     CoreShare ownCore;
     std::vector<std::unique_ptr<Assistant>> assistants;
     std::vector<KeyedLookup *> lookups{&lookup}; // with those of the assistants
-    ParallelLookup batch;
-    bool allRead = false;         // no further answers
-    bool recordsMissing = false;  // some are to be asked for by the consumer
-    bool hasRecordThread = false; // which does that
+    std::optional<ParallelLookup> batch;         // only then
+    bool allRead = false;                        // no further answers
+    bool recordsMissing = false;                 // some are to be asked for by the consumer
+    bool hasRecordThread = false;                // which does that
 
     // What is being joined
     LookedUpRow *current = nullptr;
@@ -339,6 +339,8 @@ void CQuirnServerKeyedJoinActivity::onCreate(IHVundArg *newColocalParent)
         matchAllocator.take(createRowAllocator(matchMeta.get()));
     if (!records)
         lookup.setMatchAllocator(matchAllocator.get());
+    if (isSimple)
+        batch.emplace(ctx->queryRowManager(), *matchAllocator);
     if (ownsRows)
         (records ? *records : keys).setMatches(*matchMeta, matchAllocator.get());
 }
@@ -492,7 +494,8 @@ void CQuirnServerKeyedJoinActivity::reset()
     }
     assistants.clear();
     lookups.resize(1);
-    batch.clear();
+    if (batch)
+        batch->clear();
     numLeft = 0;
     note(StNumIndexAccepted, lookup.accepted);
     note(StNumIndexRejected, lookup.rejected);
@@ -545,7 +548,7 @@ void CQuirnServerKeyedJoinActivity::lookUp(const void *takenRow)
     quirnmem::OwnedRow left(takenRow);
     if (isSimple) {
         ++numLeft;
-        return batch.add(std::move(left));
+        return batch->add(std::move(left));
     }
     const uint64_t token = groups.queryNextToken();
     lookup.find(left.get(), token);
@@ -568,7 +571,7 @@ void CQuirnServerKeyedJoinActivity::processEOG()
     if (!preserveGroups)
         return;
     if (isSimple)
-        batch.addEnd();
+        batch->addEnd();
     else if (groups.addEnd())
         wake(keys);
 }
@@ -671,7 +674,7 @@ const void *CQuirnServerKeyedJoinActivity::nextJoined()
         if (current)
             if (const void *row = nextMatch())
                 return row;
-        current = isSimple ? batch.next() : groups.queryComplete(current);
+        current = isSimple ? batch->next() : groups.queryComplete(current);
         if (current && current->left) {
             if (const void *row = startRow())
                 return row;
@@ -691,8 +694,8 @@ bool CQuirnServerKeyedJoinActivity::readMore()
 {
     if (!isSimple)
         return readReply();
-    if (!batch.hasMore()) {
-        batch.clear();
+    if (!batch->hasMore()) {
+        batch->clear();
         if (failure)
             throw failure.getLink();
         if (puller.atEOF())
@@ -731,7 +734,7 @@ void CQuirnServerKeyedJoinActivity::gatherRows()
 void CQuirnServerKeyedJoinActivity::lookUpBatch()
 {
     CoreShare cores;
-    unsigned numThreads = batch.countUsefulThreads();
+    unsigned numThreads = batch->countUsefulThreads();
     if (numThreads > 1) {
         if (ownCore.isEmpty())
             ownCore.takeOne();
@@ -741,7 +744,7 @@ void CQuirnServerKeyedJoinActivity::lookUpBatch()
         assistants.push_back(std::make_unique<Assistant>(*this, factory.getHelper()));
         lookups.push_back(&assistants.back()->lookup);
     }
-    batch.lookUp(lookups.data(), numThreads);
+    batch->lookUp(lookups.data(), numThreads);
 }
 
 // ---- Replies of agents -------------------------------------------------------------------------------------------

@@ -46,6 +46,8 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
 {
     checkAbort();
     parts.clear();
+    matches.clear();
+    mostAccepted = limits.matches ? accepted + limits.matches : UINT64_MAX;
     candidates = 0;
     isReadHere = false;
     if (next && next->aimedFor == left)
@@ -135,11 +137,10 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
     const void *sent = now->input.query();
     TransformCallbackAssociation association(callback, &keys, &activity);
     isReadHere = true;
-    const size_t enough = limits.matches ? matches.length() + limits.matches : SIZE_MAX;
     while (!limits.isPassed(candidates) && keys.nextMatch()) {
         checkAbort();
         ++candidates;
-        const bool isKept = matches.length() < enough;
+        const bool isKept = accepted < mostAccepted;
         if (!isKept && !limits.candidates)
             return;
         if (!isKept) // only the number matters
@@ -147,7 +148,11 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
         const byte *row = keys.queryRow();
         if (helper.indexMatches(sent, row, &callback)) {
             ++accepted;
-            matches.append(makeMatch({keys.queryFilePosition(), token, uint16_t(partNo)}, row));
+            const KeyedJoinHeader header{keys.queryFilePosition(), token, uint16_t(partNo)};
+            if (kept)
+                kept->append(header, [&](ARowBuilder &out) { return helper.extractJoinFields(out, row, &callback); });
+            else
+                matches.append(makeMatch(header, row));
         } else {
             ++rejected;
         }

@@ -2,6 +2,7 @@
 
 #include "kzn/kznkey/indexread.h"
 #include "kzn/kznplan/keyedjoin.h"
+#include "kzn/kznserver/activities/matchrows.h"
 #include "kzn/kznserver/activities/sentrow.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/fetch.h"
@@ -33,16 +34,18 @@ public:
     void startLike(const KeyedLookup &other) { start(other.index, nullptr); }
     void reset();
 
+    /// From now on matches go there, and not into `matches`. Borrowed.
+    void keepMatchesIn(MatchRows &rows) { kept = &rows; }
     /// `following`: the row that comes next, or null. Reads of memory for it overlap with this lookup.
     void find(const void *left, uint64_t token, const void *following = nullptr);
     // What it has found
     std::vector<Part> parts;
     const SentRow &queryInput() const { return now->input; } // of the left row
     bool isReadHere;                                         // some key was; then these are its results
-    quirnmem::RowArray matches;                              // added to those that are there
+    quirnmem::RowArray matches;
     uint64_t candidates;
 
-    uint64_t accepted = 0, rejected = 0; // of all rows of the run
+    uint64_t accepted = 0, rejected = 0; // matches and other candidates, of all rows of the run
 
 private:
     /// The way of one left row into the index.
@@ -69,6 +72,8 @@ private:
     KeyedJoinLimits limits; // of each row
     const CQuirnServerActivity &activity;
     IEngineRowAllocator *matchAllocator = nullptr;
+    MatchRows *kept = nullptr;
+    uint64_t mostAccepted = 0;         // when the row has as many matches as matter
     std::unique_ptr<Search> now, next; // the second once a following row was given
     CIndexTransformCallback callback;
     ReadIndex index;

@@ -33,7 +33,7 @@ constexpr size_t maxFound = 1 << 14; // matches after which no further piece is 
 
 void ParallelLookup::clearMatches()
 {
-    for (quirnmem::RowArray &ofPiece : matches)
+    for (MatchRows &ofPiece : matches)
         ofPiece.clear();
 }
 
@@ -58,9 +58,9 @@ void ParallelLookup::lookUp(KeyedLookup *const *lookups, unsigned numThreads)
     failure.throwOn();
     clearMatches();
     const size_t numPieces = (rows.size() + pieceSize - 1) / pieceSize;
-    if (matches.size() < numPieces)
-        std::vector<quirnmem::RowArray>(numPieces).swap(matches);
-    found = 0;
+    while (matches.size() < numPieces)
+        matches.emplace_back(manager, matchAllocator);
+    numFound = 0;
     inParallel(numThreads, numThreads, [&](unsigned i) { work(*lookups[i]); });
     numBegun = std::min<size_t>(numBegun, rows.size());
     numReady = std::min<size_t>(numBegun, failedAt);
@@ -68,7 +68,7 @@ void ParallelLookup::lookUp(KeyedLookup *const *lookups, unsigned numThreads)
 
 void ParallelLookup::work(KeyedLookup &lookup)
 {
-    while (found < maxFound && !hasFailed) {
+    while (numFound < maxFound && !hasFailed) {
         const size_t first = numBegun.fetch_add(pieceSize);
         if (first >= rows.size() || !lookUpPiece(lookup, first))
             return;
@@ -79,28 +79,28 @@ void ParallelLookup::work(KeyedLookup &lookup)
 bool ParallelLookup::lookUpPiece(KeyedLookup &lookup, size_t first)
 {
     const size_t end = std::min(first + pieceSize, rows.size());
+    MatchRows &found = matches[first / pieceSize];
+    lookup.keepMatchesIn(found);
     size_t i = first;
     try {
         for (; i < end; ++i) {
             if (!rows[i].left)
                 continue;
             constexpr uint64_t token = 0; // nobody is asked
-            const size_t before = lookup.matches.length();
+            const size_t before = found.length();
             lookup.find(rows[i].left.get(), token, i + 1 < end ? rows[i + 1].left.get() : nullptr);
-            rows[i].numMatches = lookup.matches.length() - before;
+            rows[i].numMatches = found.length() - before;
             rows[i].candidates = lookup.candidates;
         }
     } catch (...) {
         noteFailure(i);
     }
-    quirnmem::RowArray &kept = matches[first / pieceSize];
-    kept.swap(lookup.matches);
-    const void *const *at = kept.begin();
+    const void *const *at = found.begin();
     for (LookedUpRow &row : std::span(&rows[first], i - first)) {
         row.matches = at;
         at += row.numMatches;
     }
-    found += kept.length();
+    numFound += found.length();
     return i == end;
 }
 

@@ -31,6 +31,10 @@ class ParallelLookup
 public:
     static constexpr size_t maxRows = 4096; // that are worth gathering
 
+    ParallelLookup(quirnmem::IRowManager &manager, IEngineRowAllocator &matchAllocator) // borrows both
+        : manager(manager), matchAllocator(matchAllocator)
+    {
+    }
     void add(quirnmem::OwnedRow left) { rows.emplace_back().left = std::move(left); }
     void addEnd() { rows.emplace_back(); }                  // of a group of the input
     bool hasMore() const { return numReady < rows.size(); } // to look up
@@ -50,12 +54,14 @@ private:
     void noteFailure(size_t row);
     void clearMatches();
 
+    quirnmem::IRowManager &manager;
+    IEngineRowAllocator &matchAllocator;
     // Up to numTaken they are the consumer's, up to numReady looked up
     std::vector<LookedUpRow> rows;
     size_t numTaken = 0, numReady = 0;
-    std::vector<quirnmem::RowArray> matches; // of the rows of a piece each
-    std::atomic<size_t> numBegun{0};         // that threads have taken
-    std::atomic<size_t> found{0};
+    std::deque<MatchRows> matches;   // of the rows of a piece each
+    std::atomic<size_t> numBegun{0}; // that threads have taken
+    std::atomic<size_t> numFound{0};
     std::atomic<bool> hasFailed{false};
     std::mutex crit; // of what follows
     size_t failedAt = SIZE_MAX;

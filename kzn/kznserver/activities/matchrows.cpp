@@ -1,0 +1,52 @@
+#include "kzn/kznserver/activities/matchrows.h"
+#include "platform/rowmem/rowmem.h"
+
+#include <algorithm>
+
+constexpr size32_t headerSize = sizeof(KeyedJoinHeader);
+
+/// Without room for a header, the next row has to begin in a new block.
+void MatchRows::beginIn(byte *place, size32_t room)
+{
+    self = room < headerSize ? nullptr : place + headerSize;
+    known = room < headerSize ? 0 : room - headerSize;
+}
+
+byte *MatchRows::ensureCapacity(size32_t required, const char *)
+{
+    if (self && required <= known)
+        return self;
+    constexpr uint64_t smallest = 1000, largest = 32000; // of usual blocks
+    const uint64_t last = blocks.empty() ? 0 : quirnmem::HeapletBase::capacity(blocks.back().get());
+    const uint64_t wanted = std::max(std::clamp(2 * last, smallest, largest), headerSize + required * uint64_t(2));
+    auto *block = static_cast<byte *>(manager.allocate(wanted, allocator.queryActivityId()));
+    quirnmem::OwnedRow taken(block);
+    blocks.push_back(std::move(taken));
+    if (self)
+        memcpy(block + headerSize, self, known); // what is there of the row
+    beginIn(block, quirnmem::HeapletBase::capacity(block));
+    return self;
+}
+
+void MatchRows::finish(const KeyedJoinHeader &header, size32_t size)
+{
+    byte *match = row() - headerSize;
+    REQUIRE(size <= known);
+    memcpy(match, &header, headerSize);
+    rows.push_back(match);
+    beginIn(self + size, known - size);
+}
+
+void MatchRows::clear()
+{
+    if (rows.empty())
+        return;
+    IOutputMetaData &meta = *allocator.queryOutputMeta();
+    if (meta.getMetaFlags() & MDFneeddestruct)
+        for (const void *match : rows)
+            meta.destruct(static_cast<byte *>(const_cast<void *>(match)));
+    rows.clear();
+    blocks.erase(blocks.begin(), blocks.end() - 1);
+    auto *block = static_cast<byte *>(const_cast<void *>(blocks.back().get()));
+    beginIn(block, quirnmem::HeapletBase::capacity(block));
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "kzn/kznplan/keyedjoin.h"
+#include "platform/rowmem/row.h"
+#include "platform/runtime/rowbuilder.h"
+
+#include <vector>
+
+/// Matches of a keyed join that end together, each behind its header. They stand one behind the other in a few blocks
+/// of row memory, which takes far less time than rows of their own.
+class MatchRows final : private ARowBuilder // of the next one's fields
+{
+public:
+    MatchRows(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) // of single ones; borrows both
+        : manager(manager), allocator(allocator)
+    {
+    }
+    ~MatchRows() { clear(); }
+    MatchRows(const MatchRows &) = delete;
+    MatchRows &operator=(const MatchRows &) = delete;
+
+    /// `build` writes the fields and answers their size.
+    template <class Build> void append(const KeyedJoinHeader &header, Build build)
+    {
+        const size32_t size = build(static_cast<ARowBuilder &>(*this));
+        finish(header, size);
+    }
+    size_t length() const { return rows.size(); }
+    const void *const *begin() const { return rows.data(); } // until one is appended
+    void clear();                                            // keeps some memory
+
+private:
+    byte *createSelf() override { return ensureCapacity(0, nullptr); }
+    byte *ensureCapacity(size32_t required, const char *fieldName) override;
+    IEngineRowAllocator *queryAllocator() const override { return &allocator; }
+    void finish(const KeyedJoinHeader &header, size32_t size);
+    void beginIn(byte *place, size32_t room);
+
+    quirnmem::IRowManager &manager;
+    IEngineRowAllocator &allocator;
+    std::vector<const void *> rows;
+    std::vector<quirnmem::OwnedRow> blocks; // the last one is being filled
+};
