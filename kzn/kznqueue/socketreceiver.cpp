@@ -61,6 +61,7 @@ public:
         manager.go([&] {
             if (const unsigned length = manager.read(buffer.get(), WAIT_FOREVER))
                 manager.process(buffer.get(), length, this);
+            manager.anyRead = true;
             if (!request)
                 return;
             worker->serve(*request);
@@ -155,8 +156,9 @@ void QuirnSocketQueueManager::threadmain()
 void QuirnSocketQueueManager::tick(byte *buffer)
 {
     constexpr unsigned tickMs = 10, mostQuietTicks = 100;
-    while (const unsigned length = read(buffer, 0))
-        process(buffer, length, nullptr);
+    if (!anyRead.exchange(false))
+        while (const unsigned length = read(buffer, 0))
+            process(buffer, length, nullptr);
     std::unique_lock<std::mutex> block(crit);
     releaseDelayed();
     acknowledgeDue();

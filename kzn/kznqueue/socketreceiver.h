@@ -28,8 +28,8 @@
 ///
 /// Several threads wait for packets. Who gets a request that can be served at once does so, in the place of a worker,
 /// while the others go on: that saves the way to a worker. One of them always stays, and leaves requests to the
-/// workers. What is due at a certain time is done by a thread of its own. It also reads what lies in the socket, as it
-/// runs even when queries keep the processors busy.
+/// workers. What is due at a certain time is done by a thread of its own. It also reads what lies in the socket while the
+/// others do not get to it: it runs even when queries keep the processors busy.
 class QuirnSocketQueueManager : public QuirnReceiverBase, private IThreaded
 {
 public:
@@ -80,6 +80,7 @@ private:
 
     std::vector<Owned<Reader>> readers;
     std::atomic<unsigned> reading{0}; // those that do not serve
+    std::atomic<bool> anyRead{false}; // by them since the clock's last tick
 
     std::mutex crit;          // of all that follows: one packet at a time
     Reader *reader = nullptr; // who has brought it; null: the clock
