@@ -50,7 +50,7 @@ void CLocalMessageCollator::enqueueMessage(bool outOfBand, LocalMessageResult *t
     } else {
         memLimitExceeded = true;
     }
-    arrived.notify_one();
+    wakeReader();
 }
 
 unsigned CLocalMessageCollator::queryBytesReceived() const
@@ -70,13 +70,55 @@ void CLocalMessageCollator::detach()
     std::swap(dropped, held);
 }
 
+void CLocalMessageCollator::wakeReader()
+{
+    if (std::exchange(isAtSocket, false))
+        fromNetwork->wakeReceiver();
+    else
+        arrived.notify_one();
+}
+
+IUdpSocket *CLocalMessageCollator::expectDirectReply()
+{
+    std::lock_guard<std::mutex> block(crit);
+    IUdpSocket *socket = fromNetwork ? fromNetwork->openReplySocket() : nullptr;
+    if (socket && !directReplies++)
+        arrived.notify_one(); // who waits goes there
+    return socket;
+}
+
+/// The replies to one request come together.
+void CLocalMessageCollator::waitAtSocket(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
+{
+    isAtSocket = true;
+    block.unlock();
+    const unsigned count = fromNetwork->receiveReplies(timeoutMs);
+    block.lock();
+    isAtSocket = false;
+    networkReplies += count;
+    directReplies -= count != 0;
+}
+
 void CLocalMessageCollator::wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
 {
-    auto ready = [this] { return isReady(); };
-    if (timeoutMs != WAIT_FOREVER)
-        arrived.wait_for(block, std::chrono::milliseconds(timeoutMs), ready);
-    else
-        arrived.wait(block, ready);
+    auto changed = [this] { return isReady() || directReplies; };
+    const unsigned began = msTick();
+    for (unsigned left = timeoutMs;;) {
+        if (directReplies)
+            waitAtSocket(block, left);
+        else if (left == WAIT_FOREVER)
+            arrived.wait(block, changed);
+        else if (left)
+            arrived.wait_for(block, std::chrono::milliseconds(left), changed);
+        if (isReady() || !timeoutMs)
+            return;
+        if (timeoutMs == WAIT_FOREVER)
+            continue;
+        const unsigned waited = msTick() - began;
+        if (waited >= timeoutMs)
+            return;
+        left = timeoutMs - waited;
+    }
 }
 
 IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &anyActivity)
@@ -85,7 +127,7 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
     std::unique_lock<std::mutex> block(crit);
     if (timeoutMs && held.packet && !isReady())
         serveHeld(block);
-    if (!isReady() && timeoutMs)
+    if (!isReady())
         wait(block, timeoutMs);
     if (memLimitExceeded) {
         DBGLOG("LocalCollator: CLocalMessageCollator::getNextResult() throwing memory limit exceeded exception");
@@ -107,10 +149,11 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
 /// By the receiving thread.
 void CLocalMessageCollator::repliesArrived(unsigned count)
 {
-    {
-        std::lock_guard<std::mutex> block(crit);
-        networkReplies += count;
-    }
+    std::unique_lock<std::mutex> block(crit);
+    networkReplies += count;
+    if (isAtSocket)
+        return wakeReader();
+    block.unlock();
     arrived.notify_one(); // a reader that wakes finds the lock free
 }
 
@@ -123,7 +166,7 @@ void CLocalMessageCollator::interrupt(IException *taken)
         std::lock_guard<std::mutex> block(crit);
         if (!interruption)
             interruption = std::move(reason);
-        arrived.notify_one();
+        wakeReader();
         toAbort = server;
         request = served;
     }

@@ -26,7 +26,8 @@ struct HeldRequest
 /// Serving on the reader's thread has two ends besides its own. An interrupt aborts it. And what asks the server for
 /// something would wait for itself: it is disowned, and starts again on a worker.
 ///
-/// Replies from other nodes lie in a collator of the network's, which tells this one of them.
+/// Replies from other nodes lie in a collator of the network's, which tells this one of them. Short ones come to a
+/// socket of its own: while any are due there, the reader waits at it, and others wake it through it.
 class CLocalMessageCollator final : public CInterfaceOf<IMessageCollator>, private IReplyListener
 {
 public:
@@ -45,6 +46,9 @@ public:
     void enqueueMessage(bool outOfBand, LocalMessageResult *taken);
     void detach(); // from now on what arrives is dropped
 
+    /// Where to send a request from whose reply may come back to the reader directly. Null: as any other.
+    IUdpSocket *expectDirectReply();
+
     /// False, and nothing is taken, when it holds one already.
     bool hold(HeldRequest &request);
     /// One that was held since before that time (nsTick).
@@ -56,6 +60,8 @@ private:
     void repliesArrived(unsigned count) override;
     bool isReady() const { return memLimitExceeded || interruption || first || networkReplies; }
     void wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
+    void waitAtSocket(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
+    void wakeReader(); // under crit
     void serveHeld(std::unique_lock<std::mutex> &block);
     LocalMessageResult *takeFirst();
 
@@ -67,6 +73,8 @@ private:
     bool memLimitExceeded = false;
     bool detached = false;
     unsigned networkReplies = 0; // in `fromNetwork`
+    unsigned directReplies = 0;  // due at its socket
+    bool isAtSocket = false;     // the reader waits there, and nobody has woken it
     unsigned totalBytesReceived = 0;
 
     HeldRequest held;

@@ -69,8 +69,8 @@ protected:
     unsigned traceLength = 0;
 };
 
-/// When a packet was put into its queue.
-class QueueTimes
+/// What an agent notes of a packet: when it was put into its queue, and where it came from.
+class QueueNotes
 {
 protected:
     void note(uint64_t ibytiDelay)
@@ -80,6 +80,7 @@ protected:
     }
     uint64_t delay = 0;
     uint64_t enqueued = 0;
+    uint16_t replyPort = 0;
 };
 
 /// Read in place. Without encryption it is also what is sent and queued.
@@ -87,7 +88,7 @@ class CQuirnQueryPacket final : public CInterface,
                                 public IQuirnQueryPacket,
                                 public ISerializedQuirnQueryPacket,
                                 private CQuirnQueryPacketBase,
-                                private QueueTimes
+                                private QueueNotes
 {
 public:
     COUNT_THROUGH(CInterface)
@@ -163,6 +164,8 @@ public:
     uint64_t queryIBYTIDelayTime() const override { return delay; }
     uint64_t queryEnqueuedTimeStamp() const override { return enqueued; }
     void noteQueued(uint64_t ibytiDelay) override { note(ibytiDelay); }
+    uint16_t queryReplyPort() const override { return replyPort; }
+    void noteReplyPort(uint16_t port) override { replyPort = port; }
 
 private:
     struct Section
@@ -189,7 +192,7 @@ private:
 /// All behind the trace section is encrypted.
 class CSerializedQuirnQueryPacket final : public CInterfaceOf<ISerializedQuirnQueryPacket>,
                                           private CQuirnQueryPacketBase,
-                                          private QueueTimes
+                                          private QueueNotes
 {
 public:
     explicit CSerializedQuirnQueryPacket(MemoryBuffer &received) : CQuirnQueryPacketBase(received) {}
@@ -213,6 +216,8 @@ public:
     uint64_t queryIBYTIDelayTime() const override { return delay; }
     uint64_t queryEnqueuedTimeStamp() const override { return enqueued; }
     void noteQueued(uint64_t ibytiDelay) override { note(ibytiDelay); }
+    uint16_t queryReplyPort() const override { return replyPort; }
+    void noteReplyPort(uint16_t port) override { replyPort = port; }
     bool IsShared() const override { return CInterfaceOf::IsShared(); }
 };
 

@@ -59,8 +59,9 @@ public:
     {
         const std::unique_ptr<byte[]> buffer(new byte[maxAgentPacketSize]);
         manager.go([&] {
-            if (const unsigned length = manager.read(buffer.get(), WAIT_FOREVER))
-                manager.process(buffer.get(), length, this);
+            SocketEndpoint from;
+            if (const unsigned length = manager.read(buffer.get(), WAIT_FOREVER, from))
+                manager.process(buffer.get(), length, from, this);
             manager.anyRead = true;
             if (!request)
                 return;
@@ -156,9 +157,10 @@ void QuirnSocketQueueManager::threadmain()
 void QuirnSocketQueueManager::tick(byte *buffer)
 {
     constexpr unsigned tickMs = 10, mostQuietTicks = 100;
+    SocketEndpoint from;
     if (!anyRead.exchange(false))
-        while (const unsigned length = read(buffer, 0))
-            process(buffer, length, nullptr);
+        while (const unsigned length = read(buffer, 0, from))
+            process(buffer, length, from, nullptr);
     std::unique_lock<std::mutex> block(crit);
     releaseDelayed();
     acknowledgeDue();
@@ -169,13 +171,13 @@ void QuirnSocketQueueManager::tick(byte *buffer)
 }
 
 /// 0: none came in time.
-unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms)
+unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms, SocketEndpoint &from)
 {
     IUdpSocket *socket = queryAgentSocket();
     try {
         if (!socket)
             throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
-        return socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, buffer, ms);
+        return socket->read(sizeof(QuirnPacketHeader), maxAgentPacketSize, buffer, ms, &from);
     } catch (ISocketException *e) {
         Owned<IException> failure(e);
         if (e->errorCode() == SocketTimeout || !running)
@@ -189,14 +191,14 @@ unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms)
     }
 }
 
-void QuirnSocketQueueManager::process(const byte *received, unsigned length, Reader *by)
+void QuirnSocketQueueManager::process(const byte *received, unsigned length, const SocketEndpoint &from, Reader *by)
 {
     MemoryBuffer packet;
     std::lock_guard<std::mutex> block(crit);
     reader = by;
     timeTracker.enter(stateProcessing);
     if (openPacket(received, length, packet))
-        processMessage(packet);
+        processMessage(packet, from);
     timeTracker.enter(stateWaiting);
     quietTicks = 0;
     const unsigned due = msTick() + msToNext();
@@ -289,7 +291,7 @@ void QuirnSocketQueueManager::releaseDelayed()
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-void QuirnSocketQueueManager::processMessage(MemoryBuffer &message)
+void QuirnSocketQueueManager::processMessage(MemoryBuffer &message, const SocketEndpoint &from)
 {
     auto &header = *reinterpret_cast<const QuirnPacketHeader *>(message.toByteArray());
     QuirnQueue &queue = queryQueue(header);
@@ -300,7 +302,7 @@ void QuirnSocketQueueManager::processMessage(MemoryBuffer &message)
     else if (header.isCallback())
         processCallback(message);
     else
-        processRequest(message, queue);
+        processRequest(message, from, queue);
 }
 
 void QuirnSocketQueueManager::processForAllChannels(MemoryBuffer &message, QuirnQueue &queue)
@@ -328,7 +330,7 @@ void QuirnSocketQueueManager::processCallback(MemoryBuffer &message)
     doFileCallback(*answer);
 }
 
-void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, QuirnQueue &queue)
+void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const SocketEndpoint &from, QuirnQueue &queue)
 {
     Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(message));
     const QuirnPacketHeader &header = packet->queryHeader();
@@ -349,6 +351,8 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, QuirnQueue &
     }
     if (header.isSpecial())
         return queue.enqueue(packet.detach(), 0);
+    if (from.port != kznMulticastPort && from.address == header.serverId.getIpAddress())
+        packet->noteReplyPort(from.port);
     if (isHeldHere(header, mySubChannel, queue))
         return;
 

@@ -28,8 +28,8 @@
 ///
 /// Several threads wait for packets. Who gets a request that can be served at once does so, in the place of a worker,
 /// while the others go on: that saves the way to a worker. One of them always stays, and leaves requests to the
-/// workers. What is due at a certain time is done by a thread of its own. It also reads what lies in the socket while the
-/// others do not get to it: it runs even when queries keep the processors busy.
+/// workers. What is due at a certain time is done by a thread of its own. It also reads what lies in the socket while
+/// the others do not get to it: it runs even when queries keep the processors busy.
 class QuirnSocketQueueManager : public QuirnReceiverBase, private IThreaded
 {
 public:
@@ -49,8 +49,8 @@ private:
     void threadmain() override; // the clock's
     void tick(byte *buffer);
     template <class F> void go(F step);
-    unsigned read(byte *buffer, unsigned ms);
-    void process(const byte *received, unsigned length, Reader *by);
+    unsigned read(byte *buffer, unsigned ms, SocketEndpoint &from);
+    void process(const byte *received, unsigned length, const SocketEndpoint &from, Reader *by);
     void serve(Owned<ISerializedQuirnQueryPacket> request, QuirnQueue &queue);
     bool takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue);
     void forEachWorker(QuirnQueue &queue, const std::function<bool(CQuirnWorker &)> &visit);
@@ -58,10 +58,10 @@ private:
                                      const CQuirnWorker::AbortTest &mayAbort);
     bool openPacket(const byte *received, unsigned length, MemoryBuffer &packet);
     void refuse(const char *why, const QuirnPacketHeader &header);
-    void processMessage(MemoryBuffer &message);
+    void processMessage(MemoryBuffer &message, const SocketEndpoint &from);
     void processCallback(MemoryBuffer &message);
     void processForAllChannels(MemoryBuffer &message, QuirnQueue &queue);
-    void processRequest(MemoryBuffer &message, QuirnQueue &queue);
+    void processRequest(MemoryBuffer &message, const SocketEndpoint &from, QuirnQueue &queue);
 
     bool wasTaken(const QuirnPacketHeader &header, const QuirnQueue &queue) const;
     bool isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue);

@@ -17,8 +17,9 @@
 
 namespace {
 
-/// To the agents that the header lists. False when one of them did not get it.
-bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer *key)
+/// To the agents that the header lists, from the agents' socket if there is no other. False when one of them did not
+/// get it.
+bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer *key, IUdpSocket *socket = nullptr)
 {
     MemoryBuffer sealed;
     const void *data = &header;
@@ -28,7 +29,8 @@ bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer 
         data = sealed.toByteArray();
         length = sealed.length();
     }
-    IUdpSocket *socket = queryAgentSocket();
+    if (!socket)
+        socket = queryAgentSocket();
     if (!socket)
         throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
 
@@ -95,6 +97,15 @@ bool channelWrite(QuirnPacketHeader &header, const MemoryBuffer *key)
     }
     header.channel = 0;
     return complete;
+}
+
+/// Its reply may come back directly. Those to further ones could be too many for a socket that is not read while their
+/// reader works on rows.
+bool isFirstOfChannel(const QuirnPacketHeader &header)
+{
+    const bool wasSentBefore = header.retries & uint16_t(~QUIRN_FASTLANE);
+    return header.channel && !header.isSpecial() && !header.overflowSequence && !header.continueSequence &&
+           !wasSentBefore;
 }
 
 /// Tells the agents of a request something about it.
@@ -222,7 +233,12 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
 void QuirnUdpSocketQueueManager::write(IQuirnQueryPacket &packet) const
 {
     Owned<ISerializedQuirnQueryPacket> serialized(packet.serialize());
-    if (!channelWrite(serialized->queryHeader(), key))
+    QuirnPacketHeader &header = serialized->queryHeader();
+    Owned<CLocalMessageCollator> reader; // keeps its socket
+    if (acknowledgeAllRequests && isFirstOfChannel(header))
+        reader.take(receivers->findCollator(header.uid));
+    IUdpSocket *socket = reader ? reader->expectDirectReply() : nullptr;
+    if (!(socket ? writeTo(header, true, key, socket) : channelWrite(header, key)))
         DBGLOG("Quirn packet write wrote too little");
 }
 

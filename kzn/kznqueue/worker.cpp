@@ -7,6 +7,7 @@
 #include "kzn/kznplan/agentfactory.h"
 #include "kzn/kznplan/agentrequests.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/ondemand.h"
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
@@ -109,7 +110,7 @@ void CQuirnWorker::serveTaken(const ISerializedQuirnQueryPacket &request)
     }
     if (!header.channel)
         throwInternalError();
-    doActivity();
+    doActivity(request);
 }
 
 void CQuirnWorker::setPacket(IQuirnQueryPacket *taken)
@@ -139,7 +140,14 @@ static Owned<IQueryFactory> loadFromWorkunit(const QuirnPacketHeader &header, co
     return query;
 }
 
-void CQuirnWorker::doActivity()
+/// The server asks again while it has heard nothing: not once it was told that the request is in work.
+static bool mayReplyGetLost(const ISerializedQuirnQueryPacket &request)
+{
+    const uint64_t limitNs = uint64_t(packetAcknowledgeTimeout) * 1000000 / 20; // half the time until it is told
+    return nsTick() - request.queryEnqueuedTimeStamp() + request.queryIBYTIDelayTime() < limitNs;
+}
+
+void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
 {
     const QuirnPacketHeader &header = packet->queryHeader();
     const unsigned mySubChannel = header.findMySubChannel();
@@ -162,7 +170,7 @@ void CQuirnWorker::doActivity()
         }
         factory.take(query->getAgentActivityFactory(header.activityId & ~QUIRN_PRIORITY_MASK));
         REQUIRE(factory);
-        runActivity(*factory, mySubChannel, began);
+        runActivity(request, *factory, mySubChannel, began);
     } catch (...) {
         Owned<IException> e(catchException(errorNoReply, "Unknown exception"));
         const bool isUser = dynamic_cast<IUserException *>(e.get());
@@ -175,7 +183,8 @@ void CQuirnWorker::doActivity()
     releaseActivity();
 }
 
-void CQuirnWorker::runActivity(const IAgentActivityFactory &factory, unsigned mySubChannel, uint64_t began)
+void CQuirnWorker::runActivity(const ISerializedQuirnQueryPacket &request, const IAgentActivityFactory &factory,
+                               unsigned mySubChannel, uint64_t began)
 {
     const QuirnPacketHeader &header = packet->queryHeader();
     if (!publishActivity(factory.createActivity(logctx, packet.get())))
@@ -189,6 +198,9 @@ void CQuirnWorker::runActivity(const IAgentActivityFactory &factory, unsigned my
         return;
     workerThreadBusy = false;
     releaseActivity(); // which adds its statistics to the logger's
+    IUdpSocket *socket = queryAgentSocket();
+    if (socket && request.queryReplyPort() && mayReplyGetLost(request))
+        reply->answerAt(*socket, request.queryReplyPort());
     logctx.flush(*reply);
 }
 

@@ -55,8 +55,9 @@ public:
 private:
     void serveTaken(const ISerializedQuirnQueryPacket &request);
     void setPacket(IQuirnQueryPacket *taken);
-    void doActivity();
-    void runActivity(const IAgentActivityFactory &factory, unsigned mySubChannel, uint64_t began);
+    void doActivity(const ISerializedQuirnQueryPacket &request);
+    void runActivity(const ISerializedQuirnQueryPacket &request, const IAgentActivityFactory &factory,
+                     unsigned mySubChannel, uint64_t began);
     bool publishActivity(IQuirnAgentActivity *taken);
     void releaseActivity();
     void dropBeforeStart();

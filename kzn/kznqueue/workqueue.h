@@ -93,7 +93,7 @@ public:
 private:
     bool hasPlace() const { return started - idle + guests < numWorkers + lent; } // under qcrit, as the next
     bool reserveWorker();
-    void startWorker(); // a reserved one
+    void startWorker();                                   // a reserved one
     void offerPlace(std::unique_lock<std::mutex> &block); // to a waiting request, if there is one; may unlock
     void append(std::unique_lock<std::mutex> &block, ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
 

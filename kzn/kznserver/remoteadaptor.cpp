@@ -57,6 +57,7 @@ void CRemoteResultAdaptor::onStart(unsigned newParentExtractSize, const byte *ne
         activity.queryLogCtx().CTXLOG("RRAonstart");
     onReset();
     ruid = getNextRuid();
+    lastRetryCheck = msTick();
     parentExtractSize = newParentExtractSize;
     parentExtract = newParentExtract;
     if (mergeOrder)

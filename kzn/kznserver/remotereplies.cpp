@@ -121,11 +121,13 @@ Owned<IMessageResult> CRemoteResultAdaptor::receive(unsigned silenceLimit)
     // Nothing gets lost within the process.
     const bool mayBeLost = !localAgent;
     if (mayBeLost && acknowledgeAllRequests) {
-        // What has arrived already goes first: acknowledgements may lie there.
-        Owned<IMessageResult> arrived(mc->getNextResult(0, anyActivity));
-        if (arrived)
-            return arrived;
-        retryPending(silenceLimit);
+        if (msTick() - lastRetryCheck >= packetAcknowledgeTimeout / 4) {
+            // What has arrived already goes first: acknowledgements may lie there.
+            Owned<IMessageResult> arrived(mc->getNextResult(0, anyActivity));
+            if (arrived)
+                return arrived;
+            retryPending(silenceLimit);
+        }
         wait = std::min(wait, std::max(packetAcknowledgeTimeout / 4, 1u));
     }
     Owned<IMessageResult> reply;
@@ -385,8 +387,6 @@ void CRemoteResultAdaptor::noteException(Record &record, const QuirnPacketHeader
 void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
 {
     const unsigned now = msTick();
-    if (acknowledgeAllRequests && now - lastRetryCheck < packetAcknowledgeTimeout / 4)
-        return;
     lastRetryCheck = now;
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
     std::lock_guard<std::mutex> block(pendingCrit);

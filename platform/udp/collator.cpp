@@ -1,5 +1,6 @@
 #include "platform/udp/collator.h"
 #include "platform/observe/log.h"
+#include "platform/udp/replysocket.h"
 #include <algorithm>
 
 namespace {
@@ -21,7 +22,7 @@ public:
         settle();
         if (length > parts[part].length - position)
             return nullptr;
-        const byte *place = parts[part].block->data() + position;
+        const byte *place = parts[part].data + position;
         position += uint32_t(length);
         left -= length;
         return place;
@@ -33,7 +34,7 @@ public:
         for (auto *to = static_cast<byte *>(out); length;) {
             settle();
             const auto piece = uint32_t(std::min<uint64_t>(length, parts[part].length - position));
-            memcpy(to, parts[part].block->data() + position, piece);
+            memcpy(to, parts[part].data + position, piece);
             to += piece;
             position += piece;
             length -= piece;
@@ -81,7 +82,7 @@ public:
     const void *getMessageHeader(unsigned &length) const override
     {
         length = message.headerLength;
-        return length ? message.parts.front().block->data() : nullptr;
+        return length ? message.parts.front().data : nullptr;
     }
     const void *getMessageMetadata(unsigned &length) const override
     {
@@ -160,6 +161,18 @@ bool Message::complete()
     return headerLength <= parts.front().length && uint64_t(headerLength) + metaLength <= total;
 }
 
+MessageCollator::MessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid, IReplyListener *listener,
+                                 std::shared_ptr<ReplySockets> sockets)
+    : rowManager(rowManager), ruid(ruid), listener(listener), sockets(std::move(sockets))
+{
+}
+
+MessageCollator::~MessageCollator()
+{
+    if (replySocket)
+        sockets->giveBack(std::move(replySocket));
+}
+
 void MessageCollator::add(const DatagramHead &head, Message::Part &&part)
 {
     bytesReceived.fetch_add(part.length, std::memory_order_relaxed);
@@ -185,12 +198,13 @@ void MessageCollator::add(const DatagramHead &head, Message::Part &&part)
     if (message.parts.size() < message.expected)
         return;
     if (message.complete())
-        deliver(std::move(message), head.flags & outOfBand);
+        unsignalled += deliver(std::move(message), head.flags & outOfBand);
     if (head.parts != 1)
         incomplete.erase(key);
 }
 
-void MessageCollator::deliver(Message &&message, bool outOfBand)
+/// False: it has taken the place of another.
+bool MessageCollator::deliver(Message &&message, bool outOfBand)
 {
     constexpr size_t mostUnwanted = 1000;
     bool replaces = false;
@@ -205,7 +219,7 @@ void MessageCollator::deliver(Message &&message, bool outOfBand)
         else
             messages.push_back(std::move(message));
     }
-    unsignalled += !replaces;
+    return !replaces;
 }
 
 void MessageCollator::wakeReader()
@@ -217,6 +231,31 @@ void MessageCollator::wakeReader()
         listener->repliesArrived(unsignalled);
     unsignalled = 0;
 }
+
+IUdpSocket *MessageCollator::openReplySocket()
+{
+    if (!replySocket && sockets)
+        replySocket = sockets->take();
+    return replySocket ? &replySocket->querySocket() : nullptr;
+}
+
+unsigned MessageCollator::receiveReplies(unsigned timeoutMs) { return add(replySocket->receive(ruid, timeoutMs)); }
+
+unsigned MessageCollator::add(std::vector<Message> &&replies)
+{
+    for (Message &reply : replies) {
+        const Message::Part &part = reply.parts.front();
+        bytesReceived.fetch_add(part.length, std::memory_order_relaxed);
+        if (!part.block->attachToRowMgr(rowManager.get()))
+            memLimitExceeded = true; // as the reader sees next
+        deliver(std::move(reply), false);
+    }
+    if (!replies.empty())
+        arrived.signal(unsigned(replies.size()));
+    return unsigned(replies.size());
+}
+
+void MessageCollator::wakeReceiver() { replySocket->wakeReader(); }
 
 void MessageCollator::refuseMore()
 {

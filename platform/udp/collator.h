@@ -5,8 +5,12 @@
 #include <atomic>
 #include <deque>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <vector>
+
+class ReplySocket;
+class ReplySockets;
 
 /// A reply, as far as it has arrived.
 struct Message
@@ -14,6 +18,7 @@ struct Message
     struct Part
     {
         Owned<quirnmem::DataBlock> block;
+        const byte *data; // in the block
         uint32_t number;
         uint32_t length;
     };
@@ -28,10 +33,9 @@ struct Message
 class MessageCollator final : public CInterfaceOf<IMessageCollator>
 {
 public:
-    MessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid, IReplyListener *listener = nullptr)
-        : rowManager(rowManager), ruid(ruid), listener(listener)
-    {
-    }
+    MessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid, IReplyListener *listener = nullptr,
+                    std::shared_ptr<ReplySockets> sockets = {});
+    ~MessageCollator() override;
 
     // By the receiving thread, which holds a lock that detaching takes, too
     void add(const DatagramHead &head, Message::Part &&part);
@@ -39,6 +43,10 @@ public:
     void noteRepeated() { duplicates.fetch_add(1, std::memory_order_relaxed); }
 
     IMessageResult *getNextResult(unsigned timeoutMs, bool &anyActivity) override;
+    unsigned add(std::vector<Message> &&replies); // by the reader; how many there were
+    IUdpSocket *openReplySocket() override;
+    unsigned receiveReplies(unsigned timeoutMs) override;
+    void wakeReceiver() override;
     void interrupt(IException *exception) override { arrived.interrupt(exception); }
     ruid_t queryRUID() const override { return ruid; }
     unsigned queryBytesReceived() const override { return bytesReceived.load(std::memory_order_relaxed); }
@@ -52,12 +60,14 @@ private:
         uint32_t node, message;
         auto operator<=>(const Key &) const = default;
     };
-    void deliver(Message &&message, bool outOfBand);
+    bool deliver(Message &&message, bool outOfBand);
     void refuseMore();
 
     const Linked<quirnmem::IRowManager> rowManager; // null: the blocks count for nobody
     const ruid_t ruid;
     IReplyListener *const listener; // null: the reader waits here
+    const std::shared_ptr<ReplySockets> sockets;
+    std::unique_ptr<ReplySocket> replySocket;
     // The receiving thread's
     std::map<Key, Message> incomplete;
     unsigned unsignalled = 0;

@@ -17,6 +17,8 @@ bool isSound(const Datagram &datagram)
                datagram.length <= quirnmem::DataBlock::dataSize() && head.seq - head.oldest < linkWindow;
     case DatagramKind::question:
         return datagram.length == 0;
+    case DatagramKind::replies:
+        return datagram.length <= quirnmem::DataBlock::dataSize();
     case DatagramKind::permit:
         return datagram.length == sizeof(Permit);
     }

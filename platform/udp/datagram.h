@@ -18,7 +18,8 @@ enum class DatagramKind : uint8_t
 {
     part = 1,
     question = 2, // "what has arrived, and may I send more?"
-    permit = 3    // the answer
+    permit = 3,   // the answer
+    replies = 4   // whole ones, outside of the link
 };
 
 enum DatagramFlags : uint16_t

@@ -2,6 +2,10 @@
 
 #include "platform/core/refcount.h"
 
+#include <cstdint>
+
+class IUdpSocket;
+
 /// A reply on its way: rows, then a block of other data. One thread, one row open at a time.
 class IMessagePacker : public IInterface
 {
@@ -13,6 +17,9 @@ public:
     virtual void flush() = 0; // sends, once; also with no rows. Released without it, nothing was sent
     virtual void sendMetaInfo(const void *buf, unsigned len) = 0; // appends to the block behind the rows
     virtual unsigned size() const = 0;                            // bytes committed, with the lengths
+    /// Where the request came from. A short reply may go there from that socket, and get lost as the request might
+    /// have.
+    virtual void answerAt(IUdpSocket &, uint16_t) {}
     /// Flushes both, `first` first. Those for the same reader go together where they can.
     virtual void flushBehind(IMessagePacker &first)
     {

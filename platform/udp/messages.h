@@ -7,6 +7,7 @@
 #include "platform/udp/transport.h"
 
 class IException;
+class IUdpSocket;
 class IpAddress;
 class TokenBucket;
 
@@ -30,6 +31,14 @@ public:
     /// The next wait throws it, once. Takes it over; null: an interrupted-semaphore exception.
     virtual void interrupt(IException *exception) = 0;
     virtual ruid_t queryRUID() const = 0;
+
+    // Short replies may come to a socket of the reader's own. Of a receive manager's collators with a listener
+    /// Requests that are sent from it are answered there if that is quick, else as ever. Null: there is none. Lives as
+    /// long as the collator.
+    virtual IUdpSocket *openReplySocket() { return nullptr; }
+    /// Waits there. How many replies came, which are now in the queue; 0 also when it was woken.
+    virtual unsigned receiveReplies(unsigned) { return 0; }
+    virtual void wakeReceiver() {} // any thread
     virtual unsigned queryBytesReceived() const = 0;
     virtual unsigned queryDuplicates() const = 0;
     virtual unsigned queryResends() const = 0;

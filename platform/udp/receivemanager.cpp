@@ -5,6 +5,7 @@
 #include "platform/udp/collator.h"
 #include "platform/udp/datagramsocket.h"
 #include "platform/udp/receivelink.h"
+#include "platform/udp/replysocket.h"
 #include <deque>
 
 namespace {
@@ -106,7 +107,7 @@ public:
     IMessageCollator *createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid,
                                             IReplyListener *listener) override
     {
-        Owned<MessageCollator> collator(new MessageCollator(rowManager, ruid, listener));
+        Owned<MessageCollator> collator(new MessageCollator(rowManager, ruid, listener, replySockets));
         collators.add(*collator);
         return collator.detach();
     }
@@ -148,7 +149,7 @@ private:
     {
         Datagram datagram;
         if (!readDatagram(bytes.data(), bytes.size(), key, opened, datagram) || datagram.head.node != from ||
-            datagram.head.kind == DatagramKind::permit)
+            (datagram.head.kind != DatagramKind::part && datagram.head.kind != DatagramKind::question))
             return refuse(from);
         ReceiveLink *link = links.find(from);
         if (!link)
@@ -177,10 +178,11 @@ private:
     bool deliver(const Datagram &datagram, Collators::Finder &finder)
     {
         const DatagramHead &head = datagram.head;
-        Message::Part part{Owned<quirnmem::DataBlock>(bufferManager->tryAllocate()), head.part, datagram.length};
-        if (!part.block)
+        Owned<quirnmem::DataBlock> block(bufferManager->tryAllocate());
+        if (!block)
             return false;
-        memcpy(part.block->data(), datagram.content, datagram.length);
+        byte *data = block->data();
+        memcpy(data, datagram.content, datagram.length);
         MessageCollator *collator = finder.find(head.ruid);
         if (!collator) {
             unwantedDiscarded.fetch_add(1, std::memory_order_relaxed);
@@ -189,7 +191,7 @@ private:
                 collator = finder.find(discardRuid);
         }
         if (collator)
-            collator->add(head, std::move(part));
+            collator->add(head, {std::move(block), data, head.part, datagram.length});
         return true;
     }
 
@@ -253,6 +255,8 @@ private:
     const int permitPort;
     const MemoryBuffer *const key; // null: nothing is encrypted
     const uint64_t session;
+    const std::shared_ptr<ReplySockets> replySockets =
+        std::make_shared<ReplySockets>(key); // collators may outlive this
     Collators collators;
     DatagramSocket data, flow;
 

@@ -73,6 +73,9 @@ public:
     bool dropQueued(uint64_t request);
     void dropAll();
     bool isLost() const { return receiverLost; }
+    ServerIdentifier queryNode() const { return context->node; }
+    ServerIdentifier queryReceiver() const { return to; }
+    const MemoryBuffer *queryKey() const { return context->key; }
     void close(); // those who wait for room fail
 
     void receive(const Datagram &datagram, unsigned now); // a permit

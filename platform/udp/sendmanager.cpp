@@ -4,6 +4,7 @@
 #include "platform/threads/pool.h"
 #include "platform/threads/thread.h"
 #include "platform/udp/messages.h"
+#include "platform/udp/replysocket.h"
 #include "platform/udp/sendlink.h"
 #include <algorithm>
 #include <shared_mutex>
@@ -54,8 +55,12 @@ public:
         if (!link)
             return;
         finish();
-        const std::shared_ptr<SendLink> to = std::move(link);
-        to->send(std::move(parts));
+        send();
+    }
+    void answerAt(IUdpSocket &socket, uint16_t port) override
+    {
+        replySocket = &socket;
+        replyPort = port;
     }
     void flushBehind(IMessagePacker &first) override
     {
@@ -67,8 +72,7 @@ public:
         finish();
         parts.insert(parts.begin(), std::make_move_iterator(other->parts.begin()),
                      std::make_move_iterator(other->parts.end()));
-        const std::shared_ptr<SendLink> to = std::move(link);
-        to->send(std::move(parts));
+        send();
     }
 
 private:
@@ -82,6 +86,28 @@ private:
         if (bucket && reply->queue)
             for (const OutgoingPart &part : parts)
                 bucket->take(part.length / 1024 + 1);
+    }
+    void send()
+    {
+        const std::shared_ptr<SendLink> to = std::move(link);
+        if (!replyPort || !sendShort(*to))
+            to->send(std::move(parts));
+    }
+    /// False: the replies do not fit into one datagram.
+    bool sendShort(const SendLink &to) const
+    {
+        size_t needed = 0;
+        for (const OutgoingPart &part : parts) {
+            needed += ShortReplies::spaceFor(part.length);
+            if (part.reply->parts != 1 || needed > partSize)
+                return false;
+        }
+        ShortReplies replies(to.queryNode(), reply->ruid);
+        for (const OutgoingPart &part : parts)
+            replies.add(part.block->data() + sizeof(DatagramHead), part.length, part.reply->headerLength,
+                        part.reply->metaLength);
+        replies.send(*replySocket, {to.queryReceiver().getIpAddress(), replyPort}, to.queryKey());
+        return true;
     }
     size_t room() const { return parts.empty() ? 0 : partSize - parts.back().length; }
     byte *end() const
@@ -106,8 +132,10 @@ private:
     const unsigned partSize;
     const Linked<TokenBucket> bucket;
     std::vector<OutgoingPart> parts;
-    byte *place = nullptr; // of the open row, with its length
-    MemoryBuffer spill;    // for rows that the last part has no room for
+    IUdpSocket *replySocket = nullptr; // for a short reply, to that port
+    uint16_t replyPort = 0;            // 0: it goes by the link
+    byte *place = nullptr;             // of the open row, with its length
+    MemoryBuffer spill;                // for rows that the last part has no room for
     MemoryBuffer meta;
     unsigned committed = 0;
 };

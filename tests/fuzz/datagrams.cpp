@@ -1,9 +1,10 @@
-// What comes from other nodes by the ports for replies: parts of replies, questions, permits. Each datagram of the
-// input has its length in front, as u16.
+// What comes from other nodes by the ports for replies: parts of replies, whole ones, questions, permits. Each datagram
+// of the input has its length in front, as u16.
 
 #include "platform/rowmem/rowmem.h"
 #include "platform/udp/collator.h"
 #include "platform/udp/receivelink.h"
+#include "platform/udp/replysocket.h"
 #include "platform/udp/sendlink.h"
 #include "tests/fuzz/fuzz.h"
 
@@ -39,6 +40,8 @@ public:
     }
     void receive(const Datagram &datagram)
     {
+        if (datagram.head.kind == DatagramKind::replies)
+            return deliverWhole(datagram);
         if (datagram.head.kind == DatagramKind::permit) {
             sender.receive(datagram, 0);
         } else if (link.note(datagram.head, 0) && datagram.head.kind == DatagramKind::part) {
@@ -67,9 +70,21 @@ public:
 private:
     void deliver(const Datagram &datagram)
     {
-        Message::Part part{Owned<quirnmem::DataBlock>(bufferManager->allocate()), datagram.head.part, datagram.length};
-        memcpy(part.block->data(), datagram.content, datagram.length);
-        collator->add(datagram.head, std::move(part));
+        Owned<quirnmem::DataBlock> block = copyContent(datagram);
+        const byte *content = block->data();
+        collator->add(datagram.head, {std::move(block), content, datagram.head.part, datagram.length});
+    }
+    void deliverWhole(Datagram datagram)
+    {
+        const Owned<quirnmem::DataBlock> block = copyContent(datagram);
+        datagram.content = block->data();
+        collator->add(splitReplies(datagram, *block));
+    }
+    static Owned<quirnmem::DataBlock> copyContent(const Datagram &datagram)
+    {
+        Owned<quirnmem::DataBlock> block(bufferManager->allocate());
+        memcpy(block->data(), datagram.content, datagram.length);
+        return block;
     }
 
     static inline const ServerIdentifier peer{0x7f000001};

@@ -363,6 +363,43 @@ TEST_F(Replies, TravelEncrypted)
     EXPECT_EQ(firstRow(*collator, 20), "nothing");
 }
 
+/// What the reader of a run finds at the socket that its request was sent from, and then by the link.
+TEST_F(Replies, ComeToWhereTheRequestWasSentFromWhenTheyAreShort)
+{
+    static const PacketKey key;
+    const IpAddress address = agent.getIpAddress();
+    const Owned<IUdpSocket> answering(createUdpSocket(0, &address));
+    for (const bool encrypted : {false, true}) {
+        startServer(encrypted);
+        startAgent(encrypted);
+        Owned<IMessageCollator> collator = collate(5);
+        const uint16_t port = collator->openReplySocket()->queryPort();
+        auto answer = [&](ruid_t ruid, const std::string &row) {
+            Owned<IMessagePacker> first = open(ruid), second = open(ruid);
+            put(*first, "trace of " + row.substr(0, 9));
+            put(*second, row);
+            second->answerAt(*answering, port);
+            second->flushBehind(*first);
+        };
+        answer(5, "short");
+        EXPECT_EQ(collator->receiveReplies(20000), 2u);
+        EXPECT_EQ(firstRow(*collator), "trace of short");
+        EXPECT_EQ(firstRow(*collator), "short");
+
+        answer(4, "of an earlier run");
+        answering->write({server.getIpAddress(), port}, 7, "strange");
+        collator->wakeReceiver();
+        for (int i = 0; i < 3; i++)
+            EXPECT_EQ(collator->receiveReplies(20000), 0u);
+
+        const std::string row = makeRow(1, 3000);
+        answer(5, row);
+        EXPECT_EQ(firstRow(*collator), "trace of " + row.substr(0, 9));
+        EXPECT_EQ(firstRow(*collator), row);
+        EXPECT_EQ(collator->receiveReplies(0), 0u);
+    }
+}
+
 TEST(Datagrams, AreSealedWithTheirHeads)
 {
     const MemoryBuffer key(32, "0123456789abcdef0123456789abcdef");

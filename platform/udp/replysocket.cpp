@@ -1,0 +1,154 @@
+#include "platform/udp/replysocket.h"
+#include "platform/core/clock.h"
+#include "platform/observe/log.h"
+#include <cerrno>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+
+namespace {
+
+IUdpSocket *openSocket()
+{
+    const IpAddress own = myNode.getIpAddress();
+    return createUdpSocket(0, &own);
+}
+
+bool isInCluster(ServerIdentifier node)
+{
+    Owned<const ITopologyServer> nodes(getTopology());
+    return nodes->isAgent(node) || nodes->isServer(node);
+}
+
+/// In front of each reply.
+struct ReplyHead
+{
+    uint32_t length, headerLength, metaLength;
+    uint32_t unused = 0;
+};
+
+} // namespace
+
+std::vector<Message> splitReplies(const Datagram &datagram, quirnmem::DataBlock &block)
+{
+    std::vector<Message> replies;
+    for (const byte *place = datagram.content, *end = place + datagram.length; place != end;) {
+        ReplyHead head;
+        if (size_t(end - place) < sizeof(head))
+            return {};
+        memcpy(&head, place, sizeof(head));
+        const size_t space = ShortReplies::spaceFor(head.length);
+        if (space > size_t(end - place) || uint64_t(head.headerLength) + head.metaLength > head.length)
+            return {};
+        Message &reply = replies.emplace_back();
+        reply.headerLength = head.headerLength;
+        reply.metaLength = head.metaLength;
+        reply.parts.push_back({Linked(&block), place + sizeof(head), 0, head.length});
+        place += space;
+    }
+    return replies;
+}
+
+// ---- Replies that go together --------------------------------------------------------------------------------------
+
+ShortReplies::ShortReplies(ServerIdentifier node, ruid_t ruid)
+{
+    head.kind = DatagramKind::replies;
+    head.node = node;
+    head.ruid = ruid;
+}
+
+void ShortReplies::add(const byte *bytes, size_t length, size_t headerLength, size_t metaLength)
+{
+    const ReplyHead own{uint32_t(length), uint32_t(headerLength), uint32_t(metaLength)};
+    static_assert(sizeof(own) == headLength);
+    static constexpr byte padding[8]{};
+    content.append(sizeof(own), &own).append(length, bytes);
+    content.append(spaceFor(length) - sizeof(own) - length, padding);
+}
+
+void ShortReplies::send(IUdpSocket &from, const SocketEndpoint &to, const MemoryBuffer *key) const
+{
+    MemoryBuffer sealed;
+    sealDatagram(head, content.toByteArray(), content.length(), key, sealed);
+    from.write(to, sealed.length(), sealed.toByteArray());
+    dataPacketsSent.fetch_add(1, std::memory_order_relaxed);
+}
+
+// ---- The reader's end ----------------------------------------------------------------------------------------------
+
+ReplySocket::ReplySocket(const MemoryBuffer *key) : key(key), socket(openSocket()) {}
+
+/// False: nothing came in time.
+bool ReplySocket::read(unsigned ms, size_t &length, ServerIdentifier &from)
+{
+    if (ms && ms != timeout) {
+        const timeval limit{ms == WAIT_FOREVER ? 0 : ms / 1000, ms == WAIT_FOREVER ? 0 : ms % 1000 * 1000};
+        setsockopt(socket->queryHandle(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof(limit));
+        timeout = ms;
+    }
+    sockaddr_in address{};
+    socklen_t addressLength = sizeof(address);
+    const ssize_t got =
+        recvfrom(socket->queryHandle(), block->data(), quirnmem::DataBlock::dataSize(),
+                 MSG_TRUNC | (ms ? 0 : MSG_DONTWAIT), reinterpret_cast<sockaddr *>(&address), &addressLength);
+    if (got < 0)
+        return false;
+    length = size_t(got);
+    from.netAddress = ntohl(address.sin_addr.s_addr);
+    return true;
+}
+
+std::vector<Message> ReplySocket::receive(ruid_t ruid, unsigned ms)
+{
+    if (!block)
+        block.take(bufferManager->allocate());
+    size_t length;
+    ServerIdentifier from;
+    Datagram datagram;
+    if (!read(ms, length, from) || length > quirnmem::DataBlock::dataSize() ||
+        !readDatagram(block->data(), length, key, opened, datagram) || datagram.head.kind != DatagramKind::replies ||
+        datagram.head.node != from || !isInCluster(from))
+        return {};
+    dataPacketsReceived.fetch_add(1, std::memory_order_relaxed);
+    if (datagram.head.ruid != ruid) {
+        unwantedDiscarded.fetch_add(1, std::memory_order_relaxed);
+        return {};
+    }
+    if (key) {
+        memcpy(block->data(), datagram.content, datagram.length);
+        datagram.content = block->data();
+    }
+    const Owned<quirnmem::DataBlock> taken = std::move(block);
+    return splitReplies(datagram, *taken);
+}
+
+void ReplySocket::wakeReader() { socket->write({myNode.getIpAddress(), socket->queryPort()}, 0, nullptr); }
+
+std::unique_ptr<ReplySocket> ReplySockets::take()
+{
+    {
+        std::lock_guard<std::mutex> block(lock);
+        if (!unused.empty()) {
+            std::unique_ptr<ReplySocket> socket = std::move(unused.back());
+            unused.pop_back();
+            return socket;
+        }
+        if (made == most)
+            return {};
+        made++;
+    }
+    try {
+        return std::make_unique<ReplySocket>(key);
+    } catch (IException *e) { // replies come without it, too
+        Owned<IException> failure(e);
+        logException(e, "Opening a socket for replies");
+        return {};
+    }
+}
+
+void ReplySockets::giveBack(std::unique_ptr<ReplySocket> socket)
+{
+    std::lock_guard<std::mutex> block(lock);
+    unused.push_back(std::move(socket));
+}
