@@ -67,6 +67,10 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, boo
 {
     if (!num)
         return;
+    if (num == 1) { // as most requests
+        Do(0);
+        return;
+    }
     Loop loop(*this, num, stopAfterFailure, shuffle);
     unsigned helpers = std::min(num, std::max(maxAtOnce, 1u)) - 1;
     std::vector<KeptThread *> workers;
