@@ -31,10 +31,9 @@ struct QuerySource
 
 /// What the server's and the agents' queries share. A query is loaded once, by whoever asks for it first; from then on
 /// all of its runs read it without locks. What fails to load suspends it, and nothing ever lifts that.
-class CQueryFactory : public CInterface, public IQueryFactory, public IResourceContext
+class CQueryFactory : public CInterfaceOf<IQueryFactory, SharedRefCount>, public IResourceContext
 {
 public:
-    COUNT_THROUGH(CInterface)
     ~CQueryFactory() override;
 
     // ---- Loading

@@ -53,6 +53,12 @@ private:
     mutable std::atomic<unsigned> count{1};
 };
 
+/// For objects that all requests count. It has a cache line of its own: else each reference taken would fetch the line
+/// that the others read from.
+struct alignas(64) SharedRefCount : RefCount
+{
+};
+
 /// Base of counted objects. Not an IInterface itself, so a class may add any number of interfaces (see COUNT_THROUGH).
 ///
 /// An object may also be a member of another or stand on the stack: its count then never reaches 0, and its owner ends
@@ -86,7 +92,7 @@ private:
 };
 
 /// The same, implementing the counting slots of one interface.
-template <class I> class CInterfaceOf : public I
+template <class I, class Count = RefCount> class CInterfaceOf : public I
 {
 public:
     CInterfaceOf() = default;
@@ -108,7 +114,7 @@ public:
     bool isAliveAndLink() const { return references.linkIfAlive(); }
 
 private:
-    RefCount references;
+    Count references;
 };
 
 /// In a class with several counted bases: which of them counts.

@@ -7,7 +7,7 @@
 
 namespace keyfile {
 
-class OpenKey : public CInterfaceOf<IKeyIndex>
+class OpenKey : public CInterfaceOf<IKeyIndex, SharedRefCount>
 {
 public:
     OpenKey(const char *name, unsigned crc, IDelayedFile *delayed, IFileIO *file, unsigned fileIdx, bool isTopLevelKey,

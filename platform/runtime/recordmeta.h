@@ -36,7 +36,7 @@ private:
     const CRecordMeta &meta;
 };
 
-class CRecordMeta : public CInterfaceOf<IOutputMetaData>
+class CRecordMeta : public CInterfaceOf<IOutputMetaData, SharedRefCount>
 {
 public:
     CRecordMeta(const char *layout, bool grouped);
