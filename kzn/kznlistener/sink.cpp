@@ -8,6 +8,7 @@
 #include "platform/udp/topology.h"
 
 #include <algorithm>
+#include <typeinfo>
 
 namespace {
 
@@ -104,10 +105,9 @@ QuirnProtocolMsgContext &QuirnProtocolMsgSink::needContext(IZorvProtocolMsgConte
 {
     if (!msgctx)
         throwError(errorInternal, "Protocol message context cannot be null");
-    auto *context = dynamic_cast<QuirnProtocolMsgContext *>(msgctx);
-    if (!context)
+    if (typeid(*msgctx) != typeid(QuirnProtocolMsgContext)) // which is final
         throwError(errorInternal, "Invalid protocol message context");
-    return *context;
+    return static_cast<QuirnProtocolMsgContext &>(*msgctx);
 }
 
 void needMessage(const IPropertyTree *msg)

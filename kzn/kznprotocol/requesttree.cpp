@@ -90,11 +90,12 @@ Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text
 }
 
 RequestIdentity::RequestIdentity(const IPropertyTree &request)
-    : uid(request.queryText("@uid")), isBlind(request.readBool("@blind") || request.readBool("_blind")),
+    : uid(request.queryAttribute("@uid")), isBlind(request.readBool("@blind") || request.readBool("_blind")),
       isDebug(request.readBool("@debug"))
 {
     if (!uid)
-        uid = request.queryText("_TransactionId");
+        if (const IPropertyTree *id = request.queryChildNamed("_TransactionId"))
+            uid = id->queryText(nullptr);
     const IPropertyTree *trace = request.queryChildNamed("_trace");
     if (!trace)
         return;

@@ -73,7 +73,7 @@ void NameValueSet::add(const char *name, const char *value)
 {
     if (entries.empty())
         entries.reserve(4);
-    entries.push_back({std::string(view(name)), std::string(view(value))});
+    entries.emplace_back(view(name), view(value));
 }
 
 const char *NameValueSet::get(const char *name) const

@@ -460,6 +460,7 @@ public:
 private:
     struct Entry
     {
+        Entry(std::string_view name, std::string_view value) : name(name), value(value) {}
         std::string name;
         std::string value;
     };

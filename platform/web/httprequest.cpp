@@ -101,14 +101,14 @@ void HttpRequestReader::readTarget()
 {
     const char *target = request.target.text();
     std::string_view text(target, request.target.length());
-    for (const char *scheme : {"http://", "https://"}) {
-        if (beginsWithNoCase(target, scheme)) {
-            text.remove_prefix(std::min(text.find_first_of("/?", strlen(scheme)), text.size()));
-            break;
-        }
+    if (!text.empty() && text[0] != '/' && text[0] != '?') {
+        const size_t scheme = beginsWithNoCase(target, "http://")    ? 7
+                              : beginsWithNoCase(target, "https://") ? 8
+                                                                     : 0;
+        if (!scheme)
+            throw badRequest;
+        text.remove_prefix(std::min(text.find_first_of("/?", scheme), text.size()));
     }
-    if (!text.empty() && text[0] != '/' && text[0] != '?')
-        throw badRequest;
     size_t question = std::min(text.find('?'), text.size());
     readParameters(text.substr(std::min(question + 1, text.size())), request.parameters);
 
