@@ -43,7 +43,7 @@ private:
 };
 
 // All branches of a file. Counts in the branch cache while anyone holds it.
-class BranchBlock : public CInterface
+class BranchBlock final : public CInterfaceOf<IInterface, SharedRefCount>
 {
 public:
     explicit BranchBlock(uint64_t reserved) : size(reserved) {}
@@ -133,9 +133,9 @@ private:
     std::unique_ptr<std::atomic<uint64_t>[]> checked; // of a mapped file: a bit for each node
 
     Singleton<BloomFilters> blooms;
-    CriticalSection branchLock;
+    alignas(64) CriticalSection branchLock; // each lookup takes it: away from what they only read
     Owned<BranchBlock> branches;
-    mutable CriticalSection lastBlockLock;
+    alignas(64) mutable CriticalSection lastBlockLock;
     mutable std::shared_ptr<const Block> lastBlock;
 };
 
