@@ -131,7 +131,7 @@ void QuirnProtocolMsgContext::startSpan(const char *id, const char *querySetName
         setLabel(id, span.get());
     }
     requestSpan.reset(); // the one before ends first
-    requestSpan = std::make_unique<ActiveSpanScope>(span.detach());
+    requestSpan.emplace(span.detach());
 }
 
 // ---- Statistics ------------------------------------------------------------------------------------------------

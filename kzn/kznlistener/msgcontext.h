@@ -6,6 +6,7 @@
 #include "platform/observe/span.h"
 
 #include <memory>
+#include <optional>
 
 class CascadeManager;
 struct QuirnQueryStats;
@@ -55,8 +56,8 @@ private:
     const StringBuffer &place;
     const time_t startTime;
     StringContextLogger logctx;
-    std::unique_ptr<CascadeManager> cascade;      // of control commands; the locks that it holds end with it
-    std::unique_ptr<ActiveSpanScope> requestSpan; // of the worker's thread
+    std::unique_ptr<CascadeManager> cascade;    // of control commands; the locks that it holds end with it
+    std::optional<ActiveSpanScope> requestSpan; // of the worker's thread
     Owned<IQueryFactory> queryFactory;
     StringAttr queryName;
     StringAttr uid{"-"};

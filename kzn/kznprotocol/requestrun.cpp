@@ -35,7 +35,6 @@ RequestRun::RequestRun(const ClientConnection &connection, IZorvProtocolMsgConte
     : connection(connection), client(connection.client), msgctx(msgctx), logctx(msgctx.queryLogContext()),
       source(source), protocolFlags(isHttp() ? 0u : ProtocolFlag_Native)
 {
-    source.peer.getText(peerStr);
 }
 
 RequestRun::Outcome RequestRun::serve()
@@ -90,7 +89,7 @@ void RequestRun::findName()
         return;
     const char *kind = markup == MarkupFmt_JSON ? "JSON" : "XML";
     Owned<IException> e(makeErrorf(errorNone, "ERROR: Invalid %s queryName not found - received from %s:%u - %s", kind,
-                                   peerStr.text(), connection.listener.queryPort(),
+                                   source.peerName, connection.listener.queryPort(),
                                    msgctx.checkSetBlind(false) ? "" : source.text.text()));
     logctx.logOperatorException(e.get(), __FILE__, __LINE__, "Invalid query %s", kind);
     throw e.detach();
@@ -181,9 +180,9 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
         unsigned port = connection.listener.queryPort();
         constexpr int longest = 10000; // bytes that any client may have written to the log
         const char *text = msgctx.checkSetBlind(false) ? "" : source.text.text();
-        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid XML received from %s:%u - %.*s", peerStr.text(),
+        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid XML received from %s:%u - %.*s", source.peerName,
                                     port, longest, text);
-        logctx.CTXLOG("ERROR: Invalid XML received from %s:%u - %.*s", peerStr.text(), port, longest, text);
+        logctx.CTXLOG("ERROR: Invalid XML received from %s:%u - %.*s", source.peerName, port, longest, text);
         throw caught.detach();
     }
 }
@@ -210,7 +209,7 @@ void RequestRun::identify()
 void RequestRun::logRequest() const
 {
     if (msgctx.logFullQueries())
-        logctx.CTXLOG("%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", peerStr.text(),
+        logctx.CTXLOG("%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
                       connection.listener.queryPort(), uid.get() ? uid.get() : "-",
                       request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
     else if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
@@ -355,7 +354,7 @@ void RequestRun::finish()
     if (isHttp())
         logFailure(logctx, "write to", [this] { client->flush(); });
     noteFigures();
-    connection.sink.noteQuery(&msgctx, peerStr.text(), failed, bytesOut, elapsedNs, figures, source.continuationNeeded,
+    connection.sink.noteQuery(&msgctx, source.peerName, failed, bytesOut, elapsedNs, figures, source.continuationNeeded,
                               requestArraySize);
     if (!isHttp() && !source.continuationNeeded) {
         if (client && !isComplete)

@@ -52,6 +52,7 @@ public:
         const StringBuffer &text;
         HttpHelper &http;
         const IpAddress &peer;
+        const char *peerName;    // its address as text
         bool continuationNeeded; // another block of the same native conversation follows
         bool isStatus;           // "are you there?"
         uint64_t startNs;        // tick
@@ -99,7 +100,7 @@ private:
 
     RequestName request;
     TextMarkupFormat mlResponseFmt = MarkupFmt_XML; // of sections behind a native reply
-    StringBuffer peerStr, querySetName, statsWuid;
+    StringBuffer querySetName, statsWuid;
     Owned<IPropertyTree> queryPT;
     SanitizedText sanitizedText;
     StringAttr uid; // null when the request gives none

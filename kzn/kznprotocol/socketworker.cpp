@@ -156,6 +156,8 @@ void QuirnSocketWorker::doMain(SafeSocket *client, const char *runQuery)
     SocketEndpoint peer;
     if (client)
         client->querySocket()->getPeer(peer);
+    StringBuffer peerName;
+    peer.address.getText(peerName);
     Owned<IZorvProtocolMsgContext> msgctx(connection.sink.createMsgContext(startTime));
     unsigned remainingHttpConnectionRequests = std::max(settings.maxHttpConnectionRequests, 1u);
     unsigned readWait = WAIT_FOREVER;
@@ -163,7 +165,7 @@ void QuirnSocketWorker::doMain(SafeSocket *client, const char *runQuery)
 
     for (;;) {
         HttpHelper http(allTargets, settings.targetAliases);
-        RequestRun::Source source{text, http, peer.address, false, false, startNs};
+        RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, startNs};
         if (client && !readRequest(*client, text, source, readWait, !resetQstart))
             return;
         if (resetQstart) {

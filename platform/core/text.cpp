@@ -169,7 +169,8 @@ static std::string_view view(const char *text) { return text ? std::string_view(
 
 bool equalNoCase(const char *left, const char *right)
 {
-    for (left = left ? left : "", right = right ? right : ""; toLower(*left) == toLower(*right); ++left, ++right)
+    for (left = left ? left : "", right = right ? right : ""; *left == *right || toLower(*left) == toLower(*right);
+         ++left, ++right)
         if (!*left)
             return true;
     return false;

@@ -102,9 +102,7 @@ void HttpRequestReader::readTarget()
     const char *target = request.target.text();
     std::string_view text(target, request.target.length());
     if (!text.empty() && text[0] != '/' && text[0] != '?') {
-        const size_t scheme = beginsWithNoCase(target, "http://")    ? 7
-                              : beginsWithNoCase(target, "https://") ? 8
-                                                                     : 0;
+        const size_t scheme = beginsWithNoCase(target, "http://") ? 7 : beginsWithNoCase(target, "https://") ? 8 : 0;
         if (!scheme)
             throw badRequest;
         text.remove_prefix(std::min(text.find_first_of("/?", scheme), text.size()));
@@ -129,12 +127,12 @@ void HttpRequestReader::addField(std::string_view line)
     // A blank in the name, or in front of a line that goes on, is read in different ways elsewhere.
     if (colon == line.npos || colon == 0 || line.find(' ') < colon || line.find('\t') < colon)
         throw badRequest;
-    StringBuffer name(colon, line.data()), value;
-    if (const char *before = request.headers.get(name.text()))
-        value.append(before).append(", ");
     const std::string_view rest = trimmed(line.substr(colon + 1));
-    value.append(rest.size(), rest.data());
-    request.headers.set(name.text(), value.text());
+    StringBuffer name(colon, line.data()), value(rest.size(), rest.data());
+    if (const char *before = request.headers.get(name.text()))
+        request.headers.set(name.text(), (std::string(before) + ", " + value.text()).c_str());
+    else
+        request.headers.add(name.text(), value.text());
 }
 
 void HttpRequestReader::readFraming()
