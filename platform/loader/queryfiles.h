@@ -202,11 +202,15 @@ public:
         const RtlDynRow rows[] = {RtlDynRow(*left->queryTypeInfo(), leftRow),
                                   RtlDynRow(*record->queryTypeInfo(), rightRow)};
         RtlRowWriter writer(out, *queryOutputMeta()->queryTypeInfo());
-        for (const Source &source : sources)
+        for (const Source &source : sources) {
+            const RtlDynRow &from = rows[source.isRight];
             if (source.field == NotFound)
                 writer.skip();
+            else if (source.run.count)
+                writer.putRun(from, source.run);
             else
-                writer.putField(*source.type, rows[source.isRight].queryField(source.field));
+                writer.putField(from.queryRecord().typeOf(source.field), from.queryField(source.field));
+        }
         return writer.finish();
     }
 
@@ -215,11 +219,11 @@ protected:
     const char *const index, *const file;
 
 private:
-    struct Source // of a field of the output
+    struct Source // of a field of the output, or of several that one row has side by side
     {
         bool isRight;
-        unsigned field; // NotFound: it gets its default
-        const RtlFieldType *type;
+        unsigned field;  // NotFound: it gets its default
+        RtlFieldRun run; // from there on, copied as it is; empty: the field is converted
     };
     void findSources()
     {
@@ -228,7 +232,14 @@ private:
             const bool isRight = left->queryTypeInfo()->findField(wanted.nameOf(i)) == NotFound;
             const RtlRecord &from = *(isRight ? record : left)->queryTypeInfo();
             const unsigned field = from.findField(wanted.nameOf(i));
-            sources.push_back({isRight, field, field == NotFound ? nullptr : &from.typeOf(field)});
+            const bool isCopied = field != NotFound && from.typeOf(field).text == wanted.typeOf(i).text &&
+                                  from.typeOf(field).kind != RtlTypeKind::dataset;
+            Source *last = sources.empty() ? nullptr : &sources.back();
+            if (isCopied && last && last->isRight == isRight && last->run.count &&
+                last->field + last->run.count == field)
+                last->run = from.runOf(last->field, last->run.count + 1);
+            else
+                sources.push_back({isRight, field, isCopied ? from.runOf(field, 1) : RtlFieldRun()});
         }
     }
     std::vector<Source> sources;

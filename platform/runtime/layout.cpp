@@ -292,6 +292,9 @@ private:
         defaultRowBytes += total;
         if (defaultRowBytes > MaxDefaultRows)
             fail("rows too large");
+        for (RtlField &field : out.fields)
+            field.later =
+                uint32_t(total) - field.defaultAt - (field.type.size ? field.type.size : field.type.headerSize);
         out.minSize = size32_t(total);
         out.tail = size32_t(since);
         out.defaultRow.assign(total, 0);
@@ -374,6 +377,14 @@ unsigned RtlRecord::findField(const RtlField &named, unsigned likely) const
     return NotFound;
 }
 
+RtlFieldRun RtlRecord::runOf(unsigned first, unsigned count) const
+{
+    const RtlField &last = fields[first + count - 1];
+    const RtlPlace end =
+        last.type.size ? RtlPlace{last.anchor, last.delta + last.type.size} : RtlPlace{last.anchor + 1, 0};
+    return {count, fields[first], end};
+}
+
 size32_t RtlRecord::measure(const void *row, size32_t available) const
 {
     uint64_t end = 0;
@@ -411,35 +422,12 @@ void rtlThrowNoField(const RtlRecord &record, unsigned field)
                 record.queryLayout(), record.countFields());
 }
 
-RtlDynRow::RtlDynRow(const RtlRecord &record, const void *newRow)
-    : record(record), ends(ownEnds), hasVariable(!record.queryVariables().empty())
+void RtlDynRow::setRow(const void *newRow, unsigned numFields)
 {
-    if (record.queryVariables().size() > sizeof ownEnds / sizeof *ownEnds)
-        ends = new size32_t[record.queryVariables().size()];
-    if (newRow)
-        setRow(newRow);
-}
-
-RtlDynRow::~RtlDynRow()
-{
-    if (ends != ownEnds)
-        delete[] ends;
-}
-
-void RtlDynRow::locate(unsigned numFields)
-{
-    const auto &variables = record.queryVariables();
-    size_t count = numFields >= record.countFields() ? variables.size()
-                   : numFields                       ? record.queryField(numFields - 1).anchor
-                                                     : 0;
-    size32_t at = 0;
-    for (size_t i = 0; row && i < count; i++) {
-        at += variables[i].delta + variables[i].header;
-        uint32_t length;
-        memcpy(&length, row + at - 4, 4);
-        at += length;
-        ends[i] = at;
-    }
+    row = static_cast<const byte *>(newRow);
+    locate(numFields >= record.countFields() ? record.queryVariables().size()
+           : numFields                       ? record.queryField(numFields - 1).anchor
+                                             : 0);
 }
 
 const byte **RtlDynRow::queryRows(unsigned field, size32_t &count) const

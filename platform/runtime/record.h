@@ -98,16 +98,26 @@ enum class RtlVirtual : byte
     filename
 };
 
-struct RtlField
+/// A place in the rows of a record: `delta` bytes behind the end of the variable field number `anchor` (from 1), or
+/// behind the start of the row (anchor 0).
+struct RtlPlace
+{
+    uint32_t anchor, delta;
+};
+struct RtlFieldRun // neighbouring fields
+{
+    unsigned count;
+    RtlPlace begin, end;
+};
+
+struct RtlField : RtlPlace // behind the last variable field before it
 {
     std::string name;
     hash64_t nameHash; // without regard to case
     RtlFieldType type;
     RtlVirtual virtualKind;
-    // A field begins `delta` bytes behind the end of the last variable field before it (number `anchor`, from 1), or
-    // behind the start of the row (anchor 0).
-    uint32_t anchor, delta;
     uint32_t defaultAt; // in the image of the default row
+    uint32_t later;     // bytes that the fields behind it take at least
 };
 
 class RtlRecord // immutable; lives as long as its format
@@ -118,6 +128,7 @@ public:
     const char *nameOf(unsigned field) const { return fields[field].name.c_str(); }
     const RtlFieldType &typeOf(unsigned field) const { return fields[field].type; }
     const RtlField &queryField(unsigned field) const { return fields[field]; }
+    const std::vector<RtlField> &queryFields() const { return fields; }
     unsigned findField(const char *name) const;                       // NotFound when absent; ignores case
     unsigned findField(const RtlField &named, unsigned likely) const; // the same name; looks at `likely` first
 
@@ -130,9 +141,10 @@ public:
     size32_t measure(const void *row, size32_t available) const; // NotFound when the row ends beyond `available`
     size32_t offsetOf(const void *row, unsigned field) const
     {
-        const RtlField &f = fields[field];
-        return (f.anchor ? endOfVariable(static_cast<const byte *>(row), f.anchor) : 0) + f.delta;
+        const RtlPlace &place = fields[field];
+        return (place.anchor ? endOfVariable(static_cast<const byte *>(row), place.anchor) : 0) + place.delta;
     }
+    RtlFieldRun runOf(unsigned first, unsigned count) const;
     const byte *queryDefaultRow() const { return defaultRow.data(); }
 
     bool hasTrailingFileposition() const;
@@ -183,25 +195,37 @@ private:
 class RtlDynRow
 {
 public:
-    explicit RtlDynRow(const RtlRecord &, const void *row = nullptr);
-    ~RtlDynRow();
+    explicit RtlDynRow(const RtlRecord &record, const void *row = nullptr) : record(record), ends(ownEnds)
+    {
+        if (record.queryVariables().size() > std::size(ownEnds))
+            ends = new size32_t[record.queryVariables().size()];
+        setRow(row);
+    }
+    ~RtlDynRow()
+    {
+        if (ends != ownEnds)
+            delete[] ends;
+    }
     RtlDynRow(const RtlDynRow &) = delete;
     RtlDynRow &operator=(const RtlDynRow &) = delete;
 
-    void setRow(const void *newRow, unsigned numFields = NotFound) // locates as many fields as needed
+    void setRow(const void *newRow)
     {
         row = static_cast<const byte *>(newRow);
-        if (hasVariable)
-            locate(numFields);
+        locate(record.queryVariables().size());
     }
+    void setRow(const void *newRow, unsigned numFields); // locates as many fields as needed
     const RtlRecord &queryRecord() const { return record; }
     const byte *queryRow() const { return row; }
     const byte *queryField(unsigned field) const // all others below come here first
     {
         if (__builtin_expect(field >= record.countFields(), 0))
             rtlThrowNoField(record, field);
-        const RtlField &f = record.queryField(field);
-        return row + (f.anchor ? ends[f.anchor - 1] : 0) + f.delta;
+        return queryPlace(record.queryField(field));
+    }
+    const byte *queryPlace(const RtlPlace &place) const
+    {
+        return row + (place.anchor ? ends[place.anchor - 1] : 0) + place.delta;
     }
     bool getBool(unsigned field) const { return getInt(field) != 0; }
     int64_t getInt(unsigned field) const { return record.typeOf(field).getInt(queryField(field)); }
@@ -211,11 +235,23 @@ public:
     const byte **queryRows(unsigned field, size32_t &count) const; // `dataset` fields; borrowed
 
 private:
-    void locate(unsigned numFields);
+    void locate(size_t numVariable)
+    {
+        if (!row)
+            return;
+        const RtlRecord::Variable *variable = record.queryVariables().data();
+        size32_t at = 0;
+        for (size_t i = 0; i < numVariable; i++, variable++) {
+            at += variable->delta + variable->header;
+            uint32_t length;
+            memcpy(&length, row + at - 4, 4);
+            at += length;
+            ends[i] = at;
+        }
+    }
 
     const RtlRecord &record;
     const byte *row = nullptr;
     size32_t *ends; // ends[i]: end of the variable field i
     size32_t ownEnds[32];
-    bool hasVariable;
 };

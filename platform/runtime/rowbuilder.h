@@ -31,6 +31,7 @@ public:
     {
         return self && required <= known ? self : ensureCapacity(required, fieldName);
     }
+    size32_t queryRoom() const { return known; } // bytes that need no further call
 
 protected:
     byte *self = nullptr;

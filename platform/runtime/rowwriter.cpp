@@ -8,42 +8,35 @@
 
 inline const RtlFieldType &RtlRowWriter::next()
 {
-    if (field == record.countFields())
+    if (field == end)
         throwUnexpected("more values than the record has fields");
-    return record.typeOf(field);
+    return field->type;
 }
 
 // Room for the next field's bytes, and for all later fields as long as they are empty.
-byte *RtlRowWriter::place(size32_t length)
+inline byte *RtlRowWriter::place(size32_t length)
 {
-    const RtlField &current = record.queryField(field++);
-    size32_t later = field < record.countFields() ? record.getMinRecordSize() - record.queryField(field).defaultAt : 0;
-    uint64_t required = uint64_t(offset) + length + later;
-    if (required > NotFound)
-        rtlThrowFieldOverflow(NotFound, 0, current.name.c_str());
-    if (required > ensured) {
-        out.need(size32_t(required), current.name.c_str());
-        ensured = size32_t(required);
-    }
+    const RtlField &current = *field++;
+    const uint64_t required = uint64_t(offset) + length + current.later;
+    if (required > ensured)
+        makeRoom(required, current);
     byte *at = out.row() + offset;
     offset += length;
     return at;
 }
 
-inline byte *RtlRowWriter::placeFixed(const RtlFieldType &type)
+void RtlRowWriter::makeRoom(uint64_t required, const RtlField &current)
 {
-    if (!ensured)
-        return place(type.size);
-    byte *at = out.row() + offset;
-    offset += type.size;
-    field++;
-    return at;
+    if (required > NotFound)
+        rtlThrowFieldOverflow(NotFound, 0, current.name.c_str());
+    out.need(size32_t(required), current.name.c_str());
+    ensured = std::max(size32_t(required), out.queryRoom());
 }
 
 byte *RtlRowWriter::placeBlock(size32_t header, size32_t length)
 {
     if (length > NotFound - header)
-        rtlThrowFieldOverflow(NotFound, 0, record.nameOf(field));
+        rtlThrowFieldOverflow(NotFound, 0, field->name.c_str());
     byte *at = place(header + length);
     memcpy(at + header - 4, &length, 4);
     return at;
@@ -60,7 +53,7 @@ RtlRowWriter &RtlRowWriter::putInt(int64_t value)
     const RtlFieldType &type = next();
     if (!type.isNumber())
         return put(textOf(value));
-    rtlStoreNumber(type, placeFixed(type), RtlInteger::of(value));
+    rtlStoreNumber(type, place(type.size), RtlInteger::of(value));
     return *this;
 }
 
@@ -69,7 +62,7 @@ RtlRowWriter &RtlRowWriter::putUInt(uint64_t value)
     const RtlFieldType &type = next();
     if (!type.isNumber())
         return put(textOf(value));
-    rtlStoreNumber(type, placeFixed(type), RtlInteger::of(value));
+    rtlStoreNumber(type, place(type.size), RtlInteger::of(value));
     return *this;
 }
 
@@ -78,7 +71,7 @@ RtlRowWriter &RtlRowWriter::putReal(double value)
     const RtlFieldType &type = next();
     if (!type.isNumber())
         return put(textOf(value));
-    rtlStoreNumber(type, placeFixed(type), value);
+    rtlStoreNumber(type, place(type.size), value);
     return *this;
 }
 
@@ -86,13 +79,13 @@ RtlRowWriter &RtlRowWriter::put(std::string_view text)
 {
     const RtlFieldType &type = next();
     if (type.size && !type.hasRows()) {
-        rtlStoreFixed(type, placeFixed(type), text);
+        rtlStoreFixed(type, place(type.size), text);
         return *this;
     }
     if (type.kind != RtlTypeKind::text && type.kind != RtlTypeKind::data)
         throwUnexpected("single value for a set or dataset field");
     if (text.size() > NotFound)
-        rtlThrowFieldOverflow(NotFound, 0, record.nameOf(field));
+        rtlThrowFieldOverflow(NotFound, 0, field->name.c_str());
     byte *at = placeBlock(4, size32_t(text.size()));
     if (!text.empty())
         memcpy(at + 4, text.data(), text.size());
@@ -110,7 +103,7 @@ RtlRowWriter &RtlRowWriter::putRows(size32_t count, const byte **rows)
     const RtlFieldType &type = next();
     if (type.kind != RtlTypeKind::dataset)
         throwUnexpected("rows for a field that is no dataset");
-    byte *at = placeFixed(type);
+    byte *at = place(type.size);
     memcpy(at, &count, 4);
     memcpy(at + 4, &rows, 8);
     taken.rows = nullptr;
@@ -138,18 +131,20 @@ RtlRowWriter &RtlRowWriter::putInline(size32_t length, const void *rows)
     return *this;
 }
 
-RtlRowWriter &RtlRowWriter::putRun(unsigned numFields, size32_t length, const byte *bytes)
+RtlRowWriter &RtlRowWriter::putRun(const RtlDynRow &from, const RtlFieldRun &run)
 {
-    REQUIRE(numFields && numFields <= record.countFields() - field);
-    field += numFields - 1; // place counts the last one
-    memcpy(place(length), bytes, length);
+    REQUIRE(run.count && run.count <= size_t(end - field));
+    field += run.count - 1; // place counts the last one
+    const byte *begin = from.queryPlace(run.begin);
+    const auto length = size32_t(from.queryPlace(run.end) - begin);
+    memcpy(place(length), begin, length);
     return *this;
 }
 
 RtlRowWriter &RtlRowWriter::skip()
 {
     const RtlFieldType &type = next();
-    const byte *value = record.queryDefaultRow() + record.queryField(field).defaultAt;
+    const byte *value = record.queryDefaultRow() + field->defaultAt;
     size32_t length = type.size ? type.size : type.headerSize;
     memcpy(place(length), value, length);
     return *this;
@@ -164,7 +159,7 @@ RtlRowWriter &RtlRowWriter::putField(const RtlFieldType &from, const byte *value
     }
     if (to.text == from.text) {
         size32_t length = from.valueSize(value);
-        memcpy(to.size ? placeFixed(to) : place(length), value, length);
+        memcpy(place(length), value, length);
         return *this;
     }
     bool toText = to.isText() || to.kind == RtlTypeKind::data;
@@ -172,7 +167,7 @@ RtlRowWriter &RtlRowWriter::putField(const RtlFieldType &from, const byte *value
     if (toText && fromText && to.kind == from.kind)
         return put(from.getText(value));
     if (to.isNumber() && from.isNumber()) {
-        byte *at = placeFixed(to);
+        byte *at = place(to.size);
         if (from.kind == RtlTypeKind::real)
             rtlStoreNumber(to, at, rtlLoadReal(from, value));
         else if (from.kind == RtlTypeKind::decimal)
@@ -227,9 +222,9 @@ void RtlRowWriter::putChildren(const RtlFieldType &to, const RtlFieldType &from,
 RtlRowWriter &RtlRowWriter::copySame(const RtlDynRow &from)
 {
     const RtlRecord &source = from.queryRecord();
-    unsigned likely = field;
-    while (field < record.countFields()) {
-        unsigned found = source.findField(record.queryField(field), likely);
+    unsigned likely = queryPosition();
+    while (field != end) {
+        unsigned found = source.findField(*field, likely);
         if (found == NotFound) {
             skip();
             continue;
@@ -242,12 +237,12 @@ RtlRowWriter &RtlRowWriter::copySame(const RtlDynRow &from)
 
 size32_t RtlRowWriter::finish()
 {
-    if (field < record.countFields()) {
+    if (field != end) {
         // Fields left out follow each other in the default row as they do here.
-        size32_t from = record.queryField(field).defaultAt, length = record.getMinRecordSize() - from;
-        memcpy(out.need(offset + length, record.nameOf(field)) + offset, record.queryDefaultRow() + from, length);
+        size32_t from = field->defaultAt, length = record.getMinRecordSize() - from;
+        memcpy(out.need(offset + length, field->name.c_str()) + offset, record.queryDefaultRow() + from, length);
         offset += length;
-        field = record.countFields();
+        field = end;
     }
     size32_t size = offset;
     offset = 0; // the row owns its children now
@@ -257,7 +252,7 @@ size32_t RtlRowWriter::finish()
 void RtlRowWriter::releaseRows()
 {
     const byte *row = out.row();
-    for (unsigned i = 0; i < field; i++) {
+    for (unsigned i = 0; i < queryPosition(); i++) {
         if (record.typeOf(i).kind != RtlTypeKind::dataset)
             continue;
         const byte *value = row + record.offsetOf(row, i);
@@ -273,26 +268,29 @@ void RtlRowWriter::releaseRows()
 
 // ---- Whole rows ------------------------------------------------------------------------------------------------
 
-static size32_t copyRow(ARowBuilder &out, IOutputMetaData *meta, const void *row, size32_t size)
+static size32_t copyRow(ARowBuilder &out, IOutputMetaData &meta, const void *row)
 {
+    const size32_t size = meta.getRecordSize(row);
     memcpy(out.need(size, "row"), row, size);
-    struct LinkAll : IRowsetVisitor
-    {
-        void onRowset(size32_t, const byte **rows) override { rtlLinkRowset(rows); }
-    } linkAll;
-    if (meta->getMetaFlags() & MDFneeddestruct)
-        meta->walkIndirectMembers(static_cast<const byte *>(row), linkAll);
+    if (meta.getMetaFlags() & MDFneeddestruct) {
+        struct LinkAll : IRowsetVisitor
+        {
+            void onRowset(size32_t, const byte **rows) override { rtlLinkRowset(rows); }
+        } linkAll;
+        meta.walkIndirectMembers(static_cast<const byte *>(row), linkAll);
+    }
     return size;
 }
 
 size32_t rtlConvertRow(ARowBuilder &out, IOutputMetaData *to, IOutputMetaData *from, const void *row)
 {
-    const RtlRecord *wanted = rtlNeedMeta(to).queryTypeInfo(), *given = rtlNeedMeta(from).queryTypeInfo();
-    bool same = wanted && given ? wanted == given || !strcmp(wanted->queryLayout(), given->queryLayout()) : to == from;
-    if (same)
-        return copyRow(out, to, row, from->getRecordSize(row));
+    if (&rtlNeedMeta(to) == from)
+        return copyRow(out, *from, row);
+    const RtlRecord *wanted = to->queryTypeInfo(), *given = rtlNeedMeta(from).queryTypeInfo();
     if (!wanted || !given)
         throwUnexpected("conversion of rows without a layout");
+    if (!strcmp(wanted->queryLayout(), given->queryLayout()))
+        return copyRow(out, *from, row);
     return RtlRowWriter(out, *wanted).copySame(RtlDynRow(*given, row)).finish();
 }
 

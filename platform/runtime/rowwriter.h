@@ -11,7 +11,10 @@
 class RtlRowWriter
 {
 public:
-    RtlRowWriter(ARowBuilder &out, const RtlRecord &record) : out(out), record(record) {}
+    RtlRowWriter(ARowBuilder &out, const RtlRecord &record)
+        : out(out), record(record), field(record.queryFields().data()), end(field + record.countFields())
+    {
+    }
     ~RtlRowWriter()
     {
         if (record.hasDatasets() && offset)
@@ -35,29 +38,29 @@ public:
     RtlRowWriter &putSet(bool isAll, size32_t length, const void *elements); // elements of the field's type
     RtlRowWriter &putInline(size32_t length, const void *rows);              // `inline` fields: whole rows back to back
     RtlRowWriter &putField(const RtlFieldType &, const byte *value); // a field of another row; child sets are linked
-    RtlRowWriter &putRun(unsigned numFields, size32_t length,
-                         const byte *bytes);         // fields of the same types, no datasets
-    RtlRowWriter &skip();                            // the default
-    RtlRowWriter &copySame(const RtlDynRow &from);   // every later field: the one of the same name, else the default
-    unsigned queryPosition() const { return field; } // the field that comes next
-    size32_t finish();                               // the transform's result
+    RtlRowWriter &putRun(const RtlDynRow &from, const RtlFieldRun &run); // fields of the same types, no datasets
+    RtlRowWriter &skip();                                                // the default
+    RtlRowWriter &copySame(const RtlDynRow &from); // every later field: the one of the same name, else the default
+    // Number of the field that comes next
+    unsigned queryPosition() const { return unsigned(field - record.queryFields().data()); }
+    size32_t finish(); // the transform's result
 
 private:
     RtlRowWriter &putInt(int64_t);
     RtlRowWriter &putUInt(uint64_t);
     RtlRowWriter &putReal(double);
     const RtlFieldType &next();
-    byte *placeFixed(const RtlFieldType &);
     byte *place(size32_t length);
+    void makeRoom(uint64_t required, const RtlField &current);
     byte *placeBlock(size32_t header, size32_t length);
     void putChildren(const RtlFieldType &to, const RtlFieldType &from, const byte *value);
     void releaseRows();
 
     ARowBuilder &out;
     const RtlRecord &record;
-    unsigned field = 0;
-    size32_t offset = 0;  // bytes written
-    size32_t ensured = 0; // bytes that the builder has: once not 0, enough for all later fields when empty
+    const RtlField *field, *const end; // the next one
+    size32_t offset = 0;               // bytes written
+    size32_t ensured = 0;              // bytes that the builder has: once not 0, enough for all later fields when empty
 };
 
 // The same layout: a copy, child sets linked. Disk form to memory: child rows made. Else field by field, by name.

@@ -69,7 +69,7 @@ public:
             const char *name = wanted.nameOf(step.field);
             switch (step.action) {
             case Action::copy:
-                DBGLOG("  %u fields from %s on are copied", step.count, name);
+                DBGLOG("  %u fields from %s on are copied", step.run.count, name);
                 break;
             case Action::convert:
                 DBGLOG("  %s is converted from %s to %s", name, stored.typeOf(step.source).queryText(),
@@ -93,13 +93,9 @@ public:
         RtlRowWriter writer(out, wanted);
         for (const Step &step : steps) {
             switch (step.action) {
-            case Action::copy: {
-                const byte *begin = view.queryField(step.source);
-                unsigned last = step.source + step.count - 1;
-                const byte *end = view.queryField(last);
-                writer.putRun(step.count, size32_t(end - begin) + stored.typeOf(last).valueSize(end), begin);
+            case Action::copy:
+                writer.putRun(view, step.run);
                 break;
-            }
             case Action::convert:
                 writer.putField(stored.typeOf(step.source), view.queryField(step.source));
                 break;
@@ -132,7 +128,7 @@ public:
 private:
     enum class Action : byte
     {
-        copy, // `count` fields at once
+        copy, // `run`
         convert,
         callback,
         skip
@@ -140,7 +136,8 @@ private:
     struct Step
     {
         Action action;
-        unsigned field, source, count;
+        unsigned field, source;
+        RtlFieldRun run;
     };
 
     void addField(unsigned i)
@@ -159,12 +156,12 @@ private:
             keyedChange = true;
         if (action == Action::copy && !steps.empty()) {
             Step &last = steps.back();
-            if (last.action == Action::copy && last.source + last.count == source) {
-                last.count++;
+            if (last.action == Action::copy && last.source + last.run.count == source) {
+                last.run = stored.runOf(last.source, last.run.count + 1);
                 return;
             }
         }
-        steps.push_back({action, i, source, 1});
+        steps.push_back({action, i, source, action == Action::copy ? stored.runOf(source, 1) : RtlFieldRun()});
     }
     static void putVirtual(RtlRowWriter &out, RtlVirtual kind, IVundDiskCallback &callback, const byte *row)
     {
