@@ -125,6 +125,7 @@ TEST_F(Writing, KeepsTheRowsWhenTheStoreIsOutOfReach)
 {
     Owned<IQuirnWriteHandler> handler = open("s::f", false);
     fill(*handler, "rows");
+    std::filesystem::rename(storeDirectory(), directory + "/away"); // or the node soon connects again
     pilk->disconnect();
     const std::string error = errorOf([&] { handler->finish(true, nullptr); });
     const std::string path = handler->queryFile()->queryFilename();
