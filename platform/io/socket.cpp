@@ -1,6 +1,7 @@
 #include "platform/io/socket.h"
 #include "platform/core/clock.h"
 #include "platform/io/descriptor.h"
+#include "platform/io/receivesoon.h"
 #include "platform/io/socketaddress.h"
 #include <algorithm>
 #include <climits>
@@ -329,8 +330,11 @@ public:
             sockaddr_storage address{};
             socklen_t length = sizeof(address);
             // With MSG_TRUNC the true length comes back, also of what did not fit.
-            ssize_t got = recvfrom(checkOpen(fd), data, most, MSG_TRUNC | (ms == WAIT_FOREVER ? 0 : MSG_DONTWAIT),
-                                   reinterpret_cast<sockaddr *>(&address), &length);
+            auto receive = [&](int flags) {
+                return recvfrom(checkOpen(fd), data, most, MSG_TRUNC | flags, reinterpret_cast<sockaddr *>(&address),
+                                &length);
+            };
+            ssize_t got = ms == WAIT_FOREVER ? receiveSoon(receive) : receive(MSG_DONTWAIT);
             checkOpen(fd);
             if (got >= 0) {
                 if (size_t(got) < least || size_t(got) > most)

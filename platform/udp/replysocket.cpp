@@ -1,9 +1,9 @@
 #include "platform/udp/replysocket.h"
 #include "platform/core/clock.h"
+#include "platform/io/receivesoon.h"
 #include "platform/observe/log.h"
 #include <cerrno>
 #include <netinet/in.h>
-#include <sys/socket.h>
 #include <sys/time.h>
 
 namespace {
@@ -89,9 +89,11 @@ bool ReplySocket::read(unsigned ms, size_t &length, ServerIdentifier &from)
     }
     sockaddr_in address{};
     socklen_t addressLength = sizeof(address);
-    const ssize_t got =
-        recvfrom(socket->queryHandle(), block->data(), quirnmem::DataBlock::dataSize(),
-                 MSG_TRUNC | (ms ? 0 : MSG_DONTWAIT), reinterpret_cast<sockaddr *>(&address), &addressLength);
+    auto receive = [&](int flags) {
+        return recvfrom(socket->queryHandle(), block->data(), quirnmem::DataBlock::dataSize(), MSG_TRUNC | flags,
+                        reinterpret_cast<sockaddr *>(&address), &addressLength);
+    };
+    const ssize_t got = ms ? receiveSoon(receive) : receive(MSG_DONTWAIT);
     if (got < 0)
         return false;
     length = size_t(got);
