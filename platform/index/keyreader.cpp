@@ -68,18 +68,17 @@ void KeyReader::aim(const byte *key, bool behind)
     if (ended)
         return;
     stats.seeks++;
-    double place;
-    if (const LeafDirectory::Leaf *found = branches && !behind ? branches->leaves.find(key, place) : nullptr) {
-        branch = openBranch(found->branch, 1);
-        branchNumber = found->branch;
-        child = found->child;
-        openLeaf(found->number);
-    } else {
-        descend(key, behind);
-        openLeaf(leafNumber());
-        place = BranchView(branch, file->tail).placeWithin(child, key);
-    }
-    prefetchAround(place);
+    if (branches && !behind)
+        if (const auto found = branches->leaves.find(key)) {
+            branch = nullptr;
+            branchNumber = 0;
+            child = found->leaf;
+            openLeaf(leafNumber());
+            return prefetchAround(found->place);
+        }
+    descend(key, behind);
+    openLeaf(leafNumber());
+    prefetchAround(BranchView(branch, file->tail).placeWithin(child, key));
 }
 
 // Rows at a place in the leaf, from 0 to 1, while its keys, which tell the exact one, are still on their way. The
@@ -146,6 +145,8 @@ void KeyReader::advance(const byte *key, bool behind)
 // Equal keys may reach over several leaves, and blobs stand between them: the branches know the way.
 bool KeyReader::nextChild()
 {
+    if (!branch)
+        return ++child < branches->leaves.count();
     if (++child < BranchView(branch, file->tail).count())
         return true;
     const uint32_t next = branchNumber + load<NodeHeader>(branch).span;
@@ -165,7 +166,7 @@ void KeyReader::nextLeaf()
         return;
     }
     if (!nextChild())
-        file->throwDamaged(branchNumber);
+        file->throwDamaged(branch ? branchNumber : file->nodeAt(file->tail.root));
     const uint32_t node = leafNumber();
     if (readsOn && file->isMapped() && child % leavesAhead == 0)
         file->bringNear(node, leavesAhead);
@@ -175,11 +176,14 @@ void KeyReader::nextLeaf()
         file->throwDamaged(node);
 }
 
-uint32_t KeyReader::leafNumber() const { return BranchView(branch, file->tail).child(child); }
+uint32_t KeyReader::leafNumber() const
+{
+    return branch ? BranchView(branch, file->tail).child(child) : branches->leaves.leaf(child);
+}
 
 void KeyReader::goTo(const Place &place)
 {
-    branch = openBranch(place.branch, 1);
+    branch = place.branch ? openBranch(place.branch, 1) : nullptr;
     branchNumber = place.branch;
     child = place.child;
     openLeaf(leafNumber());

@@ -11,7 +11,7 @@ public:
     // Enough to come back; unknown behind the last row.
     struct Place
     {
-        uint32_t branch; // of the first level
+        uint32_t branch; // of the first level; 0 = the directory of all leaves
         uint32_t child;  // in there: the leaf
         uint32_t row;    // in that
     };
@@ -74,7 +74,7 @@ private:
     Owned<BranchBlock> branches;
     IndexStats &stats;
     NodeRef branchRef, leafRef;
-    const byte *branch = nullptr; // of the first level
+    const byte *branch = nullptr; // of the first level; null: the directory
     uint32_t branchNumber = 0, child = 0, row = 0;
     LeafView leaf;
     bool parsed = false, ended = false, readsOn = false;

@@ -10,12 +10,12 @@ void LeafDirectory::build(const byte *branches, const FileTail &tail)
     std::vector<byte> lowest(tail.keyedSize), key(tail.keyedSize);
     auto forEachBranch = [&](auto visit) { // of the first level
         for (size_t at = 0; at <= size && load<NodeHeader>(branches + at).level == 1;) {
-            visit(BranchView(branches + at, tail), uint32_t((tail.firstBranch + at) / nodeSize));
+            visit(BranchView(branches + at, tail));
             at += load<NodeHeader>(branches + at).span * nodeSize;
         }
     };
     size_t numLeaves = 0;
-    forEachBranch([&](const BranchView &branch, uint32_t) {
+    forEachBranch([&](const BranchView &branch) {
         if (!numLeaves)
             branch.getKey(0, lowest.data());
         numLeaves += branch.count();
@@ -27,14 +27,16 @@ void LeafDirectory::build(const byte *branches, const FileTail &tail)
     headSize = unsigned(std::min<size_t>(tail.keyedSize - prefix.size(), 8));
     isWhole = prefix.size() + headSize == tail.keyedSize;
 
+    heads.reserve(numLeaves);
     leaves.reserve(numLeaves);
-    forEachBranch([&](const BranchView &branch, uint32_t number) {
+    forEachBranch([&](const BranchView &branch) {
         for (unsigned child = 0; child < branch.count(); child++) {
             branch.getKey(child, key.data());
-            leaves.push_back({headOf(key.data()), branch.child(child), number, child});
+            heads.push_back(headOf(key.data()));
+            leaves.push_back(branch.child(child));
         }
     });
-    const uint64_t range = leaves.back().head - leaves[0].head;
+    const uint64_t range = heads.back() - heads.front();
     leavesPerHead = range ? double(numLeaves - 1) / double(range) : 0;
 }
 
@@ -46,28 +48,27 @@ uint64_t LeafDirectory::headOf(const byte *key) const
     return head;
 }
 
-const LeafDirectory::Leaf *LeafDirectory::find(const byte *key, double &place) const
+std::optional<LeafDirectory::Found> LeafDirectory::find(const byte *key) const
 {
     if (leaves.empty())
-        return nullptr;
-    const Leaf *const first = leaves.data(), *const last = first + leaves.size() - 1;
-    place = 0.5;
+        return {};
+    const unsigned last = count() - 1;
     if (!prefix.empty())
         if (const int order = memcmp(key, prefix.data(), prefix.size()))
-            return order < 0 ? first : last;
-    const uint64_t head = headOf(key);
-    const double guess = head > first->head ? double(head - first->head) * leavesPerHead : 0; // by proportion
-    const unsigned next = findFirst(0, unsigned(leaves.size()), unsigned(std::min(guess, double(last - first))),
-                                    [&](unsigned i) { return first[i].head < head; });
-    if (next == leaves.size())
-        return last;
-    if (!isWhole && first[next].head == head)
-        return nullptr;
+            return Found{order < 0 ? 0 : last, 0.5};
+    const uint64_t head = headOf(key), lowest = heads.front();
+    const double proportion = head > lowest ? double(head - lowest) * leavesPerHead : 0;
+    const auto guess = unsigned(std::min(proportion, double(last)));
+    __builtin_prefetch(&leaves[guess]);
+    const unsigned next = findFirst(0, last + 1, guess, [&](unsigned i) { return heads[i] < head; });
+    if (next > last)
+        return Found{last, 0.5};
+    if (!isWhole && heads[next] == head)
+        return {};
     if (!next)
-        return first;
-    const uint64_t start = first[next - 1].head;
-    place = double(head - start) / double(first[next].head - start);
-    return first + next - 1;
+        return Found{0, 0};
+    const uint64_t start = heads[next - 1];
+    return Found{next - 1, double(head - start) / double(heads[next] - start)};
 }
 
 } // namespace keyfile

@@ -1,7 +1,9 @@
-// The leaves of a file by their lowest keys: one step instead of one for each level of branches, of which it is made.
+// The leaves of a file by their lowest keys: one wide branch instead of several levels, made of all branches once they
+// are in memory.
 #pragma once
 
 #include "platform/index/format.h"
+#include <optional>
 #include <vector>
 
 namespace keyfile {
@@ -9,23 +11,25 @@ namespace keyfile {
 class LeafDirectory
 {
 public:
-    struct Leaf
-    {
-        uint64_t head; // of its lowest key: the first bytes behind those that all have
-        uint32_t number;
-        uint32_t branch, child; // the first-level branch, and the place in there
-    };
-
-    // `branches`: all of them, in memory, as they are in the file.
+    // `branches`: all of them, as they are in the file.
     void build(const byte *branches, const FileTail &tail);
-    // Where the branches lead who looks for the first row that is not below `key`. Null: only they can tell. `place` is
-    // that within the leaf, from 0 to 1, and only a guess.
-    const Leaf *find(const byte *key, double &place) const;
+
+    unsigned count() const { return unsigned(leaves.size()); }
+    uint32_t leaf(unsigned i) const { return leaves[i]; } // its node
+
+    struct Found
+    {
+        unsigned leaf;
+        double place; // in there, from 0 to 1, and only a guess
+    };
+    // The last leaf that can hold the first row that is not below `key`. None: only the branches can tell.
+    std::optional<Found> find(const byte *key) const;
 
 private:
     uint64_t headOf(const byte *key) const;
 
-    std::vector<Leaf> leaves;
+    std::vector<uint64_t> heads; // of the lowest keys: their first bytes behind those that all have
+    std::vector<uint32_t> leaves;
     std::vector<byte> prefix; // of all lowest keys
     unsigned headSize = 0;
     bool isWhole = false; // nothing is behind a head
