@@ -111,8 +111,8 @@ public:
 
     // False: before the first match. True: keeps a cursor just restored.
     virtual void rewind(bool resumed) = 0;
-    // After rewind(false) and before nextMatch: on the way to the first match. What is done in between overlaps with
-    // its reads of memory.
+    // After rewind(false) and before nextMatch: on the way to the first match. What is done before and behind it
+    // overlaps with the reads of memory.
     virtual void aim() = 0;
     // False at the end, and from then on. Of a top-level key: each entry whose range can hold a match.
     virtual bool nextMatch() = 0;

@@ -26,7 +26,12 @@ public:
         land(key, behind);
     }
     void seekLast(); // to the last row
-    // `seek` in two steps, so that the memory reads of several readers can overlap.
+    // `seek` in steps, so that the memory reads of several readers can overlap. The first one may be left out.
+    void prepare(const byte *key) const
+    {
+        if (branches)
+            branches->leaves.bringNear(key);
+    }
     void aim(const byte *key, bool behind = false);
     void land(const byte *key, bool behind = false);
     // As `land`; answers how many rows, from there on and in that leaf, are not above `last`.

@@ -18,6 +18,14 @@ void KeyWalker::want(const byte *leading, size32_t length)
     memset(wanted.data() + length, 0, keySize - length);
 }
 
+void KeyWalker::prepare()
+{
+    if (!filter.isOneRun())
+        return;
+    filter.getRun(wanted.data(), runEnd.data());
+    reader.prepare(wanted.data());
+}
+
 bool KeyWalker::aimFrom(const byte *leading, size32_t length)
 {
     aimsAtRun = !length && filter.isOneRun();

@@ -24,7 +24,8 @@ public:
     {
         return aimFrom(leading, length) && land();
     }
-    // `first` in two steps, as those of a reader.
+    // `first` in steps, as those of a reader.
+    void prepare();
     bool aim() { return aimFrom(wanted.data(), 0); }
     bool land();
     bool next() // ... is behind this one

@@ -48,6 +48,13 @@ uint64_t LeafDirectory::headOf(const byte *key) const
     return head;
 }
 
+unsigned LeafDirectory::guessFor(uint64_t head) const
+{
+    const uint64_t lowest = heads.front();
+    const double proportion = head > lowest ? double(head - lowest) * leavesPerHead : 0;
+    return unsigned(std::min(proportion, double(leaves.size() - 1)));
+}
+
 std::optional<LeafDirectory::Found> LeafDirectory::find(const byte *key) const
 {
     if (leaves.empty())
@@ -56,11 +63,8 @@ std::optional<LeafDirectory::Found> LeafDirectory::find(const byte *key) const
     if (!prefix.empty())
         if (const int order = memcmp(key, prefix.data(), prefix.size()))
             return Found{order < 0 ? 0 : last, 0.5};
-    const uint64_t head = headOf(key), lowest = heads.front();
-    const double proportion = head > lowest ? double(head - lowest) * leavesPerHead : 0;
-    const auto guess = unsigned(std::min(proportion, double(last)));
-    __builtin_prefetch(&leaves[guess]);
-    const unsigned next = findFirst(0, last + 1, guess, [&](unsigned i) { return heads[i] < head; });
+    const uint64_t head = headOf(key);
+    const unsigned next = findFirst(0, last + 1, guessFor(head), [&](unsigned i) { return heads[i] < head; });
     if (next > last)
         return Found{last, 0.5};
     if (!isWhole && heads[next] == head)

@@ -25,7 +25,18 @@ public:
     // The last leaf that can hold the first row that is not below `key`. None: only the branches can tell.
     std::optional<Found> find(const byte *key) const;
 
+    // Calls for the memory that `find` looks at first.
+    void bringNear(const byte *key) const
+    {
+        if (leaves.empty())
+            return;
+        const unsigned guess = guessFor(headOf(key));
+        __builtin_prefetch(&heads[guess]);
+        __builtin_prefetch(&leaves[guess]);
+    }
+
 private:
+    unsigned guessFor(uint64_t head) const;
     uint64_t headOf(const byte *key) const;
 
     std::vector<uint64_t> heads; // of the lowest keys: their first bytes behind those that all have

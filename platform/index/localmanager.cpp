@@ -24,9 +24,11 @@ public:
     void rewind(bool resumed) override
     {
         prepare();
-        if (!resumed || where == Where::nowhere)
-            where = Where::before;
         isOneOfMany = false;
+        if (resumed && where != Where::nowhere)
+            return;
+        where = Where::before;
+        rows.prepare();
     }
     void aim() override
     {

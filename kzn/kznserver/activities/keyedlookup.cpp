@@ -49,13 +49,13 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
     matches.clear();
     mostAccepted = limits.matches ? accepted + limits.matches : UINT64_MAX;
     candidates = 0;
-    isReadHere = false;
-    if (next && next->aimedFor == left)
+    isReadHere = isNextPrepared = false;
+    if (next && next->madeFor == left)
         std::swap(now, next);
     else if (!makeInput(*now, left))
         return;
     if (following)
-        aim(following);
+        prepare(following);
     for (unsigned partNo = 0; partNo < index.keySet->length(); ++partNo) {
         IKeyIndexSet *subFiles = index.keySet->querySet(partNo);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
@@ -74,8 +74,8 @@ bool KeyedLookup::makeInput(Search &search, const void *left)
     return true;
 }
 
-/// Sends the next search on its way, when it has only one.
-void KeyedLookup::aim(const void *left)
+/// The search for the row that follows, when there is only one place to look.
+void KeyedLookup::prepare(const void *left)
 {
     IKeyIndexSet *subFiles = index.keySet->length() == 1 ? index.keySet->querySet(0) : nullptr;
     IKeyIndex *key = subFiles && subFiles->count() == 1 ? subFiles->queryKey(0) : nullptr;
@@ -83,15 +83,28 @@ void KeyedLookup::aim(const void *left)
         return;
     if (!next)
         next = std::make_unique<Search>(*this);
-    next->aimedFor = nullptr;
+    next->madeFor = nullptr;
     try {
         if (!makeInput(*next, left))
             return;
         startIn(*next, *key, 0);
-        next->keys->aim();
-        next->aimedFor = left;
+        next->madeFor = left;
+        isNextPrepared = true;
     } catch (...) {
         Failure::current(); // comes again when it is that row's turn
+    }
+}
+
+/// Sends that search on its way: between finding and reading this row's match, as memory is slow for both.
+void KeyedLookup::aimNext()
+{
+    if (!std::exchange(isNextPrepared, false))
+        return;
+    try {
+        next->keys->aim();
+    } catch (...) {
+        Failure::current(); // as above
+        next->madeFor = nullptr;
     }
 }
 
@@ -113,7 +126,7 @@ void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
 
 void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
 {
-    if (!std::exchange(now->aimedFor, nullptr))
+    if (!std::exchange(now->madeFor, nullptr))
         startIn(*now, key, subFile);
     if (key.isTopLevelKey())
         addParts(key, subFile);
@@ -137,7 +150,9 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
     const void *sent = now->input.query();
     TransformCallbackAssociation association(callback, &keys, &activity);
     isReadHere = true;
-    while (!limits.isPassed(candidates) && keys.nextMatch()) {
+    auto findMatch = [&] { return !limits.isPassed(candidates) && keys.nextMatch(); };
+    bool found = findMatch();
+    for (aimNext(); found; found = findMatch()) {
         checkAbort();
         ++candidates;
         const bool isKept = accepted < mostAccepted;

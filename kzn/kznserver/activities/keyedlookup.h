@@ -55,13 +55,14 @@ private:
         SentRow input;
         const Owned<IKeyManager> keys;
         const IKeyIndex *openKey = nullptr; // that they read
-        const void *aimedFor = nullptr;     // the row whose first match the keys are on the way to
+        const void *madeFor = nullptr;      // the row whose first match the keys are on the way to
     };
 
     void checkAbort();
     bool makeInput(Search &search, const void *left);
     void startIn(Search &search, IKeyIndex &key, unsigned subFile);
-    void aim(const void *left);
+    void prepare(const void *left);
+    void aimNext();
     void findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token);
     void addParts(const IKeyIndex &key, unsigned subFile);
     void readKey(unsigned partNo, uint64_t token);
@@ -75,6 +76,7 @@ private:
     MatchRows *kept = nullptr;
     uint64_t mostAccepted = 0;         // when the row has as many matches as matter
     std::unique_ptr<Search> now, next; // the second once a following row was given
+    bool isNextPrepared = false;       // and not aimed yet
     CIndexTransformCallback callback;
     ReadIndex index;
     unsigned keysLookedAt = 0;
