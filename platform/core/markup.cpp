@@ -39,7 +39,7 @@ unsigned characterLength(std::string_view text)
     return 0;
 }
 
-template <char... special> constexpr std::array<bool, 256> plainExcept()
+template <char... special> constexpr std::array<bool, 256> makePlain()
 {
     std::array<bool, 256> plain{};
     for (unsigned c = 0x20; c < 0x80; ++c)
@@ -58,22 +58,23 @@ template <char... special> bool areAllPlain(const char *eight)
     return !(odd & each * 0x80);
 }
 
+/// The first byte that is not printable ASCII, or special.
+template <char... special> const char *skipPlain(const char *at, const char *end)
+{
+    static constexpr std::array<bool, 256> plain = makePlain<special...>();
+    while (end - at >= 8 && areAllPlain<special...>(at))
+        at += 8;
+    while (at != end && plain[uint8_t(*at)])
+        ++at;
+    return at;
+}
+
 /// Copies the text in runs. `escape(c, out)` writes the special bytes and those below the blank.
 template <char... special, class Escape> StringBuffer &encode(std::string_view text, StringBuffer &out, Escape escape)
 {
-    static constexpr std::array<bool, 256> plain = plainExcept<special...>();
     const char *run = text.data();
-    const char *at = run;
     const char *end = run + text.length();
-    while (at != end) {
-        while (end - at >= 8 && areAllPlain<special...>(at))
-            at += 8;
-        if (at == end)
-            break;
-        if (plain[uint8_t(*at)]) {
-            ++at;
-            continue;
-        }
+    for (const char *at = run; (at = skipPlain<special...>(at, end)) != end;) {
         bool ascii = uint8_t(*at) < 0x80;
         if (!ascii) {
             if (unsigned length = characterLength(std::string_view(at, size_t(end - at)))) {
@@ -88,7 +89,7 @@ template <char... special, class Escape> StringBuffer &encode(std::string_view t
             out.append(replacementCharacter.length(), replacementCharacter.data());
         run = ++at;
     }
-    return out.append(size_t(at - run), run);
+    return out.append(size_t(end - run), run);
 }
 
 void escapeXML(char c, StringBuffer &out)
@@ -234,6 +235,11 @@ StringBuffer &decodeXML(size_t length, const char *text, StringBuffer &out)
 StringBuffer &encodeJSON(size_t length, const char *text, StringBuffer &out)
 {
     return encode<'"', '\\'>(std::string_view(text, length), out, escapeJSON);
+}
+
+size_t plainJSONLength(size_t length, const char *text)
+{
+    return size_t(skipPlain<'"', '\\'>(text, text + length) - text);
 }
 
 StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank)

@@ -144,8 +144,25 @@ static bool isFraction(std::string_view text)
     return std::any_of(text.begin(), text.end(), [](char c) { return c == '.' || (c | 0x20) == 'e'; });
 }
 
+// Most numbers are a few digits and nothing else.
+static bool parseDigits(const char *text, size32_t len, uint64_t &value)
+{
+    if (len - 1 >= 19)
+        return false;
+    value = 0;
+    for (size32_t i = 0; i < len; i++) {
+        const unsigned digit = unsigned(text[i] - '0');
+        if (digit > 9)
+            return false;
+        value = value * 10 + digit;
+    }
+    return true;
+}
+
 bool rtlStoreText(const RtlFieldType &type, byte *at, const char *chars, size32_t len)
 {
+    if (uint64_t digits; parseDigits(chars, len, digits))
+        return rtlStoreNumber(type, at, RtlInteger{false, digits});
     std::string_view text = trim({chars, len});
     if (type.kind == RtlTypeKind::decimal && text.find_first_of("eE") == text.npos) {
         RtlDecimal value;

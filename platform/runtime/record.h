@@ -64,6 +64,7 @@ struct RtlFieldType // immutable, part of its record
 
     bool isNumber() const { return kind <= RtlTypeKind::decimal; }
     bool isText() const { return kind == RtlTypeKind::text; }
+    bool isSingle() const { return kind < RtlTypeKind::set; }
     bool hasRows() const { return kind >= RtlTypeKind::dataset; }
     size32_t valueSize(const byte *value) const // for values known to be whole
     {

@@ -5,6 +5,7 @@
 #include "platform/runtime/basics.h"
 #include "platform/runtime/childrows.h"
 #include "platform/runtime/conversions.h"
+#include "platform/runtime/jsonrecord.h"
 #include "platform/runtime/layout.h"
 #include "platform/runtime/rowserializer.h"
 #include "platform/runtime/scalar.h"
@@ -28,7 +29,11 @@ CRecordMeta::CRecordMeta(const char *layout, bool grouped) : flags(MDFhasxml | (
     size32_t extra = std::min<size32_t>(1024, 16 * size32_t(record.queryVariables().size()));
     initialSize = record.getMinRecordSize() + extra;
     nameMarkup();
+    if (JsonRecord::canWrite(record))
+        json = std::make_unique<JsonRecord>(record);
 }
+
+CRecordMeta::~CRecordMeta() = default;
 
 // Neighbours that share the beginning of a dotted name share its elements.
 void CRecordMeta::nameMarkup()
@@ -226,6 +231,8 @@ void writeXmlContents(const RtlFieldType &type, const byte *value, IXmlWriter &o
 
 void CRecordMeta::toXML(const byte *row, IXmlWriter &out)
 {
+    if (json && out.outputRecord(*json, row))
+        return;
     RtlDynRow view(record, row);
     for (unsigned i = 0; i < markup.size(); i++) {
         const MarkupName &name = markup[i];

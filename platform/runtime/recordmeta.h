@@ -8,6 +8,7 @@
 #include <vector>
 
 class CRecordMeta;
+class JsonRecord;
 
 // The transformers are parts of their format: whoever links one keeps the format.
 class RecordXmlTransformer : public IXmlToRowTransformer
@@ -40,6 +41,7 @@ class CRecordMeta : public CInterfaceOf<IOutputMetaData, SharedRefCount>
 {
 public:
     CRecordMeta(const char *layout, bool grouped);
+    ~CRecordMeta() override;
 
     size32_t getRecordSize(const void *row) override { return row ? record.getRecordSize(row) : initialSize; }
     size32_t getMinRecordSize() const override { return record.getMinRecordSize(); }
@@ -79,7 +81,8 @@ private:
     unsigned flags;
     Owned<IOutputMetaData> diskForm; // null: the rows own nothing
     std::vector<MarkupName> markup;
-    std::vector<unsigned> datasets; // fields that own rows
+    std::unique_ptr<const JsonRecord> json; // null: rows are no such records
+    std::vector<unsigned> datasets;         // fields that own rows
 };
 
 // A set's items as elements "Item"

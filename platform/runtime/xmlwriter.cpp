@@ -2,6 +2,9 @@
 #include "platform/core/error.h"
 #include "platform/core/process.h"
 #include "platform/runtime/conversions.h"
+#include "platform/runtime/jsonrecord.h"
+#include <array>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 
@@ -29,6 +32,24 @@ unsigned trimmed(unsigned len, const char *text, unsigned flags)
     while ((flags & XWFtrim) && len && text[len - 1] == ' ')
         len--;
     return len;
+}
+
+constexpr std::array<bool, 256> makePlainCharacters()
+{
+    std::array<bool, 256> plain{};
+    for (unsigned c = 0; c < 0x80; c++)
+        plain[c] = (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || c == '_';
+    return plain;
+}
+
+// How much of a name stands in XML and JSON as it is: mostly all of it
+size_t plainLength(const char *name)
+{
+    static constexpr std::array<bool, 256> plain = makePlainCharacters();
+    size_t length = 0;
+    while (plain[uint8_t(name[length])])
+        length++;
+    return length;
 }
 
 // From a destructor, which must not throw
@@ -64,6 +85,10 @@ void CommonXmlWriter::flush(bool closing)
 
 void CommonXmlWriter::writeName(const char *name)
 {
+    if (size_t plain = plainLength(name); plain && !name[plain] && *name > '9') {
+        out.append(plain, name);
+        return;
+    }
     auto isFirst = [](unsigned char c) { return unsigned((c | 32) - 'a') < 26 || c == '_' || c == ':' || c >= 0x80; };
     for (const char *at = name; *at; at++) {
         unsigned char c = static_cast<unsigned char>(*at);
@@ -192,18 +217,13 @@ void CommonXmlWriter::outputBool(bool value, const char *name)
 {
     writeValue(name, value ? 4 : 5, value ? "true" : "false", false);
 }
-void CommonXmlWriter::outputInt(int64_t value, unsigned, const char *name)
+template <class N> void CommonXmlWriter::writeWhole(const char *name, N value)
 {
-    StringBuffer text;
-    text.append(value);
-    writeValue(name, text.length(), text.text(), false);
+    char digits[24];
+    writeValue(name, size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits, false);
 }
-void CommonXmlWriter::outputUInt(uint64_t value, unsigned, const char *name)
-{
-    StringBuffer text;
-    text.append(value);
-    writeValue(name, text.length(), text.text(), false);
-}
+void CommonXmlWriter::outputInt(int64_t value, unsigned, const char *name) { writeWhole(name, value); }
+void CommonXmlWriter::outputUInt(uint64_t value, unsigned, const char *name) { writeWhole(name, value); }
 void CommonXmlWriter::outputReal(double value, const char *name)
 {
     StringBuffer text;
@@ -256,9 +276,7 @@ void CommonJsonWriter::beginItem()
     Level &level = levels.back();
     if (level.hasItems) {
         out.append(',');
-        // Outermost are the members outside of everything, and the items of an array there.
-        bool outermost = levels.size() == 1 || (levels.size() == 2 && level.isArray);
-        if (outermost && !(flags & XWFnoindent)) {
+        if (!(flags & XWFnoindent) && isOutermost()) {
             out.append('\n');
             for (unsigned i = initialIndent; i; i--)
                 out.append(' ');
@@ -276,13 +294,16 @@ void CommonJsonWriter::beginItem(const char *name)
 
 void CommonJsonWriter::endItem()
 {
-    bool outermost = levels.size() == 1 || (levels.size() == 2 && levels.back().isArray);
-    if (outermost && flusher && out.length() >= FlushLength)
+    if (out.length() >= FlushLength && flusher && isOutermost())
         flush(false);
 }
 
 void CommonJsonWriter::writeName(const char *name)
 {
+    if (size_t plain = plainLength(name); !name[plain]) {
+        out.append('"').append(plain, name).append(3, "\": ");
+        return;
+    }
     for (const char *part = name;;) {
         const char *end = strchrnul(part, '/');
         out.append('"');
@@ -371,18 +392,13 @@ void CommonJsonWriter::outputBool(bool value, const char *name)
 {
     writeValue(name, value ? 4 : 5, value ? "true" : "false");
 }
-void CommonJsonWriter::outputInt(int64_t value, unsigned, const char *name)
+template <class N> void CommonJsonWriter::writeWhole(const char *name, N value)
 {
-    StringBuffer text;
-    text.append(value);
-    writeValue(name, text.length(), text.text());
+    char digits[24];
+    writeValue(name, size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits);
 }
-void CommonJsonWriter::outputUInt(uint64_t value, unsigned, const char *name)
-{
-    StringBuffer text;
-    text.append(value);
-    writeValue(name, text.length(), text.text());
-}
+void CommonJsonWriter::outputInt(int64_t value, unsigned, const char *name) { writeWhole(name, value); }
+void CommonJsonWriter::outputUInt(uint64_t value, unsigned, const char *name) { writeWhole(name, value); }
 void CommonJsonWriter::outputReal(double value, const char *name)
 {
     StringBuffer text;
@@ -408,6 +424,13 @@ void CommonJsonWriter::outputData(unsigned len, const void *data, const char *na
     writeQuoted(name, text.length(), text.text());
 }
 void CommonJsonWriter::outputQuoted(const char *text) { out.append(text); }
+bool CommonJsonWriter::outputRecord(const JsonRecord &record, const byte *row)
+{
+    if (levels.size() == 1 || levels.back().isArray)
+        return false;
+    record.append(row, flags, levels.back().hasItems, out);
+    return true;
+}
 
 IXmlWriterExt *createIXmlWriterExt(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher,
                                    XmlWriterType type)

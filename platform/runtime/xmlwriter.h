@@ -17,6 +17,8 @@ enum : unsigned
     XWFonlyindentroot = 16 // line ends between outermost elements only
 };
 
+class JsonRecord;
+
 struct IXmlWriter : IInterface // texts are UTF-8; names that are no XML names have their bad characters replaced by "_"
 {
     virtual void outputBeginNested(const char *name, bool nestChildren) = 0;
@@ -30,8 +32,9 @@ struct IXmlWriter : IInterface // texts are UTF-8; names that are no XML names h
     virtual void outputUInt(uint64_t, unsigned size, const char *name) = 0;
     virtual void outputReal(double, const char *name) = 0; // JSON: not finite = null
     virtual void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) = 0;
-    virtual void outputData(unsigned len, const void *, const char *name) = 0; // upper-case hex
-    virtual void outputQuoted(const char *text) = 0;                           // unchanged
+    virtual void outputData(unsigned len, const void *, const char *name) = 0;       // upper-case hex
+    virtual void outputQuoted(const char *text) = 0;                                 // unchanged
+    virtual bool outputRecord(const JsonRecord &, const byte *row) { return false; } // false: field by field, please
 };
 
 struct IXmlStreamFlusher
@@ -92,6 +95,7 @@ private:
     void endOutermost();
     void writeName(const char *name);
     void writeValue(const char *name, size_t length, const char *text, bool encode);
+    template <class N> void writeWhole(const char *name, N value);
 
     unsigned flags, initialIndent;
     IXmlStreamFlusher *flusher;
@@ -116,6 +120,7 @@ public:
     void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
     void outputData(unsigned len, const void *, const char *name) override;
     void outputQuoted(const char *text) override;
+    bool outputRecord(const JsonRecord &, const byte *row) override;
     void clear() override { out.clear(); }
     unsigned length() const override { return out.length(); }
     const char *str() const override { return out.text(); }
@@ -135,10 +140,13 @@ private:
         bool isArray; // its items have no names
         bool hasItems = false;
     };
+    // Among the members outside of everything, or the items of an array there
+    bool isOutermost() const { return levels.size() == 1 || (levels.size() == 2 && levels.back().isArray); }
     void beginItem();
     void beginItem(const char *name);
     void endItem();
     void writeValue(const char *name, size_t length, const char *text);
+    template <class N> void writeWhole(const char *name, N value);
     void writeQuoted(const char *name, size_t length, const char *text);
 
     unsigned flags, initialIndent;

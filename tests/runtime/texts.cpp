@@ -239,6 +239,32 @@ TEST_F(RowTest, RowsComeBackFromTheirMarkup)
     }
 }
 
+TEST_F(RowTest, JSONLeavesOutEmptyFieldsWhenAsked)
+{
+    Owned<IOutputMetaData> meta(
+        createRecordMeta("string a; string4 b; data c; data2 d; real8 e; real4 f; int2 g; string h"));
+    const std::string backslash = "a\\b \xE9  ";
+    RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
+    RtlRowWriter values(builder, *meta->queryTypeInfo());
+    values.skip().skip().skip().skip().put(NAN).put(-0.5).put(-3).put(std::string_view(backslash));
+    OwnedRow row(builder.finish(values.finish()));
+    const std::pair<unsigned, const char *> cases[] = {
+        {XWFnoindent,
+         R"({"@n": "1","a": "","b": "","c": "","d": "0000","e": null,"f": -0.5,"g": -3,"h": "a\\b é  "},{})"},
+        {XWFnoindent | XWFtrim | XWFopt, R"({"@n": "1","d": "0000","e": null,"f": -0.5,"g": -3,"h": "a\\b é"},{})"},
+    };
+    for (auto &[flags, wanted] : cases) {
+        CommonJsonWriter json(flags);
+        json.outputBeginNested(nullptr, false);
+        json.outputString(1, "1", "@n");
+        meta->toXML(static_cast<const byte *>(row.get()), json);
+        json.outputEndNested(nullptr);
+        json.outputBeginNested(nullptr, false);
+        json.outputEndNested(nullptr);
+        EXPECT_STREQ(json.str(), wanted);
+    }
+}
+
 TEST_F(RowTest, CsvColumnsBecomeFields)
 {
     Owned<IOutputMetaData> meta(createRecordMeta("int4 a; string b; real8 c; string d"));
