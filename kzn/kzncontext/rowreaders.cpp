@@ -183,8 +183,9 @@ private:
 class InlineXmlDataReader : public WorkUnitRowReaderBase
 {
 public:
-    InlineXmlDataReader(IEngineRowAllocator *rowAllocator, const IPropertyTree *xml, IXmlToRowTransformer *transformer)
-        : WorkUnitRowReaderBase(rowAllocator, false), rows(createTreeRows(*xml)), rowTransformer(transformer)
+    InlineXmlDataReader(IEngineRowAllocator *rowAllocator, const IPropertyTree *xml, const char *rowName,
+                        IXmlToRowTransformer *transformer)
+        : WorkUnitRowReaderBase(rowAllocator, false), rows(createTreeRows(*xml, rowName)), rowTransformer(transformer)
     {
     }
 
@@ -206,9 +207,9 @@ private:
 } // namespace
 
 IWorkUnitRowReader *createInlineXmlReader(IEngineRowAllocator *rowAllocator, const IPropertyTree *element,
-                                          IXmlToRowTransformer *transformer)
+                                          const char *rowName, IXmlToRowTransformer *transformer)
 {
-    return new InlineXmlDataReader(rowAllocator, element, transformer);
+    return new InlineXmlDataReader(rowAllocator, element, rowName, transformer);
 }
 
 IWorkUnitRowReader *createInlineRawReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,

@@ -15,9 +15,9 @@ struct IXmlToRowTransformer;
 
 // New references. They link what they read from, but for the client.
 
-/// The "Row" elements below an element.
+/// The elements of that name below an element.
 IWorkUnitRowReader *createInlineXmlReader(IEngineRowAllocator *rowAllocator, const IPropertyTree *element,
-                                          IXmlToRowTransformer *transformer);
+                                          const char *rowName, IXmlToRowTransformer *transformer);
 /// The bytes of an element.
 IWorkUnitRowReader *createInlineRawReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
                                           const IPropertyTree *element);

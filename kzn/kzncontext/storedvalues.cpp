@@ -277,18 +277,24 @@ static bool isRow(const IPropertyTree &element)
     return false;
 }
 
-/// The element of a client's dataset, with a "Row" for each of its rows. Null when the client sent none of that name.
-static Owned<const IPropertyTree> gatherRows(const IPropertyTree &values, const char *name)
+/// Whether each element of that name is a row of a client's dataset, not the dataset with its rows.
+static bool areRows(const IPropertyTree &values, const char *name)
 {
     const IPropertyTree *first = values.queryChildNamed(name);
     if (!first || first->queryAttribute("@format") || first->queryAttribute("@id") || first->isBinary(nullptr) ||
         first->queryChildNamed("Row"))
-        return Owned<const IPropertyTree>(linked(first));
+        return false;
     const char *text = first->queryText(nullptr);
     if (!first->queryChild("*") && text && text[strspn(text, " \t\r\n")])
         throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset, and its value no row: send [{...}]", name);
-    if (!isRow(*first))
-        return Owned<const IPropertyTree>(linked(first));
+    return isRow(*first);
+}
+
+/// The element of a client's dataset, with a "Row" for each of its rows. Null when the client sent none of that name.
+static Owned<const IPropertyTree> gatherRows(const IPropertyTree &values, const char *name)
+{
+    if (!areRows(values, name))
+        return Owned<const IPropertyTree>(linked(values.queryChildNamed(name)));
     Owned<IPropertyTree> dataset(createPTree(name, ipt_caseInsensitive | ipt_fast));
     for (const IPropertyTree &element : eachMatch(values, "*"))
         if (equalNoCase(element.queryName(), name)) {
@@ -353,6 +359,9 @@ IWorkUnitRowReader *CQuirnContextBase::getWorkunitRowReader(const char *wuid, co
         if (wuid)
             return createReaderOfWorkUnit(wuid, name, sequence, xmlTransformer, rowAllocator, isGrouped);
         LockScope block(contextCrit);
+        const IPropertyTree &values = useValue(name, sequence);
+        if (xmlTransformer && isClients(name, sequence) && areRows(values, name))
+            return createInlineXmlReader(rowAllocator, &values, name, xmlTransformer);
         Owned<const IPropertyTree> element = getDataset(name, sequence);
         return element ? createReaderOf(*element, name, sequence, xmlTransformer, rowAllocator, isGrouped) : nullptr;
     });
@@ -382,7 +391,7 @@ IWorkUnitRowReader *CQuirnContextBase::createReaderOf(const IPropertyTree &eleme
     } else if (isRaw) {
         return createInlineRawReader(this, rowAllocator, isGrouped, &element);
     } else if (!format || strcmp(format, "xml") == 0) {
-        return xmlTransformer ? createInlineXmlReader(rowAllocator, &element, xmlTransformer) : nullptr;
+        return xmlTransformer ? createInlineXmlReader(rowAllocator, &element, "Row", xmlTransformer) : nullptr;
     }
     throwInternalError();
 }

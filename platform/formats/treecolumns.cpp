@@ -100,21 +100,26 @@ class RecordColumns : public CInterfaceOf<IColumnProvider>
 {
 public:
     explicit RecordColumns(bool ignoreCase) : ignoreCase(ignoreCase) {}
-    bool take(PackedElements::Reader &rows, std::string_view &name)
+    bool take(PackedElements::Reader &rows)
     {
         element.clear();
-        return rows.takeRecord(name, fields);
+        next = 0;
+        fields = rows.takeRecord();
+        if (!rows.hasSameNames())
+            asked.clear();
+        return fields;
     }
 
     bool queryText(const char *path, std::string_view &text) override
     {
-        for (const Field &field : fields)
-            if (sameName(field.name, path, ignoreCase) && !hasSteps(path)) {
-                text = field.text;
-                return true;
-            }
-        text = {};
-        return !*path;
+        // Rows are asked for the same paths in the same order.
+        if (next == asked.size() || asked[next].path != path) {
+            asked.resize(next);
+            asked.push_back({path, find(path)});
+        }
+        const size_t field = asked[next++].field;
+        text = field == notFound ? std::string_view() : (*fields)[field].text;
+        return field != notFound || !*path;
     }
     bool queryContents(const char *path, std::string_view &markup) override
     {
@@ -124,8 +129,20 @@ public:
     IColumnProvider *getChild(const char *path, unsigned i) override { return needElement().getChild(path, i); }
 
 private:
-    using Field = PackedElements::Reader::Field;
+    struct Asked
+    {
+        std::string path;
+        size_t field;
+    };
+    static constexpr size_t notFound = SIZE_MAX;
 
+    size_t find(const char *path) const
+    {
+        for (size_t i = 0; i < fields->size(); ++i)
+            if (sameName((*fields)[i].name, path, ignoreCase) && !hasSteps(path))
+                return i;
+        return notFound;
+    }
     static bool hasSteps(const char *path) { return strpbrk(path, "/@"); }
     IColumnProvider &needElement()
     {
@@ -133,7 +150,7 @@ private:
             const unsigned flags = ignoreCase ? ipt_caseInsensitive : ipt_none;
             TreeBuilder tree;
             tree.begin("Row");
-            for (const Field &field : fields) {
+            for (const NamedText &field : *fields) {
                 tree.begin(field.name);
                 tree.end(field.text, false, flags);
             }
@@ -144,49 +161,47 @@ private:
     }
 
     const bool ignoreCase;
-    std::vector<Field> fields;
+    const std::vector<NamedText> *fields = nullptr;
+    std::vector<Asked> asked;   // of rows with the names of this one
+    size_t next = 0;            // of these
     Owned<TreeColumns> element; // once something else than a text was asked for
 };
 
 class TreeRows : public CInterfaceOf<ITreeRows>
 {
 public:
-    explicit TreeRows(const PTree &dataset)
-        : flags(dataset.queryFlags()), packed(dataset.getChildren(made)), record(dataset.ignoresCase())
+    TreeRows(const PTree &dataset, const char *rowName)
+        : rowName(rowName), flags(dataset.queryFlags()), packed(dataset.getChildren(made, packedAt)),
+          record(dataset.ignoresCase())
     {
-        if (packed)
+        if (packed && isRow(packed->queryName()))
             rest.emplace(*packed);
     }
 
     IColumnProvider *queryNext() override
     {
+        if (next == packedAt && rest && !rest->atEnd()) {
+            if (record.take(*rest))
+                return &record;
+            row.setRow(Owned<PTree>(rest->takeElement(builder, flags)).get());
+            return &row;
+        }
         while (next < made.size())
             if (PTree &element = *made[next++]; isRow(element.nameView())) {
                 row.setRow(&element);
                 return &row;
             }
-        while (rest && !rest->atEnd()) {
-            std::string_view name;
-            if (record.take(*rest, name)) {
-                if (isRow(name))
-                    return &record;
-                continue;
-            }
-            const Owned<PTree> element(rest->takeElement(builder, flags));
-            if (isRow(element->nameView())) {
-                row.setRow(element.get());
-                return &row;
-            }
-        }
         return nullptr;
     }
 
 private:
-    bool isRow(std::string_view name) const { return sameName(name, "Row", flags & ipt_caseInsensitive); }
+    bool isRow(std::string_view name) const { return sameName(name, rowName, flags & ipt_caseInsensitive); }
 
+    const std::string rowName;
     const unsigned flags;
     std::vector<Linked<PTree>> made;
-    size_t next = 0; // of these
+    size_t next = 0;     // of these
+    size_t packedAt = 0; // before this one
     const Linked<const PackedElements> packed;
     std::optional<PackedElements::Reader> rest;
     TreeBuilder builder;
@@ -198,4 +213,7 @@ private:
 
 ITreeColumnProvider *createTreeColumnProvider() { return new TreeColumns; }
 
-ITreeRows *createTreeRows(const IPropertyTree &dataset) { return new TreeRows(*PTree::of(&dataset)); }
+ITreeRows *createTreeRows(const IPropertyTree &dataset, const char *rowName)
+{
+    return new TreeRows(*PTree::of(&dataset), rowName);
+}

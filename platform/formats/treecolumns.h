@@ -12,10 +12,10 @@ public:
 };
 ITreeColumnProvider *createTreeColumnProvider();
 
-/// The children "Row" of an element, one after another.
+/// The children of one name, one after another.
 class ITreeRows : public IInterface
 {
 public:
     virtual IColumnProvider *queryNext() = 0; // valid until the next; null at the end
 };
-ITreeRows *createTreeRows(const IPropertyTree &dataset);
+ITreeRows *createTreeRows(const IPropertyTree &dataset, const char *rowName = "Row");

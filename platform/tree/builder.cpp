@@ -6,29 +6,42 @@ TreeBuilder::~TreeBuilder()
         children[i]->Release();
 }
 
-/// Few rows are better off as elements.
-bool TreeBuilder::isRowToPack(std::string_view name) const
+/// Few are better off as elements, and a second list, too: an element has one packed.
+bool TreeBuilder::isToPack(std::string_view name) const
 {
-    constexpr size_t fewRows = 64;
-    return packsRows && !open.empty() && childCount - open.back().children >= fewRows && sameName(name, "Row", true);
+    constexpr size_t few = 64;
+    const Open &parent = open.back();
+    const size_t before = childCount - parent.children;
+    if (parent.packed)
+        return before == parent.packedAt && name == parent.packed->queryName();
+    return before >= few && children[childCount - 1]->nameView() == name;
+}
+
+PackedElements &TreeBuilder::openPack(std::string_view name)
+{
+    Open &parent = open.back();
+    if (!parent.packed) {
+        parent.packed.take(new PackedElements(name));
+        parent.packedAt = childCount - parent.children;
+    }
+    return *parent.packed;
 }
 
 void TreeBuilder::begin(std::string_view name)
 {
-    if (!packed && isRowToPack(name))
-        packed.take(new PackedElements);
-    if (packed) {
+    if (openPacked || packs(name)) {
+        openPack(name).begin(name);
         ++openPacked;
-        return packed->begin(name);
+        return;
     }
-    open.push_back({names.size(), attributes.size(), childCount, 0});
+    open.push_back({names.size(), attributes.size(), childCount, 0, 0, {}});
     names.append(name);
 }
 
 void TreeBuilder::attribute(std::string_view bareName, std::string_view value)
 {
     if (openPacked)
-        return packed->attribute(bareName, value);
+        return open.back().packed->attribute(bareName, value);
     size_t at = attributes.size();
     attributes.resize(at + Attribute::sizeFor(bareName.size() + 1, value.size()));
     Attribute::fill(attributes.data() + at, bareName, value);
@@ -39,9 +52,9 @@ void TreeBuilder::end(std::string_view content, bool binary, unsigned flags)
 {
     if (openPacked) {
         --openPacked;
-        return packed->end(content, binary);
+        return open.back().packed->end(content, binary);
     }
-    Open element = open.back();
+    const Open element = std::move(open.back());
     ElementParts parts;
     parts.name = std::string_view(names).substr(element.name);
     parts.attributes = std::string_view(attributes).substr(element.attributes);
@@ -49,8 +62,8 @@ void TreeBuilder::end(std::string_view content, bool binary, unsigned flags)
     parts.content = content;
     parts.binary = binary;
     parts.children = {children.data() + element.children, childCount - element.children};
-    const Owned<PackedElements> last = std::move(packed);
-    parts.packed = last.get();
+    parts.packed = element.packed.get();
+    parts.packedAt = element.packedAt;
 
     childCount = element.children; // the new element owns them, even when it fails
     PTree *made = PTree::create(parts, flags, &room);

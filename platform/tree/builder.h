@@ -20,6 +20,13 @@ public:
     void attribute(std::string_view bareName, std::string_view value); // of the innermost element, at any time
     void end(std::string_view content, bool binary, unsigned flags);
 
+    /// Whether the next child, of this name, would stay packed. If so, it may be added as a record.
+    bool packs(std::string_view name) const { return packsRows && !openPacked && !open.empty() && isToPack(name); }
+    void addRecord(std::string_view name, std::span<const NamedText> children, bool sameNames)
+    {
+        openPack(name).addRecord(children, sameNames);
+    }
+
     PTree *detachRoot(); // null: there was no element
 
 private:
@@ -29,13 +36,15 @@ private:
         size_t attributes;
         size_t children;
         unsigned attributeCount;
+        size_t packedAt; // children before the packed ones
+        Owned<PackedElements> packed;
     };
 
-    bool isRowToPack(std::string_view name) const;
+    bool isToPack(std::string_view name) const;
+    PackedElements &openPack(std::string_view name);
 
     const bool packsRows;
-    Owned<PackedElements> packed; // what follows the children of the innermost element that is open outside of it
-    unsigned openPacked = 0;      // elements in there
+    unsigned openPacked = 0; // elements among the packed children of the innermost one that is open outside of them
     ElementRoom room;
     std::vector<Open> open;
     std::string names;

@@ -173,7 +173,7 @@ PTree *PTree::create(const ElementParts &parts, unsigned flags, ElementRoom *roo
         if (parts.children.size() >= indexFrom)
             element->renewIndex();
         if (parts.packed)
-            element->addPacked(*parts.packed);
+            element->addPacked(*parts.packed, parts.packedAt);
         (void)guard.detach();
     }
     return element;
@@ -231,10 +231,12 @@ struct PTree::NameIndex
     unsigned holes = 0;
     unsigned first = 0; // slots before it are holes: whoever removes children from the front passes them once
     unsigned usedChains = 0;
-    size_t latest = 0;                   // chain that a child was added to: many in a row have the same name
-    std::vector<uint32_t> next;          // for each slot
-    std::vector<Chain> chains;           // a power of two of them
-    Linked<const PackedElements> packed; // children that follow, as long as markPacked is set
+    size_t latest = 0;          // chain that a child was added to: many in a row have the same name
+    std::vector<uint32_t> next; // for each slot
+    std::vector<Chain> chains;  // a power of two of them
+    // As long as markPacked is set: children that stand before this slot, and have the name of the one before them.
+    size_t packedAt = 0;
+    Linked<const PackedElements> packed;
 
     Chain *find(const ChildList &list, std::string_view name, unsigned hash, bool ignoreCase)
     {
@@ -566,12 +568,8 @@ unsigned PTree::scanNamed(unsigned from, std::string_view wanted) const
 
 PTree *PTree::firstChildNamed(std::string_view wanted) const
 {
-    if (isMarked(markPacked)) {
-        std::lock_guard<std::mutex> block(unpacking);
-        if (const unsigned position = findNamed(wanted); position != NotFound)
-            return children->slots[position];
-    }
-    unsigned position = firstNamed(wanted);
+    const auto block = keepPacked(); // no packed child is the first of its name
+    const unsigned position = findNamed(wanted);
     return position == NotFound ? nullptr : children->slots[position];
 }
 
@@ -611,22 +609,30 @@ void PTree::renewIndex()
     children->index = index.release();
 }
 
-Linked<const PackedElements> PTree::getChildren(std::vector<Linked<PTree>> &made) const
+std::unique_lock<std::mutex> PTree::keepPacked() const
 {
-    std::unique_lock<std::mutex> block(unpacking, std::defer_lock);
-    if (marks.load(std::memory_order_acquire) & markPacked)
-        block.lock();
+    return marks.load(std::memory_order_acquire) & markPacked ? std::unique_lock(unpacking)
+                                                              : std::unique_lock<std::mutex>();
+}
+
+Linked<const PackedElements> PTree::getChildren(std::vector<Linked<PTree>> &made, size_t &packedAt) const
+{
+    const auto block = keepPacked();
     if (children)
         for (unsigned i = 0; i < children->used; ++i)
             if (children->slots[i])
                 made.emplace_back(children->slots[i]);
-    return isMarked(markPacked) ? children->index->packed : Linked<const PackedElements>();
+    if (!isMarked(markPacked))
+        return {};
+    packedAt = children->index->packedAt;
+    return children->index->packed;
 }
 
-void PTree::addPacked(const PackedElements &packed)
+void PTree::addPacked(const PackedElements &packed, size_t position)
 {
     REQUIRE(children && children->index);
     children->index->packed.set(&packed);
+    children->index->packedAt = position;
     mark(markPacked);
 }
 
@@ -635,40 +641,42 @@ void PTree::unpackAll()
     std::lock_guard<std::mutex> block(unpacking);
     if (!isMarked(markPacked))
         return;
-    const Linked<const PackedElements> packed = children->index->packed;
-    PackedElements::Reader reader(*packed);
+    PackedElements::Reader reader(*children->index->packed);
     TreeBuilder tree;
     std::vector<Owned<PTree>> elements;
     while (!reader.atEnd())
         elements.emplace_back(reader.takeElement(tree, flags));
-    for (Owned<PTree> &element : elements)
-        addLast(element.detach());
-    children->index->packed.clear();
+    useSlots(children->used + elements.size());
+    PTree **to = children->slots + children->index->packedAt;
+    std::copy_backward(to, children->slots + children->used, children->slots + children->used + elements.size());
+    for (Owned<PTree> &element : elements) {
+        element->mark(markHasParent);
+        *to++ = element.detach();
+    }
+    children->used += uint32_t(elements.size());
+    renewIndex();
     marks.fetch_and(uint8_t(~markPacked), std::memory_order_release);
+}
+
+void PTree::useSlots(size_t room)
+{
+    auto **slots = static_cast<PTree **>(allocate(room * sizeof(PTree *)));
+    std::copy(children->slots, children->slots + children->used, slots);
+    if (PTree **old = std::exchange(children->slots, slots))
+        freePart(old);
+    children->room = uint32_t(room);
 }
 
 PTree *PTree::appendChild(Owned<PTree> child)
 {
     unpack();
-    return addLast(child.detach());
-}
-
-PTree *PTree::addLast(PTree *taken)
-{
-    Owned<PTree> child(taken);
     if (!children) {
         auto *list = static_cast<ChildList *>(allocate(sizeof(ChildList)));
         *list = {nullptr, 0, 0, nullptr};
         children = list;
     }
-    if (children->used == children->room) {
-        uint32_t room = std::max(4u, children->room * 2);
-        auto **slots = static_cast<PTree **>(allocate(size_t(room) * sizeof(PTree *)));
-        std::copy(children->slots, children->slots + children->used, slots);
-        if (PTree **old = std::exchange(children->slots, slots))
-            freePart(old);
-        children->room = room;
-    }
+    if (children->used == children->room)
+        useSlots(std::max(4u, children->room * 2));
     PTree *added = child.detach();
     bool indexed = indexHolds();
     added->mark(indexed ? markHasParent | markIndexed : markHasParent);

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <mutex>
 #include <new>
 #include <span>
 #include <string_view>
@@ -73,7 +74,8 @@ struct ElementParts
     std::string_view content;
     bool binary = false;
     std::span<PTree *const> children;       // references taken over
-    const PackedElements *packed = nullptr; // further children, behind a long list of others; linked
+    const PackedElements *packed = nullptr; // further children, behind the first `packedAt` of the others; linked
+    size_t packedAt = 0;
 };
 
 // The one class behind IPropertyTree.
@@ -129,8 +131,9 @@ public:
         return false;
     }
     PTree *firstChildNamed(std::string_view wanted) const;
-    // For whoever reads all children once: those that are elements, and what follows them or null.
-    Linked<const PackedElements> getChildren(std::vector<Linked<PTree>> &made) const;
+    // For whoever reads all children once: those that are elements, and what stands behind the first `packedAt` of
+    // them, or null.
+    Linked<const PackedElements> getChildren(std::vector<Linked<PTree>> &made, size_t &packedAt) const;
     unsigned childCount() const;
 
     PTree *appendChild(Owned<PTree> child); // borrowed
@@ -245,8 +248,9 @@ private:
             const_cast<PTree *>(this)->unpackAll();
     }
     void unpackAll();
-    void addPacked(const PackedElements &packed);
-    PTree *addLast(PTree *taken);
+    std::unique_lock<std::mutex> keepPacked() const; // for access to those that are elements alone
+    void addPacked(const PackedElements &packed, size_t position);
+    void useSlots(size_t room);
     unsigned findNamed(std::string_view wanted) const; // among those that are elements
 
     unsigned firstNamed(std::string_view wanted) const;

@@ -13,6 +13,120 @@ namespace {
 
 bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
+// Most items of a long list are objects of plain members: names and strings of printable ASCII without escapes, numbers
+// without an exponent, and words. They are read here in one pass; whatever else comes is left to the reader.
+class PlainObjects
+{
+public:
+    PlainObjects(const char *at, const char *end) : at(at), end(end) {}
+
+    // Behind the latest one that was taken.
+    const char *position() const { return at; }
+    const std::vector<NamedText> &queryMembers() const { return members; }
+    bool hasSameNames() const { return sameNames; } // as the one before
+
+    // With the comma before it unless it is the first of its list. False: nothing is taken, and the names are lost.
+    bool takeNext(bool isFirst)
+    {
+        const char *const start = at;
+        sameNames = true;
+        if ((isFirst || takes(',')) && takes('{') && takeMembers())
+            return true;
+        at = start;
+        return false;
+    }
+
+private:
+    bool takes(char c)
+    {
+        if (at != end && *at == c) {
+            ++at;
+            return true;
+        }
+        return at != end && isBlank(*at) && takesBehindBlanks(c);
+    }
+    bool takesBehindBlanks(char c)
+    {
+        at = std::find_if_not(at, end, isBlank);
+        if (at == end || *at != c)
+            return false;
+        ++at;
+        return true;
+    }
+    bool takeMembers()
+    {
+        size_t count = 0;
+        if (!takes('}')) {
+            do {
+                std::string_view name;
+                if (!takes('"') || !takeString(name) || !takes(':'))
+                    return false;
+                if (count == members.size())
+                    members.emplace_back();
+                NamedText &member = members[count++];
+                if (member.name != name) {
+                    if (name.empty() || name[0] == '@' || name[0] == '#')
+                        return false;
+                    member.name = name;
+                    sameNames = false;
+                }
+                if (!takeValue(member.text))
+                    return false;
+            } while (takes(','));
+            if (!takes('}'))
+                return false;
+        }
+        sameNames = sameNames && count == members.size();
+        members.resize(count);
+        return true;
+    }
+    bool takeValue(std::string_view &text)
+    {
+        if (takes('"'))
+            return takeString(text);
+        const char *const from = at; // there are no blanks here any more
+        if (takeNumber()) {
+            text = {from, size_t(at - from)};
+            return true;
+        }
+        at = from;
+        for (std::string_view word : {"true", "false", "null"})
+            if (std::string_view(at, size_t(end - at)).starts_with(word)) {
+                at += word.size();
+                text = word == "null" ? std::string_view() : word;
+                return true;
+            }
+        return false;
+    }
+    bool takeString(std::string_view &text) // behind its first quote
+    {
+        text = {at, plainJSONLength(size_t(end - at), at)};
+        at += text.size();
+        return at != end && *at++ == '"';
+    }
+    bool takeDigits()
+    {
+        const char *const from = at;
+        at = std::find_if(from, end, [](char c) { return unsigned(c - '0') >= 10; });
+        return at != from;
+    }
+    bool takeNumber()
+    {
+        at += at != end && *at == '-';
+        const char *const digits = at;
+        if (!takeDigits() || (*digits == '0' && at != digits + 1))
+            return false;
+        if (at == end || *at != '.')
+            return true;
+        ++at;
+        return takeDigits();
+    }
+
+    const char *at, *const end;
+    std::vector<NamedText> members;
+    bool sameNames = false;
+};
+
 // The text as RapidJSON wants it, with its position. A zero byte stands for the end, as JSON has none outside of
 // strings.
 class JSONStream
@@ -44,9 +158,7 @@ public:
     bool takePlainString(std::string &out)
     {
         const char *from = at + 1;
-        const char *to = from;
-        while (to < end && *to != '"' && *to != '\\' && uint8_t(*to) >= 0x20 && uint8_t(*to) < 0x80)
-            ++to;
+        const char *to = from + plainJSONLength(size_t(end - from), from);
         if (to == end || *to != '"')
             return false;
         out.assign(from, to);
@@ -67,6 +179,15 @@ public:
         at = to;
         return true;
     }
+    // take(PlainObjects &) takes as many as it likes.
+    template <class F> void takePlainObjects(F take)
+    {
+        PlainObjects objects(at, end);
+        take(objects);
+        at = objects.position();
+        if (at == end)
+            refill();
+    }
     MarkupPosition position() const
     {
         MarkupPosition here{Tell(), lines + 1, 0};
@@ -83,11 +204,10 @@ public:
 private:
     offset_t countLines(const char *to, uint64_t &line, offset_t lineStart) const
     {
-        for (const char *c = start; c < to; ++c)
-            if (*c == '\n') {
-                ++line;
-                lineStart = before + size_t(c - start) + 1;
-            }
+        for (const char *c = start; c != to && (c = static_cast<const char *>(memchr(c, '\n', size_t(to - c)))); ++c) {
+            ++line;
+            lineStart = before + size_t(c - start) + 1;
+        }
         return lineStart;
     }
     void refill()
@@ -145,6 +265,8 @@ public:
         if (open.empty())
             return nextRoot();
         Open &container = open.back();
+        if (container.kind == memberItems && takeRecords(container))
+            return true;
         char closing = container.kind == object ? '}' : ']';
         if (stream.Peek() == closing) {
             stream.Take();
@@ -169,6 +291,8 @@ public:
     offset_t endOffset() const override { return stream.Tell(); }
 
 private:
+    static constexpr size_t usualName = 256;
+
     enum Kind
     {
         object,       // an element
@@ -239,11 +363,23 @@ private:
     // Each item of an array takes the array's name: a long one before many short items would take memory without end.
     std::string repeatedName(const std::string &name)
     {
-        constexpr size_t usualName = 256;
         constexpr uint64_t mostRepeated = 0x4000000;
         if (name.size() > usualName && (repeated += name.size()) > mostRepeated)
             throwTooDeep(stream.position());
         return name;
+    }
+
+    // Items of a list for a target that takes records, as far as they are plain. False: none.
+    bool takeRecords(Open &list)
+    {
+        if (depth + 1 >= maxPTreeDepth || list.name.size() > usualName || !target.takesRecords(list.name))
+            return false;
+        bool taken = false;
+        stream.takePlainObjects([&](PlainObjects &objects) {
+            for (; objects.takeNext(!list.hasItems); list.hasItems = taken = true)
+                target.record(list.name, objects.queryMembers(), taken && objects.hasSameNames());
+        });
+        return taken;
     }
 
     void beginContent()

@@ -59,6 +59,10 @@ public:
     virtual void beginContent() = 0; // JSON may bring further attributes later
     virtual void end(std::string_view content, bool binary) = 0;
 
+    /// Whether an element of this name may come as a record when it is one: children with nothing but a text each.
+    virtual bool takesRecords(std::string_view) const { return false; }
+    virtual void record(std::string_view, std::span<const NamedText>, bool /*sameNames*/) {}
+
 protected:
     ~MarkupTarget() = default;
 };
@@ -82,6 +86,11 @@ public:
     void attribute(std::string_view bareName, std::string_view value) override { builder.attribute(bareName, value); }
     void beginContent() override {}
     void end(std::string_view content, bool binary) override { builder.end(content, binary, flags); }
+    bool takesRecords(std::string_view name) const override { return builder.packs(name); }
+    void record(std::string_view name, std::span<const NamedText> children, bool sameNames) override
+    {
+        builder.addRecord(name, children, sameNames);
+    }
 
     PTree *detachRoot() { return builder.detachRoot(); }
 

@@ -3,16 +3,43 @@
 
 #include <cstring>
 
-void PackedElements::add(Kind kind, std::string_view text)
+static byte *store(byte *to, std::string_view text)
 {
     const auto length = uint32_t(text.size());
-    auto *to = static_cast<byte *>(events.reserve(sizeof(kind) + sizeof(length) + text.size()));
-    *to = kind;
-    memcpy(to + sizeof(kind), &length, sizeof(length));
-    memcpy(to + sizeof(kind) + sizeof(length), text.data(), text.size());
+    memcpy(to, &length, sizeof(length));
+    memcpy(to + sizeof(length), text.data(), text.size());
+    return to + sizeof(length) + text.size();
 }
 
-void PackedElements::begin(std::string_view name) { add(kindBegin, name); }
+void PackedElements::add(Kind kind, std::string_view text)
+{
+    auto *to = static_cast<byte *>(events.reserve(sizeof(kind) + sizeof(uint32_t) + text.size()));
+    *to = kind;
+    store(to + sizeof(kind), text);
+}
+
+void PackedElements::addRecord(std::span<const NamedText> children, bool sameNames)
+{
+    if (namesDue || !sameNames) {
+        namesDue = false;
+        events.append(byte(kindNames)).append(uint32_t(children.size()));
+        for (const NamedText &child : children)
+            store(static_cast<byte *>(events.reserve(sizeof(uint32_t) + child.name.size())), child.name);
+    }
+    size_t size = sizeof(kindRecord);
+    for (const NamedText &child : children)
+        size += sizeof(uint32_t) + child.text.size();
+    auto *to = static_cast<byte *>(events.reserve(size));
+    *to++ = kindRecord;
+    for (const NamedText &child : children)
+        to = store(to, child.text);
+}
+
+void PackedElements::begin(std::string_view name)
+{
+    namesDue = true;
+    add(kindBegin, name);
+}
 
 void PackedElements::attribute(std::string_view bareName, std::string_view value)
 {
@@ -22,37 +49,74 @@ void PackedElements::attribute(std::string_view bareName, std::string_view value
 
 void PackedElements::end(std::string_view content, bool binary) { add(binary ? kindBinaryEnd : kindEnd, content); }
 
-PackedElements::Reader::Event PackedElements::Reader::next()
+std::string_view PackedElements::Reader::nextText()
 {
     uint32_t length;
-    const Kind kind = Kind(*at);
-    memcpy(&length, at + sizeof(kind), sizeof(length));
-    at += sizeof(kind) + sizeof(length);
-    const std::string_view text(reinterpret_cast<const char *>(at), length);
-    at += length;
-    return {kind, text};
+    memcpy(&length, at, sizeof(length));
+    const std::string_view text(reinterpret_cast<const char *>(at) + sizeof(length), length);
+    at += sizeof(length) + length;
+    return text;
 }
 
-bool PackedElements::Reader::takeRecord(std::string_view &name, std::vector<Field> &fields)
+PackedElements::Reader::Event PackedElements::Reader::next()
+{
+    const Kind kind = Kind(*at++);
+    return {kind, nextText()};
+}
+
+const std::vector<NamedText> *PackedElements::Reader::takeRecord()
+{
+    sameNames = *at == kindRecord;
+    if (*at == kindNames) {
+        uint32_t count;
+        memcpy(&count, ++at, sizeof(count));
+        at += sizeof(count);
+        children.resize(count);
+        for (NamedText &child : children)
+            child.name = nextText();
+    }
+    if (*at != kindRecord)
+        return takeEvents() ? &children : nullptr;
+    ++at;
+    for (NamedText &child : children)
+        child.text = nextText();
+    return &children;
+}
+
+bool PackedElements::Reader::takeEvents()
 {
     const byte *const start = at;
-    fields.clear();
-    name = next().text;
-    for (;;) {
-        const Event field = next();
-        if (field.kind == kindEnd && field.text.empty())
-            return true;
-        const Event end = field.kind == kindBegin ? next() : field;
-        if (field.kind != kindBegin || end.kind != kindEnd) {
+    size_t count = 0;
+    sameNames = true;
+    next();
+    for (Event child = next(); child.kind != kindEnd || !child.text.empty(); child = next()) {
+        const Event end = child.kind == kindBegin ? next() : child;
+        if (child.kind != kindBegin || end.kind != kindEnd) {
             at = start;
             return false;
         }
-        fields.push_back({field.text, end.text});
+        if (count == children.size())
+            children.emplace_back();
+        NamedText &known = children[count++];
+        sameNames = sameNames && known.name == child.text;
+        known = {child.text, end.text};
     }
+    sameNames = sameNames && count == children.size();
+    children.resize(count);
+    return true;
 }
 
 PTree *PackedElements::Reader::takeElement(TreeBuilder &tree, unsigned flags)
 {
+    if (takeRecord()) {
+        tree.begin(name);
+        for (const NamedText &child : children) {
+            tree.begin(child.name);
+            tree.end(child.text, false, flags);
+        }
+        tree.end({}, false, flags);
+        return tree.detachRoot();
+    }
     unsigned depth = 0;
     do {
         const Event event = next();

@@ -1,4 +1,5 @@
 #include "tests/tree/helpers.h"
+#include "platform/tree/packed.h"
 
 TEST(JSON, ReadsAndWrites)
 {
@@ -42,6 +43,46 @@ TEST(JSON, ReadsAndWrites)
         EXPECT_EQ(jsonOf(fromJSON(jsonOf(tree.get(), ptw_format)).get()), c.asJSON);
     }
     EXPECT_EQ(xmlOf(fromJSON(R"({"a": 1, "b": 2})").get()), "<a>1</a><b>2</b>");
+}
+
+TEST(JSON, LongListsAreReadAsShortOnes)
+{
+    const char *const items[] = {R"({"a": 1, "b": "x"})",
+                                 R"( { "a" : -12.50 , "b" : "x y" } )",
+                                 R"({"b": true, "a": null, "c": false})",
+                                 R"({"a": "é\n", "b": ""})",
+                                 R"({"a": 1e3})",
+                                 R"({"@k": 1, "#value": "own", "a/b": 2})",
+                                 R"({"a": {"b": 1}, "b": [1, 2]})",
+                                 R"({"a": 1, "A": 2, "a": 3})",
+                                 "{}",
+                                 "17",
+                                 "null",
+                                 "[4]"};
+    std::string text = R"({"q": {"first": 1, "list": [{"a": 0})";
+    for (unsigned i = 0; i < 600; ++i)
+        text.append(i % 7 ? "," : " ,\n").append(i < 80 || i % 5 ? items[i % 2] : items[i / 5 % std::size(items)]);
+    text += R"(], "other": {"x": [1, 2]}, "list": [5]}})";
+    const auto read = [&](PTreeReaderOptions options) {
+        return Owned<IPropertyTree>(createPTreeFromJSONString(text.c_str(), ipt_caseInsensitive, options));
+    };
+    EXPECT_EQ(xmlOf(read(ptr_packRows).get()), xmlOf(read(ptr_none).get()));
+
+    const Owned<IPropertyTree> packed = read(ptr_packRows);
+    EXPECT_EQ(packed->readInt("q/other/x[2]", 0), 2);
+    EXPECT_EQ(packed->countMatches("q/list"), 602u);
+
+    const std::string start = text.substr(0, 2000);
+    for (const char *wrong :
+         {"{\"a\": 01}", "{\"a\": -}", "{\"a\": -true}", "{\"a\": 1.}", "{\"a\": truer}", "{\"a\" 1}",
+          "{\"a\": 1 \"b\": 2}", "{\"a\": 1,}", "{a: 1}", "{\"a\": \"x}", "{\"a\": 1"}) {
+        const std::string list = start.substr(0, start.rfind('}') + 1) + "," + wrong;
+        const auto errorWith = [&](PTreeReaderOptions options) {
+            return errorOf([&] { createPTreeFromJSONString(list.c_str(), ipt_none, options); });
+        };
+        EXPECT_FALSE(errorWith(ptr_none).empty()) << wrong;
+        EXPECT_EQ(errorWith(ptr_packRows), errorWith(ptr_none)) << wrong;
+    }
 }
 
 TEST(JSON, RefusesWithPosition)
