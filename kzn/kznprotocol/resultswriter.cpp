@@ -12,6 +12,8 @@ static constexpr unsigned maxResults = 0x10000;
 
 FlushingStringBuffer &CZorvNativeResultsWriter::queryResult(unsigned sequence, bool extend)
 {
+    if (FlushingStringBuffer *found = latest.load(std::memory_order_acquire); found && found->number == sequence)
+        return *found;
     REQUIRE(sequence < maxResults);
     LockScope block(resultsCrit);
     resultMap.grow(sequence + 1);
@@ -22,8 +24,10 @@ FlushingStringBuffer &CZorvNativeResultsWriter::queryResult(unsigned sequence, b
                 : new FlushingStringBuffer(client, style.isBlocked, style.mlFmt, style.isRaw, style.isHTTP, logctx));
         made->isSoap = style.isHTTP;
         made->queryName = queryName;
+        made->number = sequence;
         resultMap.replace(made.detach(), sequence);
     }
+    latest.store(resultMap.item(sequence), std::memory_order_release);
     return *resultMap.item(sequence);
 }
 

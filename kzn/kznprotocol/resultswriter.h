@@ -4,6 +4,8 @@
 #include "platform/core/containers.h"
 #include "platform/threads/lock.h"
 
+#include <atomic>
+
 /// How a response shows its results.
 struct ResultsStyle
 {
@@ -65,7 +67,8 @@ private:
     const ResultsStyle style;
 
     CriticalSection resultsCrit;
-    IArrayOf<FlushingStringBuffer> resultMap; // by sequence; null where none was written
+    IArrayOf<FlushingStringBuffer> resultMap;            // by sequence; null where none was written
+    std::atomic<FlushingStringBuffer *> latest{nullptr}; // of them: rows find theirs without the lock
 };
 
 /// Sends what a closed buffer holds, with `delim` before its first byte when one is due.

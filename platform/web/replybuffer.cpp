@@ -77,7 +77,9 @@ void FlushingStringBuffer::startDataset(const char *elementName, const char *new
         return;
     if (markup == MarkupFmt_JSON) {
         if (!adaptive) {
-            append((quoted(name) + ": {\"Row\": [").c_str());
+            StringBuffer start("\"");
+            encodeJSON(strlen(name), name, start).append("\": {\"Row\": [");
+            append(start.length(), start.text());
             datasetEnd = "]}";
         }
     } else if (markup != MarkupFmt_XML) {

@@ -26,6 +26,7 @@ public:
     ~FlushingStringBuffer() override;
 
     bool isSoap = false;
+    unsigned number = 0; // of its result
     StringAttr queryName;
 
     bool queryIsRaw() const { return isRaw; }
