@@ -35,3 +35,15 @@ private:
     };
     Part parts[numParts];
 };
+
+/// A count that one thread at a time adds to, and any may read meanwhile.
+class OwnCount
+{
+public:
+    void operator+=(uint64_t more) { set(load() + more); }
+    void set(uint64_t now) { value.store(now, std::memory_order_relaxed); }
+    uint64_t load() const { return value.load(std::memory_order_relaxed); }
+
+private:
+    std::atomic<uint64_t> value{0};
+};

@@ -45,11 +45,11 @@ uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
     case StNumSocketReads:
         return input->numReads();
     case StTimeSocketWriteIO:
-        return writeNs;
+        return writeNs.load();
     case StSizeSocketWrite:
-        return sentBytes;
+        return sentBytes.load();
     case StNumSocketWrites:
-        return writes;
+        return writes.load();
     default:
         return 0;
     }
@@ -66,7 +66,8 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
         sendKeptText();
         reply->reset();
         textSource = nullptr;
-        sentBytes = writes = writeNs = 0;
+        for (OwnCount *count : {&sentBytes, &writes, &writeNs})
+            count->set(0);
     }
     text.clear();
     continuationNeeded = isStatus = false;
@@ -227,7 +228,7 @@ void CSafeSocket::send(size_t length, const void *data)
     }
     writeNs += nsTick() - begun;
     sentBytes += length;
-    ++writes;
+    writes += 1;
 }
 
 /// The head and the first data leave together.

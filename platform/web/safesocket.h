@@ -16,6 +16,7 @@
 #include "platform/core/buffer.h"
 #include "platform/io/socket.h"
 #include "platform/threads/lock.h"
+#include "platform/threads/sharedcount.h"
 #include "platform/web/httphelper.h"
 
 #include <atomic>
@@ -127,7 +128,7 @@ public:
     bool checkConnection() override { return !broken && socket->isConnected(); }
     bool isSending() const override { return sending; }
     void dropRest() override;
-    uint64_t bytesOut() const override { return sentBytes.load(std::memory_order_relaxed); }
+    uint64_t bytesOut() const override { return sentBytes.load(); }
     uint64_t getStatistic(StatisticKind kind) const override;
 
     bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize) override;
@@ -152,8 +153,8 @@ private:
     const void *textSource GUARDED_BY(crit) = nullptr; // who has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit);            // of sources that ended while another had it
     std::atomic<bool> broken{false}, sending{false};
-    bool hasUnreadRequest = false; // one that was refused; the reader's
-    std::atomic<uint64_t> sentBytes{0}, writes{0}, writeNs{0};
+    bool hasUnreadRequest = false;       // one that was refused; the reader's
+    OwnCount sentBytes, writes, writeNs; // the sender's
 };
 
 /// Holds the socket for one member of a reply. Left by an exception, the member is dropped.

@@ -23,7 +23,7 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
             throw caught.detach();
         }
         bytes += filled;
-        ++reads;
+        reads += 1;
     }
     restNs = restMs * 1000000ull;
     deadline = 0;
@@ -42,7 +42,7 @@ void SocketInput::fill(uint64_t wanted)
     deadline = std::min(deadline + filled * nsPerByte, ended + restNs);
     ns += ended - begun;
     bytes += filled;
-    ++reads;
+    reads += 1;
 }
 
 void SocketInput::read(size_t length, void *to)
@@ -54,4 +54,8 @@ void SocketInput::read(size_t length, void *to)
     });
 }
 
-void SocketInput::resetStatistics() { ns = bytes = reads = 0; }
+void SocketInput::resetStatistics()
+{
+    for (OwnCount *count : {&ns, &bytes, &reads})
+        count->set(0);
+}

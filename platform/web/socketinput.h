@@ -1,9 +1,9 @@
 #pragma once
 
 #include "platform/core/types.h"
+#include "platform/threads/sharedcount.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <memory>
 #include <string_view>
@@ -59,9 +59,9 @@ public:
 
     bool hasRest() const { return used != filled; } // bytes that nobody has read
     void resetStatistics();
-    uint64_t readNs() const { return ns; }
-    uint64_t bytesRead() const { return bytes; }
-    uint64_t numReads() const { return reads; }
+    uint64_t readNs() const { return ns.load(); }
+    uint64_t bytesRead() const { return bytes.load(); }
+    uint64_t numReads() const { return reads.load(); }
 
 private:
     static constexpr size_t room = 0x10000;
@@ -76,5 +76,5 @@ private:
     uint64_t deadline = 0; // ns tick; 0 as long as the message has not had to wait
     uint64_t restNs = 0;
     bool readsAhead;
-    std::atomic<uint64_t> ns{0}, bytes{0}, reads{0};
+    OwnCount ns, bytes, reads;
 };
