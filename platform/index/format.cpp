@@ -43,15 +43,11 @@ uint32_t hashOf(const byte *node, unsigned nodeSize, uint32_t number, uint64_t b
 
 // ---- Leaves --------------------------------------------------------------------------------------------------------
 
-LeafView::LeafView(const byte *node, const FileTail &tail)
+LeafView::LeafView(const byte *node, const FileTail &tail, const NodeHeader &header)
+    : firstRow(header.firstRow), keys(bodyOf(node), tail.keyedSize, header.entries),
+      positions(keys.end(), positionSize, header.entries), isFixed(tail.fixedRow != 0), blockRows(header.blockRows),
+      blockEnds(positions.end())
 {
-    NodeHeader header = load<NodeHeader>(node);
-    firstRow = header.firstRow;
-    blockRows = header.blockRows;
-    keys = Table(bodyOf(node), tail.keyedSize, header.entries);
-    positions = Table(keys.end(), positionSize, header.entries);
-    blockEnds = positions.end();
-    isFixed = tail.fixedRow != 0;
     if (isFixed) {
         payload = tail.fixedRow - tail.keyedSize;
     } else {

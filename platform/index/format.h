@@ -70,7 +70,7 @@ class LeafView
 {
 public:
     LeafView() = default;
-    LeafView(const byte *node, const FileTail &tail);
+    LeafView(const byte *node, const FileTail &tail) : LeafView(node, tail, load<NodeHeader>(node)) {}
     static bool isValid(const byte *node, const FileTail &tail);
 
     unsigned count() const { return keys.count(); }
@@ -88,6 +88,7 @@ public:
     Table keys, positions;
 
 private:
+    LeafView(const byte *node, const FileTail &tail, const NodeHeader &header);
     bool hasValidBlocks(const byte *end) const;
     size32_t endOfRow(unsigned row) const { return __builtin_bswap32(uint32_t(rowEnds.getShort(row))); }
 

@@ -20,27 +20,30 @@ void KeyWalker::want(const byte *leading, size32_t length)
 
 void KeyWalker::prepare()
 {
-    if (!filter.isOneRun())
+    aimsAtRun = filter.isOneRun();
+    if (!aimsAtRun)
         return;
     filter.getRun(wanted.data(), runEnd.data());
     reader.prepare(wanted.data());
 }
 
-bool KeyWalker::aimFrom(const byte *leading, size32_t length)
+bool KeyWalker::aim()
 {
-    aimsAtRun = !length && filter.isOneRun();
-    if (aimsAtRun) {
-        filter.getRun(wanted.data(), runEnd.data());
-    } else {
-        want(leading, length);
-        if (filter.lift(wanted.data()) == KeyFilter::none)
-            return false;
-    }
+    if (!aimsAtRun)
+        return aimFrom(wanted.data(), 0);
     if (!file->mayHold(filter, stats))
         return false;
     reader.aim(wanted.data());
-    if (!aimsAtRun)
-        filter.findRunEnd(wanted.data(), runEnd.data()); // while the leaf comes
+    return true;
+}
+
+bool KeyWalker::aimFrom(const byte *leading, size32_t length)
+{
+    want(leading, length);
+    if (filter.lift(wanted.data()) == KeyFilter::none || !file->mayHold(filter, stats))
+        return false;
+    reader.aim(wanted.data());
+    filter.findRunEnd(wanted.data(), runEnd.data()); // while the leaf comes
     return true;
 }
 

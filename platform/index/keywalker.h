@@ -18,16 +18,21 @@ public:
     // The filter was compiled for this file.
     void attach(KeyFile *newFile); // borrowed; null detaches
 
-    // To the first allowed row that ...; false when there is none.
-    bool first() { return firstFrom(wanted.data(), 0); }
+    // To the first allowed row; false when there is none. Each of its steps calls for memory that the next one needs.
+    bool first()
+    {
+        prepare();
+        return aim() && land();
+    }
+    void prepare();
+    bool aim();
+    bool land();
+    // To the first allowed row that ...
     bool firstFrom(const byte *leading, size32_t length) // ... begins with these bytes or higher ones
     {
+        aimsAtRun = false;
         return aimFrom(leading, length) && land();
     }
-    // `first` in steps, as those of a reader.
-    void prepare();
-    bool aim() { return aimFrom(wanted.data(), 0); }
-    bool land();
     bool next() // ... is behind this one
     {
         stats.scans++;

@@ -25,10 +25,10 @@ public:
     {
         prepare();
         isOneOfMany = false;
-        if (resumed && where != Where::nowhere)
-            return;
-        where = Where::before;
-        rows.prepare();
+        if (!resumed || where == Where::nowhere)
+            where = Where::before;
+        if (where == Where::before)
+            rows.prepare();
     }
     void aim() override
     {
@@ -41,7 +41,7 @@ public:
     {
         switch (where) {
         case Where::before:
-            return ranges ? arriveAtPart(0) : arrive(rows.first());
+            return ranges ? arriveAtPart(0) : arrive(rows.aim() && rows.land());
         case Where::aimed:
             return arrive(rows.land());
         case Where::unread:

@@ -19,6 +19,8 @@ KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, co
 void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering)
 {
     index = searched;
+    IKeyIndexSet *subFiles = index.keySet && index.keySet->length() == 1 ? index.keySet->querySet(0) : nullptr;
+    onlyKey = subFiles && subFiles->count() == 1 ? subFiles->queryKey(0) : nullptr;
     rootIndex = filtering;
     accepted = rejected = 0;
     limits = KeyedJoinLimits(helper);
@@ -30,6 +32,7 @@ void KeyedLookup::reset()
     now->keys->clearFilter();
     now->keys->useKey(nullptr);
     now->openKey = nullptr;
+    onlyKey = nullptr;
     index.clear();
     matches.clear();
 }
@@ -56,6 +59,8 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
         return;
     if (following)
         prepare(following);
+    if (onlyKey)
+        return findInKey(*onlyKey, 0, 0, token);
     for (unsigned partNo = 0; partNo < index.keySet->length(); ++partNo) {
         IKeyIndexSet *subFiles = index.keySet->querySet(partNo);
         for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
@@ -74,12 +79,10 @@ bool KeyedLookup::makeInput(Search &search, const void *left)
     return true;
 }
 
-/// The search for the row that follows, when there is only one place to look.
+/// The search for the row that follows.
 void KeyedLookup::prepare(const void *left)
 {
-    IKeyIndexSet *subFiles = index.keySet->length() == 1 ? index.keySet->querySet(0) : nullptr;
-    IKeyIndex *key = subFiles && subFiles->count() == 1 ? subFiles->queryKey(0) : nullptr;
-    if (!key || key->isTopLevelKey())
+    if (!onlyKey || onlyKey->isTopLevelKey())
         return;
     if (!next)
         next = std::make_unique<Search>(*this);
@@ -87,7 +90,7 @@ void KeyedLookup::prepare(const void *left)
     try {
         if (!makeInput(*next, left))
             return;
-        startIn(*next, *key, 0);
+        startIn(*next, *onlyKey, 0);
         next->madeFor = left;
         isNextPrepared = true;
     } catch (...) {

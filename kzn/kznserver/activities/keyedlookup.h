@@ -79,6 +79,7 @@ private:
     bool isNextPrepared = false;       // and not aimed yet
     CIndexTransformCallback callback;
     ReadIndex index;
+    IKeyIndex *onlyKey = nullptr; // of that; null: several, or none
     unsigned keysLookedAt = 0;
     const IIndexReadActivityInfo *rootIndex = nullptr;
 };
