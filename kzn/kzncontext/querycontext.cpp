@@ -20,8 +20,8 @@ CQuirnContextBase::CQuirnContextBase(const IQueryFactory *factory, const IQuirnC
     : factory(factory), logctx(logctx), allocatorMetaCache(createRowAllocatorCache(this)),
       rowManager(
           quirnmem::createRowManager(factory->queryOptions().memoryLimit, this, logctx, allocatorMetaCache.get())),
-      options(factory->queryOptions()), startCycles(cycleCount()), startTime(msTick()), lastWuAbortCheck(startTime),
-      globalStats(graphStatistics)
+      options(factory->queryOptions()), startCycles(cycleCount()), cyclesPerMs(msToCycles(1)),
+      lastLimitCheck(startCycles), globalStats(graphStatistics)
 {
 }
 
@@ -46,7 +46,11 @@ void CQuirnContextBase::checkAbort()
         throwAborted();
     if (IActivityGraph *running = runningGraph.load(std::memory_order_acquire))
         running->checkAbort();
-    checkLimits();
+    const uint64_t now = cycleCount();
+    if (now - lastLimitCheck.load(std::memory_order_relaxed) < cyclesPerMs)
+        return;
+    checkLimits(); // once it throws, it does so for every thread
+    lastLimitCheck.store(now, std::memory_order_relaxed);
 }
 
 void CQuirnContextBase::checkLimits()
@@ -54,8 +58,8 @@ void CQuirnContextBase::checkLimits()
     if (!options.timeLimit && !workUnit)
         return;
 
-    unsigned now = msTick();
-    if (options.timeLimit && now - startTime > options.timeLimit) {
+    const unsigned now = getElapsedMs();
+    if (options.timeLimit && now > options.timeLimit) {
         Owned<IException> late(makeErrorf(errorTimeLimit, "Query %s exceeded time limit (%u ms) - terminated",
                                           factory->queryQueryName(), options.timeLimit));
         LockScope block(abortLock);
@@ -203,7 +207,7 @@ unsigned CQuirnContextBase::logString(const char *text) const
 const IContextLogger &CQuirnContextBase::queryContextLogger() const { return logctx; }
 IDebuggableContext *CQuirnContextBase::queryDebugContext() const { return debugContext.get(); }
 uint64_t CQuirnContextBase::queryElapsedCycles() const { return cycleCount() - startCycles; }
-unsigned CQuirnContextBase::getElapsedMs() const { return msTick() - startTime; }
+unsigned CQuirnContextBase::getElapsedMs() const { return unsigned(cyclesToNs(queryElapsedCycles()) / 1000000); }
 
 void CQuirnContextBase::addAgentsReplyLen(unsigned len, unsigned duplicates, unsigned resends)
 {

@@ -82,7 +82,7 @@ public:
 
 protected:
     const IQuirnContextLogger &target() const override { return logctx; }
-    void checkLimits();                                       // throws when the time is up or the workunit is to end
+    virtual void checkLimits();                               // throws when the time is up or the workunit is to end
     void noteDebugState(DebugState state, const void *extra); // see IDebuggableContext::checkBreakpoint
     /// Ends the running graph: statistics, reset, release. The three values are those of its start.
     virtual void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles,
@@ -126,8 +126,9 @@ protected:
     StringBuffer authToken;
 
     const uint64_t startCycles;
-    const unsigned startTime; // msTick
-    std::atomic<unsigned> lastWuAbortCheck;
+    const uint64_t cyclesPerMs;
+    std::atomic<uint64_t> lastLimitCheck;      // cycles
+    std::atomic<unsigned> lastWuAbortCheck{0}; // ms since the start
     std::atomic<unsigned> totAgentsReplyLen{0}, totAgentsDuplicates{0}, totAgentsResends{0};
 
     CriticalSection abortLock; // changes of `aborted` and lastWuAbortCheck too

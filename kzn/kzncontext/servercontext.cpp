@@ -23,23 +23,23 @@ constexpr unsigned heartBeatMs = 30000;
 CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol,
                                          const IQueryFactory *factory, unsigned flags, const ContextLogger &logctx,
                                          PTreeReaderOptions xmlReadFlags, const char *querySetName)
-    : CQuirnContextBase(factory, logctx), protocol(protocol), querySetName(querySetName), protocolFlags(flags),
-      lastSocketCheckTime(startTime), lastHeartBeat(startTime)
+    : CQuirnContextBase(factory, logctx), protocol(protocol), querySetName(querySetName), protocolFlags(flags)
 {
-    if (protocol) {
-        nativeProtocol = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
+    if (protocol)
         results = protocol->queryZorvResultsSection();
-    }
     context.link(request);
-    options.setFromContext(request);
+    const bool hasOptions = options.setFromContext(request);
     xmlStoredDatasetReadFlags = xmlReadFlags;
     constexpr unsigned rawBlocks = ProtocolFlag_NativeRaw | ProtocolFlag_Blocked;
     sendHeartBeats = (flags & rawBlocks) == rawBlocks && enableHeartBeat && options.priority == 0;
 
     if (options.statsToWorkunit)
         connectStatsWorkUnit(*request);
-    rowManager->setTracePeak(request->readBool("_TraceMemory"));
+    if (hasOptions)
+        rowManager->setTracePeak(request->readBool("_TraceMemory"));
     prepare();
+    if (!hasOptions)
+        return;
     const char *uid = request->queryAttribute("@uid");
     if (!options.statsToWorkunit && request->readBool("@debug") && uid && *uid)
         initDebugMode(request->readBool("@break", true), uid);
@@ -47,8 +47,7 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
 
 CQuirnServerContext::CQuirnServerContext(IConstWorkUnit *wu, const IQueryFactory *factory,
                                          const IQuirnContextLogger &logctx)
-    : CQuirnContextBase(factory, logctx), protocolFlags(ProtocolFlag_Native), isOnce(!wu),
-      lastSocketCheckTime(startTime), lastHeartBeat(startTime)
+    : CQuirnContextBase(factory, logctx), protocolFlags(ProtocolFlag_Native), isOnce(!wu)
 {
     workUnit.link(wu);
     context.take(createPTree("Query", ipt_caseInsensitive | ipt_fast));
@@ -314,7 +313,7 @@ void CQuirnServerContext::holdBack(uint64_t minNs)
             return false;
         try {
             if (protocol)
-                checkClient(msTick());
+                checkClient(getElapsedMs());
             return true;
         } catch (IException *e) {
             e->Release();
@@ -325,15 +324,15 @@ void CQuirnServerContext::holdBack(uint64_t minNs)
         sleepMs(unsigned(std::min(longestSliceMs, (minNs - elapsedNs + 999999) / 1000000)));
 }
 
-void CQuirnServerContext::checkAbort()
+void CQuirnServerContext::checkLimits()
 {
-    CQuirnContextBase::checkAbort();
+    CQuirnContextBase::checkLimits();
     const unsigned limit = warnLimit.load(std::memory_order_relaxed);
     if (!limit && !protocol)
         return;
-    const unsigned now = msTick();
-    if (limit && now - startTime > limit)
-        warnOfSlowRun(now - startTime);
+    const unsigned now = getElapsedMs();
+    if (limit && now > limit)
+        warnOfSlowRun(now);
     if (protocol)
         checkClient(now);
 }
@@ -345,7 +344,7 @@ IException *CQuirnServerContext::getReasonToEnd()
             throwError(errorServerAborted, "The node is ending");
         if (aborted)
             throwAborted();
-        checkLimits();
+        CQuirnContextBase::checkLimits();
         LockScope block(abortLock);
         if (protocol && !protocol->checkConnection())
             throwError(errorClientClosed, "Client socket closed");
@@ -417,8 +416,8 @@ void CQuirnServerContext::finalize(unsigned seqNo)
 IWorkUnitRowReader *CQuirnServerContext::createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
                                                                     const char *id)
 {
-    SafeSocket *client =
-        nativeProtocol && (protocolFlags & ProtocolFlag_Native) ? nativeProtocol->querySafeSocket() : nullptr;
+    auto *native = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
+    SafeSocket *client = native && (protocolFlags & ProtocolFlag_Native) ? native->querySafeSocket() : nullptr;
     if (!client)
         throwInternalError();
     return createStreamedRawReader(this, rowAllocator, isGrouped, logctx, client, id);

@@ -44,7 +44,6 @@ public:
     void process() override;
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
-    void checkAbort() override;
     void serializeOnceValues(MemoryBuffer &out) override;
     /// For a thread that waits while nobody else looks. New reference; null: the run goes on.
     IException *getReasonToEnd();
@@ -146,6 +145,7 @@ public:
     void deleteFile(const char *logicalName) override;
 
 protected:
+    void checkLimits() override;
     void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t graphStartCycles,
                   bool aborting) override;
     IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
@@ -189,9 +189,8 @@ private:
     IQuirnPilkHelper &usePilk();
     IQuirnPilkHelper &needPilk(const char *operation); // 1424 without a connection
 
-    IZorvProtocolResponse *const protocol = nullptr;       // the sink's, null without a client, as the next two
-    IZorvProtocolResultsWriter *results = nullptr;         // its own
-    IZorvNativeProtocolResponse *nativeProtocol = nullptr; // itself, when it is one
+    IZorvProtocolResponse *const protocol = nullptr; // the sink's, null without a client, as the next
+    IZorvProtocolResultsWriter *results = nullptr;   // its own
     const StringAttr querySetName;
     const unsigned protocolFlags = 0;
     const bool isOnce = false;
@@ -200,8 +199,8 @@ private:
     Owned<CQuirnWorkflowMachine> workflow; // null: the process object runs as a whole
     Owned<ITimeReporter> myTimer;          // null when nobody will see it
 
-    std::atomic<unsigned> warnLimit{0}; // ms since the start, 0 = none
-    std::atomic<unsigned> lastSocketCheckTime, lastHeartBeat;
+    std::atomic<unsigned> warnLimit{0};                             // ms since the start, 0 = none
+    std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start
     std::atomic<LogActReset> actResetLogState{LogResetInit};
 
     CriticalSection pilkUpdateCrit; // updates of the workunit's results, and the next two

@@ -76,7 +76,7 @@ void LogItem::outputXML(IXmlStreamFlusher &out) const
 // ---- The logger ----------------------------------------------------------------------------------------------------
 
 ContextLogger::ContextLogger()
-    : start(msTick()), ctxTraceLevel(traceLevel), stats(requestStatistics), activeSpan(observe::queryNullSpan())
+    : start(cycleCount()), ctxTraceLevel(traceLevel), stats(requestStatistics), activeSpan(observe::queryNullSpan())
 {
 }
 
@@ -91,7 +91,8 @@ void ContextLogger::CTXLOGva(const LogMsgCategory &cat, LogMsgCode code, const c
 void ContextLogger::keep(TracingCategory category, const char *prefix, const char *text) const
 {
     LockScope block(crit);
-    log.append(new LogItem(category, prefix, msTick() - start, channel, text));
+    const auto ms = unsigned(cyclesToNs(cycleCount() - start) / 1000000);
+    log.append(new LogItem(category, prefix, ms, channel, text));
 }
 
 void ContextLogger::CTXLOGa(TracingCategory category, const LogMsgCategory &, LogMsgCode, const char *prefix,

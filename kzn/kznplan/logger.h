@@ -81,7 +81,7 @@ public:
 protected:
     mutable CriticalSection crit;      // `log`
     mutable CriticalSection statsCrit; // the slowest activities
-    unsigned start;                    // msTick
+    uint64_t start;                    // cycles
     unsigned ctxTraceLevel;
     mutable CRuntimeStatisticCollection stats;
     unsigned channel = 0;

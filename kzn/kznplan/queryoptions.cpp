@@ -104,12 +104,7 @@ const char *findProp(const IPropertyTree &tree, const char *name1, const char *n
 /// Few requests do, and each run asks.
 bool mayHoldOptions(const IPropertyTree &request)
 {
-    if (Owned<IPTreeAttributeIterator>(request.getAttributes())->first())
-        return true;
-    for (const IPropertyTree &element : eachMatch(request, "*"))
-        if (*element.queryName() == '_')
-            return true;
-    return false;
+    return anyName(request, [](const char *name) { return *name == '@' || *name == '_'; });
 }
 
 int clampPriority(int priority) { return std::clamp(priority, -1, int(SLAPriority)); }
@@ -168,11 +163,11 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     updateTraceFlags(loadTraceFlags(&workunit, quirnTraceOptions, queryTraceFlags()), false);
 }
 
-void QueryOptions::setFromContext(const IPropertyTree *request)
+bool QueryOptions::setFromContext(const IPropertyTree *request)
 {
     if (!request || !mayHoldOptions(*request)) {
         makeSound(*this);
-        return;
+        return false;
     }
     if (const char *name = findProp(*request, "@priority", "_Priority"))
         if (int wanted = clampPriority(request->readInt(name, priority)); wanted < priority)
@@ -192,6 +187,7 @@ void QueryOptions::setFromContext(const IPropertyTree *request)
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     makeSound(*this);
     updateTraceFlags(loadTraceFlags(request, quirnTraceOptions, queryTraceFlags()), false);
+    return true;
 }
 
 void QueryOptions::setFromAgentLoggingFlags(unsigned loggingFlags)

@@ -74,7 +74,8 @@ struct QueryOptions
     unsigned numWorkflowThreads = 1;
 
     void setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo); // the entry may be null
-    void setFromContext(const IPropertyTree *request);                                    // null changes nothing
+    /// False: the request is null or holds neither attributes nor elements that begin with "_", as all options do.
+    bool setFromContext(const IPropertyTree *request);
     void setFromAgentLoggingFlags(unsigned loggingFlags); // the first byte of a packet's trace section
     /// Also gives the three time limits the defaults of that priority.
     void updateDynPriority(int newPriority);

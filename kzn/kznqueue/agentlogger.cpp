@@ -20,7 +20,7 @@ void AgentContextLogger::set(const ISerializedQuirnQueryPacket *packet)
     LockScope block(crit);
     intercept = blind = anyOutput = debuggerActive = checkingHeap = false;
     aborted = false;
-    start = msTick();
+    start = cycleCount();
     wuid.clear();
     log.clear();
     output.clear();

@@ -407,6 +407,14 @@ unsigned PTree::countMatches(const char *path) const
     return count;
 }
 
+bool anyName(const IPropertyTree &tree, bool (*test)(const char *name))
+{
+    const PTree &element = *PTree::of(&tree);
+    bool found = false;
+    element.forEachAttribute([&](const Attribute &attribute) { found = found || test(attribute.name()); });
+    return found || element.forEachChild([test](const PTree &child) { return test(child.queryName()); });
+}
+
 IPTreeAttributeIterator *PTree::getAttributes() const { return new AttributeIterator(*this); }
 
 const char *PTree::queryAttribute(const char *wanted) const

@@ -169,6 +169,9 @@ private:
 inline PTreeMatches eachMatch(const IPropertyTree &tree, const char *path) { return {tree, path}; }
 inline PTreeMatches eachMatch(const IPropertyTree *tree, const char *path) { return {*tree, path}; }
 
+/// Whether the name of an attribute (with its "@") or of a direct child passes the test. Costs less than iterators.
+bool anyName(const IPropertyTree &tree, bool (*test)(const char *name));
+
 // ---- Paths -----------------------------------------------------------------------------------------------------
 
 StringBuffer &appendPathValue(StringBuffer &path, const char *value); // as a literal, whatever quotes it holds
