@@ -615,6 +615,13 @@ std::unique_lock<std::mutex> PTree::keepPacked() const
                                                               : std::unique_lock<std::mutex>();
 }
 
+bool PTree::anyChildName(bool (*test)(const char *name)) const
+{
+    const auto block = keepPacked(); // no packed child is the first of its name
+    return children && std::any_of(children->slots, children->slots + children->used,
+                                   [test](const PTree *child) { return child && test(child->name); });
+}
+
 Linked<const PackedElements> PTree::getChildren(std::vector<Linked<PTree>> &made, size_t &packedAt) const
 {
     const auto block = keepPacked();

@@ -135,6 +135,7 @@ public:
     // them, or null.
     Linked<const PackedElements> getChildren(std::vector<Linked<PTree>> &made, size_t &packedAt) const;
     unsigned childCount() const;
+    bool anyChildName(bool (*test)(const char *name)) const;
 
     PTree *appendChild(Owned<PTree> child); // borrowed
     // Puts an unshared copy of the child (its attributes, and references to its children) in its place.

@@ -412,7 +412,7 @@ bool anyName(const IPropertyTree &tree, bool (*test)(const char *name))
     const PTree &element = *PTree::of(&tree);
     bool found = false;
     element.forEachAttribute([&](const Attribute &attribute) { found = found || test(attribute.name()); });
-    return found || element.forEachChild([test](const PTree &child) { return test(child.queryName()); });
+    return found || element.anyChildName(test);
 }
 
 IPTreeAttributeIterator *PTree::getAttributes() const { return new AttributeIterator(*this); }

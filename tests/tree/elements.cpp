@@ -276,6 +276,9 @@ TEST(Elements, PackedRowsAreElementsForWhoeverAsks)
         [](IPropertyTree &tree) { return std::to_string(tree.countMatches("row")); },
         [](IPropertyTree &tree) { return std::string(tree.queryText("Row[100]/x/y")); },
         [](IPropertyTree &tree) { return xmlOf(tree.queryChildNamed("other")); },
+        [](IPropertyTree &tree) {
+            return std::to_string(anyName(tree, [](const char *name) { return *name == 'o'; }));
+        },
         [](IPropertyTree &tree) { return xmlOf(tree.queryChildNamed("Row")) + xmlOf(&tree); },
         [](IPropertyTree &tree) {
             tree.addChild("Row", createPTree("Row"));
