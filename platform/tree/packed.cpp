@@ -7,7 +7,8 @@ static byte *store(byte *to, std::string_view text)
 {
     const auto length = uint32_t(text.size());
     memcpy(to, &length, sizeof(length));
-    memcpy(to + sizeof(length), text.data(), text.size());
+    if (length) // else the text may be null
+        memcpy(to + sizeof(length), text.data(), length);
     return to + sizeof(length) + text.size();
 }
 
