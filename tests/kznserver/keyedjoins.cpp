@@ -66,6 +66,8 @@ Row readSent(const void *sent)
     return {idOf(sent)};
 }
 
+constexpr unsigned unfit = 9999; // id of a left row that cannot be looked up
+
 struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
 {
     KeyedJoin() : CVundArgOf(Owned<IOutputMetaData>(createTestMeta(joinLayout, wanted.isGrouped ? "|" : ""))) {}
@@ -86,7 +88,12 @@ struct KeyedJoin : CVundArgOf<IHVundKeyedJoinArg>
         return metaOf(wanted.isTextSent ? "string id" : "unsigned4 id");
     }
     size32_t extractIndexReadInput(ARowBuilder &out, const void *left) override { return writeSent(out, left); }
-    bool leftRowCanMatch(const void *left) override { return keyOf(rowOf(left).id) != 5; }
+    bool leftRowCanMatch(const void *left) override
+    {
+        if (rowOf(left).id == unfit)
+            throwError(6, "unfit");
+        return keyOf(rowOf(left).id) != 5;
+    }
     void createSegmentMonitors(IIndexReadContext *filters, const void *sent) override
     {
         const uint32_t key = __builtin_bswap32(keyOf(readSent(sent).id));
@@ -422,6 +429,35 @@ TEST_F(KeyedJoins, PassFailuresOn)
     });
 }
 
+struct FirstRows : CVundArgOf<IHVundFirstNArg>
+{
+    FirstRows(IOutputMetaData *format, uint64_t limit) : CVundArgOf(format), limit(limit) {}
+    uint64_t getLimit() override { return limit; }
+    const uint64_t limit;
+};
+
+TEST_F(KeyedJoins, FailWhenItIsTheTurnOfTheRow)
+{
+    wanted.join.kind = VAKkeyedjoin;
+    createFiles(rowsWithKeys(1, 4), 1);
+    behind = "<Activity id='9' kind='firstn' in='7'/><Activity id='8' kind='workunitwrite' in='9'/>";
+    for (const unsigned place : {0, 40, 64, 500, 511, 512, 2999}) {
+        std::string left;
+        for (unsigned i = 0; i < 3000; ++i)
+            left += (i ? "; " : "") + std::to_string(i == place ? unfit : 12) + ",0";
+        for (const unsigned limit : {place, place + 1}) {
+            auto first = [&](TestGraph &graph) {
+                graph.helper(9, [=] { return new FirstRows(metaOf(joinLayout), limit); });
+            };
+            const std::string rows = run(left, {1, 1}, first);
+            if (limit == place)
+                EXPECT_EQ(std::count(rows.begin(), rows.end(), ','), place);
+            else
+                EXPECT_EQ(rows, "ERROR 6: unfit");
+        }
+    }
+}
+
 TEST_F(KeyedJoins, NeedTheirFilesUnlessTheyAreOptional)
 {
     wanted.join = {VAKkeyedjoin, JFleftouter};
@@ -454,12 +490,6 @@ TEST_F(KeyedJoins, FindOnAnAgentWhatItsChannelHas)
     }
 }
 
-struct FirstRows : CVundArgOf<IHVundFirstNArg>
-{
-    using CVundArgOf::CVundArgOf;
-    uint64_t getLimit() override { return 2; }
-};
-
 TEST_F(KeyedJoins, MayBeLeftEarly)
 {
     wanted.join.kind = VAKkeyedjoin;
@@ -469,8 +499,11 @@ TEST_F(KeyedJoins, MayBeLeftEarly)
         left += "; " + std::to_string(i % 4 * 10 + 12) + ",0";
     forAllWays([&](const Way &way) {
         createFiles(rowsWithKeys(1, 4), way.numParts);
-        auto first = [](TestGraph &graph) { graph.helper(9, [] { return new FirstRows(metaOf(joinLayout)); }); };
+        auto first = [](TestGraph &graph) { graph.helper(9, [] { return new FirstRows(metaOf(joinLayout), 2); }); };
         EXPECT_EQ(run(left, way, first), "12,1113; 22,2113");
+        auto many = [](TestGraph &graph) { graph.helper(9, [] { return new FirstRows(metaOf(joinLayout), 1000); }); };
+        const std::string rows = run(left, way, many); // while others look ahead
+        EXPECT_EQ(std::count(rows.begin(), rows.end(), ';'), 999);
     });
 }
 

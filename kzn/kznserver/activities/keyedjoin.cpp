@@ -300,11 +300,11 @@ private:
     uint64_t numLeft = 0; // rows that were looked up without agents
     CoreShare ownCore;
     std::vector<std::unique_ptr<Assistant>> assistants;
-    std::vector<KeyedLookup *> lookups{&lookup}; // with those of the assistants
-    std::optional<ParallelLookup> batch;         // only then
-    bool allRead = false;                        // no further answers
-    bool recordsMissing = false;                 // some are to be asked for by the consumer
-    bool hasRecordThread = false;                // which does that
+    std::vector<KeyedLookup *> lookups;  // of the assistants
+    std::optional<ParallelLookup> batch; // only then
+    bool allRead = false;                // no further answers
+    bool recordsMissing = false;         // some are to be asked for by the consumer
+    bool hasRecordThread = false;        // which does that
 
     // What is being joined
     LookedUpRow *current = nullptr;
@@ -458,8 +458,11 @@ void CQuirnServerKeyedJoinActivity::doStart(unsigned parentExtractSize, const by
 void CQuirnServerKeyedJoinActivity::endThreads()
 {
     ownCore.giveBack();
-    if (isSimple)
+    if (isSimple) {
+        if (batch)
+            batch->endThreads();
         return puller.endThread();
+    }
     if (records)
         records->onStop();
     if (std::exchange(hasRecordThread, false)) {
@@ -492,10 +495,10 @@ void CQuirnServerKeyedJoinActivity::reset()
         lookup.accepted += assistant->lookup.accepted;
         lookup.rejected += assistant->lookup.rejected;
     }
-    assistants.clear();
-    lookups.resize(1);
     if (batch)
         batch->clear();
+    lookups.clear();
+    assistants.clear();
     numLeft = 0;
     note(StNumIndexAccepted, lookup.accepted);
     note(StNumIndexRejected, lookup.rejected);
@@ -702,7 +705,8 @@ bool CQuirnServerKeyedJoinActivity::readMore()
             return false;
         gatherRows();
     }
-    lookUpBatch();
+    if (batch->hasMore())
+        lookUpBatch();
     return true;
 }
 
@@ -733,18 +737,19 @@ void CQuirnServerKeyedJoinActivity::gatherRows()
 
 void CQuirnServerKeyedJoinActivity::lookUpBatch()
 {
-    CoreShare cores;
-    unsigned numThreads = batch->countUsefulThreads();
-    if (numThreads > 1) {
+    if (const unsigned useful = batch->countUsefulThreads()) {
         if (ownCore.isEmpty())
             ownCore.takeOne();
-        numThreads = 1 + cores.takeFree(numThreads - 1);
+        CoreShare cores;
+        const unsigned numThreads = cores.takeFree(useful);
+        while (assistants.size() < numThreads) {
+            assistants.push_back(std::make_unique<Assistant>(*this, factory.getHelper()));
+            lookups.push_back(&assistants.back()->lookup);
+        }
+        if (numThreads)
+            batch->start(lookups, numThreads, std::move(cores));
     }
-    while (lookups.size() < numThreads) {
-        assistants.push_back(std::make_unique<Assistant>(*this, factory.getHelper()));
-        lookups.push_back(&assistants.back()->lookup);
-    }
-    batch->lookUp(lookups.data(), numThreads);
+    batch->lookUpNext(lookup);
 }
 
 // ---- Replies of agents -------------------------------------------------------------------------------------------

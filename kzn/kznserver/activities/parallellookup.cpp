@@ -1,6 +1,5 @@
 #include "kzn/kznserver/activities/parallellookup.h"
 #include "platform/threads/cpu.h"
-#include "platform/threads/parallel.h"
 
 #include <algorithm>
 #include <span>
@@ -28,89 +27,129 @@ unsigned CoreShare::takeFree(unsigned wanted)
 
 // ---- Lookups -----------------------------------------------------------------------------------------------------
 
-constexpr size_t pieceSize = 32;     // rows that a thread takes at a time
-constexpr size_t maxFound = 1 << 14; // matches after which no further piece is taken
+constexpr size_t pieceSize = 32;     // rows
+constexpr size_t maxFound = 1 << 14; // matches with which nobody looks further ahead
 
-void ParallelLookup::clearMatches()
+void ParallelLookup::add(quirnmem::OwnedRow left)
 {
-    for (MatchRows &ofPiece : matches)
-        ofPiece.clear();
+    if (rows.size() == pieces.size() * pieceSize)
+        pieces.emplace_back(manager, matchAllocator);
+    rows.emplace_back().left = std::move(left);
 }
 
 void ParallelLookup::clear()
 {
+    endThreads();
+    for (size_t i = 0; i * pieceSize < rows.size(); ++i) {
+        pieces[i].matches.clear();
+        pieces[i].failure = Failure();
+        pieces[i].isDone = false;
+    }
     rows.clear();
-    clearMatches();
-    numTaken = numReady = numBegun = 0;
-    hasFailed = false;
-    failedAt = SIZE_MAX;
-    failure = Failure();
+    numTaken = numReady = numBegun = numFound = 0;
+}
+
+void ParallelLookup::endThreads()
+{
+    numBegun = rows.size();
+    joinThreads();
+}
+
+void ParallelLookup::joinThreads()
+{
+    for (const Owned<Helper> &helper : helpers)
+        helper->join();
+    helpers.clear();
 }
 
 unsigned ParallelLookup::countUsefulThreads() const
 {
     constexpr size_t fewest = 3 * pieceSize; // that are worth waking a thread
-    return unsigned(std::max<size_t>((rows.size() - numReady) / fewest, 1));
+    const size_t begun = numBegun;
+    return numHelping || numFound > maxFound / 2 || begun >= rows.size() ? 0 : unsigned((rows.size() - begun) / fewest);
 }
 
-void ParallelLookup::lookUp(KeyedLookup *const *lookups, unsigned numThreads)
+void ParallelLookup::start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken)
 {
-    failure.throwOn();
-    clearMatches();
-    const size_t numPieces = (rows.size() + pieceSize - 1) / pieceSize;
-    while (matches.size() < numPieces)
-        matches.emplace_back(manager, matchAllocator);
-    numFound = 0;
-    inParallel(numThreads, numThreads, [&](unsigned i) { work(*lookups[i]); });
-    numBegun = std::min<size_t>(numBegun, rows.size());
-    numReady = std::min<size_t>(numBegun, failedAt);
-}
-
-void ParallelLookup::work(KeyedLookup &lookup)
-{
-    while (numFound < maxFound && !hasFailed) {
-        const size_t first = numBegun.fetch_add(pieceSize);
-        if (first >= rows.size() || !lookUpPiece(lookup, first))
-            return;
+    joinThreads(); // they have ended
+    cores = std::move(taken);
+    numHelping = 1; // this one, until all have begun
+    try {
+        for (unsigned i = 0; i < numThreads; ++i) {
+            helpers.emplace_back(new Helper(*this, *lookups[i]));
+            ++numHelping;
+            helpers.back()->start(true);
+        }
+    } catch (...) {
+        --numHelping;
+        reportFailure("parallel"); // those that run are enough
     }
+    endHelp();
 }
 
-/// False: one has failed.
-bool ParallelLookup::lookUpPiece(KeyedLookup &lookup, size_t first)
+void ParallelLookup::endHelp()
 {
+    if (!--numHelping)
+        cores.giveBack();
+}
+
+int ParallelLookup::Helper::run()
+{
+    while (owner.numFound < maxFound && owner.lookUpPiece(lookup)) {
+    }
+    owner.endHelp();
+    return 0;
+}
+
+void ParallelLookup::lookUpNext(KeyedLookup &lookup)
+{
+    const size_t number = numTaken / pieceSize;
+    if (number && numTaken % pieceSize == 0) {
+        numFound -= pieces[number - 1].matches.length();
+        pieces[number - 1].matches.clear();
+    }
+    Piece &piece = pieces[number];
+    while (!piece.isDone) {
+        const bool isBegun = numBegun > numTaken;
+        if ((isBegun && numFound >= maxFound) || !lookUpPiece(lookup))
+            piece.isDone.wait(false);
+    }
+    if (piece.end == numTaken)
+        piece.failure.throwOn();
+    numReady = piece.end;
+}
+
+/// False: all have their thread.
+bool ParallelLookup::lookUpPiece(KeyedLookup &lookup)
+{
+    const size_t first = numBegun.fetch_add(pieceSize);
+    if (first >= rows.size())
+        return false;
+    Piece &piece = pieces[first / pieceSize];
+    lookup.keepMatchesIn(piece.matches);
     const size_t end = std::min(first + pieceSize, rows.size());
-    MatchRows &found = matches[first / pieceSize];
-    lookup.keepMatchesIn(found);
     size_t i = first;
     try {
         for (; i < end; ++i) {
             if (!rows[i].left)
                 continue;
             constexpr uint64_t token = 0; // nobody is asked
-            const size_t before = found.length();
+            const size_t before = piece.matches.length();
             lookup.find(rows[i].left.get(), token, i + 1 < end ? rows[i + 1].left.get() : nullptr);
-            rows[i].numMatches = found.length() - before;
+            rows[i].numMatches = piece.matches.length() - before;
             rows[i].candidates = lookup.candidates;
         }
     } catch (...) {
-        noteFailure(i);
+        piece.failure = Failure::current();
     }
-    const void *const *at = found.begin();
+    const void *const *at = piece.matches.begin();
     for (LookedUpRow &row : std::span(&rows[first], i - first)) {
         row.matches = at;
         at += row.numMatches;
     }
-    numFound += found.length();
-    return i == end;
-}
-
-void ParallelLookup::noteFailure(size_t row)
-{
-    Failure current = Failure::current();
-    std::lock_guard<std::mutex> block(crit);
-    if (row < failedAt) {
-        failedAt = row;
-        failure = std::move(current);
-    }
-    hasFailed = true;
+    numFound += piece.matches.length();
+    piece.end = i;
+    piece.isDone = true;
+    piece.isDone.notify_one();
+    return true;
 }

@@ -3,15 +3,23 @@
 #include "kzn/kznserver/activities/joingroups.h"
 #include "kzn/kznserver/activities/keyedlookup.h"
 #include "platform/threads/carry.h"
+#include "platform/threads/thread.h"
 
 #include <atomic>
-#include <mutex>
+#include <deque>
 #include <vector>
 
 /// Cores that keyed joins of this process use, so that a single large one gets those that no other needs.
 class CoreShare
 {
 public:
+    CoreShare() = default;
+    CoreShare(CoreShare &&other) noexcept : own(std::exchange(other.own, 0u)) {}
+    CoreShare &operator=(CoreShare &&other) noexcept
+    {
+        std::swap(own, other.own);
+        return *this;
+    }
     ~CoreShare() { giveBack(); }
     void takeOne(); // for a thread that runs anyway
     /// Up to `wanted` of those that are free. Answers how many.
@@ -24,8 +32,8 @@ private:
     unsigned own = 0;
 };
 
-/// Left rows of a keyed join that are looked up side by side, by several threads with a KeyedLookup each. They keep
-/// their order.
+/// Left rows of a keyed join that are looked up ahead of their consumer, by other threads with a KeyedLookup each. He
+/// gets them in their order, and helps when the next ones are not ready.
 class ParallelLookup
 {
 public:
@@ -35,35 +43,55 @@ public:
         : manager(manager), matchAllocator(matchAllocator)
     {
     }
-    void add(quirnmem::OwnedRow left) { rows.emplace_back().left = std::move(left); }
-    void addEnd() { rows.emplace_back(); }                  // of a group of the input
-    bool hasMore() const { return numReady < rows.size(); } // to look up
-    void clear();
 
-    /// Threads that are of use for what is there.
+    void add(quirnmem::OwnedRow left); // when nothing is looked up
+    void addEnd() { add({}); }         // of a group of the input
+    void clear();
+    void endThreads();
+
+    /// Threads that would be of use now.
     unsigned countUsefulThreads() const;
-    /// When `next` has no more. Ends early when much was found, because all of that is in memory at once. A failure is
-    /// thrown when it is the turn of its row.
-    void lookUp(KeyedLookup *const *lookups, unsigned numThreads);
-    /// The next row that was looked up. Null: there is none. Stays until the next lookUp.
+    /// When countUsefulThreads has named some. The cores are given back when these have ended.
+    void start(const std::vector<KeyedLookup *> &lookups, unsigned numThreads, CoreShare &&taken);
+
+    bool hasMore() const { return numReady < rows.size(); } // than `next` returns now
+    /// Gets the next ones. A failure is thrown when it is the turn of its row.
+    void lookUpNext(KeyedLookup &lookup);
+    /// The next row that was looked up. Null: there is none. Stays until lookUpNext.
     LookedUpRow *next() { return numTaken < numReady ? &rows[numTaken++] : nullptr; }
 
 private:
-    void work(KeyedLookup &lookup);
-    bool lookUpPiece(KeyedLookup &lookup, size_t first);
-    void noteFailure(size_t row);
-    void clearMatches();
+    struct Piece // rows that one thread looks up
+    {
+        Piece(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) : matches(manager, allocator) {}
+        MatchRows matches;
+        size_t end = 0;  // behind the last row that was looked up
+        Failure failure; // of the one that stands there
+        std::atomic<bool> isDone{false};
+    };
+    class Helper final : public Thread
+    {
+    public:
+        Helper(ParallelLookup &owner, KeyedLookup &lookup) : Thread("parallel", reused), owner(owner), lookup(lookup) {}
+        int run() override;
+
+    private:
+        ParallelLookup &owner;
+        KeyedLookup &lookup;
+    };
+    bool lookUpPiece(KeyedLookup &lookup);
+    void joinThreads();
+    void endHelp();
 
     quirnmem::IRowManager &manager;
     IEngineRowAllocator &matchAllocator;
-    // Up to numTaken they are the consumer's, up to numReady looked up
     std::vector<LookedUpRow> rows;
-    size_t numTaken = 0, numReady = 0;
-    std::deque<MatchRows> matches;   // of the rows of a piece each
-    std::atomic<size_t> numBegun{0}; // that threads have taken
-    std::atomic<size_t> numFound{0};
-    std::atomic<bool> hasFailed{false};
-    std::mutex crit; // of what follows
-    size_t failedAt = SIZE_MAX;
-    Failure failure;
+    std::deque<Piece> pieces;
+    size_t numTaken = 0, numReady = 0; // the consumer's
+    std::atomic<size_t> numBegun{0};   // rows of pieces that have their thread
+    std::atomic<size_t> numFound{0};   // matches that are in memory
+
+    std::vector<Owned<Helper>> helpers;
+    std::atomic<unsigned> numHelping{0};
+    CoreShare cores; // theirs
 };
