@@ -1,11 +1,13 @@
 #include "platform/threads/lock.h"
 
 /// Whoever waited leaves the lock as wanted: there may be others.
-void CriticalSection::wait()
+void BriefMutex::wait()
 {
-    while (state.exchange(State::wanted, std::memory_order_acquire) != State::open)
-        state.wait(State::wanted, std::memory_order_relaxed);
+    while (state.exchange(isWanted, std::memory_order_acquire) != isFree)
+        state.wait(isWanted, std::memory_order_relaxed);
 }
+
+void BriefMutex::wake() { state.notify_one(); }
 
 // `state` counts the threads that read. A writer first takes `writers`, then sets the high bit, which stops new
 // readers, and waits until the last reader has gone.

@@ -18,9 +18,45 @@
 #define NEEDS_LOCK(...) LOCK_ATTRIBUTE(exclusive_locks_required(__VA_ARGS__)) // of a function: its caller holds it
 #define UNCHECKED_LOCKS LOCK_ATTRIBUTE(no_thread_safety_analysis)             // of one that clang cannot follow
 
+/// A mutex for the many locks that nobody else wants: taking and leaving it free is one instruction each, without a
+/// call.
+class BriefMutex
+{
+public:
+    constexpr BriefMutex() = default;
+    BriefMutex(const BriefMutex &) = delete;
+    BriefMutex &operator=(const BriefMutex &) = delete;
+
+    void lock()
+    {
+        if (!try_lock())
+            wait();
+    }
+    bool try_lock()
+    {
+        State now = isFree;
+        return state.compare_exchange_strong(now, isHeld, std::memory_order_acquire, std::memory_order_relaxed);
+    }
+    void unlock()
+    {
+        if (state.exchange(isFree, std::memory_order_release) == isWanted)
+            wake();
+    }
+
+private:
+    enum State : int
+    {
+        isFree,
+        isHeld,
+        isWanted // held, and somebody may sleep
+    };
+    void wait();
+    void wake();
+
+    std::atomic<State> state{isFree};
+};
+
 /// A mutex that its holder may enter again; it is free once every enter has had its leave.
-///
-/// A request takes dozens of these that nobody else wants, so that costs one inline instruction on `state` each way.
 class LOCK_ATTRIBUTE(capability("mutex")) CriticalSection
 {
 public:
@@ -31,8 +67,7 @@ public:
     void enter() LOCK_ATTRIBUTE(acquire_capability()) UNCHECKED_LOCKS
     {
         if (!isMine()) {
-            if (!take())
-                wait();
+            mutex.lock();
             holder.store(pthread_self(), std::memory_order_relaxed);
         }
         depth++;
@@ -40,7 +75,7 @@ public:
     bool tryEnter() LOCK_ATTRIBUTE(try_acquire_capability(true)) UNCHECKED_LOCKS
     {
         // Whoever tries expects others, so this does not look before it writes: that would fetch the line twice.
-        if (take())
+        if (mutex.try_lock())
             holder.store(pthread_self(), std::memory_order_relaxed);
         else if (!isMine())
             return false;
@@ -51,8 +86,7 @@ public:
     {
         if (--depth == 0) {
             holder.store(0, std::memory_order_relaxed);
-            if (state.exchange(State::open) == State::wanted)
-                state.notify_one();
+            mutex.unlock();
         }
     }
     bool isHeldOnce() const { return isMine() && depth == 1; }
@@ -60,21 +94,8 @@ public:
 private:
     /// Only the calling thread itself can have stored its own id, so a relaxed look is enough.
     bool isMine() const { return holder.load(std::memory_order_relaxed) == pthread_self(); }
-    bool take()
-    {
-        State expected = State::open;
-        return state.compare_exchange_strong(expected, State::taken, std::memory_order_acquire,
-                                             std::memory_order_relaxed);
-    }
-    void wait();
 
-    enum class State : int
-    {
-        open,
-        taken,
-        wanted // taken, and somebody may be waiting
-    };
-    std::atomic<State> state{State::open};
+    BriefMutex mutex;
     unsigned depth = 0; // the holder's
     std::atomic<pthread_t> holder{0};
 };
