@@ -64,7 +64,7 @@ public:
         myedgestats.getText(reply);
     }
     void getXrefInfo(IPropertyTree &, const IQuirnContextLogger &) const override {}
-    void mergeStats(const CRuntimeStatisticCollection &from) const override { mystats.part().merge(from); }
+    void mergeStats(const CRuntimeStatisticCollection &from) const override { mystats.merge(from); }
 
 protected:
     using CActivityFactory::CActivityFactory;

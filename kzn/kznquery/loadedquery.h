@@ -81,7 +81,7 @@ public:
     const IQuirnPackage &queryPackage() const override { return *package; }
     void getActivityMetrics(StringBuffer &reply) const override;
     void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const override;
-    void mergeStats(const CRuntimeStatisticCollection &from) const override { stats.part().merge(from); }
+    void mergeStats(const CRuntimeStatisticCollection &from) const override { stats.merge(from); }
     void mergeStats(const IQuirnContextLogger &logctx) const override;
     IPropertyTree *cloneQueryXGMML() const override;
     CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,

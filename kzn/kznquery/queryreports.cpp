@@ -25,7 +25,10 @@ void CQueryFactory::getActivityMetrics(StringBuffer &reply) const
     });
 }
 
-void CQueryFactory::mergeStats(const IQuirnContextLogger &logctx) const { logctx.gatherStats(stats.part()); }
+void CQueryFactory::mergeStats(const IQuirnContextLogger &logctx) const
+{
+    stats.change([&](CRuntimeStatisticCollection &total) { logctx.gatherStats(total); });
+}
 
 void CQueryFactory::gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const
 {

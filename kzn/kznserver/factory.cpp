@@ -106,7 +106,7 @@ IActivityGraph *CQuirnServerActivityFactoryBase::createChildGraph(IQuirnAgentCon
 
 void CQuirnServerActivityFactoryBase::noteRuns(unsigned, unsigned starts, unsigned rows) const
 {
-    addRuns(myedgestats.part(), starts, rows);
+    myedgestats.change([=](CRuntimeStatisticCollection &edge) { addRuns(edge, starts, rows); });
 }
 
 void CQuirnServerActivityFactoryBase::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const

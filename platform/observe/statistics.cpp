@@ -23,7 +23,7 @@ struct CRuntimeStatisticCollection::Sections
 };
 
 CRuntimeStatisticCollection::CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users)
-    : mapping(mapping), users(users), counters(std::make_unique<Counter[]>(mapping.count()))
+    : mapping(mapping), users(users), counters(mapping.count() ? new Counter[mapping.count()]() : nullptr)
 {
 }
 
@@ -31,33 +31,38 @@ CRuntimeStatisticCollection::~CRuntimeStatisticCollection() { delete nested.load
 
 // ---- Merging ----
 
-template <class Replace> static void update(std::atomic<uint64_t> &counter, Replace replaces, uint64_t value)
+static uint64_t combine(uint64_t old, uint64_t value, StatsMergeAction rule)
 {
-    uint64_t old = counter.load(std::memory_order_relaxed);
-    while (replaces(old) && !counter.compare_exchange_weak(old, value, std::memory_order_relaxed))
-        ;
+    switch (rule) {
+    case StatsMergeEarliest:
+        return old ? std::min(old, value) : value;
+    case StatsMergeLargest:
+        return std::max(old, value);
+    case StatsMergeJoinBits:
+        return old | value;
+    default:
+        return old + value;
+    }
 }
 
-void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
+/// The value is not 0.
+inline void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
 {
-    switch (kindTable[kind].merge) {
-    case StatsMergeEarliest:
-        if (value)
-            update(
-                counter, [=](uint64_t old) { return !old || value < old; }, value);
-        break;
-    case StatsMergeLargest:
-        update(
-            counter, [=](uint64_t old) { return value > old; }, value);
-        break;
-    case StatsMergeJoinBits:
-        if (value & ~counter.load(std::memory_order_relaxed))
-            counter.fetch_or(value, std::memory_order_relaxed);
-        break;
-    default:
+    const StatsMergeAction rule = kindTable[kind].merge;
+    if (rule == StatsMergeSum)
         increase(counter, value);
-        break;
-    }
+    else
+        combineInto(counter, value, rule);
+}
+
+void CRuntimeStatisticCollection::combineInto(Counter &counter, uint64_t value, StatsMergeAction rule)
+{
+    uint64_t old = counter.load(std::memory_order_relaxed);
+    if (users == Users::oneThread)
+        return counter.store(combine(old, value, rule), std::memory_order_relaxed);
+    for (uint64_t now; (now = combine(old, value, rule)) != old;)
+        if (counter.compare_exchange_weak(old, now, std::memory_order_relaxed))
+            return;
 }
 
 void CRuntimeStatisticCollection::mergeValue(StatisticKind kind, uint64_t value)
@@ -65,10 +70,16 @@ void CRuntimeStatisticCollection::mergeValue(StatisticKind kind, uint64_t value)
     if (!value)
         return;
     if (mapping.hasKind(kind))
-        return mergeInto(use(placeOf(kind)), kind, value);
+        mergeInto(use(kind), kind, value);
+    else
+        mergeIntoPartner(kind, value);
+}
+
+void CRuntimeStatisticCollection::mergeIntoPartner(StatisticKind kind, uint64_t value)
+{
     StatisticKind partner = observe::queryKind(kind).partner;
     if (mapping.hasKind(partner))
-        mergeInto(use(placeOf(partner)), partner,
+        mergeInto(use(partner), partner,
                   kindTable[kind].measure == SMeasureCycle ? cyclesToNs(value) : nsToCycles(value));
 }
 
@@ -91,17 +102,17 @@ template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) cons
 
 void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
 {
-    const bool sameKinds = &mapping == &from.mapping;
-    from.forEachUsed([&](unsigned place) {
-        uint64_t value = from.counters[place].load(std::memory_order_relaxed);
-        if (!value)
-            return;
-        StatisticKind kind = from.mapping.kindAt(place);
-        if (sameKinds)
-            mergeInto(use(place), kind, value);
-        else
-            mergeValue(kind, value);
-    });
+    for (unsigned word = 0; word < StatisticsMapping::setWords; word++) {
+        const uint64_t kinds = from.used[word].load(std::memory_order_relaxed), shared = kinds & mapping.members[word];
+        noteUsed(word, shared);
+        forEachKind(word, shared, [&](StatisticKind kind) {
+            if (uint64_t value = from.counterOf(kind).load(std::memory_order_relaxed))
+                mergeInto(counterOf(kind), kind, value);
+        });
+        forEachKind(word, kinds & ~shared, [&](StatisticKind kind) {
+            mergeIntoPartner(kind, from.counterOf(kind).load(std::memory_order_relaxed));
+        });
+    }
     from.forEachNested([this](const char *name, const CRuntimeStatisticCollection &section) {
         if (!section.isEmpty())
             queryNested(name).merge(section);
@@ -143,14 +154,14 @@ uint64_t CRuntimeStatisticCollection::get(StatisticKind kind) const
 
 void CRuntimeStatisticCollection::reset()
 {
-    forEachUsed([this](unsigned place) { counters[place].store(0, std::memory_order_relaxed); });
+    forEachUsed([](Counter &counter) { counter.store(0, std::memory_order_relaxed); });
     forEachNested([](const char *, CRuntimeStatisticCollection &section) { section.reset(); });
 }
 
 bool CRuntimeStatisticCollection::isEmpty() const
 {
     bool empty = true;
-    forEachUsed([&](unsigned place) { empty = empty && !counters[place].load(std::memory_order_relaxed); });
+    forEachUsed([&](const Counter &counter) { empty = empty && !counter.load(std::memory_order_relaxed); });
     forEachNested(
         [&](const char *, const CRuntimeStatisticCollection &section) { empty = empty && section.isEmpty(); });
     return empty;
@@ -253,32 +264,40 @@ SharedStatistics::~SharedStatistics()
         delete part.load(std::memory_order_acquire);
 }
 
-CRuntimeStatisticCollection &SharedStatistics::part()
+SharedStatistics::Part &SharedStatistics::part()
 {
     auto &place = ofCores[currentCore() % std::size(ofCores)];
-    if (CRuntimeStatisticCollection *known = place.load(std::memory_order_acquire))
+    if (Part *known = place.load(std::memory_order_acquire))
         return *known;
     // Most activities of a node seldom run, and are not worth the memory.
     constexpr unsigned mergesForPart = 64;
     static constinit thread_local unsigned merges = 0;
     if (++merges % mergesForPart)
         return first;
-    auto made = std::make_unique<CRuntimeStatisticCollection>(first.queryMapping());
-    CRuntimeStatisticCollection *others = nullptr;
+    auto made = std::make_unique<Part>(queryMapping());
+    Part *others = nullptr;
     return place.compare_exchange_strong(others, made.get(), std::memory_order_acq_rel) ? *made.release() : *others;
 }
 
 template <class F> void SharedStatistics::forEachPart(F visit) const
 {
-    visit(const_cast<CRuntimeStatisticCollection &>(first));
+    auto visitLocked = [&](Part &part) {
+        std::lock_guard block(part.lock);
+        visit(part.stats);
+    };
+    visitLocked(first);
     for (auto &part : ofCores)
-        if (CRuntimeStatisticCollection *known = part.load(std::memory_order_acquire))
-            visit(*known);
+        if (Part *known = part.load(std::memory_order_acquire))
+            visitLocked(*known);
 }
 
-void SharedStatistics::sum(CRuntimeStatisticCollection &into) const
+void SharedStatistics::sum(CRuntimeStatisticCollection &into, bool clear) const
 {
-    forEachPart([&](const CRuntimeStatisticCollection &part) { into.merge(part); });
+    forEachPart([&](CRuntimeStatisticCollection &part) {
+        into.merge(part);
+        if (clear)
+            part.reset();
+    });
 }
 
 uint64_t SharedStatistics::get(StatisticKind kind) const
@@ -295,13 +314,9 @@ void SharedStatistics::reset()
 
 void SharedStatistics::recordStatistics(IStatisticGatherer &gatherer, bool clear) const
 {
-    if (clear) {
-        forEachPart([&](const CRuntimeStatisticCollection &part) { part.recordStatistics(gatherer, true); });
-        return;
-    }
     CRuntimeStatisticCollection total(queryMapping());
-    sum(total);
-    total.recordStatistics(gatherer, false);
+    sum(total, clear);
+    total.recordStatistics(gatherer, clear);
 }
 
 StringBuffer &SharedStatistics::getText(StringBuffer &out) const

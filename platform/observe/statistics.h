@@ -4,6 +4,7 @@
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
 #include <bit>
@@ -206,10 +207,13 @@ private:
             return;
         kinds[num++] = kind;
         position[kind] = uint8_t(num);
+        members[kind / 64] |= uint64_t(1) << kind % 64;
     }
+    static constexpr unsigned setWords = (StKindCount + 63) / 64;
 
     StatisticKind kinds[StKindCount]{};
     uint8_t position[StKindCount + 1]{}; // 1-based, 0 = not in the set; StKindCount never is
+    uint64_t members[setWords]{};        // a bit for each kind
     unsigned num = 0;
     static_assert(StKindCount <= UINT8_MAX);
 };
@@ -229,7 +233,7 @@ public:
     enum class Users
     {
         anyThread,
-        oneThread // at a time: counts without atomic operations
+        oneThread // at a time: counts without atomic operations. Others may read meanwhile
     };
     /// The mapping is borrowed.
     explicit CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users = Users::anyThread);
@@ -239,8 +243,8 @@ public:
 
     const StatisticsMapping &queryMapping() const { return mapping; }
     /// A kind outside the mapping is a mistake in the program: an assertion.
-    void add(StatisticKind kind, uint64_t value) { increase(use(placeOf(kind)), value); }
-    void set(StatisticKind kind, uint64_t value) { use(placeOf(kind)).store(value, std::memory_order_relaxed); }
+    void add(StatisticKind kind, uint64_t value) { increase(use(kind), value); }
+    void set(StatisticKind kind, uint64_t value) { use(kind).store(value, std::memory_order_relaxed); }
     /// By the kind's rule; dropped when the mapping holds neither the kind nor its partner in time or cycles.
     void mergeValue(StatisticKind kind, uint64_t value);
     /// 0 for a kind outside the mapping. A time includes its cycles.
@@ -269,23 +273,21 @@ private:
     using Counter = std::atomic<uint64_t>;
     struct Sections;
 
-    unsigned placeOf(StatisticKind kind) const
+    Counter &use(StatisticKind kind)
     {
-        unsigned place = mapping.position[kind];
-        REQUIRE_AS(place != 0, "mapping.hasKind(kind)");
-        return place - 1;
+        REQUIRE(mapping.hasKind(kind));
+        noteUsed(kind / 64, uint64_t(1) << kind % 64);
+        return counterOf(kind);
     }
-    Counter &use(unsigned place)
+    void noteUsed(unsigned word, uint64_t kinds)
     {
-        const uint64_t bit = uint64_t(1) << place % 64;
-        const uint64_t before = used.load(std::memory_order_relaxed);
-        if (before & bit)
-            return counters[place];
+        const uint64_t before = used[word].load(std::memory_order_relaxed);
+        if (!(kinds & ~before))
+            return;
         if (users == Users::oneThread)
-            used.store(before | bit, std::memory_order_relaxed);
+            used[word].store(before | kinds, std::memory_order_relaxed);
         else
-            used.fetch_or(bit, std::memory_order_relaxed);
-        return counters[place];
+            used[word].fetch_or(kinds, std::memory_order_relaxed);
     }
     void increase(Counter &counter, uint64_t value)
     {
@@ -295,17 +297,21 @@ private:
             counter.fetch_add(value, std::memory_order_relaxed);
     }
     void mergeInto(Counter &counter, StatisticKind kind, uint64_t value);
+    void mergeIntoPartner(StatisticKind kind, uint64_t value);
+    void combineInto(Counter &counter, uint64_t value, StatsMergeAction rule);
+    template <class F> static void forEachKind(unsigned word, uint64_t kinds, F visit)
+    {
+        for (; kinds; kinds &= kinds - 1)
+            visit(StatisticKind(word * 64 + unsigned(std::countr_zero(kinds))));
+    }
     template <class F> void forEachUsed(F visit) const
     {
-        for (uint64_t bits = used.load(std::memory_order_relaxed); bits; bits &= bits - 1)
-            for (unsigned place = unsigned(std::countr_zero(bits)); place < mapping.count(); place += 64)
-                visit(place);
+        for (unsigned word = 0; word < StatisticsMapping::setWords; word++)
+            forEachKind(word, used[word].load(std::memory_order_relaxed),
+                        [&](StatisticKind kind) { visit(counterOf(kind)); });
     }
-    Counter *findCounter(StatisticKind kind) const
-    {
-        unsigned place = mapping.position[kind];
-        return place ? &counters[place - 1] : nullptr;
-    }
+    Counter &counterOf(StatisticKind kind) const { return counters[mapping.position[kind] - 1u]; } // a known one
+    Counter *findCounter(StatisticKind kind) const { return mapping.hasKind(kind) ? &counterOf(kind) : nullptr; }
     template <class F> void forEachReported(bool clear, F visit) const;
     template <class F> void forEachNested(F visit) const;
     bool serializeValues(MemoryBuffer &out) const;
@@ -313,9 +319,8 @@ private:
     const StatisticsMapping &mapping;
     const Users users;
     const std::unique_ptr<Counter[]> counters;
-    /// Most collections only ever count a few of their kinds. A bit stands for the places that are equal modulo 64, and
-    /// stays when they are cleared.
-    std::atomic<uint64_t> used{0};
+    /// Most collections only ever count a few of their kinds. The bits of these stay when the counters are cleared.
+    std::atomic<uint64_t> used[StatisticsMapping::setWords]{};
     std::atomic<Sections *> nested{nullptr};
 };
 
@@ -327,19 +332,39 @@ public:
     explicit SharedStatistics(const StatisticsMapping &mapping) : first(mapping) {}
     ~SharedStatistics();
 
-    const StatisticsMapping &queryMapping() const { return first.queryMapping(); }
-    CRuntimeStatisticCollection &part(); // where the calling thread merges
+    const StatisticsMapping &queryMapping() const { return first.stats.queryMapping(); }
+    void merge(const CRuntimeStatisticCollection &from)
+    {
+        change([&](CRuntimeStatisticCollection &stats) { stats.merge(from); });
+    }
+    /// change(stats) may add to them and merge into them, and should be brief.
+    template <class F> void change(F change)
+    {
+        Part &mine = part();
+        std::lock_guard block(mine.lock);
+        change(mine.stats);
+    }
     uint64_t get(StatisticKind kind) const;
     void reset();
     void recordStatistics(IStatisticGatherer &gatherer, bool clear) const;
     StringBuffer &getText(StringBuffer &out) const;
 
 private:
+    /// One lock for all that a run has counted costs less than an atomic operation for each value.
+    struct Part
+    {
+        explicit Part(const StatisticsMapping &mapping) : stats(mapping, CRuntimeStatisticCollection::Users::oneThread)
+        {
+        }
+        BriefMutex lock;
+        CRuntimeStatisticCollection stats;
+    };
+    Part &part(); // of the calling thread
     template <class F> void forEachPart(F visit) const;
-    void sum(CRuntimeStatisticCollection &into) const;
+    void sum(CRuntimeStatisticCollection &into, bool clear = false) const;
 
-    CRuntimeStatisticCollection first;
-    std::atomic<CRuntimeStatisticCollection *> ofCores[8]{}; // null: the first one
+    mutable Part first;
+    std::atomic<Part *> ofCores[8]{}; // null: the first one
 };
 
 enum StatisticCreatorType

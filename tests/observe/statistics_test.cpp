@@ -249,7 +249,7 @@ TEST(Statistics, TotalsOfManyThreadsLoseNothing)
         run.set(StNumRowsProcessed, 3);
         run.set(StSizeMaxRowSize, thread);
         for (unsigned i = 0; i < merges; ++i)
-            totals.part().merge(run);
+            totals.merge(run);
     };
     {
         std::vector<std::jthread> threads;
