@@ -75,6 +75,7 @@ void CActivityGraph::createGraph()
 {
     IQuirnAgentContext &activityContext = graphDefinition.isMultiInstance() ? useOwnContext() : ctx;
     unsigned num = graphDefinition.ordinality();
+    activities.reserve(num);
     for (unsigned i = 0; i < num; ++i)
         activities.append(graphDefinition.serverItem(i).createActivity(&activityContext, probeManager.get()));
     for (unsigned i = 0; i < num; ++i)

@@ -128,6 +128,8 @@ public:
         if (length > items.size())
             items.resize(length);
     }
+    /// Room for so many entries.
+    void reserve(unsigned length) { items.reserve(length); }
     unsigned find(const T *entry) const
     {
         auto found = std::find(items.begin(), items.end(), entry);
@@ -424,6 +426,8 @@ public:
     }
     void clear()
     {
+        if (this->entries.empty())
+            return;
         auto old = std::move(this->entries);
         this->entries.clear();
         for (auto &entry : old)

@@ -5,7 +5,10 @@
 
 void IndexStats::flush(const IContextLogger *logger)
 {
-    const IndexStats noted = std::exchange(*this, IndexStats());
+    static constexpr IndexStats nothing;
+    if (*this == nothing)
+        return;
+    const IndexStats noted = std::exchange(*this, nothing);
     const Cache &branches = noted.caches[BranchCache], &leaves = noted.caches[LeafCache],
                 &blobs = noted.caches[BlobCache];
     for (unsigned i = 0; i < NumNodeCaches; i++) {
@@ -16,39 +19,38 @@ void IndexStats::flush(const IContextLogger *logger)
     }
     if (!logger)
         return;
-    const std::pair<StatisticKind, uint64_t> values[] = {
-        {StNumIndexSeeks, noted.seeks},
-        {StNumIndexScans, noted.scans},
-        {StNumIndexWildSeeks, noted.wildSeeks},
-        {StNumIndexSkips, noted.skips},
-        {StNumIndexNullSkips, noted.nullSkips},
-        {StNumIndexMerges, noted.merges},
-        {StNumIndexMergeCompares, noted.mergeCompares},
-        {StNumPreFiltered, noted.preFiltered},
-        {StNumPostFiltered, noted.postFiltered},
-        {StNumBloomAccepts, noted.bloomAccepts},
-        {StNumBloomRejects, noted.bloomRejects},
-        {StNumBloomSkips, noted.bloomSkips},
-        {StNumNodeCacheHits, branches.hits},
-        {StNumLeafCacheHits, leaves.hits},
-        {StNumBlobCacheHits, blobs.hits},
-        {StNumNodeCacheAdds, branches.adds},
-        {StNumLeafCacheAdds, leaves.adds},
-        {StNumBlobCacheAdds, blobs.adds},
-        {StNumNodeDiskFetches, branches.fetches},
-        {StNumLeafDiskFetches, leaves.fetches},
-        {StNumBlobDiskFetches, blobs.fetches},
-        {StCycleNodeLoadCycles, branches.loadCycles},
-        {StCycleLeafLoadCycles, leaves.loadCycles},
-        {StCycleBlobLoadCycles, blobs.loadCycles},
-        {StCycleNodeReadCycles, branches.readCycles},
-        {StCycleLeafReadCycles, leaves.readCycles},
-        {StCycleBlobReadCycles, blobs.readCycles},
-        {StCycleNodeFetchCycles, branches.fetchCycles},
-        {StCycleLeafFetchCycles, leaves.fetchCycles},
-        {StCycleBlobFetchCycles, blobs.fetchCycles},
-    };
-    for (auto [kind, value] : values)
+    auto note = [logger](StatisticKind kind, uint64_t value) {
         if (value)
             logger->noteStatistic(kind, value);
+    };
+    note(StNumIndexSeeks, noted.seeks);
+    note(StNumIndexScans, noted.scans);
+    note(StNumIndexWildSeeks, noted.wildSeeks);
+    note(StNumIndexSkips, noted.skips);
+    note(StNumIndexNullSkips, noted.nullSkips);
+    note(StNumIndexMerges, noted.merges);
+    note(StNumIndexMergeCompares, noted.mergeCompares);
+    note(StNumPreFiltered, noted.preFiltered);
+    note(StNumPostFiltered, noted.postFiltered);
+    note(StNumBloomAccepts, noted.bloomAccepts);
+    note(StNumBloomRejects, noted.bloomRejects);
+    note(StNumBloomSkips, noted.bloomSkips);
+    note(StNumNodeCacheHits, branches.hits);
+    note(StNumLeafCacheHits, leaves.hits);
+    note(StNumBlobCacheHits, blobs.hits);
+    note(StNumNodeCacheAdds, branches.adds);
+    note(StNumLeafCacheAdds, leaves.adds);
+    note(StNumBlobCacheAdds, blobs.adds);
+    note(StNumNodeDiskFetches, branches.fetches);
+    note(StNumLeafDiskFetches, leaves.fetches);
+    note(StNumBlobDiskFetches, blobs.fetches);
+    note(StCycleNodeLoadCycles, branches.loadCycles);
+    note(StCycleLeafLoadCycles, leaves.loadCycles);
+    note(StCycleBlobLoadCycles, blobs.loadCycles);
+    note(StCycleNodeReadCycles, branches.readCycles);
+    note(StCycleLeafReadCycles, leaves.readCycles);
+    note(StCycleBlobReadCycles, blobs.readCycles);
+    note(StCycleNodeFetchCycles, branches.fetchCycles);
+    note(StCycleLeafFetchCycles, leaves.fetchCycles);
+    note(StCycleBlobFetchCycles, blobs.fetchCycles);
 }

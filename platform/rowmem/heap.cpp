@@ -219,7 +219,7 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
     into.leave();
     bool found;
     {
-        std::lock_guard<std::mutex> block(lock);
+        std::lock_guard block(lock);
         found = takePage(into);
     }
     if (!found) {
@@ -241,7 +241,7 @@ RowHead *SizeHeap::allocateShared(uint32_t owner)
 
 RowHead *SizeHeap::takeShared(uint32_t owner)
 {
-    std::unique_lock<std::mutex> block(lock);
+    std::unique_lock block(lock);
     for (;;) {
         if (RowHead *head = shared.take())
             return head;
@@ -307,7 +307,7 @@ void SizeHeap::add(Page &page)
 {
     page.heap = this;
     page.hand = hand;
-    std::lock_guard<std::mutex> block(lock);
+    std::lock_guard block(lock);
     Page *first = pages.load(std::memory_order_relaxed);
     page.previous = nullptr;
     page.next = first;
@@ -328,7 +328,7 @@ void SizeHeap::removeLocked(Page &page)
 
 void SizeHeap::remove(Page &page)
 {
-    std::lock_guard<std::mutex> block(lock);
+    std::lock_guard block(lock);
     removeLocked(page);
 }
 
@@ -343,7 +343,7 @@ void SizeHeap::putReady(Page &page)
 /// A page without rows that is in no list.
 void SizeHeap::putFresh(Page &page)
 {
-    std::lock_guard<std::mutex> block(lock);
+    std::lock_guard block(lock);
     page.uncut.store(page.places, std::memory_order_relaxed);
     page.inHand.store(false, std::memory_order_relaxed);
     page.nextReady = fresh;
@@ -356,13 +356,13 @@ bool SizeHeap::trim()
         return false;
     Hand old;
     {
-        std::lock_guard<std::mutex> block(lock);
+        std::lock_guard block(lock);
         old = std::exchange(shared, Hand());
     }
     old.leave();
     Page *free;
     {
-        std::lock_guard<std::mutex> block(lock);
+        std::lock_guard block(lock);
         free = takeFreePages();
     }
     bool any = free != nullptr;
@@ -419,8 +419,10 @@ SizeHeap &HeapSet::makeHeap(unsigned sizeClass)
 {
     auto &slot = heaps[sizeClass];
     std::lock_guard<std::mutex> block(making);
-    if (!slot.load(std::memory_order_relaxed))
+    if (!slot.load(std::memory_order_relaxed)) {
         slot.store(new SizeHeap(run, placeSizeOf(sizeClass)), std::memory_order_release);
+        made.fetch_or(uint64_t(1) << sizeClass, std::memory_order_release);
+    }
     return *slot.load(std::memory_order_relaxed);
 }
 
@@ -579,12 +581,12 @@ namespace {
 /// Run heaps that wait for their next run.
 struct IdleRuns
 {
-    std::mutex lock;
+    BriefMutex lock;
     std::vector<RunHeap *> runs;
 
     RunHeap *take()
     {
-        std::lock_guard<std::mutex> block(lock);
+        std::lock_guard block(lock);
         if (runs.empty())
             return nullptr;
         RunHeap *run = runs.back();
@@ -593,7 +595,7 @@ struct IdleRuns
     }
     void put(RunHeap *run)
     {
-        std::lock_guard<std::mutex> block(lock);
+        std::lock_guard block(lock);
         runs.push_back(run);
     }
 };
@@ -654,11 +656,12 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
     run->setLimit(limit);
     run->limiter.store(limiter, std::memory_order_relaxed);
     run->logger.store(logger, std::memory_order_relaxed);
-    run->lastCheck.store(msTick(), std::memory_order_relaxed);
+    run->lastCheck.store(cycleCount(), std::memory_order_relaxed);
     run->rowUse = checkRows ? PageUse::checkedRows : PageUse::rows;
-    run->peak = run->tracedPeak = 0;
-    run->tracePeak = false;
-    run->ownerCount = 0;
+    run->peak.store(0, std::memory_order_relaxed);
+    run->tracedPeak.store(0, std::memory_order_relaxed);
+    run->tracePeak.store(false, std::memory_order_relaxed);
+    run->ownerCount.store(0, std::memory_order_relaxed);
     run->plainOwners.clear();
     run->idleSets = run->ownSets;
     run->holds.store(1, std::memory_order_relaxed);
@@ -757,8 +760,9 @@ void RunHeap::checkTime()
     ITimeLimiter *mine = limiter.load(std::memory_order_relaxed);
     if (!mine)
         return;
-    unsigned now = msTick(), last = lastCheck.load(std::memory_order_relaxed);
-    if (now - last >= mine->checkInterval() && lastCheck.compare_exchange_strong(last, now, std::memory_order_relaxed))
+    uint64_t now = cycleCount(), last = lastCheck.load(std::memory_order_relaxed);
+    if (now - last >= msToCycles(mine->checkInterval()) &&
+        lastCheck.compare_exchange_strong(last, now, std::memory_order_relaxed))
         mine->checkAbort();
 }
 
@@ -777,7 +781,7 @@ bool RunHeap::trimSets()
 
 HeapSet *RunHeap::takeSet()
 {
-    std::lock_guard<std::mutex> block(ownerGuard);
+    std::lock_guard block(ownerGuard);
     if (idleSets.empty()) {
         ownSets.push_back(new HeapSet(*this));
         numOwnSets.store(ownSets.size(), std::memory_order_release);
@@ -794,7 +798,7 @@ void RunHeap::giveSet(HeapSet *set)
     set->trim();
     if (!set->isEmpty())
         return; // rows outlive their pool; the next run finds it empty
-    std::lock_guard<std::mutex> block(ownerGuard);
+    std::lock_guard block(ownerGuard);
     idleSets.push_back(set);
 }
 
@@ -808,7 +812,7 @@ RowOwner &RunHeap::owner(uint32_t index) const
 
 uint32_t RunHeap::addOwner(unsigned activityId, IRowEnd *end)
 {
-    std::lock_guard<std::mutex> block(ownerGuard);
+    std::lock_guard block(ownerGuard);
     return addOwnerLocked(activityId, end);
 }
 
@@ -826,7 +830,7 @@ uint32_t RunHeap::addOwnerLocked(unsigned activityId, IRowEnd *end)
 
 uint32_t RunHeap::plainOwner(unsigned activityId)
 {
-    std::lock_guard<std::mutex> block(ownerGuard);
+    std::lock_guard block(ownerGuard);
     auto place = std::lower_bound(plainOwners.begin(), plainOwners.end(), std::pair(activityId, 0u));
     if (place == plainOwners.end() || place->first != activityId)
         place = plainOwners.insert(place, {activityId, addOwnerLocked(activityId, nullptr)});

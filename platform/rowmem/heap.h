@@ -1,7 +1,9 @@
 #pragma once
 
 #include "platform/rowmem/pages.h"
+#include "platform/threads/lock.h"
 
+#include <bit>
 #include <condition_variable>
 #include <mutex>
 #include <vector>
@@ -109,7 +111,7 @@ public:
     /// visit(page, end of the part that has held rows), under the heap's lock.
     template <class F> void forEachPage(F visit)
     {
-        std::lock_guard<std::mutex> block(lock);
+        std::lock_guard block(lock);
         for (Page *page = pages.load(std::memory_order_relaxed); page; page = page->next)
             visit(*page,
                   page->start + size_t(page->places - page->uncut.load(std::memory_order_acquire)) * page->placeSize);
@@ -135,7 +137,7 @@ private:
     bool isWhollyFree(Page &page);
 
     alignas(64) std::atomic<Page *> ready{nullptr};
-    alignas(64) std::mutex lock;        // of all that follows
+    alignas(64) BriefMutex lock;        // of all that follows
     Page *taken = nullptr;              // ready pages whose turn has not come
     Page *fresh = nullptr;              // pages without rows
     std::atomic<Page *> pages{nullptr}; // all of them
@@ -180,13 +182,14 @@ private:
     SizeHeap &makeHeap(unsigned sizeClass);
     template <class F> void forEachHeap(F visit)
     {
-        for (auto &slot : heaps)
-            if (SizeHeap *heap = slot.load(std::memory_order_acquire))
-                visit(*heap);
+        for (uint64_t rest = made.load(std::memory_order_acquire); rest; rest &= rest - 1)
+            visit(*heaps[std::countr_zero(rest)].load(std::memory_order_relaxed));
     }
 
     RunHeap &run;
     std::atomic<SizeHeap *> heaps[numSizeClasses]{};
+    std::atomic<uint64_t> made{0}; // which of them there are, a bit each
+    static_assert(numSizeClasses <= 64);
     std::mutex making;
     SizeHeap large;
 };
@@ -254,7 +257,7 @@ private:
         visit(common);
         if (!numOwnSets.load(std::memory_order_acquire))
             return;
-        std::unique_lock<std::mutex> block(ownerGuard);
+        std::unique_lock block(ownerGuard);
         const std::vector<HeapSet *> sets = ownSets;
         block.unlock();
         for (HeapSet *set : sets)
@@ -273,13 +276,13 @@ private:
 
     std::atomic<ITimeLimiter *> limiter{nullptr};
     std::atomic<const IContextLogger *> logger{nullptr};
-    std::atomic<unsigned> lastCheck{0};
+    std::atomic<uint64_t> lastCheck{0}; // cycles
 
     // Owners are found without a lock: pieces of doubling size that never move.
     static constexpr unsigned firstPiece = 64;
     std::atomic<RowOwner *> ownerPieces[26]{};
     std::atomic<uint32_t> ownerCount{0};
-    std::mutex ownerGuard;                                  // of changes to the owners, and of the rest here
+    BriefMutex ownerGuard;                                  // of changes to the owners, and of the rest here
     std::vector<std::pair<unsigned, uint32_t>> plainOwners; // by activity, sorted
     std::vector<HeapSet *> ownSets, idleSets;
     std::atomic<size_t> numOwnSets{0};

@@ -350,14 +350,14 @@ static StringBuffer &appendFigures(StringBuffer &out)
                             getHeapPercentAllocated(), getDataBufferPages(), getDataBuffersActive());
 }
 
-static std::atomic<uint64_t> statsInterval{0}, lastStats{0}; // ns
+static std::atomic<uint64_t> statsInterval{0}, lastStats{0}; // cycles
 
 static void logStatsWhenDue()
 {
     uint64_t interval = statsInterval.load(std::memory_order_relaxed);
     if (!interval)
         return;
-    uint64_t now = nsTick(), last = lastStats.load(std::memory_order_relaxed);
+    uint64_t now = cycleCount(), last = lastStats.load(std::memory_order_relaxed);
     if (now - last < interval || !lastStats.compare_exchange_strong(last, now))
         return;
     StringBuffer figures;
@@ -406,7 +406,7 @@ void setMemTraceSizeLimit(memsize_t bytes) { settings.traceSizeLimit.store(bytes
 
 void setMemoryStatsInterval(uint64_t seconds)
 {
-    statsInterval.store(std::min<uint64_t>(seconds, UINT32_MAX) * 1000000000, std::memory_order_relaxed);
+    statsInterval.store(msToCycles(std::min<uint64_t>(seconds, UINT32_MAX) * 1000), std::memory_order_relaxed);
 }
 
 IPerfMonHook *createQuirnMemStatsPerfMonHook()

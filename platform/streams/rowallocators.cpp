@@ -5,6 +5,7 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
+#include "platform/threads/lock.h"
 
 #include <algorithm>
 #include <cstring>
@@ -258,7 +259,7 @@ public:
 
     IEngineRowAllocator *getAllocator(IOutputMetaData *meta, unsigned activityId, unsigned heapFlags) override
     {
-        std::lock_guard<std::mutex> block(lock);
+        std::lock_guard block(lock);
         Entry *&first = byActivity[activityId % std::size(byActivity)];
         if (!(heapFlags & QHFunique)) // whoever asks for a heap of its own must not share it
             for (Entry *entry = first; entry; entry = entry->next)
@@ -279,9 +280,9 @@ private:
     };
 
     IRowAllocatorMetaActIdCacheCallback *const callback;
-    std::mutex lock;
+    BriefMutex lock;
     unsigned count = 0;
-    Entry *byActivity[32]{}; // chains; most graphs are small, and one is made for each request
+    Entry *byActivity[8]{}; // chains; most graphs are small, and one is made for each request
 };
 
 } // namespace
