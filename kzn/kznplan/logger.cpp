@@ -76,7 +76,8 @@ void LogItem::outputXML(IXmlStreamFlusher &out) const
 // ---- The logger ----------------------------------------------------------------------------------------------------
 
 ContextLogger::ContextLogger()
-    : start(cycleCount()), ctxTraceLevel(traceLevel), stats(requestStatistics), activeSpan(observe::queryNullSpan())
+    : start(cycleCount()), ctxTraceLevel(traceLevel),
+      stats(requestStatistics, CRuntimeStatisticCollection::Users::oneThread), activeSpan(observe::queryNullSpan())
 {
 }
 
@@ -156,11 +157,25 @@ void ContextLogger::noteStatistic(StatisticKind kind, uint64_t value) const
 {
     if (aborted.load(std::memory_order_relaxed))
         throwError(errorServerAborted, "Quirn server requested abort for running activity");
+    std::lock_guard block(statsLock);
     stats.add(kind, value);
+}
+
+void ContextLogger::setStatistic(StatisticKind kind, uint64_t value) const
+{
+    std::lock_guard block(statsLock);
+    stats.set(kind, value);
+}
+
+void ContextLogger::reset()
+{
+    std::lock_guard block(statsLock);
+    stats.reset();
 }
 
 void ContextLogger::mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const
 {
+    std::lock_guard block(statsLock);
     stats.merge(from);
     if (!activityId)
         return;
@@ -171,7 +186,6 @@ void ContextLogger::mergeStats(unsigned activityId, const CRuntimeStatisticColle
 
 void ContextLogger::noteSlowActivity(unsigned id, stat_type cycles) const
 {
-    LockScope block(statsCrit);
     unsigned place = MaxSlowActivities;
     while (place && slowest[place - 1].cycles < cycles)
         --place;
@@ -195,7 +209,7 @@ static StringBuffer &appendItem(StringBuffer &list) { return list.isEmpty() ? li
 
 StringBuffer &ContextLogger::getStats(StringBuffer &out) const
 {
-    LockScope block(statsCrit);
+    std::lock_guard block(statsLock);
     stats.getText(out);
     StringBuffer ids, times;
     forEachSlowActivity([&](unsigned id, uint64_t ns) {

@@ -43,7 +43,7 @@ public:
     void setIntercept(bool on) { intercept = on; }
     void setBlind(bool on) { blind = on; }
     void setTraceLevel(unsigned level) { ctxTraceLevel = level; }
-    void reset() { stats.reset(); }
+    void reset();
 
     void outputXML(IXmlStreamFlusher &out) const; // the kept lines, as the next
     void writeXML(IXmlWriter &writer) const;
@@ -52,7 +52,7 @@ public:
                            unsigned agentsResends) const;
 
     void noteStatistic(StatisticKind kind, uint64_t value) const override; // 1462 once the work is aborted
-    void setStatistic(StatisticKind kind, uint64_t value) const override { stats.set(kind, value); }
+    void setStatistic(StatisticKind kind, uint64_t value) const override;
     void mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const override;
     unsigned queryTraceLevel() const override { return ctxTraceLevel; }
     const char *queryGlobalId() const override;
@@ -79,9 +79,9 @@ public:
     StringBuffer &getStats(StringBuffer &out) const override;
 
 protected:
-    mutable CriticalSection crit;      // `log`
-    mutable CriticalSection statsCrit; // the slowest activities
-    uint64_t start;                    // cycles
+    mutable CriticalSection crit; // `log`
+    mutable BriefMutex statsLock; // changes of the statistics, and the slowest activities
+    uint64_t start;               // cycles
     unsigned ctxTraceLevel;
     mutable CRuntimeStatisticCollection stats;
     unsigned channel = 0;

@@ -136,7 +136,7 @@ void CQuirnServerActivity::start(unsigned parentExtractSize, const byte *parentE
     }
     uint64_t begun = cycleCount();
     doStart(parentExtractSize, parentExtract, paused);
-    stats.add(StCycleStartCycles, cycleCount() - begun);
+    startCycles += cycleCount() - begun;
 }
 
 void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
@@ -144,8 +144,8 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
     if (isStackShort())
         throwTooDeep();
     LockScope block(statecrit);
-    if (timeActivities && !stats.get(StWhenStarted))
-        stats.set(StWhenStarted, getTimeStampNowValue());
+    if (timeActivities && !firstStart)
+        firstStart = cycleCount();
     if (state != STATEreset && state != STATEstarting)
         CTXLOG("STATE: Expected state to be reset, but was %s, in activity %u", queryStateText(state), activityId);
     numStarts++;

@@ -34,6 +34,9 @@ void CQuirnServerActivity::gatherStats(CRuntimeStatisticCollection &merged) cons
     merged.merge(stats);
     if (rowAllocator)
         rowAllocator->gatherStats(merged);
+    if (firstStart)
+        merged.mergeValue(StWhenStarted, timeStampAt(firstStart));
+    merged.mergeValue(StCycleStartCycles, startCycles);
     activityStats.addStatistics(merged);
     merged.mergeValue(StCycleLocalExecuteCycles, queryLocalCycles());
     merged.mergeValue(StNumRowsProcessed, getTotalRowsProcessed());

@@ -105,6 +105,36 @@ uint64_t getTimeStampNowValue()
     return uint64_t(now.tv_sec) * microsPerSecond + uint64_t(now.tv_nsec) / 1000;
 }
 
+namespace {
+struct TimeOfDay
+{
+    uint64_t cycles;
+    uint64_t us;
+};
+
+TimeOfDay readTimeOfDay()
+{
+    // A reading that was interrupted does not count.
+    constexpr uint64_t longestNs = 2'000;
+    TimeOfDay now;
+    int tries = 10;
+    do
+        now = {cycleCount(), getTimeStampNowValue()};
+    while (cyclesToNs(cycleCount() - now.cycles) > longestNs && --tries);
+    return now;
+}
+} // namespace
+
+uint64_t timeStampAt(uint64_t cycles)
+{
+    constexpr uint64_t lifetime = 1 << 25; // cycles, some 10 ms: somebody may set the clock
+    static constinit thread_local TimeOfDay known{};
+    if (cycles - known.cycles > lifetime)
+        known = readTimeOfDay();
+    return cycles >= known.cycles ? known.us + cyclesToNs(cycles - known.cycles) / 1000
+                                  : known.us - cyclesToNs(known.cycles - cycles) / 1000;
+}
+
 void sleepMs(unsigned ms)
 {
     timespec left{time_t(ms / 1000), long(ms % 1000) * 1'000'000};

@@ -45,6 +45,8 @@ uint64_t msToCycles(uint64_t ms);
 
 /// Microseconds since 1970 UTC.
 uint64_t getTimeStampNowValue();
+/// The same for a moment of which only the cycle count was taken. Seldom reads a clock.
+uint64_t timeStampAt(uint64_t cycles);
 /// A wait that a stop must cut short is a semaphore's wait instead.
 void sleepMs(unsigned ms);
 

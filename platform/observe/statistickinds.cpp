@@ -68,6 +68,13 @@ static constexpr auto makeKindTable()
     return table;
 }
 constexpr std::array<KindInfo, StKindCount> observe::kindTable = makeKindTable();
+constexpr observe::KindBits observe::summedKinds = [] {
+    KindBits summed{};
+    for (unsigned i = 0; i < StKindCount; i++)
+        if (kindTable[i].merge == StatsMergeSum)
+            summed[i / 64] |= uint64_t(1) << i % 64;
+    return summed;
+}();
 
 #define STATISTIC_LISTED(kind) kind,
 constinit const StatisticsMapping allStatistics{STATISTIC_KINDS(STATISTIC_LISTED)};

@@ -14,6 +14,8 @@ struct KindInfo
     StatisticKind partner; // the same measure in cycles or in time; StKindCount when none
 };
 extern const std::array<KindInfo, StKindCount> kindTable;
+using KindBits = std::array<uint64_t, (StKindCount + 63) / 64>;
+extern const KindBits summedKinds; // those that are added up
 
 inline const KindInfo &queryKind(StatisticKind kind)
 {

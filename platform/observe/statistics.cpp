@@ -22,8 +22,11 @@ struct CRuntimeStatisticCollection::Sections
     std::map<std::string, CRuntimeStatisticCollection, std::less<>> byName; // entries stay until the end
 };
 
+/// In whole lines of the processors' caches: the parts of a total are written by different cores.
+static constexpr unsigned roomFor(unsigned count) { return (count + 7) / 8 * 8; }
+
 CRuntimeStatisticCollection::CRuntimeStatisticCollection(const StatisticsMapping &mapping, Users users)
-    : mapping(mapping), users(users), counters(mapping.count() ? new Counter[mapping.count()]() : nullptr)
+    : mapping(mapping), users(users), counters(mapping.count() ? new Counter[roomFor(mapping.count())]() : nullptr)
 {
 }
 
@@ -105,9 +108,13 @@ void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
     for (unsigned word = 0; word < StatisticsMapping::setWords; word++) {
         const uint64_t kinds = from.used[word].load(std::memory_order_relaxed), shared = kinds & mapping.members[word];
         noteUsed(word, shared);
-        forEachKind(word, shared, [&](StatisticKind kind) {
+        const uint64_t summed = shared & observe::summedKinds[word];
+        forEachKind(word, summed, [&](StatisticKind kind) {
+            increase(counterOf(kind), from.counterOf(kind).load(std::memory_order_relaxed));
+        });
+        forEachKind(word, shared & ~summed, [&](StatisticKind kind) {
             if (uint64_t value = from.counterOf(kind).load(std::memory_order_relaxed))
-                mergeInto(counterOf(kind), kind, value);
+                combineInto(counterOf(kind), value, kindTable[kind].merge);
         });
         forEachKind(word, kinds & ~shared, [&](StatisticKind kind) {
             mergeIntoPartner(kind, from.counterOf(kind).load(std::memory_order_relaxed));

@@ -351,7 +351,7 @@ public:
 
 private:
     /// One lock for all that a run has counted costs less than an atomic operation for each value.
-    struct Part
+    struct alignas(64) Part
     {
         explicit Part(const StatisticsMapping &mapping) : stats(mapping, CRuntimeStatisticCollection::Users::oneThread)
         {

@@ -5,9 +5,9 @@ constinit thread_local const ActivityTimeAccumulator *observe::innermostTimes = 
 
 void ActivityTimeAccumulator::addStatistics(CRuntimeStatisticCollection &to) const
 {
-    if (!firstRow)
+    if (!firstExitCycles)
         return;
-    to.mergeValue(StWhenFirstRow, firstRow);
+    to.mergeValue(StWhenFirstRow, timeStampAt(firstExitCycles));
     to.mergeValue(StTimeElapsed, cyclesToNs(endCycles - startCycles));
     to.mergeValue(StTimeTotalExecute, cyclesToNs(totalCycles));
     to.mergeValue(StTimeFirstExecute, cyclesToNs(firstExitCycles - startCycles));
@@ -16,7 +16,7 @@ void ActivityTimeAccumulator::addStatistics(CRuntimeStatisticCollection &to) con
 void ActivityTimeAccumulator::reset()
 {
     for (OwnThreadCounter *counter :
-         {&startCycles, &totalCycles, &endCycles, &firstRow, &firstExitCycles, &blockedCycles, &lookAheadCycles})
+         {&startCycles, &totalCycles, &endCycles, &firstExitCycles, &blockedCycles, &lookAheadCycles})
         *counter = 0;
 }
 

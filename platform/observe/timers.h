@@ -28,8 +28,7 @@ public:
     OwnThreadCounter startCycles;     // when the first row call began
     OwnThreadCounter totalCycles;     // inside row calls
     OwnThreadCounter endCycles;       // when the latest row call ended
-    OwnThreadCounter firstRow;        // time stamp, 0 = none yet
-    OwnThreadCounter firstExitCycles; // when the first row call ended
+    OwnThreadCounter firstExitCycles; // when the first row call ended, 0 = none yet
     OwnThreadCounter blockedCycles;   // waiting for others
     OwnThreadCounter lookAheadCycles; // spent by a read-ahead thread
 
@@ -53,7 +52,7 @@ public:
     {
         if (enabled) {
             begun = cycleCount();
-            if (!times.firstRow)
+            if (!times.firstExitCycles)
                 times.startCycles = begun;
         }
     }
@@ -72,10 +71,8 @@ private:
         uint64_t now = cycleCount();
         times->totalCycles += now - begun;
         times->endCycles = now;
-        if (!times->firstRow) {
+        if (!times->firstExitCycles)
             times->firstExitCycles = now;
-            times->firstRow = getTimeStampNowValue();
-        }
     }
 
     ActivityTimeAccumulator *times;

@@ -38,7 +38,10 @@ ITimeReporter *queryActiveTimer();                 // the process's own; borrowe
 class TimeSection
 {
 public:
-    TimeSection(ITimeReporter *reporter, const char *name) : reporter(reporter), name(name), begun(nsTick()) {}
+    TimeSection(ITimeReporter *reporter, const char *name)
+        : reporter(reporter), name(name), begun(reporter ? nsTick() : 0)
+    {
+    }
     ~TimeSection();
     TimeSection(const TimeSection &) = delete;
     TimeSection &operator=(const TimeSection &) = delete;

@@ -19,6 +19,16 @@ TEST(Clock, CyclesMeasureTime)
     EXPECT_NEAR(double(cyclesToNs(msToCycles(3'600'000))), 3.6e12, 3.6e5);
 }
 
+TEST(Clock, CyclesTellTheTimeOfDay)
+{
+    const uint64_t cycles = cycleCount(), us = getTimeStampNowValue();
+    constexpr double mostUs = 5000;
+    EXPECT_NEAR(double(timeStampAt(cycles)), double(us), mostUs);
+    sleepMs(30); // longer than a reading is kept
+    EXPECT_NEAR(double(timeStampAt(cycleCount())), double(getTimeStampNowValue()), mostUs);
+    EXPECT_NEAR(double(timeStampAt(cycles)), double(us), mostUs);
+}
+
 TEST(DateTime, TextsComeBack)
 {
     for (const char *text : {"2024-05-06T07:08:09", "2024-02-29T23:59:59.000001", "1969-12-31T23:59:59.500000"}) {
