@@ -4,11 +4,13 @@ namespace keyfile {
 
 void KeyWalker::attach(KeyFile *newFile)
 {
+    if (!file && !newFile)
+        return;
     file = newFile;
     reader.attach(newFile);
     keySize = newFile ? newFile->tail.keyedSize : 0;
-    for (std::vector<byte> *key : {&wanted, &runEnd, &groupEnd})
-        key->resize(keySize);
+    wanted.resize(keySize);
+    runEnd.resize(keySize);
 }
 
 // The lowest key that begins like this.
@@ -143,6 +145,7 @@ bool KeyWalker::settleFrom(const byte *leading, size32_t length)
 
 uint64_t KeyWalker::count(const byte *leading, size32_t length, uint64_t limit)
 {
+    std::vector<byte> groupEnd(keySize);
     std::copy_n(leading, length, groupEnd.data());
     memset(groupEnd.data() + length, 0xFF, keySize - length);
     uint64_t total = 0;

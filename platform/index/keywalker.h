@@ -76,7 +76,7 @@ private:
     unsigned knownRows = 0; // right behind the current one, in this leaf, that are in the run
     bool endsBehindThese = false;
     bool aimsAtRun = false; // at the only one, from `wanted` to `runEnd`
-    std::vector<byte> wanted, runEnd, groupEnd;
+    std::vector<byte> wanted, runEnd;
 };
 
 } // namespace keyfile
