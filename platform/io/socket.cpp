@@ -352,16 +352,24 @@ public:
             }
         }
     }
-    size32_t write(const SocketEndpoint &to, size32_t len, const void *data) override
+    size32_t write(const SocketEndpoint &to, size32_t len, const void *data, const IpAddress *own) override
     {
         Descriptor::Use fd(descriptor);
         sockaddr_storage address;
         socklen_t length = toSockaddr(to, AF_INET, address);
         if (!length || to.isNull())
             throwSocketError(SocketBadAddress, "Not an address for datagrams", to);
+        iovec bytes{const_cast<void *>(data), len};
+        msghdr message{};
+        message.msg_name = &address;
+        message.msg_namelen = length;
+        message.msg_iov = &bytes;
+        message.msg_iovlen = 1;
+        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))]{};
+        if (own)
+            setSource(message, control, *own);
         for (;;) {
-            ssize_t put =
-                sendto(checkOpen(fd), data, len, MSG_NOSIGNAL, reinterpret_cast<sockaddr *>(&address), length);
+            ssize_t put = sendmsg(checkOpen(fd), &message, MSG_NOSIGNAL);
             if (put >= 0)
                 return size32_t(put);
             switch (errno) {
@@ -410,6 +418,18 @@ public:
     int queryHandle() const override { return descriptor.query(); }
 
 private:
+    template <size_t size> static void setSource(msghdr &message, char (&control)[size], const IpAddress &own)
+    {
+        message.msg_control = control;
+        message.msg_controllen = size;
+        cmsghdr *option = CMSG_FIRSTHDR(&message);
+        option->cmsg_level = IPPROTO_IP;
+        option->cmsg_type = IP_PKTINFO;
+        option->cmsg_len = CMSG_LEN(sizeof(in_pktinfo));
+        in_pktinfo source{};
+        source.ipi_spec_dst.s_addr = htonl(own.queryIPv4());
+        memcpy(CMSG_DATA(option), &source, sizeof(source));
+    }
     int checkOpen(int fd) const
     {
         if (fd < 0 || stopped)

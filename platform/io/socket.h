@@ -148,8 +148,10 @@ class IUdpSocket : public IInterface
 public:
     // One datagram. Those shorter than `least` or longer than `most` are dropped, and the wait goes on.
     virtual size32_t read(size32_t least, size32_t most, void *data, unsigned ms, SocketEndpoint *from = nullptr) = 0;
-    // Bytes sent; 0 when the system refuses this datagram for now.
-    virtual size32_t write(const SocketEndpoint &to, size32_t len, const void *data) = 0;
+    // Bytes sent; 0 when the system refuses this datagram for now. `own`: which of this machine's addresses it comes
+    // from, when the socket is bound to none.
+    virtual size32_t write(const SocketEndpoint &to, size32_t len, const void *data,
+                           const IpAddress *own = nullptr) = 0;
     // Return the size in force as the system reports it, which is twice what it grants.
     virtual size32_t setReceiveBufferSize(size32_t size) = 0;
     virtual size32_t setSendBufferSize(size32_t size) = 0;

@@ -67,12 +67,20 @@ void ShortReplies::add(const byte *bytes, size_t length, size_t headerLength, si
     content.append(spaceFor(length) - sizeof(own) - length, padding);
 }
 
-void ShortReplies::send(IUdpSocket &from, const SocketEndpoint &to, const MemoryBuffer *key) const
+bool ShortReplies::send(IUdpSocket &from, const SocketEndpoint &to, const MemoryBuffer *key) const
 {
     MemoryBuffer sealed;
     sealDatagram(head, content.toByteArray(), content.length(), key, sealed);
-    from.write(to, sealed.length(), sealed.toByteArray());
+    const IpAddress own = head.node.getIpAddress(); // where the reader expects it from
+    try {
+        if (!from.write(to, sealed.length(), sealed.toByteArray(), &own))
+            return false;
+    } catch (IException *e) { // closed, to be opened again
+        e->Release();
+        return false;
+    }
     dataPacketsSent.fetch_add(1, std::memory_order_relaxed);
+    return true;
 }
 
 // ---- The reader's end ----------------------------------------------------------------------------------------------
@@ -145,6 +153,8 @@ std::unique_ptr<ReplySocket> ReplySockets::take()
     } catch (IException *e) { // replies come without it, too
         Owned<IException> failure(e);
         logException(e, "Opening a socket for replies");
+        std::lock_guard<std::mutex> block(lock);
+        made--;
         return {};
     }
 }

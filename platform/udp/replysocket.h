@@ -54,7 +54,7 @@ public:
     explicit ShortReplies(ServerIdentifier node, ruid_t ruid);
 
     void add(const byte *content, size_t length, size_t headerLength, size_t metaLength);
-    void send(IUdpSocket &from, const SocketEndpoint &to, const MemoryBuffer *key) const;
+    bool send(IUdpSocket &from, const SocketEndpoint &to, const MemoryBuffer *key) const; // false: it could not
 
     /// With what stands in front of it, and behind it so that the next one is aligned.
     static constexpr size_t spaceFor(size_t length) { return headLength + (length + 7) / 8 * 8; }

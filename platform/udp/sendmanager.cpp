@@ -93,7 +93,7 @@ private:
         if (!replyPort || !sendShort(*to))
             to->send(std::move(parts));
     }
-    /// False: the replies do not fit into one datagram.
+    /// False: the replies do not fit into one datagram, or the system refuses it.
     bool sendShort(const SendLink &to) const
     {
         size_t needed = 0;
@@ -106,8 +106,7 @@ private:
         for (const OutgoingPart &part : parts)
             replies.add(part.block->data() + sizeof(DatagramHead), part.length, part.reply->headerLength,
                         part.reply->metaLength);
-        replies.send(*replySocket, {to.queryReceiver().getIpAddress(), replyPort}, to.queryKey());
-        return true;
+        return replies.send(*replySocket, {to.queryReceiver().getIpAddress(), replyPort}, to.queryKey());
     }
     size_t room() const { return parts.empty() ? 0 : partSize - parts.back().length; }
     byte *end() const

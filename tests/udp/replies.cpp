@@ -367,8 +367,7 @@ TEST_F(Replies, TravelEncrypted)
 TEST_F(Replies, ComeToWhereTheRequestWasSentFromWhenTheyAreShort)
 {
     static const PacketKey key;
-    const IpAddress address = agent.getIpAddress();
-    const Owned<IUdpSocket> answering(createUdpSocket(0, &address));
+    const Owned<IUdpSocket> answering(createUdpSocket(0)); // of all addresses, as agents have it
     for (const bool encrypted : {false, true}) {
         startServer(encrypted);
         startAgent(encrypted);

@@ -83,7 +83,8 @@ extern "C" ssize_t sendmsg(int socket, const msghdr *message, int flags)
     static const unsigned faults = unsigned(atoi(getenv("FAULTY_DATAGRAMS") ? getenv("FAULTY_DATAGRAMS") : "0"));
     if (!isDatagram(socket, *message))
         return realSendmsg()(socket, message, flags);
-    if (message->msg_controllen) { // several at once: they are to come one by one
+    const cmsghdr *option = CMSG_FIRSTHDR(message);
+    if (option && option->cmsg_level == IPPROTO_UDP) { // several at once: they are to come one by one
         errno = EINVAL;
         return -1;
     }
