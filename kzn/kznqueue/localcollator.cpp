@@ -78,16 +78,28 @@ void CLocalMessageCollator::wakeReader()
         arrived.notify_one();
 }
 
-IUdpSocket *CLocalMessageCollator::expectDirectReply()
+IUdpSocket *CLocalMessageCollator::expectDirectReply(unsigned channel)
 {
     std::lock_guard<std::mutex> block(crit);
     IUdpSocket *socket = fromNetwork ? fromNetwork->openReplySocket() : nullptr;
-    if (socket && !directReplies++)
+    if (socket) {
+        dueAtSocket.push_back(channel);
         arrived.notify_one(); // who waits goes there
+    }
     return socket;
 }
 
-/// The replies to one request come together.
+/// By whatever way the reply came.
+void CLocalMessageCollator::noteAnswered(const IMessageResult &reply)
+{
+    unsigned length;
+    auto header = static_cast<const QuirnPacketHeader *>(reply.getMessageHeader(length));
+    if (length != sizeof(*header) || header->isSpecial() || header->overflowSequence)
+        return;
+    std::lock_guard<std::mutex> block(crit);
+    std::erase(dueAtSocket, header->channel);
+}
+
 void CLocalMessageCollator::waitAtSocket(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
 {
     isAtSocket = true;
@@ -96,15 +108,14 @@ void CLocalMessageCollator::waitAtSocket(std::unique_lock<std::mutex> &block, un
     block.lock();
     isAtSocket = false;
     networkReplies += count;
-    directReplies -= count != 0;
 }
 
 void CLocalMessageCollator::wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
 {
-    auto changed = [this] { return isReady() || directReplies; };
+    auto changed = [this] { return isReady() || !dueAtSocket.empty(); };
     const unsigned began = msTick();
     for (unsigned left = timeoutMs;;) {
-        if (directReplies)
+        if (!dueAtSocket.empty())
             waitAtSocket(block, left);
         else if (left == WAIT_FOREVER)
             arrived.wait(block, changed);
@@ -143,7 +154,10 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
         return nullptr;
     networkReplies -= networkReplies != 0;
     block.unlock();
-    return fromNetwork->getNextResult(0, anyActivity);
+    Owned<IMessageResult> reply(fromNetwork->getNextResult(0, anyActivity));
+    if (reply)
+        noteAnswered(*reply);
+    return reply.detach();
 }
 
 /// By the receiving thread.

@@ -46,8 +46,9 @@ public:
     void enqueueMessage(bool outOfBand, LocalMessageResult *taken);
     void detach(); // from now on what arrives is dropped
 
-    /// Where to send a request from whose reply may come back to the reader directly. Null: as any other.
-    IUdpSocket *expectDirectReply();
+    /// Where to send a channel's first request from, whose reply may then come back to the reader directly. Null: as
+    /// any other.
+    IUdpSocket *expectDirectReply(unsigned channel);
 
     /// False, and nothing is taken, when it holds one already.
     bool hold(HeldRequest &request);
@@ -61,6 +62,7 @@ private:
     bool isReady() const { return memLimitExceeded || interruption || first || networkReplies; }
     void wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
     void waitAtSocket(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
+    void noteAnswered(const IMessageResult &reply);
     void wakeReader(); // under crit
     void serveHeld(std::unique_lock<std::mutex> &block);
     LocalMessageResult *takeFirst();
@@ -72,9 +74,9 @@ private:
     Linked<quirnmem::IRowManager> rowManager; // of the query that reads; may be null
     bool memLimitExceeded = false;
     bool detached = false;
-    unsigned networkReplies = 0; // in `fromNetwork`
-    unsigned directReplies = 0;  // due at its socket
-    bool isAtSocket = false;     // the reader waits there, and nobody has woken it
+    unsigned networkReplies = 0;       // in `fromNetwork`
+    std::vector<unsigned> dueAtSocket; // channels: a second agent's reply must not pass for another channel's
+    bool isAtSocket = false;           // the reader waits there, and nobody has woken it
     unsigned totalBytesReceived = 0;
 
     HeldRequest held;

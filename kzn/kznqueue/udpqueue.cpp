@@ -237,7 +237,7 @@ void QuirnUdpSocketQueueManager::write(IQuirnQueryPacket &packet) const
     Owned<CLocalMessageCollator> reader; // keeps its socket
     if (acknowledgeAllRequests && isFirstOfChannel(header))
         reader.take(receivers->findCollator(header.uid));
-    IUdpSocket *socket = reader ? reader->expectDirectReply() : nullptr;
+    IUdpSocket *socket = reader ? reader->expectDirectReply(header.channel) : nullptr;
     if (!(socket ? writeTo(header, true, key, socket) : channelWrite(header, key)))
         DBGLOG("Quirn packet write wrote too little");
 }

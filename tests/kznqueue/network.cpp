@@ -5,6 +5,7 @@
 #include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/requestseal.h"
 #include "platform/core/clock.h"
+#include "platform/udp/replysocket.h"
 #include "tests/kit/agents.h"
 #include "tests/kzncontext/support.h"
 
@@ -40,7 +41,7 @@ protected:
         auto agent = [](unsigned channel, ServerIdentifier node) {
             return QuirnEndpointInfo{QuirnEndpointInfo::QuirnAgent, channel, {node.getIpAddress(), 8887}, 0};
         };
-        createStaticTopology({agent(1, me), agent(1, other), agent(2, me)}, 0);
+        createStaticTopology({agent(1, me), agent(1, other), agent(2, me), agent(3, other), agent(4, other)}, 0);
         openMulticastSocket();
         query.take(TestAgentQuery::load(1, body));
         QOQ = createOutputQueueManager(2, false);
@@ -60,6 +61,7 @@ protected:
         mergeAgentStatistics = true;
         initIbytiDelay = 50;
         IBYTIbufferLifetime = 50;
+        packetAcknowledgeTimeout = 100;
     }
 
     /// One that this agent finds at its place among the two.
@@ -255,6 +257,29 @@ TEST_F(Network, ARepeatedRequestRunsOnce)
     EXPECT_EQ(replies(request, 1), "rows ");
     EXPECT_EQ(replies(request, 1, 50), "none");
     EXPECT_FALSE(begun.wait(0));
+}
+
+/// Several agents may serve a request, and the network may repeat what they send.
+TEST_F(Network, AChannelsSecondReplyIsNotTakenForAnothers)
+{
+    packetAcknowledgeTimeout = 10000; // nothing is asked again
+    Request request;
+    SocketEndpoint from;
+    alignas(QuirnPacketHeader) byte packets[2][2000];
+    for (unsigned i : {0, 1}) {
+        request.sent = 0; // each the first of its channel
+        request.send("hello", 3 + i);
+        peer->read(sizeof(QuirnPacketHeader), sizeof(packets[i]), packets[i], 5000, &from);
+    }
+    for (unsigned i : {0, 0, 0, 1}) {
+        ShortReplies reply(other, request.replies->queryRUID());
+        reply.add(packets[i], sizeof(QuirnPacketHeader), sizeof(QuirnPacketHeader), 0);
+        EXPECT_TRUE(reply.send(*peer, from, nullptr));
+    }
+    std::string channels;
+    for (int i = 0; i < 4; ++i)
+        channels += std::to_string(request.receive().channel);
+    EXPECT_EQ(channels, "3334");
 }
 
 TEST_F(Network, ARepeatedRequestHoldsUpNoOther)
