@@ -71,7 +71,8 @@ public:
     virtual uint64_t queryIBYTIDelayTime() const = 0;
     virtual uint64_t queryEnqueuedTimeStamp() const = 0; // nsTick; 0 until noteQueued
     virtual void noteQueued(uint64_t ibytiDelay) = 0;
-    /// The port from which its server sent it, when a short reply may go there; else 0.
+    /// The port from which its server sent it, when a short reply may go there; else 0, as once it has come again: the
+    /// server was then told that it is here, and waits.
     virtual uint16_t queryReplyPort() const = 0;
     virtual void noteReplyPort(uint16_t port) = 0;
     virtual bool IsShared() const = 0; // somebody beside the asker holds it

@@ -400,6 +400,7 @@ bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsign
         DelayedPacketQueue &waiting = delayed.queryQueue(header.channel, mySubChannel);
         if (ISerializedQuirnQueryPacket *same = waiting.find(header)) {
             same->queryHeader().noteFailures(header);
+            same->noteReplyPort(0);
             waiting.hasten(header, msTick() + delayFor(same->queryHeader(), mySubChannel));
             return true;
         }

@@ -141,8 +141,13 @@ static Owned<IQueryFactory> loadFromWorkunit(const QuirnPacketHeader &header, co
 }
 
 /// The server asks again while it has heard nothing: not once it was told that the request is in work.
-static bool mayReplyGetLost(const ISerializedQuirnQueryPacket &request)
+bool CQuirnWorker::mayReplyGetLost(const ISerializedQuirnQueryPacket &request)
 {
+    {
+        LockScope block(actCrit);
+        if (retries)
+            return false;
+    }
     const uint64_t limitNs = uint64_t(packetAcknowledgeTimeout) * 1000000 / 20; // half the time until it is told
     return nsTick() - request.queryEnqueuedTimeStamp() + request.queryIBYTIDelayTime() < limitNs;
 }

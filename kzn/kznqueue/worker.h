@@ -58,6 +58,7 @@ private:
     void doActivity(const ISerializedQuirnQueryPacket &request);
     void runActivity(const ISerializedQuirnQueryPacket &request, const IAgentActivityFactory &factory,
                      unsigned mySubChannel, uint64_t began);
+    bool mayReplyGetLost(const ISerializedQuirnQueryPacket &request);
     bool publishActivity(IQuirnAgentActivity *taken);
     void releaseActivity();
     void dropBeforeStart();

@@ -168,8 +168,10 @@ bool QuirnQueue::noteRepeated(const QuirnPacketHeader &header)
 {
     std::lock_guard<std::mutex> block(qcrit);
     ISerializedQuirnQueryPacket *same = waiting.find(header);
-    if (same)
+    if (same) {
         same->queryHeader().noteFailures(header);
+        same->noteReplyPort(0);
+    }
     return same;
 }
 

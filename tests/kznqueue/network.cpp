@@ -282,6 +282,31 @@ TEST_F(Network, AChannelsSecondReplyIsNotTakenForAnothers)
     EXPECT_EQ(channels, "3334");
 }
 
+/// Who was told that its request is in work does not ask again soon: the reply must not get lost.
+TEST_F(Network, AfterARepetitionTheReplyIsAcknowledged)
+{
+    packetAcknowledgeTimeout = 100000;
+    waits = true;
+    Request request;
+    const IpAddress address = me.getIpAddress();
+    const Owned<IUdpSocket> server(createUdpSocket(0, &address));
+    auto sendFromServer = [&](const MemoryBuffer &packet) {
+        server->write({address, uint16_t(kznMulticastPort)}, packet.length(), packet.toByteArray());
+        EXPECT_TRUE(begun.wait(5000));
+    };
+    sendFromServer(makeRequest(request, 0, 1));
+    goOn.signal();
+    byte reply[2000];
+    EXPECT_GT(server->read(0, sizeof(reply), reply, 5000), 0u);
+
+    sendFromServer(makeRequest(request, 0, 2));
+    send(makeRequest(request, 0, 2, 5));
+    EXPECT_EQ(replies(request, 1), "alive ");
+    sleepMs(20); // it is told first
+    goOn.signal();
+    EXPECT_EQ(replies(request, 1), "rows ");
+}
+
 TEST_F(Network, ARepeatedRequestHoldsUpNoOther)
 {
     Request request;
