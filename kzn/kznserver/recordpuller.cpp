@@ -1,6 +1,7 @@
 #include "kzn/kznserver/recordpuller.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznserver/rowruns.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/row.h"
 
@@ -150,8 +151,10 @@ void RecordPullerThread::reset()
 
 void RecordPullerThread::pullRecords(unsigned preload)
 {
+    // Without a limit each row is wanted as soon as it is there.
+    RunReader rows(*inputStream, preload > 1 && preload != NotFound);
     while (preload && !eof) {
-        if (const void *row = inputStream->nextRow()) {
+        if (const void *row = rows.nextRow(preload)) {
             eog = false;
             helper->processRow(row);
         } else if (!eog) {

@@ -1,6 +1,7 @@
 #include "kzn/kznserver/readahead.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "kzn/kznserver/rowruns.h"
 #include "platform/rowmem/row.h"
 #include "tests/kznserver/ids.h"
 
@@ -8,7 +9,7 @@ namespace {
 
 // ---- The puller --------------------------------------------------------------------------------------------------
 
-/// Rows by the digits of a text, with "|" for a null.
+/// Rows by the digits of a text, with "|" for a null and "!" for a failure.
 class Digits : public CPseudoQuirnInput
 {
 public:
@@ -17,6 +18,8 @@ public:
     {
         if (!*next || *next++ == '|')
             return nullptr;
+        if (next[-1] == '!')
+            throwError(77, "broken");
         void *row = manager->allocate(1, 0);
         *static_cast<char *>(row) = next[-1];
         return row;
@@ -27,6 +30,18 @@ private:
     const char *const text;
     const char *next = text;
     Owned<quirnmem::IRowManager> manager{quirnmem::createRowManager()};
+};
+
+class DigitRuns : public Digits, public IRowRuns
+{
+public:
+    using Digits::Digits;
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    {
+        do
+            taken.append(nextRow());
+        while (taken.end()[-1] && --most);
+    }
 };
 
 class Receiver : public IRecordPullerCallback
@@ -83,6 +98,29 @@ TEST(RecordPuller, PullsWhatItIsAskedFor)
             puller->reset();
         }
     }
+}
+
+TEST(RecordPuller, GetsTheSameInRuns)
+{
+    auto pullTwice = [](Digits &input, unsigned items) {
+        Receiver receiver;
+        Owned<RecordPullerThread> puller(new RecordPullerThread(false));
+        puller->setInput(&receiver, 0, &input);
+        puller->connectInputStreams(nullptr, true);
+        puller->start(0, nullptr, false, items, true, nullptr);
+        try {
+            puller->pullRecords(items);
+        } catch (IException *e) {
+            receiver.fireException(Owned<IException>(e).get());
+        }
+        puller->stop();
+        return receiver.events;
+    };
+    for (const char *text : {"12|34|", "12|3!4|", "1234!", "!12"})
+        for (unsigned items = 1; items < 9; ++items) {
+            Owned<Digits> single(new Digits(text)), runs(new DigitRuns(text));
+            EXPECT_EQ(pullTwice(*runs, items), pullTwice(*single, items)) << text << " by " << items;
+        }
 }
 
 // ---- Reading ahead -----------------------------------------------------------------------------------------------

@@ -11,6 +11,7 @@
 #include "kzn/kznserver/activities/parallellookup.h"
 #include "kzn/kznserver/activities/remotelookup.h"
 #include "kzn/kznserver/multiinput.h"
+#include "kzn/kznserver/rowruns.h"
 #include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
 #include "platform/rowmem/rowmem.h"
@@ -176,7 +177,7 @@ private:
 
 // ---- The join ----------------------------------------------------------------------------------------------------
 
-class CQuirnServerKeyedJoinActivity final : public RemoteLookupActivity
+class CQuirnServerKeyedJoinActivity final : public RemoteLookupActivity, public IRowRuns
 {
 public:
     CQuirnServerKeyedJoinActivity(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory *factory,
@@ -196,6 +197,7 @@ public:
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
 
     const void *nextRow() override;
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override;
     void onLimitExceeded(bool isKeyed) override;
 
     // On the thread that reads the left input
@@ -240,6 +242,7 @@ private:
     // The output
     bool readMore();
     bool readReply();
+    const void *nextCounted();
     const void *nextJoined();
     const void *startRow();
     const void *nextMatch();
@@ -658,6 +661,23 @@ void CQuirnServerKeyedJoinActivity::requestRecord(KeyedJoinHeader key)
 const void *CQuirnServerKeyedJoinActivity::nextRow()
 {
     ActivityTimer timer(activityStats, timeActivities);
+    return nextCounted();
+}
+
+/// Ends with the rows that were looked up already, so that none is kept back for long.
+void CQuirnServerKeyedJoinActivity::nextRows(quirnmem::RowArray &taken, unsigned most)
+{
+    ActivityTimer timer(activityStats, timeActivities);
+    taken.ensure(taken.length() + most);
+    const void *row;
+    do {
+        row = nextCounted();
+        taken.append(row);
+    } while (row && --most && isSimple && batch->hasNext());
+}
+
+const void *CQuirnServerKeyedJoinActivity::nextCounted()
+{
     quirnmem::OwnedRow row(nextJoined());
     if (!row)
         return nullptr;

@@ -57,8 +57,9 @@ public:
     bool hasMore() const { return numReady < rows.size(); } // than `next` returns now
     /// Gets the next ones. A failure is thrown when it is the turn of its row.
     void lookUpNext(KeyedLookup &lookup);
+    bool hasNext() const { return numTaken < numReady; }
     /// The next row that was looked up. Null: there is none. Stays until lookUpNext.
-    LookedUpRow *next() { return numTaken < numReady ? &rows[numTaken++] : nullptr; }
+    LookedUpRow *next() { return hasNext() ? &rows[numTaken++] : nullptr; }
 
 private:
     struct Piece // rows that one thread looks up

@@ -3,6 +3,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznserver/pieces.h"
+#include "kzn/kznserver/rowruns.h"
 
 // What the readers of stored rows share: results of graphs, of runs and of workunits.
 
@@ -31,7 +32,7 @@ inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphI
 }
 
 /// Returns the rows of a stream that the kind sets at each start. Without one there are none.
-template <class Stream> class StoredRowsReader : public SourceActivity<>
+template <class Stream> class StoredRowsReader : public SourceActivity<>, public IRowRuns
 {
 public:
     using SourceActivity<>::SourceActivity;
@@ -44,6 +45,19 @@ public:
         if (row)
             ++processed;
         return row;
+    }
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        Linked<Stream> reading = getStream();
+        taken.ensure(taken.length() + most);
+        const void *row;
+        do {
+            row = reading ? reading->nextRow() : nullptr;
+            taken.append(row);
+            if (row)
+                ++processed;
+        } while (row && --most);
     }
     void reset() override
     {

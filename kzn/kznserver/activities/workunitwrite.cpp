@@ -4,6 +4,7 @@
 #include "kzn/kznprotocol/response.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/internalsink.h"
+#include "kzn/kznserver/rowruns.h"
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/core/buffer.h"
 #include "platform/rowmem/row.h"
@@ -228,12 +229,14 @@ public:
                             queryCodeContext());
         const bool grouped = helper.getFlags() & POFgrouped;
         const unsigned initialProcessed = processed;
+        constexpr unsigned rowsAtOnce = 32; // few enough to stay in the processor's cache
+        RunReader rows(*inputStream, true);
         for (;;) {
-            quirnmem::OwnedRow row(inputStream->nextRow());
+            quirnmem::OwnedRow row(rows.nextRow(rowsAtOnce));
             if (grouped && processed != initialProcessed)
                 output.addBoundary(!row);
             if (!row) {
-                row.take(inputStream->nextRow());
+                row.take(rows.nextRow(rowsAtOnce));
                 if (!row)
                     break;
             }
