@@ -11,6 +11,8 @@ class SentRow
 public:
     /// Null: nothing is sent.
     explicit SentRow(IOutputMetaData *meta) : meta(meta) {}
+    SentRow(const SentRow &) = delete;
+    SentRow &operator=(const SentRow &) = delete;
     /// Rows that own others cannot be sent.
     static void check(IOutputMetaData *meta)
     {
@@ -21,20 +23,20 @@ public:
     /// `extract` builds the row and answers its size.
     template <class Extract> void make(Extract extract)
     {
-        bytes.clear();
-        RtlBufferRowBuilder builder(bytes);
-        builder.ensureCapacity(meta.getInitialSize(), nullptr);
-        builder.finish(extract(builder));
+        clear();
+        builder.need(meta.getInitialSize(), nullptr);
+        const size32_t made = extract(builder);
+        REQUIRE(made <= bytes.length());
+        size = made;
     }
-    void clear() { bytes.clear(); }
-    const void *query() const { return bytes.length() ? bytes.toByteArray() : nullptr; }
+    void clear() { size = 0; }
+    const void *query() const { return size ? bytes.toByteArray() : nullptr; }
 
     /// Puts an entry into a request: `head`, and the row behind its length.
     template <class Head>
     void writeEntry(CRemoteResultAdaptor &requests, unsigned partNo, unsigned subFile, const Head &head,
                     bool isLengthKnown = false) const
     {
-        const uint32_t size = bytes.length();
         REQUIRE(!isLengthKnown || size == meta.getFixedSize());
         const size32_t lengthSize = isLengthKnown ? 0 : sizeof(size);
         auto *entry = static_cast<byte *>(requests.getMem(partNo, subFile, sizeof(head) + lengthSize + size));
@@ -47,5 +49,7 @@ public:
 
 private:
     const CachedOutputMetaData meta;
-    MemoryBuffer bytes;
+    MemoryBuffer bytes; // as many as the longest row so far had
+    RtlBufferRowBuilder builder{bytes};
+    uint32_t size = 0; // of the row in them
 };
