@@ -30,6 +30,9 @@ static bool decrement(byte *value, size32_t size)
 
 void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size32_t keySize, RowFilter &rest)
 {
+    if (onlyValues && keySize == keyedSize && replaceValues(filters))
+        return;
+    onlyValues = false;
     keyedSize = keySize;
     allowsNothing = false;
     oneRun = true;
@@ -38,6 +41,7 @@ void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size3
     usedValues = 0;
     rest.clear();
     size32_t end = 0;
+    unsigned numValues = 0;
     for (unsigned i = 0; i < filters.numFilters(); i++) {
         const IFieldFilter *filter = filters.queryFilter(i);
         if (filter->isWild())
@@ -50,12 +54,31 @@ void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size3
         }
         end = size32_t(fieldEnd);
         add(*filter, field.delta, field.type.size);
+        numValues += filter->querySingleValue() != nullptr;
     }
+    onlyValues = numValues == filters.numFilters();
+}
+
+// Lookups want other values of the same fields each time. False: these conditions are of another kind.
+bool KeyFilter::replaceValues(const RowFilter &filters)
+{
+    if (filters.numFilters() != conditions.size())
+        return false;
+    for (unsigned i = 0; i < filters.numFilters(); i++) {
+        const Condition &c = conditions[i];
+        const IFieldFilter *filter = filters.queryFilter(i);
+        const byte *value = filter->querySingleValue();
+        if (!value || filter->getField() != c.field)
+            return false;
+        memcpy(&values[c.ranges], value, c.size);
+        memcpy(&values[c.ranges + c.size], value, c.size);
+    }
+    return true;
 }
 
 void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
 {
-    Condition condition{offset, size, usedValues, 0};
+    Condition condition{filter.getField(), offset, size, usedValues, 0};
     const unsigned numRanges = filter.getNumRanges();
     usedValues += 2 * size * numRanges;
     if (values.size() < usedValues)

@@ -17,7 +17,8 @@ bool increment(byte *value, size32_t size);
 class KeyFilter
 {
 public:
-    // Takes those conditions whose fields lie within the key; the others go to `rest`, as they are.
+    // Takes those conditions whose fields lie within the key; the others go to `rest`, as they are. Each call
+    // has the same record and `rest`.
     void compile(const RtlRecord &record, const RowFilter &conditions, size32_t keyedSize, RowFilter &rest);
 
     enum Lift
@@ -41,9 +42,11 @@ public:
 private:
     struct Condition // on the bytes of one field
     {
+        unsigned field;
         size32_t offset, size;
         size32_t ranges, numRanges; // in `values`: lowest and highest value of each, ascending
     };
+    bool replaceValues(const RowFilter &filters);
     void add(const IFieldFilter &filter, size32_t offset, size32_t size);
     const byte *low(const Condition &c, unsigned range) const { return &values[c.ranges + 2 * size_t(range) * c.size]; }
     const byte *high(const Condition &c, unsigned range) const { return low(c, range) + c.size; }
@@ -51,6 +54,7 @@ private:
 
     size32_t keyedSize = 0;
     bool allowsNothing = false, oneRun = true;
+    bool onlyValues = false;  // each condition wants one value, and none went to the rest
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     std::vector<Condition> conditions;
     std::vector<byte> values; // keeps its size from filter to filter

@@ -21,6 +21,7 @@ struct IFieldFilter : IInterface
     virtual unsigned getNumRanges() const = 0; // 0 = accepts nothing
     virtual const byte *queryLow(unsigned range, bool &included) const = 0; // as the field stores it; null = open
     virtual const byte *queryHigh(unsigned range, bool &included) const = 0;
+    virtual const byte *querySingleValue() const = 0;                          // null: not known to accept only one
     virtual int compareWithRange(const byte *value, unsigned range) const = 0; // -1 below, 0 inside, 1 above
     virtual bool matches(const byte *value) const = 0;
     virtual StringBuffer &describe(StringBuffer &out) const = 0; // "surname=a..f,smith"

@@ -143,6 +143,37 @@ TEST_P(Filters, FindAndCount)
     }
 }
 
+// One lookup after another, each of single values: of the same fields as before, or of others.
+TEST_P(Filters, FindValues)
+{
+    Owned<IKeyManager> manager(createLocalKeyManager(data.record, key.get(), nullptr, true, true));
+    for (unsigned round = 0, fields = 0; round < 300; round++) {
+        if (!below(3))
+            fields = below(16);
+        const std::string &like = data.rows[below(unsigned(data.rows.size()))];
+        RtlDynRow view(data.record, like.data());
+        RowFilter filters;
+        manager->clearFilter();
+        for (unsigned field = 0; field < 4; field++) {
+            if (!(fields & 1u << field))
+                continue;
+            Owned<IFieldFilter> filter(
+                createValueFilter(data.record, field, data.record.typeOf(field).size, view.queryField(field)));
+            filters.addFilter(filter.getLink());
+            manager->append(FFnone, filter.detach());
+        }
+        manager->sealFilter();
+        manager->rewind(false);
+        wanted.clear();
+        for (const std::string &row : data.rows) {
+            view.setRow(row.data());
+            if (filters.matches(view))
+                wanted.push_back(row);
+        }
+        ASSERT_EQ(readAll(*manager), wanted) << "fields " << fields << ", round " << round;
+    }
+}
+
 TEST_P(Filters, SkipAndGroup)
 {
     constexpr size32_t ends[] = {0, 2, 5, 6}; // of the fields
