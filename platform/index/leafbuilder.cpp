@@ -1,6 +1,5 @@
 #include "platform/index/leafbuilder.h"
 #include <algorithm>
-#include <lz4.h>
 #include <lz4hc.h>
 
 namespace keyfile {
@@ -10,14 +9,17 @@ const byte *Packer::pack(const byte *plain, size32_t size, size32_t &packedSize)
     packedSize = size;
     if (method == Compression::none || size < 2)
         return plain;
-    if (room.size() < size)
-        room.resize(size);
+    if (const size_t needed = size_t(LZ4_compressBound(int(size))); room.size() < needed)
+        room.resize(needed);
     const char *from = reinterpret_cast<const char *>(plain);
-    const int most = int(size - std::max(size / 8, 1u)); // a smaller gain is not worth the work of each reader
-    const int packed = method == Compression::high
-                           ? LZ4_compress_HC(from, room.data(), int(size), most, LZ4HC_CLEVEL_DEFAULT)
-                           : LZ4_compress_default(from, room.data(), int(size), most);
-    if (packed <= 0)
+    int packed;
+    if (method == Compression::high)
+        packed = LZ4_compress_HC(from, room.data(), int(size), int(room.size()), LZ4HC_CLEVEL_DEFAULT);
+    else {
+        LZ4_resetStream_fast(stream.get()); // most blocks are smaller than what a fresh state has to clear
+        packed = LZ4_compress_fast_continue(stream.get(), from, room.data(), int(size), int(room.size()), 1);
+    }
+    if (packed <= 0 || packed > int(size - std::max(size / 8, 1u))) // a smaller gain is not worth each reader's work
         return plain;
     packedSize = size32_t(packed);
     return reinterpret_cast<const byte *>(room.data());

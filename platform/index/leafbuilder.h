@@ -2,6 +2,8 @@
 #pragma once
 
 #include "platform/index/format.h"
+#include <lz4.h>
+#include <memory>
 
 namespace keyfile {
 
@@ -20,7 +22,12 @@ public:
     const byte *pack(const byte *plain, size32_t size, size32_t &packedSize);
 
 private:
+    struct Free
+    {
+        void operator()(LZ4_stream_t *stream) const { LZ4_freeStream(stream); }
+    };
     const Compression method;
+    const std::unique_ptr<LZ4_stream_t, Free> stream{LZ4_createStream()};
     std::vector<char> room;
 };
 
