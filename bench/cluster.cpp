@@ -1,7 +1,7 @@
 // Lookups of one row by clients, over HTTP. First one after another: through the agent in the node that is asked, and
 // through that of another node. Then as many as there can be: four nodes with two cores each against one, all of which
 // have all of the data, as a cluster that is to answer more clients; and again with the data spread over the four, as
-// one that is to hold more data than one machine does.
+// one that is to hold more data than one machine does. And a single one while others compute on all cores.
 
 #include "bench/lookupdata.h"
 #include "bench/report.h"
@@ -34,6 +34,30 @@ enum Data
 {
     spread, // each node has a part
     copied  // each node has all
+};
+
+/// Computes on all cores while it lives.
+class BusyMachine
+{
+public:
+    BusyMachine()
+    {
+        for (unsigned i = 0; i < 2 * std::thread::hardware_concurrency(); ++i)
+            threads.emplace_back([this] {
+                while (!ending)
+                    ;
+            });
+    }
+    ~BusyMachine()
+    {
+        ending = true;
+        for (std::thread &thread : threads)
+            thread.join();
+    }
+
+private:
+    std::atomic<bool> ending{false};
+    std::vector<std::thread> threads;
 };
 
 /// Nodes with two cores each.
@@ -128,7 +152,7 @@ void measure()
 {
     Directory directory;
     (void)writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
-    double local = 1e9, remote = 1e9, ofOne = 0, ofCopied = 0, ofSpread = 0;
+    double local = 1e9, remote = 1e9, beside = 1e9, ofOne = 0, ofCopied = 0, ofSpread = 0;
     for (int round = 0; round < 3; ++round) {
         {
             Nodes one(directory, 1, copied);
@@ -138,12 +162,18 @@ void measure()
         ofCopied = std::max(ofCopied, Nodes(directory, numNodes, copied).rate());
         Nodes four(directory, numNodes, spread);
         remote = std::min(remote, four.microseconds(1));
+        {
+            const BusyMachine busy;
+            beside = std::min(beside, four.microseconds(1));
+        }
         ofSpread = std::max(ofSpread, four.rate());
     }
-    printf("# A lookup takes %.0f us, through another node %.0f us; one node makes %.0f a second, four make %.0f, %.0f "
-           "with their data spread\n",
-           local, remote, ofOne, ofCopied, ofSpread);
+    printf(
+        "# A lookup takes %.0f us, through another node %.0f us, and %.0f us while others compute; one node makes %.0f "
+        "a second, four make %.0f, %.0f with their data spread\n",
+        local, remote, beside, ofOne, ofCopied, ofSpread);
     report("cluster.remote_lookup_by_local", remote / local, atMost, 3);
+    report("cluster.remote_lookup_on_a_busy_machine", beside / remote, atMost, 5);
     report("cluster.lookups_of_4_nodes_by_1", ofCopied / ofOne, atLeast, 3);
     report("cluster.lookups_of_4_nodes_with_a_part_each_by_1", ofSpread / ofOne, atLeast, 3);
 }
