@@ -52,7 +52,7 @@ void CQuirnAgentActivity::onCreate()
         findVariableFile();
 }
 
-bool CQuirnAgentActivity::needsRowAllocator() const { return serializer || !meta.isFixedSize(); }
+bool CQuirnAgentActivity::needsRowAllocator() const { return bool(serializer); }
 
 void CQuirnAgentActivity::startHelper()
 {

@@ -60,7 +60,7 @@ protected:
     virtual void doProcess(IMessagePacker &output) = 0;
     virtual const char *kindName() const = 0;        // for toString
     virtual byte checkAnswer() const { return 0; }   // what `check` sends
-    virtual bool needsRowAllocator() const;          // unless it is known that rows are built in place
+    virtual bool needsRowAllocator() const;          // when not only those that need the serializer
     virtual void deserializeExtra(MemoryBuffer &) {} // the family's own data
     // Of families that read files
     virtual void setPartNo(bool fileChanged);     // for lastPartNo

@@ -36,19 +36,33 @@ size32_t writeRow(IOutputRowSerializer *serializer, IMessagePacker &output, cons
 
 byte *OptimizedRowBuilder::createSelf()
 {
-    if (!isInPlace)
+    if (serializer)
         return RtlDynamicRowBuilder::createSelf();
+    if (!meta.isFixedSize())
+        return growBuffer(meta.getInitialSize());
     known = meta.getFixedSize();
     return static_cast<byte *>(output.getBuffer(known, false));
 }
 
 byte *OptimizedRowBuilder::ensureCapacity(size32_t required, const char *fieldName)
 {
-    if (!isInPlace)
+    if (serializer)
         return RtlDynamicRowBuilder::ensureCapacity(required, fieldName);
+    if (!meta.isFixedSize())
+        return self = growBuffer(required);
     if (required > meta.getFixedSize())
         rtlThrowFieldOverflow(required, meta.getFixedSize(), fieldName);
     return row();
+}
+
+byte *OptimizedRowBuilder::growBuffer(size32_t required)
+{
+    constexpr size32_t usual = 256;
+    const size32_t before = buffer.length();
+    if (required >= before)
+        buffer.reserve(std::max({required, before * 2, usual}) - before);
+    known = buffer.length();
+    return const_cast<byte *>(buffer.toByteArray());
 }
 
 void OptimizedRowBuilder::reportMissingRow() const
@@ -60,10 +74,10 @@ void OptimizedRowBuilder::reportMissingRow() const
 /// What was built in place and not committed lies in room that the next row gets.
 void OptimizedRowBuilder::forget()
 {
-    if (isInPlace)
-        self = nullptr;
-    else
+    if (serializer)
         clear();
+    else
+        self = nullptr;
 }
 
 size32_t OptimizedRowBuilder::writeToOutput(size32_t size, bool outputIfEmpty)
@@ -72,11 +86,18 @@ size32_t OptimizedRowBuilder::writeToOutput(size32_t size, bool outputIfEmpty)
         forget();
         return 0;
     }
-    if (isInPlace) {
-        output.putBuffer(row(), size, false);
-        self = nullptr;
-        return size;
+    if (serializer) {
+        quirnmem::OwnedRow built(finish(size));
+        return serializeRow(*serializer, output, built.get());
     }
-    quirnmem::OwnedRow built(finish(size));
-    return serializer ? serializeRow(*serializer, output, built.get()) : copyRow(output, built.get(), size, true);
+    const byte *built = row();
+    if (meta.isFixedSize()) {
+        output.putBuffer(built, size, false);
+    } else {
+        if (size > known)
+            rtlThrowFieldOverflow(size, known, "row");
+        copyRow(output, built, size, true);
+    }
+    forget();
+    return size;
 }

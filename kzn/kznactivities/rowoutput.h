@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/core/buffer.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/serialize.h"
@@ -15,16 +16,15 @@ size32_t serializeRow(IOutputRowSerializer &serializer, IMessagePacker &output, 
 size32_t writeRow(IOutputRowSerializer *serializer, IMessagePacker &output, const CachedOutputMetaData &meta,
                   const void *row);
 
-/// Builds the rows of a reply, one after another. Those of a fixed size are built where they are sent from, the others
-/// in the allocator's memory.
+/// Builds the rows of a reply, one after another. Those of a fixed size are built where they are sent from, variable
+/// ones in a buffer that all of them share, and those that need the serializer in the allocator's memory.
 class OptimizedRowBuilder final : public RtlDynamicRowBuilder
 {
 public:
-    /// All is borrowed.
+    /// All is borrowed. The allocator is null without a serializer.
     OptimizedRowBuilder(IEngineRowAllocator *allocator, const CachedOutputMetaData &meta, IMessagePacker &output,
                         IOutputRowSerializer *serializer)
-        : RtlDynamicRowBuilder(allocator), meta(meta), output(output), serializer(serializer),
-          isInPlace(!serializer && meta.isFixedSize())
+        : RtlDynamicRowBuilder(allocator), meta(meta), output(output), serializer(serializer)
     {
     }
     ~OptimizedRowBuilder() { forget(); }
@@ -39,9 +39,10 @@ public:
 
 private:
     void forget();
+    byte *growBuffer(size32_t required);
 
     const CachedOutputMetaData &meta;
     IMessagePacker &output;
     IOutputRowSerializer *const serializer;
-    const bool isInPlace;
+    MemoryBuffer buffer; // its length is the room for a row
 };
