@@ -26,11 +26,8 @@ CQuirnAgentActivity::~CQuirnAgentActivity() = default;
 
 void CQuirnAgentActivity::beforeDispose()
 {
-    if (!isProcessed || !defaultCollectFactoryStatistics)
-        return;
-    CRuntimeStatisticCollection total(basefactory.queryStatsMapping());
-    logctx.gatherStats(total);
-    basefactory.mergeStats(total);
+    if (isProcessed && defaultCollectFactoryStatistics)
+        basefactory.mergeStats(logctx.queryStats());
 }
 
 // ---- Creation ------------------------------------------------------------------------------------------------------

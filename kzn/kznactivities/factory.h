@@ -25,7 +25,6 @@ public:
     StringBuffer &toString(StringBuffer &out) const override { return out.appendFormat("%s%p", name, this); }
     const char *queryQueryName() const override { return queryFactory.queryQueryName(); }
 
-    const StatisticsMapping &queryStatsMapping() const { return mystats.queryMapping(); }
     using CActivityFactory::getEnableFieldTranslation;
     [[nodiscard]] IHVundArg *getHelper() const { return helperFactory(); } // new
     /// In the context, with the helper as their parent.

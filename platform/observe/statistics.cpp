@@ -161,14 +161,18 @@ uint64_t CRuntimeStatisticCollection::get(StatisticKind kind) const
 
 void CRuntimeStatisticCollection::reset()
 {
-    forEachUsed([](Counter &counter) { counter.store(0, std::memory_order_relaxed); });
+    forEachUsed([](StatisticKind, Counter &counter) { counter.store(0, std::memory_order_relaxed); });
+    if (users == Users::oneThread)
+        for (std::atomic<uint64_t> &word : used)
+            word.store(0, std::memory_order_relaxed);
     forEachNested([](const char *, CRuntimeStatisticCollection &section) { section.reset(); });
 }
 
 bool CRuntimeStatisticCollection::isEmpty() const
 {
     bool empty = true;
-    forEachUsed([&](const Counter &counter) { empty = empty && !counter.load(std::memory_order_relaxed); });
+    forEachUsed(
+        [&](StatisticKind, const Counter &counter) { empty = empty && !counter.load(std::memory_order_relaxed); });
     forEachNested(
         [&](const char *, const CRuntimeStatisticCollection &section) { empty = empty && section.isEmpty(); });
     return empty;
@@ -335,16 +339,24 @@ StringBuffer &SharedStatistics::getText(StringBuffer &out) const
 
 // ---- Travelling ----
 // u16 number, and for each: u16 kind, u64 value. Then u16 number of sections, and for each: its name, and its values
-// in the same form.
+// in the same form. Cycles travel as their time.
 
 bool CRuntimeStatisticCollection::serializeValues(MemoryBuffer &out) const
 {
     const unsigned start = out.length();
     uint16_t count = 0;
     out.append(count);
-    forEachReported(false, [&](StatisticKind kind, uint64_t value) {
-        out.append(uint16_t(kind)).append(value);
-        count++;
+    forEachUsed([&](StatisticKind kind, const Counter &counter) {
+        if (kindTable[kind].measure == SMeasureCycle) {
+            kind = kindTable[kind].partner;
+            if (isUsed(kind)) // which includes them
+                return;
+        }
+        const bool isAlone = kindTable[kind].partner == StKindCount;
+        if (const uint64_t value = isAlone ? counter.load(std::memory_order_relaxed) : get(kind)) {
+            out.append(uint16_t(kind)).append(value);
+            count++;
+        }
     });
     out.writeAt(start, count);
     return count != 0;

@@ -279,6 +279,7 @@ private:
         noteUsed(kind / 64, uint64_t(1) << kind % 64);
         return counterOf(kind);
     }
+    bool isUsed(StatisticKind kind) const { return used[kind / 64].load(std::memory_order_relaxed) >> kind % 64 & 1; }
     void noteUsed(unsigned word, uint64_t kinds)
     {
         const uint64_t before = used[word].load(std::memory_order_relaxed);
@@ -308,7 +309,7 @@ private:
     {
         for (unsigned word = 0; word < StatisticsMapping::setWords; word++)
             forEachKind(word, used[word].load(std::memory_order_relaxed),
-                        [&](StatisticKind kind) { visit(counterOf(kind)); });
+                        [&](StatisticKind kind) { visit(kind, counterOf(kind)); });
     }
     Counter &counterOf(StatisticKind kind) const { return counters[mapping.position[kind] - 1u]; } // a known one
     Counter *findCounter(StatisticKind kind) const { return mapping.hasKind(kind) ? &counterOf(kind) : nullptr; }
@@ -319,7 +320,8 @@ private:
     const StatisticsMapping &mapping;
     const Users users;
     const std::unique_ptr<Counter[]> counters;
-    /// Most collections only ever count a few of their kinds. The bits of these stay when the counters are cleared.
+    /// Most collections only ever count a few of their kinds. When the counters are cleared, the bits of these stay as
+    /// long as another thread may be adding to them.
     std::atomic<uint64_t> used[StatisticsMapping::setWords]{};
     std::atomic<Sections *> nested{nullptr};
 };
