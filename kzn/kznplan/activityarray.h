@@ -8,6 +8,7 @@
 
 class ActivityArray;
 class CRuntimeStatisticCollection;
+class IAgentActivityFactory;
 class IPropertyTree;
 class IQueryFactory;
 class IQuirnContextLogger;
@@ -29,6 +30,7 @@ public:
     /// Adds the files and libraries that the activity uses.
     virtual void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &logctx) const = 0;
     virtual void mergeStats(const CRuntimeStatisticCollection &from) const = 0;
+    virtual IAgentActivityFactory *queryAgentFactory() { return nullptr; } // this, when it is one
 };
 
 struct ActivityArrayFlags

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "kzn/kznplan/agentactivity.h"
 #include "kzn/kznplan/activityarray.h"
+#include "kzn/kznplan/agentactivity.h"
 
 class AgentContextLogger;
 class IQuirnQueryPacket;
@@ -13,4 +13,5 @@ public:
     virtual IQuirnAgentActivity *createActivity(AgentContextLogger &logctx, IQuirnQueryPacket *packet) const = 0;
     virtual StringBuffer &toString(StringBuffer &out) const = 0; // appends
     virtual const char *queryQueryName() const = 0;
+    IAgentActivityFactory *queryAgentFactory() final { return this; }
 };

@@ -216,20 +216,17 @@ IActivityGraph *CQueryFactory::lookupGraph(IQuirnAgentContext *ctx, const char *
     return createActivityGraph(ctx, name, noId, *graph, parentActivity, probeManager, oneInstance);
 }
 
-template <class T> T *CQueryFactory::getActivity(unsigned activityId) const
-{
-    checkSuspended();
-    return linked(dynamic_cast<T *>(allActivities.getValue(activityId)));
-}
-
 IAgentActivityFactory *CQueryFactory::getAgentActivityFactory(unsigned activityId) const
 {
-    return getActivity<IAgentActivityFactory>(activityId);
+    checkSuspended();
+    IActivityFactory *activity = allActivities.getValue(activityId);
+    return linked(activity ? activity->queryAgentFactory() : nullptr);
 }
 
 IQuirnServerActivityFactory *CQueryFactory::getQuirnServerActivityFactory(unsigned activityId) const
 {
-    return getActivity<IQuirnServerActivityFactory>(activityId);
+    checkSuspended();
+    return linked(dynamic_cast<IQuirnServerActivityFactory *>(allActivities.getValue(activityId)));
 }
 
 ILoadedDllEntry *CQueryFactory::queryDll() const

@@ -140,7 +140,6 @@ private:
     static bool isCompiledForQuirn(const IConstWorkUnit &workunit);
     void loadGraphs(IConstWorkUnit &workunit);
     void suspend(const IException *reason); // and says so in the log
-    template <class T> T *getActivity(unsigned activityId) const;
     IActivityFactory *createActivityFactory(VundActivityKind kind, unsigned subgraphId, const IPropertyTree &node);
     /// An edge within `activities`, the activity that it leads to at `targetIdx`.
     void addEdge(const IPropertyTree &edge, unsigned targetIdx, ActivityArray &activities) const;
