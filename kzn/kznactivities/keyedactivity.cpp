@@ -11,18 +11,21 @@ void CQuirnKeyedActivityFactory::openDataFile(const char *fileName, bool isOpt, 
         index = openIndex(*datafile, isOpt, queryFactory.queryChannel());
 }
 
+IKeyIndex *CQuirnKeyedActivity::queryKey(unsigned part, unsigned file) const
+{
+    IKeyIndexSet *subFiles = index.keySet ? index.keySet->querySet(part) : nullptr;
+    IKeyIndex *key = subFiles && file < subFiles->count() ? subFiles->queryKey(file) : nullptr;
+    REQUIRE_AS(!key || !key->isTopLevelKey(), "!k->isTopLevelKey()");
+    return key;
+}
+
 void CQuirnKeyedActivity::addKeys(IKeyIndexSet &keys, PartNoType part) const
 {
     const unsigned numParts = index.keySet ? index.keySet->length() : 0;
     const unsigned first = part.partNo, end = part.partNo ? std::min(part.partNo + 1u, numParts) : numParts;
-    for (unsigned i = first; i < end; ++i) {
-        IKeyIndexSet *subFiles = index.keySet->querySet(i);
-        IKeyIndex *key = subFiles && part.fileNo < subFiles->count() ? subFiles->queryKey(part.fileNo) : nullptr;
-        if (!key)
-            continue;
-        REQUIRE_AS(!key->isTopLevelKey(), "!k->isTopLevelKey()");
-        keys.append(key);
-    }
+    for (unsigned i = first; i < end; ++i)
+        if (IKeyIndex *key = queryKey(i, part.fileNo))
+            keys.append(key);
 }
 
 void CQuirnKeyedActivity::mergeKeys(IKeyIndexSet &keys, unsigned stepOffset)
@@ -34,13 +37,15 @@ void CQuirnKeyedActivity::mergeKeys(IKeyIndexSet &keys, unsigned stepOffset)
 
 void CQuirnKeyedActivity::setPartNo(bool fileChanged)
 {
-    Owned<IKeyIndexSet> keys(createKeyIndexSet());
-    addKeys(*keys, lastPartNo);
-    if (!lastPartNo.partNo || !keys->count())
+    if (!lastPartNo.partNo) {
+        Owned<IKeyIndexSet> keys(createKeyIndexSet());
+        addKeys(*keys, lastPartNo);
         return mergeKeys(*keys, 0);
-    if (tlk && !fileChanged) // of the same layout: the conditions stay
-        return tlk->useKey(keys->queryKey(0));
-    tlk.take(createLocalKeyManager(factory.format.record, keys->queryKey(0), &logctx, true, !logctx.isBlind()));
+    }
+    IKeyIndex *key = queryKey(lastPartNo.partNo, lastPartNo.fileNo);
+    if (key && tlk && !fileChanged) // of the same layout: the conditions stay
+        return tlk->useKey(key);
+    tlk.take(key ? createLocalKeyManager(factory.format.record, key, &logctx, true, !logctx.isBlind()) : nullptr);
     createSegmentMonitorsPending = true;
 }
 

@@ -46,6 +46,7 @@ protected:
 
     void setPartNo(bool fileChanged) override;
     void setVariableFileInfo() override { index = factory.openIndex(*varFileInfo, isOpt, queryHeader().channel); }
+    IKeyIndex *queryKey(unsigned part, unsigned file) const; // null: the channel does not have it
     /// The key of that part, or those of all parts that the channel has.
     void addKeys(IKeyIndexSet &keys, PartNoType part) const;
     void mergeKeys(IKeyIndexSet &keys, unsigned stepOffset); // no keys: tlk becomes null
