@@ -18,30 +18,27 @@ AgentContextLogger::~AgentContextLogger() = default;
 void AgentContextLogger::set(const ISerializedQuirnQueryPacket *packet)
 {
     LockScope block(crit);
-    intercept = blind = anyOutput = debuggerActive = checkingHeap = false;
+    intercept = blind = debuggerActive = checkingHeap = false;
     aborted = false;
     start = cycleCount();
     wuid.clear();
     log.clear();
-    output.clear();
-    if (!packet) {
-        StringContextLogger::set("");
-        channel = 0;
+    trace.clear();
+    serverPrefix.clear();
+    channel = 0;
+    reset();
+    if (!packet)
         return;
-    }
-    StringBuffer name;
-    readTraceSection(*packet, name);
+    readTraceSection(*packet);
     const QuirnPacketHeader &header = packet->queryHeader();
     channel = header.channel;
-    StringContextLogger::set(name.append(ip).append(':').append(channel).text());
-
     if (intercept || mergeAgentStatistics) {
-        QuirnPacketHeader replyHeader(header, QUIRN_TRACEINFO, 0);
-        output.take(QOQ->createOutputStream(replyHeader, false, *this));
+        const QuirnPacketHeader traceHeader(header, QUIRN_TRACEINFO, 0);
+        trace.append(sizeof(traceHeader), &traceHeader);
     }
 }
 
-void AgentContextLogger::readTraceSection(const ISerializedQuirnQueryPacket &packet, StringBuffer &name)
+void AgentContextLogger::readTraceSection(const ISerializedQuirnQueryPacket &packet)
 {
     const byte *trace = packet.queryTraceInfo();
     if (!trace)
@@ -57,58 +54,80 @@ void AgentContextLogger::readTraceSection(const ISerializedQuirnQueryPacket &pac
         if (*trace & LOGGING_WUID)
             wuid.set(strcspn(prefix.text, "@:"), prefix.text);
     }
-    name.append(prefix.length, prefix.text).append('|');
+    serverPrefix.append(prefix.length, prefix.text).append('|');
+}
+
+StringBuffer &AgentContextLogger::getLogPrefix(StringBuffer &out) const
+{
+    return channel ? out.append(serverPrefix).append(ip).append(':').append(channel) : out;
 }
 
 void AgentContextLogger::flush(IMessagePacker &reply)
 {
-    if (!output)
-        return reply.flush();
-    {
+    if (trace.length()) {
         LockScope block(crit);
-        MemoryBuffer record;
-        if (mergeAgentStatistics && stats.serialize(record.append(byte(LOG_STATVALUES))))
-            putRecord(record);
-        for (const LogItem *item : log) {
-            record.clear();
-            item->serialize(record);
-            putRecord(record);
-        }
+        if (mergeAgentStatistics)
+            putRecord([this](MemoryBuffer &out) { return stats.serialize(out.append(byte(LOG_STATVALUES))); });
+        for (const LogItem *item : log)
+            putRecord([item](MemoryBuffer &out) {
+                item->serialize(out);
+                return true;
+            });
         log.clear();
     }
-    if (anyOutput)
-        reply.flushBehind(*output);
-    else
+    if (trace.length() <= sizeof(QuirnPacketHeader))
         reply.flush();
-    output.clear();
+    else if (!reply.flushBehindShort(trace, sizeof(QuirnPacketHeader)))
+        flushBehindTrace(reply);
+    trace.clear();
 }
 
-void AgentContextLogger::putRecord(const MemoryBuffer &record) const
+void AgentContextLogger::flushBehindTrace(IMessagePacker &reply)
 {
-    void *room = output->getBuffer(record.length(), true);
-    memcpy(room, record.toByteArray(), record.length());
-    output->putBuffer(room, record.length(), true);
-    anyOutput = true;
+    const MemoryBuffer records = std::move(trace); // it may be long, and is not kept
+    MemoryBuffer in;
+    in.wrap(records.length(), records.toByteArray());
+    QuirnPacketHeader header;
+    in.read(sizeof(header), &header);
+    Owned<IMessagePacker> output(QOQ->createOutputStream(header, false, *this));
+    while (in.remaining()) {
+        unsigned length;
+        in.read(length);
+        void *room = output->getBuffer(length, true);
+        in.read(length, room);
+        output->putBuffer(room, length, true);
+    }
+    reply.flushBehind(*output);
+}
+
+/// write(out) appends the record, and says whether it is worth sending.
+template <class F> void AgentContextLogger::putRecord(F write) const
+{
+    const unsigned start = trace.length();
+    if (write(trace.append(0u)))
+        trace.writeAt(start, unsigned(trace.length() - start - sizeof(unsigned)));
+    else
+        trace.setLength(start);
 }
 
 void AgentContextLogger::putStats(unsigned subGraphId, unsigned actId, const CRuntimeStatisticCollection &from) const
 {
-    if (!output || !mergeAgentStatistics)
+    if (!trace.length() || !mergeAgentStatistics)
         return;
-    MemoryBuffer record;
-    record.append(byte(LOG_CHILDSTATS)).append(subGraphId).append(actId);
-    if (from.serialize(record))
-        putRecord(record);
+    putRecord([&](MemoryBuffer &out) {
+        return from.serialize(out.append(byte(LOG_CHILDSTATS)).append(subGraphId).append(actId));
+    });
 }
 
 void AgentContextLogger::putStatProcessed(unsigned subGraphId, unsigned actId, unsigned idx, unsigned processed,
                                           unsigned strands) const
 {
-    if (!output || !mergeAgentStatistics)
+    if (!trace.length() || !mergeAgentStatistics)
         return;
-    MemoryBuffer record;
-    record.append(byte(LOG_CHILDCOUNT)).append(subGraphId).append(actId).append(idx).append(processed).append(strands);
-    putRecord(record);
+    putRecord([&](MemoryBuffer &out) {
+        out.append(byte(LOG_CHILDCOUNT)).append(subGraphId).append(actId).append(idx).append(processed).append(strands);
+        return true;
+    });
 }
 
 void AgentContextLogger::beginWait() const

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kzn/kznplan/logger.h"
+#include "platform/core/buffer.h"
 
 class IMessagePacker;
 class ISerializedQuirnQueryPacket;
@@ -13,7 +14,7 @@ class QuirnQueue;
 ///   LOG_STATVALUES           the statistics of the whole request
 ///   LOG_CHILDSTATS           u32 subgraph, u32 activity, its statistics
 ///   LOG_CHILDCOUNT           u32 subgraph, u32 activity, u32 output, u32 rows, u32 strands
-class AgentContextLogger : public StringContextLogger
+class AgentContextLogger : public ContextLogger
 {
 public:
     explicit AgentContextLogger(const ISerializedQuirnQueryPacket *packet = nullptr);
@@ -21,6 +22,9 @@ public:
 
     void set(const ISerializedQuirnQueryPacket *packet); // null: none
     void flush(IMessagePacker &reply);                   // at the end of the request, together with its own reply
+
+    StringBuffer &getLogPrefix(StringBuffer &out) const override;
+    bool collectingDetailedStatistics() const override { return false; }
 
     // By the worker's thread
     void putStats(unsigned subGraphId, unsigned actId, const CRuntimeStatisticCollection &stats) const;
@@ -43,14 +47,15 @@ public:
     const char *queryWuid() const { return wuid.get() ? wuid.get() : ""; }
 
 private:
-    void readTraceSection(const ISerializedQuirnQueryPacket &packet, StringBuffer &name);
-    void putRecord(const MemoryBuffer &record) const;
+    void readTraceSection(const ISerializedQuirnQueryPacket &packet);
+    template <class F> void putRecord(F write) const;
+    void flushBehindTrace(IMessagePacker &reply);
 
-    mutable Owned<IMessagePacker> output; // null when the server wants nothing
-    mutable bool anyOutput = false;
+    mutable MemoryBuffer trace; // that reply with its header. Empty when the server wants nothing
     bool debuggerActive = false;
     bool checkingHeap = false;
     StringBuffer ip;
+    StringBuffer serverPrefix;
     StringAttr wuid;
     QuirnQueue *queue = nullptr;
     mutable std::atomic<unsigned> waits{0}, contexts{0};

@@ -87,7 +87,6 @@ void CQuirnWorker::serve(const ISerializedQuirnQueryPacket &request)
     }
     workerThreadBusy = false;
     setPacket(nullptr);
-    logctx.set(nullptr);
 }
 
 void CQuirnWorker::serveTaken(const ISerializedQuirnQueryPacket &request)

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 class IUdpSocket;
+class MemoryBuffer;
 
 /// A reply on its way: rows, then a block of other data. One thread, one row open at a time.
 class IMessagePacker : public IInterface
@@ -26,4 +27,7 @@ public:
         first.flush();
         flush();
     }
+    /// The same for a reply of which all bytes are given, header first. False when they cannot go as short replies:
+    /// then nothing was sent.
+    virtual bool flushBehindShort(const MemoryBuffer & /*first*/, unsigned /*headerLength*/) { return false; }
 };

@@ -75,10 +75,27 @@ public:
         send();
     }
 
+    bool flushBehindShort(const MemoryBuffer &first, unsigned headerLength) override
+    {
+        if (!link || !replyPort || parts.size() != 1 ||
+            ShortReplies::spaceFor(first.length()) + ShortReplies::spaceFor(parts.front().length + meta.length()) >
+                partSize)
+            return false;
+        finish();
+        ShortReplies replies(link->queryNode(), reply->ruid);
+        replies.add(first.toByteArray(), first.length(), headerLength, 0);
+        if (!sendShort(*link, std::move(replies)))
+            return false;
+        link.reset();
+        return true;
+    }
+
 private:
     /// All of it is there.
     void finish()
     {
+        if (reply->parts) // it was before
+            return;
         append(meta.toByteArray(), meta.length());
         REQUIRE(parts.size() <= maxParts);
         reply->metaLength = meta.length();
@@ -90,11 +107,11 @@ private:
     void send()
     {
         const std::shared_ptr<SendLink> to = std::move(link);
-        if (!replyPort || !sendShort(*to))
+        if (!replyPort || !sendShort(*to, ShortReplies(to->queryNode(), reply->ruid)))
             to->send(std::move(parts));
     }
-    /// False: the replies do not fit into one datagram, or the system refuses it.
-    bool sendShort(const SendLink &to) const
+    /// Behind those that are there already. False: they do not fit into one datagram, or the system refuses it.
+    bool sendShort(const SendLink &to, ShortReplies &&replies) const
     {
         size_t needed = 0;
         for (const OutgoingPart &part : parts) {
@@ -102,7 +119,6 @@ private:
             if (part.reply->parts != 1 || needed > partSize)
                 return false;
         }
-        ShortReplies replies(to.queryNode(), reply->ruid);
         for (const OutgoingPart &part : parts)
             replies.add(part.block->data() + sizeof(DatagramHead), part.length, part.reply->headerLength,
                         part.reply->metaLength);

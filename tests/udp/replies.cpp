@@ -374,11 +374,17 @@ TEST_F(Replies, ComeToWhereTheRequestWasSentFromWhenTheyAreShort)
         Owned<IMessageCollator> collator = collate(5);
         const uint16_t port = collator->openReplySocket()->queryPort();
         auto answer = [&](ruid_t ruid, const std::string &row) {
-            Owned<IMessagePacker> first = open(ruid), second = open(ruid);
-            put(*first, "trace of " + row.substr(0, 9));
-            put(*second, row);
-            second->answerAt(*answering, port);
-            second->flushBehind(*first);
+            const std::string trace = "trace of " + row.substr(0, 9);
+            Owned<IMessagePacker> reply = open(ruid);
+            put(*reply, row);
+            reply->answerAt(*answering, port);
+            MemoryBuffer bytes(64, std::string(64, 'h').data());
+            bytes.append(unsigned(trace.size())).append(trace.size(), trace.data());
+            if (reply->flushBehindShort(bytes, 64))
+                return;
+            Owned<IMessagePacker> first = open(ruid);
+            put(*first, trace);
+            reply->flushBehind(*first);
         };
         answer(5, "short");
         EXPECT_EQ(collator->receiveReplies(20000), 2u);
