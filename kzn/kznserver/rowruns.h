@@ -6,24 +6,12 @@
 
 #include <algorithm>
 
-/// A stream that also returns several rows at once, and pays only once for its clocks and locks.
-class IRowRuns
-{
-public:
-    /// Appends what nextRow would return: up to `most` entries, none behind a null. When it throws, the rows before the
-    /// failure are there.
-    virtual void nextRows(quirnmem::RowArray &taken, unsigned most) = 0;
-
-protected:
-    ~IRowRuns() = default;
-};
-
 /// Reads a stream row by row, but in runs where it has them. What was not taken in the end is released.
 class RunReader
 {
 public:
     RunReader(IEngineRowStream &stream, bool inRuns) // borrowed
-        : stream(stream), runs(inRuns ? dynamic_cast<IRowRuns *>(&stream) : nullptr)
+        : stream(stream), runs(inRuns ? stream.queryRowRuns() : nullptr)
     {
     }
 

@@ -1,12 +1,25 @@
 #pragma once
 
 #include "platform/core/containers.h"
+#include "platform/rowmem/row.h"
 #include "platform/runtime/kinds.h"
 #include "platform/streams/stepping.h"
 #include "platform/threads/rowstream.h"
 
 class RtlLinkedDatasetBuilder;
 struct IOutputMetaData;
+
+/// A stream that also returns several rows at once, and pays only once for its clocks and locks.
+class IRowRuns
+{
+public:
+    /// Appends what nextRow would return: up to `most` entries, none behind a null. When it throws, the rows before the
+    /// failure are there.
+    virtual void nextRows(quirnmem::RowArray &taken, unsigned most) = 0;
+
+protected:
+    ~IRowRuns() = default;
+};
 
 /// Rows as activities pass them on. Null ends a group, a second null the stream, and after that null comes for ever; an
 /// ungrouped stream is rows, then nulls. An empty group would look like the end, so no producer passes one on.
@@ -24,6 +37,7 @@ public:
                                   const SmartStepExtra &extra);
     /// A stream that has ended may be read on after its source was moved.
     virtual void resetEOF() = 0;
+    virtual IRowRuns *queryRowRuns() { return nullptr; } // null: it has its rows only one by one
 };
 
 /// Stands in a strand's rows between two sections of ordered rows. Compared by address, never linked or released.

@@ -36,6 +36,7 @@ class DigitRuns : public Digits, public IRowRuns
 {
 public:
     using Digits::Digits;
+    IRowRuns *queryRowRuns() override { return this; }
     void nextRows(quirnmem::RowArray &taken, unsigned most) override
     {
         do

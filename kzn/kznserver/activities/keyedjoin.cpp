@@ -197,6 +197,7 @@ public:
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
 
     const void *nextRow() override;
+    IRowRuns *queryRowRuns() override { return this; }
     void nextRows(quirnmem::RowArray &taken, unsigned most) override;
     void onLimitExceeded(bool isKeyed) override;
 

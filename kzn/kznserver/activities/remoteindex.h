@@ -77,7 +77,7 @@ public:
     const void *createLimitFailRow(bool isKeyed) override { return makeLimitFailRow(isKeyed); }
 
 protected:
-    Helper &readHelper = helperOf<Helper>();
+    Helper &readHelper = kindHelper<Helper>();
 };
 
 /// The whole factory of a kind that needs nothing but its factory, and no keys either.

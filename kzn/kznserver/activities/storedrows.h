@@ -46,6 +46,7 @@ public:
             ++processed;
         return row;
     }
+    IRowRuns *queryRowRuns() override { return this; }
     void nextRows(quirnmem::RowArray &taken, unsigned most) override
     {
         ActivityTimer timer(activityStats, timeActivities);
