@@ -106,7 +106,7 @@ IZorvProtocolResultsWriter *CZorvNativeProtocolResponse::queryZorvResultsSection
         if (client)
             client->setAdaptiveRoot(true);
     }
-    results.take(new CZorvNativeResultsWriter(queryName.get(), client, logctx, style));
+    results.take(new CZorvNativeResultsWriter(client, logctx, std::move(style)));
     return results.get();
 }
 
@@ -118,7 +118,6 @@ FlushingStringBuffer &CZorvNativeProtocolResponse::queryAppendContentBuffer()
                                 : new FlushingStringBuffer(client, isBlocked, mlFmt,
                                                            protocolFlags & ProtocolFlag_NativeRaw, isHTTP, logctx));
     buffer->isSoap = isHTTP;
-    buffer->queryName = queryName;
     if (!isHTTP)
         buffer->startBlock();
     LockScope block(contentsCrit);

@@ -23,7 +23,6 @@ FlushingStringBuffer &CZorvNativeResultsWriter::queryResult(unsigned sequence, b
                 ? new FlushingJsonBuffer(client, style.isBlocked, style.isHTTP, extend, logctx)
                 : new FlushingStringBuffer(client, style.isBlocked, style.mlFmt, style.isRaw, style.isHTTP, logctx));
         made->isSoap = style.isHTTP;
-        made->queryName = queryName;
         made->number = sequence;
         resultMap.replace(made.detach(), sequence);
     }

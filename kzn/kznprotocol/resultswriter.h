@@ -23,9 +23,8 @@ struct ResultsStyle
 class CZorvNativeResultsWriter final : public CInterfaceOf<IZorvNativeProtocolResultsWriter>
 {
 public:
-    CZorvNativeResultsWriter(const char *queryName, SafeSocket *client, const IContextLogger &logctx,
-                             const ResultsStyle &style)
-        : client(client), queryName(queryName), logctx(logctx), style(style)
+    CZorvNativeResultsWriter(SafeSocket *client, const IContextLogger &logctx, ResultsStyle style)
+        : client(client), logctx(logctx), style(std::move(style))
     {
     }
 
@@ -62,7 +61,6 @@ private:
     FlushingStringBuffer &startScalar(const char *name, unsigned sequence);
 
     SafeSocket *const client; // borrowed, may be null
-    const StringAttr queryName;
     const IContextLogger &logctx;
     const ResultsStyle style;
 

@@ -107,7 +107,8 @@ private:
 class StringAttr
 {
 public:
-    StringAttr(const char *text = nullptr) { set(text); }
+    StringAttr() = default;
+    StringAttr(const char *text) { set(text); }
     StringAttr(const StringAttr &other) { set(other.size, other.chars); }
     StringAttr(StringAttr &&other) noexcept { steal(other); }
     StringAttr &operator=(const StringAttr &other)

@@ -27,7 +27,6 @@ public:
 
     bool isSoap = false;
     unsigned number = 0; // of its result
-    StringAttr queryName;
 
     bool queryIsRaw() const { return isRaw; }
     TextMarkupFormat queryMarkup() const { return markup; }

@@ -14,7 +14,7 @@ std::string written(ResultsStyle style, const std::function<void(CZorvNativeResu
 {
     QuietLogger logger;
     style.isHTTP = true;
-    CZorvNativeResultsWriter results("foo", reinterpret_cast<SafeSocket *>(1), logger, style); // never called
+    CZorvNativeResultsWriter results(reinterpret_cast<SafeSocket *>(1), logger, std::move(style)); // never called
     write(results);
     results.flush();
     std::string text;
