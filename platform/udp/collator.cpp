@@ -63,22 +63,26 @@ private:
     uint64_t left;
 };
 
-class MessageResult final : public CInterfaceOf<IMessageResult>
+/// Its own cursor: a reply is read once.
+class MessageResult final : public CInterface, public IMessageResult, public IMessageUnpackCursor
 {
 public:
-    explicit MessageResult(Message &&taken) : message(std::move(taken))
+    COUNT_THROUGH(CInterface)
+
+    explicit MessageResult(Message &&taken)
+        : message(std::move(taken)), rows(message, message.headerLength, rowsLength(message))
     {
-        uint64_t total = 0;
-        for (const Message::Part &part : message.parts)
-            total += part.length;
-        rowsLength = total - message.headerLength - message.metaLength;
         if (message.metaLength) {
-            MessageReader reader(message, message.headerLength + rowsLength, message.metaLength);
+            MessageReader reader(message, message.headerLength + rows.remaining(), message.metaLength);
             reader.read(message.metaLength, meta.reserve(message.metaLength));
         }
     }
 
-    IMessageUnpackCursor *getCursor(quirnmem::IRowManager *rowManager) const override;
+    IMessageUnpackCursor *getCursor(quirnmem::IRowManager *manager) const override
+    {
+        rowManager.set(manager);
+        return linked(const_cast<MessageResult *>(this));
+    }
     const void *getMessageHeader(unsigned &length) const override
     {
         length = message.headerLength;
@@ -91,57 +95,45 @@ public:
     }
     void discard() const override { unwantedDiscarded.fetch_add(1, std::memory_order_relaxed); }
 
-    MessageReader readRows() const { return {message, message.headerLength, rowsLength}; }
-
-private:
-    const Message message;
-    uint64_t rowsLength;
-    MemoryBuffer meta;
-};
-
-class MessageUnpackCursor final : public CInterfaceOf<IMessageUnpackCursor>
-{
-public:
-    MessageUnpackCursor(const MessageResult &result, quirnmem::IRowManager *rowManager)
-        : result(&result), rowManager(rowManager), reader(result.readRows())
-    {
-    }
-
-    bool atEOF() const override { return !reader.remaining(); }
+    bool atEOF() const override { return !rows.remaining(); }
     bool isSerialized() const override { return true; }
     const void *getNext(int length) override
     {
         if (atEOF())
             return nullptr;
         REQUIRE(length >= 0);
-        if (const byte *row = reader.takeInPlace(unsigned(length))) {
+        if (const byte *row = rows.takeInPlace(unsigned(length))) {
             quirnmem::linkRow(row); // holds the block
             return row;
         }
         REQUIRE(rowManager);
         quirnmem::OwnedRow row(rowManager->allocate(unsigned(length), 0));
-        reader.read(unsigned(length), const_cast<void *>(row.get()));
+        rows.read(unsigned(length), const_cast<void *>(row.get()));
         return row.detach();
     }
     const RecordLengthType *getNextLength() override
     {
         if (atEOF())
             return nullptr;
-        reader.read(sizeof(length), &length);
-        return &length;
+        rows.read(sizeof(rowLength), &rowLength);
+        return &rowLength;
     }
 
 private:
-    const Linked<const MessageResult> result;
-    const Linked<quirnmem::IRowManager> rowManager;
-    MessageReader reader;
-    RecordLengthType length = 0;
-};
+    static uint64_t rowsLength(const Message &message)
+    {
+        uint64_t total = 0;
+        for (const Message::Part &part : message.parts)
+            total += part.length;
+        return total - message.headerLength - message.metaLength;
+    }
 
-IMessageUnpackCursor *MessageResult::getCursor(quirnmem::IRowManager *rowManager) const
-{
-    return new MessageUnpackCursor(*this, rowManager);
-}
+    const Message message;
+    MessageReader rows;
+    MemoryBuffer meta;
+    mutable Linked<quirnmem::IRowManager> rowManager; // for rows that lie in several parts; of the reader
+    RecordLengthType rowLength = 0;
+};
 
 IException *createMemLimitException() { return makeError(0, "memory limit exceeded"); }
 

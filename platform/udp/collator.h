@@ -3,7 +3,7 @@
 #include "platform/udp/datagram.h"
 #include "platform/udp/messages.h"
 #include <atomic>
-#include <deque>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -74,7 +74,7 @@ private:
 
     InterruptableSemaphore arrived{0, OnInterrupt::consume}; // counts `messages`
     std::mutex lock;
-    std::deque<Message> messages;
+    std::list<Message> messages;
     std::atomic<bool> memLimitExceeded{false};
     std::atomic<bool> activity{false}; // parts came since the reader last looked
     std::atomic<unsigned> bytesReceived{0}, duplicates{0}, resends{0};

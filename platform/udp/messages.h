@@ -15,7 +15,7 @@ class TokenBucket;
 class IMessageResult : public IInterface
 {
 public:
-    /// A new reference. It keeps the result alive; the rows outlive both.
+    /// A new reference, once. It keeps the result alive; the rows outlive both.
     [[nodiscard]] virtual IMessageUnpackCursor *getCursor(quirnmem::IRowManager *rowManager) const = 0;
     virtual const void *getMessageHeader(unsigned &length) const = 0;   // 64 bytes; length 0: missing
     virtual const void *getMessageMetadata(unsigned &length) const = 0; // length 0: none
