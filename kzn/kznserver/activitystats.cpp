@@ -138,7 +138,7 @@ StringBuffer &CQuirnServerActivity::getLogPrefix(StringBuffer &out) const
 {
     if (ctx)
         ctx->getLogPrefix(out);
-    return out.appendFormat("@%u", activityId);
+    return out.append('@').append(activityId);
 }
 
 bool CQuirnServerActivity::isIntercepted() const { return ctx && ctx->isIntercepted(); }

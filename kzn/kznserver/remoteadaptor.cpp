@@ -98,13 +98,12 @@ void CRemoteResultAdaptor::onStop()
 {
     if (traceStartStop)
         activity.queryLogCtx().CTXLOG("RRAonstop");
-    std::deque<Owned<Record>> dropped;
-    {
-        std::lock_guard<std::mutex> block(pendingCrit);
-        dropped.swap(pending);
-        if (allSent && dropped.empty()) // all was read, and nobody waits
-            return;
-    }
+    std::unique_lock<std::mutex> block(pendingCrit);
+    if (allSent && pending.empty()) // all was read, and nobody waits
+        return;
+    std::list<Owned<Record>> dropped;
+    dropped.swap(pending);
+    block.unlock();
     for (const Owned<Record> &record : dropped)
         if (record->isWaiting())
             QOQ->sendAbort(record->packet->queryHeader(), activity.queryLogCtx());
@@ -115,9 +114,10 @@ void CRemoteResultAdaptor::onReset()
 {
     if (mc) {
         QOQ->queryReceiveManager()->detachCollator(mc.get());
-        activity.noteStatistic(StSizeAgentReply, mc->queryBytesReceived());
+        const unsigned received = mc->queryBytesReceived();
+        activity.noteStatistic(StSizeAgentReply, received);
         activity.noteStatistic(StTimeAgentWait, cyclesToNs(unpackerWaitCycles));
-        ctx->addAgentsReplyLen(mc->queryBytesReceived(), mc->queryDuplicates(), mc->queryResends());
+        ctx->addAgentsReplyLen(received, mc->queryDuplicates(), mc->queryResends());
     }
     unpackerWaitCycles = 0;
     mu.clear();
@@ -446,9 +446,9 @@ void CRemoteResultAdaptor::sendDelayed(Record &record, const RemoteSeek *seek)
 /// Somebody reads now: sends what was held back. A debugger that follows one request at a time gets the next one.
 void CRemoteResultAdaptor::checkDelayed(const RemoteSeek *seek)
 {
-    std::lock_guard<std::mutex> block(pendingCrit);
-    if (!deferredStart)
+    if (!deferredStart) // which only the reader changes
         return;
+    std::lock_guard<std::mutex> block(pendingCrit);
     if (debugContext && debugContext->getExecuteSequentially()) {
         Record *next = nullptr;
         for (const Owned<Record> &record : pending) {

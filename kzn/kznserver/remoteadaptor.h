@@ -12,7 +12,7 @@
 #include "platform/threads/semaphore.h"
 
 #include <condition_variable>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
 
@@ -216,7 +216,7 @@ private:
 
     std::mutex pendingCrit; // the rest of this block; never held while waiting for agents
     std::condition_variable sentsome;
-    std::deque<Owned<Record>> pending;
+    std::list<Owned<Record>> pending;
     Owned<IMessageCollator> mc;
     Linked<IException> interruption; // the run is to end
     unsigned sentSequence = 0;

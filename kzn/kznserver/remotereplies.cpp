@@ -104,9 +104,9 @@ void CRemoteResultAdaptor::getNextUnpacker()
     mu.clear();
     lastActivity = msTick();
     const unsigned silenceLimit = querySilenceLimit();
+    ctx->checkAbort();
     for (;;) {
         checkDelayed();
-        ctx->checkAbort();
         Owned<IMessageResult> reply = receive(silenceLimit);
         ctx->checkAbort();
         if (reply && takeReply(std::move(reply)))
@@ -214,7 +214,7 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     if (place == pending.end()) // stopped meanwhile
         return;
     record.continuation.set(continuation.get());
-    Record &next = **pending.insert(place + 1, std::move(continuation));
+    Record &next = **pending.insert(std::next(place), std::move(continuation));
     next.delayed = mergeOrder; // sent when the merge needs it
     if (!next.delayed)
         sendDelayed(next, nullptr);
@@ -544,7 +544,7 @@ void CRemoteResultAdaptor::loadMerger()
     };
     while (isMissing())
         getNextUnpacker();
-    std::deque<Owned<Record>> continuations;
+    std::list<Owned<Record>> continuations;
     std::lock_guard<std::mutex> block(pendingCrit);
     for (Owned<Record> &record : pending)
         if (record->isContinuation())
