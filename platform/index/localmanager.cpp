@@ -27,7 +27,7 @@ public:
         isOneOfMany = false;
         if (!resumed || where == Where::nowhere)
             where = Where::before;
-        if (where == Where::before)
+        if (where == Where::before && !ranges)
             rows.prepare();
     }
     void aim() override
@@ -166,7 +166,8 @@ private:
         KeyFile &opened = key->file();
         if (key->isTopLevelKey() && !opened.tail.partitions)
             ranges = &key->topLevelRanges();
-        rows.attach(&opened);
+        else
+            rows.attach(&opened);
         file = &opened;
     }
     void prepare()
@@ -222,7 +223,7 @@ private:
     Linked<OpenKey> key;
     KeyFile *file = nullptr;                // of the key, once it is opened
     const TopLevelRanges *ranges = nullptr; // of a top-level key
-    KeyWalker rows, others;                 // the second for what must not move the first
+    KeyWalker rows, others;                 // not of ranges; the second for what must not move the first
     Where where = Where::nowhere;
     bool isOneOfMany = false; // lookups, as far as is known
     unsigned part = 0;
@@ -245,6 +246,7 @@ void LocalKeyManager::save(MemoryBuffer &out)
 void LocalKeyManager::restoreCursor(MemoryBuffer &in)
 {
     openFile();
+    REQUIRE(!ranges);
     const std::vector<StoredPlace> places = readCursors(in, file->tail.head.build, fileName());
     if (places.size() != 1 || places[0].key)
         throwForeignCursor(fileName());
