@@ -261,6 +261,8 @@ void CommonXmlWriter::outputQuoted(const char *text)
 CommonJsonWriter::CommonJsonWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
     : flags(flags), initialIndent(initialIndent), flusher(flusher)
 {
+    levels.reserve(8); // few results nest deeper
+    levels.push_back({false});
 }
 
 CommonJsonWriter::~CommonJsonWriter() { flushRest(flusher, out); }

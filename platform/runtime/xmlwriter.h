@@ -151,7 +151,7 @@ private:
 
     unsigned flags, initialIndent;
     IXmlStreamFlusher *flusher;
-    std::vector<Level> levels{{false}}; // the first holds the members written outermost
+    std::vector<Level> levels; // the first holds the members written outermost
 };
 
 enum XmlWriterType

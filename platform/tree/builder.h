@@ -11,7 +11,10 @@
 class TreeBuilder
 {
 public:
-    explicit TreeBuilder(bool packsRows = false) : packsRows(packsRows) {}
+    explicit TreeBuilder(bool packsRows = false) : packsRows(packsRows)
+    {
+        open.reserve(8); // few trees are deeper
+    }
     TreeBuilder(const TreeBuilder &) = delete;
     TreeBuilder &operator=(const TreeBuilder &) = delete;
     ~TreeBuilder();
