@@ -23,7 +23,7 @@ void AgentContextLogger::set(const ISerializedQuirnQueryPacket *packet)
     start = cycleCount();
     wuid.clear();
     log.clear();
-    trace.clear();
+    traceReply.clear();
     serverPrefix.clear();
     channel = 0;
     reset();
@@ -34,7 +34,7 @@ void AgentContextLogger::set(const ISerializedQuirnQueryPacket *packet)
     channel = header.channel;
     if (intercept || mergeAgentStatistics) {
         const QuirnPacketHeader traceHeader(header, QUIRN_TRACEINFO, 0);
-        trace.append(sizeof(traceHeader), &traceHeader);
+        traceReply.append(sizeof(traceHeader), &traceHeader);
     }
 }
 
@@ -64,7 +64,7 @@ StringBuffer &AgentContextLogger::getLogPrefix(StringBuffer &out) const
 
 void AgentContextLogger::flush(IMessagePacker &reply)
 {
-    if (trace.length()) {
+    if (traceReply.length()) {
         LockScope block(crit);
         if (mergeAgentStatistics)
             putRecord([this](MemoryBuffer &out) { return stats.serialize(out.append(byte(LOG_STATVALUES))); });
@@ -75,16 +75,16 @@ void AgentContextLogger::flush(IMessagePacker &reply)
             });
         log.clear();
     }
-    if (trace.length() <= sizeof(QuirnPacketHeader))
+    if (traceReply.length() <= sizeof(QuirnPacketHeader))
         reply.flush();
-    else if (!reply.flushBehindShort(trace, sizeof(QuirnPacketHeader)))
+    else if (!reply.flushBehindShort(traceReply, sizeof(QuirnPacketHeader)))
         flushBehindTrace(reply);
-    trace.clear();
+    traceReply.clear();
 }
 
 void AgentContextLogger::flushBehindTrace(IMessagePacker &reply)
 {
-    const MemoryBuffer records = std::move(trace); // it may be long, and is not kept
+    const MemoryBuffer records = std::move(traceReply); // it may be long, and is not kept
     MemoryBuffer in;
     in.wrap(records.length(), records.toByteArray());
     QuirnPacketHeader header;
@@ -103,16 +103,16 @@ void AgentContextLogger::flushBehindTrace(IMessagePacker &reply)
 /// write(out) appends the record, and says whether it is worth sending.
 template <class F> void AgentContextLogger::putRecord(F write) const
 {
-    const unsigned start = trace.length();
-    if (write(trace.append(0u)))
-        trace.writeAt(start, unsigned(trace.length() - start - sizeof(unsigned)));
+    const unsigned start = traceReply.length();
+    if (write(traceReply.append(0u)))
+        traceReply.writeAt(start, unsigned(traceReply.length() - start - sizeof(unsigned)));
     else
-        trace.setLength(start);
+        traceReply.setLength(start);
 }
 
 void AgentContextLogger::putStats(unsigned subGraphId, unsigned actId, const CRuntimeStatisticCollection &from) const
 {
-    if (!trace.length() || !mergeAgentStatistics)
+    if (!traceReply.length() || !mergeAgentStatistics)
         return;
     putRecord([&](MemoryBuffer &out) {
         return from.serialize(out.append(byte(LOG_CHILDSTATS)).append(subGraphId).append(actId));
@@ -122,7 +122,7 @@ void AgentContextLogger::putStats(unsigned subGraphId, unsigned actId, const CRu
 void AgentContextLogger::putStatProcessed(unsigned subGraphId, unsigned actId, unsigned idx, unsigned processed,
                                           unsigned strands) const
 {
-    if (!trace.length() || !mergeAgentStatistics)
+    if (!traceReply.length() || !mergeAgentStatistics)
         return;
     putRecord([&](MemoryBuffer &out) {
         out.append(byte(LOG_CHILDCOUNT)).append(subGraphId).append(actId).append(idx).append(processed).append(strands);

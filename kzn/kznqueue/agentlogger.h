@@ -51,7 +51,7 @@ private:
     template <class F> void putRecord(F write) const;
     void flushBehindTrace(IMessagePacker &reply);
 
-    mutable MemoryBuffer trace; // that reply with its header. Empty when the server wants nothing
+    mutable MemoryBuffer traceReply; // with its header; empty when the server wants nothing
     bool debuggerActive = false;
     bool checkingHeap = false;
     StringBuffer ip;
