@@ -346,14 +346,13 @@ bool CRuntimeStatisticCollection::serializeValues(MemoryBuffer &out) const
     const unsigned start = out.length();
     uint16_t count = 0;
     out.append(count);
-    forEachUsed([&](StatisticKind kind, const Counter &counter) {
+    forEachUsed([&](StatisticKind kind, const Counter &) {
         if (kindTable[kind].measure == SMeasureCycle) {
             kind = kindTable[kind].partner;
             if (isUsed(kind)) // which includes them
                 return;
         }
-        const bool isAlone = kindTable[kind].partner == StKindCount;
-        if (const uint64_t value = isAlone ? counter.load(std::memory_order_relaxed) : get(kind)) {
+        if (const uint64_t value = get(kind)) {
             out.append(uint16_t(kind)).append(value);
             count++;
         }
