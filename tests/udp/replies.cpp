@@ -367,8 +367,8 @@ TEST_F(Replies, TravelEncrypted)
 TEST_F(Replies, ComeToWhereTheRequestWasSentFromWhenTheyAreShort)
 {
     static const PacketKey key;
-    const Owned<IUdpSocket> answering(createUdpSocket(0)); // of all addresses, as agents have it
     for (const bool encrypted : {false, true}) {
+        const Owned<IUdpSocket> answering(createUdpSocket(0)); // of all addresses, as agents have it
         startServer(encrypted);
         startAgent(encrypted);
         Owned<IMessageCollator> collator = collate(5);
@@ -377,6 +377,7 @@ TEST_F(Replies, ComeToWhereTheRequestWasSentFromWhenTheyAreShort)
             const std::string trace = "trace of " + row.substr(0, 9);
             Owned<IMessagePacker> reply = open(ruid);
             put(*reply, row);
+            reply->sendMetaInfo("more", 4);
             reply->answerAt(*answering, port);
             MemoryBuffer bytes(64, std::string(64, 'h').data());
             bytes.append(unsigned(trace.size())).append(trace.size(), trace.data());
@@ -402,6 +403,13 @@ TEST_F(Replies, ComeToWhereTheRequestWasSentFromWhenTheyAreShort)
         EXPECT_EQ(firstRow(*collator), "trace of " + row.substr(0, 9));
         EXPECT_EQ(firstRow(*collator), row);
         EXPECT_EQ(collator->receiveReplies(0), 0u);
+
+        answering->close(); // so that the short way fails once the reply is complete
+        answer(5, "refused");
+        EXPECT_EQ(firstRow(*collator), "trace of refused");
+        Owned<IMessageUnpackCursor> cursor(next(*collator)->getCursor(rows.get()));
+        EXPECT_EQ(readRow(*cursor), "refused");
+        EXPECT_TRUE(cursor->atEOF()); // what stands behind the rows is there once
     }
 }
 
