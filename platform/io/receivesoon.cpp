@@ -10,13 +10,15 @@ constexpr uint64_t longNs = 3000000; // threads that wait for each other come ba
 constexpr int shortPerLong = 32, tooMany = 3 * shortPerLong;
 constexpr uint64_t shortestPauseNs = 1000000000, longestPauseNs = 16 * shortestPauseNs;
 
-std::atomic<int> longTurns{0}; // times shortPerLong; each short one takes 1 off
-std::atomic<uint64_t> lastLongEnd{0};
+std::atomic<int> longTurns{0};        // times shortPerLong; each short one takes 1 off
+std::atomic<uint64_t> lastLongEnd{0}; // of those that count
 std::atomic<uint64_t> pausedUntil{0}, pauseNs{shortestPauseNs};
 
 void noteLong(uint64_t began, uint64_t ended)
 {
-    if (began < lastLongEnd.exchange(ended)) // the whole machine may have stood still
+    uint64_t lastEnd = lastLongEnd;
+    // Of several at the same time one counts: the whole machine may have stood still
+    if (began < lastEnd || !lastLongEnd.compare_exchange_strong(lastEnd, ended))
         return;
     if (longTurns.fetch_add(shortPerLong) + shortPerLong < tooMany)
         return;
