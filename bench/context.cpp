@@ -3,7 +3,6 @@
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznprotocol/response.h"
-#include "platform/loader/dllserver.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
@@ -22,12 +21,10 @@ static constexpr unsigned runs = 20000;
 static constexpr unsigned pairs = 4000000;
 
 /// A query whose process does nothing.
-class EmptyQuery : public TestQueryFactory, private ILoadedDllEntry
+class EmptyQuery : public TestQueryFactory
 {
 public:
-    COUNT_THROUGH(TestQueryFactory)
-
-    ILoadedDllEntry *queryDll() const override { return const_cast<EmptyQuery *>(this); }
+    IOxtProcess *createProcess() const override { return new Process; }
     CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,
                                                  const QueryOptions &) const override
     {
@@ -39,14 +36,6 @@ private:
     {
         void perform(IGlobalCodeContext *, unsigned) override {}
     };
-    static IOxtProcess *createProcess() { return new Process; }
-
-    void *getEntry(const char *) const override { return reinterpret_cast<void *>(createProcess); }
-    const char *queryName() const override { return "empty"; }
-    const char *queryPath() const override { return ""; }
-    bool getResource(size_t &, const void *&, const char *, unsigned) const override { return false; }
-    const char *loadResource(unsigned) const override { return nullptr; }
-    bool getManifestFiles(const char *, const char *, const char *, StringArray &) const override { return false; }
 };
 
 /// Of the calling thread: what other programs do on the machine then matters little. Nothing here sleeps.

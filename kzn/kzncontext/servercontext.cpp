@@ -183,10 +183,7 @@ void CQuirnServerContext::process()
 {
     TimeSection whole(myTimer.get(), "Process");
     ThreadHooksScope hooks;
-    auto create = reinterpret_cast<IOxtProcess *(*)()>(factory->queryDll()->getEntry("createProcess"));
-    if (!create)
-        throwErrorf(errorInternal, "Query %s has no createProcess", factory->queryQueryName());
-    Owned<IOxtProcess> query(create());
+    Owned<IOxtProcess> query(factory->createProcess());
     if (isOnce) {
         // Now, on the thread that computes them: the others have to wait until all is done
         LockScope block(contextCrit);

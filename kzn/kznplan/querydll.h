@@ -13,6 +13,7 @@ class IQueryDll : public IInterface
 {
 public:
     virtual HelperFactory getFactory(const char *helperName) const = 0; ///< null when it exports none of that name
+    virtual ProcessFactory getProcessFactory() const = 0;               ///< null when it exports none
     virtual ILoadedDllEntry *queryDll() const = 0;                      ///< never null
     virtual IConstWorkUnit *queryWorkUnit() const = 0;                  ///< null when none is embedded
 };

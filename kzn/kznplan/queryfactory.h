@@ -28,6 +28,7 @@ class IQuirnServerContext;
 class ISharedOnceContext;
 class IZorvProtocolResponse;
 class TerminationCallbackInfo;
+struct IOxtProcess;
 struct QueryOptions;
 
 /// One loaded query, on the server or on one channel of the agents, shared by all of its runs. An operation that its
@@ -56,6 +57,7 @@ public:
     virtual unsigned getQueryLibraryInterfaceHash() const = 0; // 0: it is none
     virtual unsigned queryChannel() const = 0;                 // 0 on the server
     virtual ILoadedDllEntry *queryDll() const = 0;
+    virtual IOxtProcess *createProcess() const = 0; // new: the query's own code, for one run
     virtual IConstWorkUnit *queryWorkUnit() const = 0;
     virtual ISharedOnceContext *querySharedOnceContext() const = 0; // null without such values
     virtual IDeserializedResultStore &queryOnceResultStore() const = 0;

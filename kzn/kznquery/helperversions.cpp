@@ -46,7 +46,7 @@ unsigned checkWorkunitVersionConsistency(const IQueryDll *dll)
     if (!dll->queryWorkUnit())
         throwErrorf(errorVersion, "Query library %s holds no workunit", dll->queryDll()->queryName());
     unsigned version = checkWorkunitVersionConsistency(dll->queryWorkUnit());
-    auto createProcess = reinterpret_cast<IOxtProcess *(*)()>(dll->queryDll()->getEntry("createProcess"));
+    ProcessFactory createProcess = dll->getProcessFactory();
     if (!createProcess)
         throwError(errorVersion, "Workunit did not export createProcess function");
     Owned<IOxtProcess> process(createProcess());

@@ -74,6 +74,7 @@ public:
     unsigned getQueryLibraryInterfaceHash() const override { return libraryInterfaceHash; }
     unsigned queryChannel() const override { return channelNo; }
     ILoadedDllEntry *queryDll() const override;
+    IOxtProcess *createProcess() const override;
     IConstWorkUnit *queryWorkUnit() const override;
     ISharedOnceContext *querySharedOnceContext() const override { return sharedOnceContext.get(); }
     IDeserializedResultStore &queryOnceResultStore() const override;

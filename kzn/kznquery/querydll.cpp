@@ -24,6 +24,10 @@ public:
     {
         return reinterpret_cast<HelperFactory>(dll->getEntry(helperName));
     }
+    ProcessFactory getProcessFactory() const override
+    {
+        return reinterpret_cast<ProcessFactory>(dll->getEntry("createProcess"));
+    }
     ILoadedDllEntry *queryDll() const override { return dll.get(); }
     IConstWorkUnit *queryWorkUnit() const override { return workunit.get(); }
     void beforeDispose() override;

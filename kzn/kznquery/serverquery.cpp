@@ -14,8 +14,15 @@ class CQuirnServerQueryFactory final : public CQueryFactory
 {
 public:
     explicit CQuirnServerQueryFactory(const QuerySource &source)
-        : CQueryFactory(source), queryStats(createQueryStatsAggregator(source.id, statsExpiryTime))
+        : CQueryFactory(source), queryStats(createQueryStatsAggregator(source.id, statsExpiryTime)),
+          makeProcess(source.dll ? source.dll->getProcessFactory() : nullptr)
     {
+    }
+
+    IOxtProcess *createProcess() const override
+    {
+        REQUIRE(makeProcess);
+        return makeProcess();
     }
 
     CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool isOnce, const IQuirnContextLogger &logctx,
@@ -75,6 +82,7 @@ private:
     };
 
     const Owned<IQueryStatsAggregator> queryStats;
+    const ProcessFactory makeProcess; // null while nothing can run
     mutable WorkflowStart workflowStarts[2]; // of usual runs, and of the one that computes what they share
 };
 

@@ -96,6 +96,8 @@ struct IOxtProcess : IInterface
     virtual void perform(IGlobalCodeContext *, unsigned wfid) = 0;
 };
 
+typedef IOxtProcess *(*ProcessFactory)(); // a new process with one reference
+
 // Item 0: executeGraph of each name in order; override perform for a workflow
 class CVundProcess : public CInterfaceOf<IOxtProcess>
 {

@@ -208,6 +208,7 @@ public:
     REFUSED(IDeserializedResultStore &queryOnceResultStore() const)
     REFUSED(IPropertyTree &queryOnceContext(const IQuirnContextLogger &) const)
     REFUSED(void getActivityMetrics(StringBuffer &) const)
+    REFUSED(IOxtProcess *createProcess() const)
     REFUSED(void gatherStats(IConstWorkUnit *, const char *, int, bool) const)
     REFUSED(IPropertyTree *cloneQueryXGMML() const)
     REFUSED(CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,

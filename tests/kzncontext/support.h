@@ -69,7 +69,7 @@ public:
     using Process = std::function<void(IGlobalCodeContext &)>;
 
     COUNT_THROUGH(TestQueryFactory)
-    explicit FunctionQuery(Process process) { body() = std::move(process); }
+    explicit FunctionQuery(Process process) : body(std::move(process)) {}
     std::map<std::string, std::function<void()>> graphs;
     mutable std::string calls;
     const ISharedOnceContext *once() const { return onceContext.get(); }
@@ -77,6 +77,7 @@ public:
     const char *queryQueryName() const override { return "sales"; }
     hash64_t queryHash() const override { return 12345; }
     ILoadedDllEntry *queryDll() const override { return const_cast<FunctionQuery *>(this); }
+    IOxtProcess *createProcess() const override { return new RunProcess(body); }
     IActivityGraph *lookupGraph(IQuirnAgentContext *, const char *name, IProbeManager *,
                                 IQuirnServerActivity *) const override
     {
@@ -99,22 +100,19 @@ public:
 private:
     struct RunProcess : CInterfaceOf<IOxtProcess>
     {
-        void perform(IGlobalCodeContext *ctx, unsigned) override { body()(*ctx); }
+        explicit RunProcess(const Process &body) : body(body) {}
+        void perform(IGlobalCodeContext *ctx, unsigned) override { body(*ctx); }
+        const Process &body;
     };
-    static IOxtProcess *createProcess() { return new RunProcess; }
-    static Process &body()
-    {
-        static Process process;
-        return process;
-    }
 
-    void *getEntry(const char *) const override { return reinterpret_cast<void *>(createProcess); }
+    void *getEntry(const char *) const override { return nullptr; }
     const char *queryName() const override { return "libsales.so"; }
     const char *queryPath() const override { return ""; }
     bool getResource(size_t &, const void *&, const char *, unsigned) const override { return false; }
     const char *loadResource(unsigned) const override { return nullptr; }
     bool getManifestFiles(const char *, const char *, const char *, StringArray &) const override { return false; }
 
+    const Process body;
     const Owned<ISharedOnceContext> onceContext{createSharedOnceContext()};
 };
 
