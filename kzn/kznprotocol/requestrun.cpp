@@ -191,6 +191,7 @@ void RequestRun::identify()
 {
     connection.watcher.noteQuery(request.name.text());
     RequestIdentity identity(*queryPT);
+    hasOptions = identity.hasOptions;
     uid.set(identity.uid);
     isBlind = identity.isBlind;
     sanitizedText.set(queryPT.get(), isBlind);
@@ -267,9 +268,19 @@ void RequestRun::sendHttpServerTooBusy()
 
 void RequestRun::bindThread()
 {
-    int bindCores = queryPT->readInt("@bindCores", msgctx.getBindCores());
+    int bindCores = msgctx.getBindCores();
+    if (hasOptions)
+        bindCores = queryPT->readInt("@bindCores", bindCores);
     if (bindCores > 0)
         setThreadAffinity(bindCores, WorkerKind::socket);
+}
+
+void RequestRun::readLogOptions()
+{
+    if (!hasOptions)
+        return;
+    msgctx.setIntercept(queryPT->readBool("@log"));
+    msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
@@ -277,10 +288,8 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     IArrayOf<IPropertyTree> members;
     splitRequest(*queryPT, request.name.text(), request.isRequestArray, members);
     requestArraySize = members.length();
-    if (!request.isRequestArray) {
-        msgctx.setIntercept(queryPT->readBool("@log"));
-        msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
-    }
+    if (!request.isRequestArray)
+        readLogOptions();
     if (source.http.readParameter(".trim", true))
         protocolFlags |= ProtocolFlag_Trim;
     msgctx.noteQueryActive();
@@ -310,8 +319,7 @@ void RequestRun::readNativeOptions()
     }
     if (queryPT->readBool("@trim"))
         protocolFlags |= ProtocolFlag_Trim;
-    msgctx.setIntercept(queryPT->readBool("@log"));
-    msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
+    readLogOptions();
     if (queryPT->readBool("@perf")) {
         perf = std::make_unique<PerfTracer>();
         perf->start();

@@ -81,6 +81,7 @@ private:
     bool admit(Owned<IActiveQueryLimiter> &limiter);
     void sendHttpServerTooBusy();
     void bindThread();
+    void readLogOptions();
     void readNativeOptions();
     void runMembers(PTreeReaderOptions readFlags);
     void runNative(PTreeReaderOptions readFlags);
@@ -105,6 +106,7 @@ private:
     SanitizedText sanitizedText;
     StringAttr uid; // null when the request gives none
     bool isBlind = false;
+    bool hasOptions = false;
     unsigned protocolFlags;
     std::unique_ptr<PerfTracer> perf; // when asked for
 

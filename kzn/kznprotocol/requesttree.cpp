@@ -90,9 +90,13 @@ Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text
 }
 
 RequestIdentity::RequestIdentity(const IPropertyTree &request)
-    : uid(request.queryAttribute("@uid")), isBlind(request.readBool("@blind") || request.readBool("_blind")),
-      isDebug(request.readBool("@debug"))
+    : hasOptions(anyName(request, [](const char *name) { return *name == '@' || *name == '_'; }))
 {
+    if (!hasOptions)
+        return;
+    uid = request.queryAttribute("@uid");
+    isBlind = request.readBool("@blind") || request.readBool("_blind");
+    isDebug = request.readBool("@debug");
     if (!uid)
         if (const IPropertyTree *id = request.queryChildNamed("_TransactionId"))
             uid = id->queryText(nullptr);

@@ -14,9 +14,10 @@ struct RequestIdentity
 {
     explicit RequestIdentity(const IPropertyTree &request);
 
-    const char *uid; // borrowed from the tree; null when it gives none
-    bool isBlind;    // its values are not to be logged
-    bool isDebug;
+    bool hasOptions;           // else there is nothing but the query's parameters
+    const char *uid = nullptr; // borrowed from the tree; null when it gives none
+    bool isBlind = false;      // its values are not to be logged
+    bool isDebug = false;
     NameValueSet traceHeaders{true};
 };
 
