@@ -13,12 +13,23 @@
 
 static constexpr int noPriority = -2;
 
+void RequestLogger::setId(const char *newId, const ISpan &span)
+{
+    reset();
+    id.clear();
+    span.appendLogPrefix(id.append('{').append(newId).append('}'));
+}
+
+StringBuffer &RequestLogger::getLogPrefix(StringBuffer &out) const
+{
+    out.append(place);
+    return id.isEmpty() ? out.append('{').append(number).append('}') : out.append(id);
+}
+
 QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime)
-    : ep(ep), place(place), startTime(startTime), activeIn(&unknownQueryStats)
+    : ep(ep), startTime(startTime), logctx(place, getNextInstanceId()), activeIn(&unknownQueryStats)
 {
     unknownQueryStats.noteActive();
-    StringBuffer id;
-    setLabel(id.append(getNextInstanceId()).text(), nullptr);
 }
 
 QuirnProtocolMsgContext::~QuirnProtocolMsgContext() { noteIdle(); }
@@ -28,16 +39,6 @@ CascadeManager &QuirnProtocolMsgContext::ensureCascadeManager()
     if (!cascade)
         cascade = std::make_unique<CascadeManager>(ep, logctx);
     return *cascade;
-}
-
-/// PLACE{ID}, then what the span adds.
-void QuirnProtocolMsgContext::setLabel(const char *id, const ISpan *span)
-{
-    StringBuffer label(place);
-    label.append('{').append(id).append('}');
-    if (span)
-        span->appendLogPrefix(label);
-    logctx.set(label.text());
 }
 
 // ---- Finding the query -----------------------------------------------------------------------------------------
@@ -128,7 +129,7 @@ void QuirnProtocolMsgContext::startSpan(const char *id, const char *querySetName
         id = globalId;
     if (id) {
         uid.set(id);
-        setLabel(id, span.get());
+        logctx.setId(id, *span);
     }
     requestSpan.reset(); // the one before ends first
     requestSpan.emplace(span.detach());

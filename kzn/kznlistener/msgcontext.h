@@ -11,6 +11,21 @@
 class CascadeManager;
 struct QuirnQueryStats;
 
+/// Its prefix is PLACE{ID}, then what the span adds. Until the request has an id, it is a number of the node's own.
+class RequestLogger final : public ContextLogger
+{
+public:
+    RequestLogger(const StringBuffer &place, unsigned number) : place(place), number(number) {} // place: borrowed
+    void setId(const char *id, const ISpan &span);
+    StringBuffer &getLogPrefix(StringBuffer &out) const override;
+    bool collectingDetailedStatistics() const override { return false; }
+
+private:
+    const StringBuffer &place;
+    const unsigned number;
+    StringBuffer id; // as it is written; empty before there is one
+};
+
 class QuirnProtocolMsgContext final : public CInterfaceOf<IZorvProtocolMsgContext>
 {
 public:
@@ -48,14 +63,12 @@ public:
     void noteIdle();
 
 private:
-    void setLabel(const char *id, const ISpan *span);
     void logCompletion(const char *peer, unsigned elapsedMs, const QueryRunFigures &figures, uint64_t bytesOut,
                        bool continuationNeeded, unsigned requestArraySize) const;
 
     const SocketEndpoint &ep;
-    const StringBuffer &place;
     const time_t startTime;
-    StringContextLogger logctx;
+    RequestLogger logctx;
     std::unique_ptr<CascadeManager> cascade;    // of control commands; the locks that it holds end with it
     std::optional<ActiveSpanScope> requestSpan; // of the worker's thread
     Owned<IQueryFactory> queryFactory;
