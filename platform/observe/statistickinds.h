@@ -16,6 +16,7 @@ struct KindInfo
 extern const std::array<KindInfo, StKindCount> kindTable;
 using KindBits = std::array<uint64_t, (StKindCount + 63) / 64>;
 extern const KindBits summedKinds; // those that are added up
+extern const KindBits pairedKinds; // those with a partner
 
 inline const KindInfo &queryKind(StatisticKind kind)
 {

@@ -105,18 +105,26 @@ template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) cons
 
 void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
 {
+    // Each request merges several collections. In variables, as far as the compiler knows, a counter's change leaves
+    // this as it is.
+    Counter *const to = counters.get(), *const added = from.counters.get();
+    const uint8_t *const toPosition = mapping.position, *const addedPosition = from.mapping.position;
+    const Users toUsers = users;
     for (unsigned word = 0; word < StatisticsMapping::setWords; word++) {
         const uint64_t kinds = from.used[word].load(std::memory_order_relaxed), shared = kinds & mapping.members[word];
+        if (!kinds)
+            continue;
         noteUsed(word, shared);
         const uint64_t summed = shared & observe::summedKinds[word];
-        forEachKind(word, summed, [&](StatisticKind kind) {
-            increase(counterOf(kind), from.counterOf(kind).load(std::memory_order_relaxed));
+        forEachKind(word, summed, [=](StatisticKind kind) {
+            increase(to[toPosition[kind] - 1u], added[addedPosition[kind] - 1u].load(std::memory_order_relaxed),
+                     toUsers);
         });
         forEachKind(word, shared & ~summed, [&](StatisticKind kind) {
             if (uint64_t value = from.counterOf(kind).load(std::memory_order_relaxed))
                 combineInto(counterOf(kind), value, kindTable[kind].merge);
         });
-        forEachKind(word, kinds & ~shared, [&](StatisticKind kind) {
+        forEachKind(word, kinds & ~shared & observe::pairedKinds[word], [&](StatisticKind kind) {
             mergeIntoPartner(kind, from.counterOf(kind).load(std::memory_order_relaxed));
         });
     }

@@ -290,7 +290,8 @@ private:
         else
             used[word].fetch_or(kinds, std::memory_order_relaxed);
     }
-    void increase(Counter &counter, uint64_t value)
+    void increase(Counter &counter, uint64_t value) { increase(counter, value, users); }
+    static void increase(Counter &counter, uint64_t value, Users users)
     {
         if (users == Users::oneThread)
             counter.store(counter.load(std::memory_order_relaxed) + value, std::memory_order_relaxed);
