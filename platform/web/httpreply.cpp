@@ -182,21 +182,22 @@ void HttpReply::composeJson(std::vector<std::string_view> &out)
 {
     if (isArray) {
         before = adaptiveRoot ? "[" : "{\"" + name + "ResponseArray\": [";
-        after = adaptiveRoot ? "]" : "]}";
+        out.emplace_back(before);
     }
-    out.emplace_back(before);
-    const char *delimiter = "";
     for (const Member &member : members) {
-        bool isWrapped = !adaptiveRoot || member.isError || member.isEmpty();
-        out.emplace_back(isArray ? delimiter : "");
-        out.emplace_back(isWrapped ? "{" : "");
+        const bool isWrapped = !adaptiveRoot || member.isError || member.isEmpty();
+        if (isArray && &member != &members.front())
+            out.emplace_back(",");
+        if (isWrapped)
+            out.emplace_back("{");
         addParts(member, out);
-        out.emplace_back(isWrapped ? "}" : "");
-        delimiter = ",";
+        if (isWrapped)
+            out.emplace_back("}");
     }
-    if (members.empty() && !isArray)
+    if (isArray)
+        out.emplace_back(adaptiveRoot ? "]" : "]}");
+    else if (members.empty())
         out.emplace_back("{}");
-    out.emplace_back(after);
 }
 
 std::vector<std::string_view> HttpReply::compose()
