@@ -40,7 +40,7 @@ public:
     {
         logctx.mergeStats(0, globalStats);
         if (agentLogger.endContext())
-            factory->mergeStats(logctx);
+            factory->mergeStats(logctx.queryStats());
         childGraphs.clear();
     }
 

@@ -295,7 +295,7 @@ void CQuirnServerContext::doPostProcess()
         logctx.noteStatistic(StTimeDelayed, cyclesToNs(queryElapsedCycles()) - elapsedNs);
     }
     logctx.setStatistic(StTimeTotalExecute, elapsedNs);
-    factory->mergeStats(logctx);
+    factory->mergeStats(logctx.queryStats());
     globalStats.reset();
     if (protocol && !(protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_Blocked)))
         protocol->flush();
@@ -503,7 +503,7 @@ void CQuirnServerContext::setWuStats(IWorkUnit &wu, bool failed)
 
     Owned<IStatisticGatherer> gatherer(createGlobalStatisticGatherer(&wu));
     CRuntimeStatisticCollection merged(accumulatedStatistics);
-    logctx.gatherStats(merged);
+    merged.merge(logctx.queryStats());
     merged.recordStatistics(*gatherer, false);
     gatherer->addStatistic(StTimeElapsed, cyclesToNs(queryElapsedCycles()));
 

@@ -75,7 +75,6 @@ public:
                     va_list args) const override LOG_FORMAT(6, 0);
     void CTXLOGl(LogItem *taken) const override;
     bool isBlind() const override { return blind; }
-    void gatherStats(CRuntimeStatisticCollection &merged) const override { merged.merge(stats); }
     StringBuffer &getStats(StringBuffer &out) const override;
 
 protected:

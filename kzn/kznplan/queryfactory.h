@@ -67,7 +67,6 @@ public:
     /// Null name: all graphs, and the query's own. Channel -1: the server.
     virtual void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const = 0;
     virtual void mergeStats(const CRuntimeStatisticCollection &from) const = 0;
-    virtual void mergeStats(const IQuirnContextLogger &logctx) const = 0;
     virtual IPropertyTree *cloneQueryXGMML() const = 0;
     virtual CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool isOnce,
                                                          const IQuirnContextLogger &logctx,

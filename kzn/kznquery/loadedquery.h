@@ -83,7 +83,6 @@ public:
     void getActivityMetrics(StringBuffer &reply) const override;
     void gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const override;
     void mergeStats(const CRuntimeStatisticCollection &from) const override { stats.merge(from); }
-    void mergeStats(const IQuirnContextLogger &logctx) const override;
     IPropertyTree *cloneQueryXGMML() const override;
     CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,
                                                  const QueryOptions &) const override;

@@ -25,11 +25,6 @@ void CQueryFactory::getActivityMetrics(StringBuffer &reply) const
     });
 }
 
-void CQueryFactory::mergeStats(const IQuirnContextLogger &logctx) const
-{
-    stats.change([&](CRuntimeStatisticCollection &total) { logctx.gatherStats(total); });
-}
-
 void CQueryFactory::gatherStats(IConstWorkUnit *statsWu, const char *graphName, int channel, bool reset) const
 {
     if (!dll)

@@ -122,7 +122,6 @@ public:
                     va_list args) const override LOG_FORMAT(6, 0);
     void CTXLOGl(LogItem *taken) const override;
     bool isBlind() const override;
-    void gatherStats(CRuntimeStatisticCollection &merged) const override;
     StringBuffer &getStats(StringBuffer &out) const override;
     bool collectingDetailedStatistics() const override;
 
@@ -134,6 +133,7 @@ protected:
     virtual QuirnSourceCharacteristics getAllInputsCharacteristics() const;
     virtual QuirnSourceCharacteristics getActivityCharacteristics() const;
     virtual void checkAbort() { ctx->checkAbort(); } // throws when the run is to end
+    virtual void gatherStats(CRuntimeStatisticCollection &merged) const; // adds what `stats` lacks until the end
     virtual void updateEdgeStats(IStatisticGatherer *statsBuilder) const;
     virtual unsigned getTotalRowsProcessed() const { return processed; }
 

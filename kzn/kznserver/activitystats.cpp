@@ -31,7 +31,6 @@ StringBuffer &CQuirnServerActivity::getStats(StringBuffer &out) const { return s
 
 void CQuirnServerActivity::gatherStats(CRuntimeStatisticCollection &merged) const
 {
-    merged.merge(stats);
     if (rowAllocator)
         rowAllocator->gatherStats(merged);
     if (firstStart)
@@ -48,22 +47,22 @@ void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) co
 {
     if (!factory)
         return;
-    CRuntimeStatisticCollection merged(stats.queryMapping(), CRuntimeStatisticCollection::Users::oneThread);
-    gatherStats(merged);
+    stats.leaveToOneThread(); // the graph has ended
+    gatherStats(stats);
     if (statsBuilder) {
         statsBuilder->beginSubGraphScope(factory->querySubgraphId());
         updateEdgeStats(statsBuilder);
         statsBuilder->beginActivityScope(activityId);
-        merged.recordStatistics(*statsBuilder, false);
+        stats.recordStatistics(*statsBuilder, false);
         statsBuilder->endScope();
         statsBuilder->endScope();
     } else
         updateEdgeStats(nullptr);
 
     if (collectFactoryStatistics)
-        factory->mergeStats(merged);
+        factory->mergeStats(stats);
     if (ctx)
-        ctx->queryCodeContext()->queryContextLogger().mergeStats(activityId, merged);
+        ctx->queryCodeContext()->queryContextLogger().mergeStats(activityId, stats);
     for (const IActivityGraph *graph : childGraphs)
         graph->gatherStatistics(statsBuilder);
 }

@@ -27,7 +27,6 @@ public:
                             va_list args) const LOG_FORMAT(6, 0) = 0;
     virtual void CTXLOGl(LogItem *taken) const = 0;
     virtual bool isBlind() const = 0; // nothing of the request's content may be logged
-    virtual void gatherStats(CRuntimeStatisticCollection &merged) const = 0;
     virtual StringBuffer &getStats(StringBuffer &out) const = 0;
     virtual bool collectingDetailedStatistics() const = 0;
 
@@ -83,7 +82,6 @@ public:
     }
     void CTXLOGl(LogItem *taken) const override { target().CTXLOGl(taken); }
     bool isBlind() const override { return target().isBlind(); }
-    void gatherStats(CRuntimeStatisticCollection &merged) const override { target().gatherStats(merged); }
     StringBuffer &getStats(StringBuffer &out) const override { return target().getStats(out); }
     bool collectingDetailedStatistics() const override { return target().collectingDetailedStatistics(); }
 

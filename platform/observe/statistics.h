@@ -241,6 +241,9 @@ public:
     CRuntimeStatisticCollection(const CRuntimeStatisticCollection &) = delete;
     CRuntimeStatisticCollection &operator=(const CRuntimeStatisticCollection &) = delete;
 
+    /// From now on, when no other one counts any more.
+    void leaveToOneThread() { users = Users::oneThread; }
+
     const StatisticsMapping &queryMapping() const { return mapping; }
     /// A kind outside the mapping is a mistake in the program: an assertion.
     void add(StatisticKind kind, uint64_t value) { increase(use(kind), value); }
@@ -319,7 +322,7 @@ private:
     bool serializeValues(MemoryBuffer &out) const;
 
     const StatisticsMapping &mapping;
-    const Users users;
+    Users users;
     const std::unique_ptr<Counter[]> counters;
     /// Most collections only ever count a few of their kinds. When the counters are cleared, the bits of these stay as
     /// long as another thread may be adding to them.

@@ -98,7 +98,6 @@ public:
                     va_list args) const override LOG_FORMAT(6, 0);
     void CTXLOGl(LogItem *) const override { throwUnexpectedCall("CTXLOGl"); }
     bool isBlind() const override { return false; }
-    void gatherStats(CRuntimeStatisticCollection &merged) const override { merged.merge(stats); }
     StringBuffer &getStats(StringBuffer &out) const override { return stats.getText(out); }
     bool collectingDetailedStatistics() const override { return true; } // TestGraph::statistics
 
@@ -184,7 +183,6 @@ public:
     ILoadedDllEntry *queryDll() const override { return nullptr; }
     ISharedOnceContext *querySharedOnceContext() const override { return nullptr; }
     void mergeStats(const CRuntimeStatisticCollection &) const override {}
-    void mergeStats(const IQuirnContextLogger &) const override {}
     const IQuirnPackage &queryPackage() const override
     {
         REQUIRE(package);

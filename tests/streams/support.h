@@ -39,7 +39,6 @@ public:
     }
     void CTXLOGl(LogItem *) const override {}
     bool isBlind() const override { return false; }
-    void gatherStats(CRuntimeStatisticCollection &) const override {}
     StringBuffer &getStats(StringBuffer &out) const override { return out; }
     bool collectingDetailedStatistics() const override { return false; }
     void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.mergeValue(kind, value); }
