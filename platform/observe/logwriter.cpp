@@ -168,7 +168,7 @@ void LogWriter::sendToSysLog(const LogEntry &entry, const std::string &body)
 }
 
 // Writes the entries with one system call for each sink.
-void LogWriter::write(std::span<const LogEntry> entries)
+void LogWriter::write(std::span<const std::unique_ptr<LogEntry>> entries)
 {
     std::lock_guard block(writeLock);
     if (unsigned missing = lost.exchange(0, std::memory_order_relaxed)) {
@@ -196,7 +196,8 @@ void LogWriter::write(std::span<const LogEntry> entries)
         if (sysLog)
             sendToSysLog(entry, body);
     };
-    for (const LogEntry &entry : entries) {
+    for (const auto &next : entries) {
+        const LogEntry &entry = *next;
         if (entry.droppedBefore) {
             LogEntry note{MCoperatorWarning, 0, entry.thread, entry.timeUs, entry.job, ""};
             note.text = std::to_string(entry.droppedBefore) + " log messages dropped";
@@ -217,17 +218,18 @@ void LogWriter::write(std::span<const LogEntry> entries)
 void LogWriter::log(LogEntry &&entry) noexcept
 {
     try {
+        auto added = std::make_unique<LogEntry>(std::move(entry));
         if (queueing.load(std::memory_order_acquire))
-            return enqueue(std::move(entry));
-        write({&entry, 1});
+            return enqueue(std::move(added));
+        write({&added, 1});
     } catch (...) { // no memory: a log call never fails its caller
         noteLost();
     }
 }
 
-void LogWriter::enqueue(LogEntry &&entry)
+void LogWriter::enqueue(std::unique_ptr<LogEntry> entry)
 {
-    auto *added = new Arrived{std::move(entry), nullptr};
+    LogEntry *added = entry.release();
     const unsigned number = ++numWaiting; // written before `arrived` is read: the line comes once
     added->before = arrived.load(std::memory_order_relaxed);
     while (!arrived.compare_exchange_weak(added->before, added)) {
@@ -236,7 +238,7 @@ void LogWriter::enqueue(LogEntry &&entry)
         return;
     std::unique_lock block(queueLock);
     if (!queueing) { // the thread ended meanwhile
-        std::vector<LogEntry> batch;
+        LogEntries batch;
         writeWaiting(block, batch);
         return;
     }
@@ -250,11 +252,8 @@ void LogWriter::enqueue(LogEntry &&entry)
 void LogWriter::takeArrived()
 {
     const size_t first = waiting.size();
-    std::unique_ptr<Arrived> latest(arrived.exchange(nullptr));
-    while (latest) {
-        waiting.push_back(std::move(latest->entry));
-        latest.reset(latest->before);
-    }
+    for (LogEntry *entry = arrived.exchange(nullptr); entry; entry = entry->before)
+        waiting.emplace_back(entry);
     std::reverse(waiting.begin() + ptrdiff_t(first), waiting.end());
 }
 
@@ -263,7 +262,7 @@ void LogWriter::takeArrived()
 bool LogWriter::makeRoom(std::unique_lock<std::mutex> &block)
 {
     if (!writing) {
-        std::vector<LogEntry> batch;
+        LogEntries batch;
         writeWaiting(block, batch);
         return false;
     }
@@ -277,7 +276,7 @@ bool LogWriter::makeRoom(std::unique_lock<std::mutex> &block)
 }
 
 // Under queueLock, which it leaves meanwhile.
-void LogWriter::writeWaiting(std::unique_lock<std::mutex> &block, std::vector<LogEntry> &batch)
+void LogWriter::writeWaiting(std::unique_lock<std::mutex> &block, LogEntries &batch)
 {
     takeArrived();
     batch.swap(waiting);
@@ -304,13 +303,13 @@ bool LogWriter::dropOldest()
     takeArrived();
     unsigned dropped = 0, carried = 0;
     size_t kept = 0;
-    for (LogEntry &entry : waiting) {
-        if (dropped < dropLimit && entry.category.msgClass != LogError && &entry != &waiting.back()) {
+    for (std::unique_ptr<LogEntry> &entry : waiting) {
+        if (dropped < dropLimit && entry->category.msgClass != LogError && &entry != &waiting.back()) {
             dropped++;
-            carried += entry.droppedBefore + 1;
+            carried += entry->droppedBefore + 1;
             continue;
         }
-        entry.droppedBefore += carried;
+        entry->droppedBefore += carried;
         carried = 0;
         if (&waiting[kept] != &entry)
             waiting[kept] = std::move(entry);
@@ -323,7 +322,7 @@ bool LogWriter::dropOldest()
 
 void LogWriter::runQueue()
 {
-    std::vector<LogEntry> batch;
+    LogEntries batch;
     std::unique_lock block(queueLock);
     for (;;) {
         if (writing) { // somebody who found the queue full

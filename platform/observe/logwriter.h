@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <string>
@@ -23,7 +24,9 @@ struct LogEntry
     std::string job;
     std::string text;
     unsigned droppedBefore = 0; // messages that had their place right before this one
+    LogEntry *before = nullptr; // while it arrives
 };
+using LogEntries = std::vector<std::unique_ptr<LogEntry>>;
 
 class MetricCounter : public CInterface
 {
@@ -77,13 +80,13 @@ public:
     void removeMetric(MetricCounter *counter);
 
 private:
-    void enqueue(LogEntry &&entry);
+    void enqueue(std::unique_ptr<LogEntry> entry);
     bool makeRoom(std::unique_lock<std::mutex> &block);
     void takeArrived();
-    void writeWaiting(std::unique_lock<std::mutex> &block, std::vector<LogEntry> &batch);
+    void writeWaiting(std::unique_lock<std::mutex> &block, LogEntries &batch);
     bool dropOldest();
     void runQueue();
-    void write(std::span<const LogEntry> entries);
+    void write(std::span<const std::unique_ptr<LogEntry>> entries);
     void appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body);
     void appendTime(std::string &out, uint64_t timeUs, bool millis);
     void sendToSysLog(const LogEntry &entry, const std::string &body);
@@ -95,12 +98,7 @@ private:
 
     /// The queue. Messages arrive without a lock: all threads log, and one that lost the processor while it held the
     /// lock would stop the others. Whoever has `queueLock` moves them to `waiting`; it is never held while writing.
-    struct Arrived
-    {
-        LogEntry entry;
-        Arrived *before;
-    };
-    alignas(64) std::atomic<Arrived *> arrived{nullptr}; // the latest
+    alignas(64) std::atomic<LogEntry *> arrived{nullptr}; // the latest
     std::atomic<unsigned> numWaiting{0};                 // in both places; counted before they arrive
     alignas(64) std::atomic<unsigned> maxWaiting{0};
     std::atomic<bool> queueing{false};
@@ -110,7 +108,7 @@ private:
     std::thread thread;
     std::mutex queueLock; // of all that follows
     std::condition_variable filled, emptied;
-    std::vector<LogEntry> waiting; // the oldest first
+    LogEntries waiting; // the oldest first
     unsigned dropLimit = 0;
     bool hurry = false;    // somebody waits for the queue to be written
     bool stopping = false; // the thread ends once the queue is empty

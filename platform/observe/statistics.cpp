@@ -73,7 +73,7 @@ void CRuntimeStatisticCollection::mergeValue(StatisticKind kind, uint64_t value)
     if (!value)
         return;
     if (mapping.hasKind(kind))
-        mergeInto(use(kind), kind, value);
+        mergeInto(useKnown(kind), kind, value);
     else
         mergeIntoPartner(kind, value);
 }
@@ -82,7 +82,7 @@ void CRuntimeStatisticCollection::mergeIntoPartner(StatisticKind kind, uint64_t 
 {
     StatisticKind partner = observe::queryKind(kind).partner;
     if (mapping.hasKind(partner))
-        mergeInto(use(partner), partner,
+        mergeInto(useKnown(partner), partner,
                   kindTable[kind].measure == SMeasureCycle ? cyclesToNs(value) : nsToCycles(value));
 }
 

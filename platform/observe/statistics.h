@@ -279,6 +279,10 @@ private:
     Counter &use(StatisticKind kind)
     {
         REQUIRE(mapping.hasKind(kind));
+        return useKnown(kind);
+    }
+    Counter &useKnown(StatisticKind kind)
+    {
         noteUsed(kind / 64, uint64_t(1) << kind % 64);
         return counterOf(kind);
     }
