@@ -148,8 +148,7 @@ protected:
     MapStringToMyClass<VundSectionTimer> functionTimers GUARDED_BY(timerCrit);
 
 private:
-    struct StoredValue;
-    StoredValue readValue(const char *name, unsigned sequence);
+    class StoredValue;
     void extractRaw(unsigned &len, void *&data, const IPropertyTree *element, const char *name, unsigned sequence,
                     IXmlToRowTransformer *xml, ICsvToRowTransformer *csv, bool isDataset);
     IWorkUnitRowReader *createReaderOfWorkUnit(const char *wuid, const char *name, unsigned sequence,

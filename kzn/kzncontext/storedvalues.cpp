@@ -89,30 +89,29 @@ bool CQuirnContextBase::isClients(const char *name, unsigned sequence) const
 
 // ---- Scalars -------------------------------------------------------------------------------------------------------
 
-struct CQuirnContextBase::StoredValue
+/// Stands in its tree, so no other thread gets at that meanwhile.
+class CQuirnContextBase::StoredValue
 {
-    MemoryBuffer bytes; // of a text: UTF-8
-    bool exists = false;
-    bool isBinary = false;
-
+public:
+    StoredValue(CQuirnContextBase &context, const char *name, unsigned sequence) : block(context.contextCrit)
+    {
+        const IPropertyTree &tree = context.useValue(name, sequence);
+        const IPropertyTree *element = tree.queryChildNamed(name); // the name may be a path, too
+        const PTreeValue found = element ? viewValue(*element, nullptr) : viewValue(tree, name);
+        exists = found.found;
+        isBinary = found.binary;
+        bytes.wrap(found.text.size(), found.text.data());
+    }
     const char *text() const { return reinterpret_cast<const char *>(bytes.toByteArray()); }
     unsigned length() const { return bytes.length(); }
-};
 
-CQuirnContextBase::StoredValue CQuirnContextBase::readValue(const char *name, unsigned sequence)
-{
-    LockScope block(contextCrit);
-    const IPropertyTree &tree = useValue(name, sequence);
-    StoredValue value;
-    if (const IPropertyTree *element = tree.queryChildNamed(name)) {
-        value.exists = element->readBinary(nullptr, value.bytes);
-        value.isBinary = element->isBinary(nullptr);
-    } else { // the name may be a path
-        value.exists = tree.readBinary(name, value.bytes);
-        value.isBinary = value.exists && tree.isBinary(name);
-    }
-    return value;
-}
+private:
+    LockScope block;
+
+public:
+    MemoryBuffer bytes; // of a text: UTF-8
+    bool exists, isBinary;
+};
 
 bool CQuirnContextBase::getResultBool(const char *name, unsigned sequence)
 {
@@ -122,13 +121,13 @@ bool CQuirnContextBase::getResultBool(const char *name, unsigned sequence)
 
 int64_t CQuirnContextBase::getResultInt(const char *name, unsigned sequence)
 {
-    StoredValue value = readValue(name, sequence);
+    StoredValue value(*this, name, sequence);
     return rtlStrToInt8(value.length(), value.text());
 }
 
 double CQuirnContextBase::getResultReal(const char *name, unsigned sequence)
 {
-    StoredValue value = readValue(name, sequence);
+    StoredValue value(*this, name, sequence);
     if (value.isBinary)
         return value.bytes.peek<double>();
     value.bytes.append('\0');
@@ -137,7 +136,7 @@ double CQuirnContextBase::getResultReal(const char *name, unsigned sequence)
 
 void CQuirnContextBase::getResultString(unsigned &len, char *&text, const char *name, unsigned sequence)
 {
-    StoredValue value = readValue(name, sequence);
+    StoredValue value(*this, name, sequence);
     if (value.isBinary)
         text = static_cast<char *>(value.bytes.detach(&len));
     else
@@ -146,14 +145,14 @@ void CQuirnContextBase::getResultString(unsigned &len, char *&text, const char *
 
 void CQuirnContextBase::getResultStringF(int tlen, char *target, const char *name, unsigned sequence)
 {
-    StoredValue value = readValue(name, sequence);
+    StoredValue value(*this, name, sequence);
     auto *convert = value.isBinary ? rtlStrToStr : rtlUtf8ToStr;
     convert(tlen, target, value.length(), value.text());
 }
 
 char *CQuirnContextBase::getResultVarString(const char *name, unsigned sequence)
 {
-    StoredValue value = readValue(name, sequence);
+    StoredValue value(*this, name, sequence);
     if (!value.isBinary)
         return rtlUtf8ToVStr(value.length(), value.text());
     value.bytes.append('\0');
@@ -162,7 +161,7 @@ char *CQuirnContextBase::getResultVarString(const char *name, unsigned sequence)
 
 void CQuirnContextBase::getResultUnicode(unsigned &units, UChar *&text, const char *name, unsigned sequence)
 {
-    StoredValue value = readValue(name, sequence);
+    StoredValue value(*this, name, sequence);
     rtlUtf8ToUnicodeX(units, text, value.length(), value.text());
 }
 
@@ -184,7 +183,7 @@ static int hexDigit(char c)
 
 void CQuirnContextBase::getResultData(unsigned &len, void *&data, const char *name, unsigned sequence)
 {
-    StoredValue value = readValue(name, sequence);
+    StoredValue value(*this, name, sequence);
     if (value.isBinary) { // a workunit's
         data = value.bytes.detach(&len);
         return;
@@ -204,7 +203,7 @@ void CQuirnContextBase::getResultDecimal(unsigned tlen, int precision, bool isSi
                                          unsigned sequence)
 {
     memset(target, 0, tlen);
-    StoredValue value = readValue(name, sequence);
+    StoredValue value(*this, name, sequence);
     if (value.isBinary) {
         REQUIRE_AS(value.length() == tlen, "m.length() == tlen");
         memcpy(target, value.text(), tlen);

@@ -14,10 +14,9 @@ size_t MapKey<const char *>::Hash::operator()(std::string_view key) const
 
 bool MapKey<const char *>::Equal::operator()(std::string_view left, std::string_view right) const
 {
-    if (!ignoreCase)
-        return left == right;
-    return std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                      [](char a, char b) { return toLower(a) == toLower(b); });
+    return left == right ||
+           (ignoreCase && std::equal(left.begin(), left.end(), right.begin(), right.end(),
+                                     [](char a, char b) { return toLower(a) == toLower(b); }));
 }
 
 StringArray::Text StringArray::copyOf(const char *text)
@@ -51,7 +50,7 @@ static std::string_view view(const char *text) { return text ? text : ""; }
 
 bool NameValueSet::sameName(const Entry &entry, std::string_view name) const
 {
-    return MapKey<const char *>::Equal{ignoreCase}(entry.name, name);
+    return entry.name.size() == name.size() && MapKey<const char *>::Equal{ignoreCase}(entry.name, name);
 }
 
 void NameValueSet::set(const char *name, const char *value)

@@ -244,6 +244,8 @@ size_t plainJSONLength(size_t length, const char *text)
 
 StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank)
 {
+    if (text.find('%') == text.npos && !(plusIsBlank && text.find('+') != text.npos)) // as most
+        return out.append(text.size(), text.data());
     auto isPlain = [&](char c) { return c != '%' && !(c == '+' && plusIsBlank); };
     while (!text.empty()) {
         const size_t plain = size_t(std::find_if_not(text.begin(), text.end(), isPlain) - text.begin());

@@ -13,7 +13,11 @@ public:
     {
         takeKey(newKey);
     }
-    ~LocalKeyManager() override { flushQuietly(fileName()); }
+    ~LocalKeyManager() override
+    {
+        if (key) // else useKey has done that
+            flushQuietly(fileName());
+    }
 
     void useKey(IKeyIndex *newKey) override
     {

@@ -143,6 +143,8 @@ public:
     PTree *copyOneLevel() const;
     void setContent(std::string_view bytes, bool asBinary);
 
+    PTreeValue value(const char *path) const;
+
     const char *queryName() const override { return name; }
     void rename(const char *name) override;
     unsigned queryFlags() const override { return flags; }
@@ -199,12 +201,6 @@ private:
         uint32_t room;
         NameIndex *index; // of long lists; made and kept by writers
     };
-    struct Value // of an attribute or an element
-    {
-        std::string_view text; // with a zero byte behind
-        bool found = false;
-        bool binary = false;
-    };
 
     PTree(unsigned flags, uint32_t blockSize, uint16_t roomOffset)
         : flags(uint8_t(flags & 0x7F)), binary(false), roomOffset(roomOffset), blockSize(blockSize)
@@ -226,9 +222,8 @@ private:
     char *emptyText() { return reinterpret_cast<char *>(this) + blockSize - 1; } // the block ends in a zero byte
     void extendContent(std::string_view bytes);
 
-    Value value(const char *path) const;
-    static Value valueOf(const PTree &element) { return {element.contentView(), true, element.holdsBinary()}; }
-    static Value valueOf(const Attribute *attribute);
+    static PTreeValue valueOf(const PTree &element) { return {element.contentView(), true, element.holdsBinary()}; }
+    static PTreeValue valueOf(const Attribute *attribute);
     void write(const char *path, std::string_view text, bool asBinary);
     // The element that a write of this path changes, made when missing; `attribute` stays empty for its content.
     PTree &elementToWrite(const char *path, std::string_view &attribute);

@@ -282,12 +282,12 @@ private:
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-PTree::Value PTree::valueOf(const Attribute *attribute)
+PTreeValue PTree::valueOf(const Attribute *attribute)
 {
-    return attribute ? Value{attribute->valueView(), true, false} : Value{};
+    return attribute ? PTreeValue{attribute->valueView(), true, false} : PTreeValue{};
 }
 
-PTree::Value PTree::value(const char *path) const
+PTreeValue PTree::value(const char *path) const
 {
     if (isOwnContent(path))
         return valueOf(*this);
@@ -297,11 +297,11 @@ PTree::Value PTree::value(const char *path) const
             return valueOf(findAttribute({path, name.size() + 1}));
     } else if (std::string_view name = wholePathName(path); !name.empty()) {
         const PTree *child = firstChildNamed(name);
-        return child ? valueOf(*child) : Value{};
+        return child ? valueOf(*child) : PTreeValue{};
     }
 
     ParsedPath parsed(path);
-    Value first;
+    PTreeValue first;
     select(*this, parsed, unsigned(parsed.steps.size()), [&](PTree &element, const PTree &) {
         first = parsed.attribute.empty() ? valueOf(element) : valueOf(element.findAttribute(parsed.attribute));
         return first.found;
@@ -315,7 +315,7 @@ const char *PTree::queryText(const char *path) const { return value(path).text.d
 
 bool PTree::readText(const char *path, StringBuffer &out) const
 {
-    Value found = value(path);
+    const PTreeValue found = value(path);
     out.append(found.text.size(), found.text.data());
     return found.found;
 }
@@ -360,7 +360,7 @@ bool PTree::isBinary(const char *path) const { return value(path).binary; }
 
 bool PTree::readBinary(const char *path, MemoryBuffer &out) const
 {
-    Value found = value(path);
+    const PTreeValue found = value(path);
     out.append(found.text.size(), static_cast<const void *>(found.text.data()));
     return found.found;
 }
@@ -406,6 +406,8 @@ unsigned PTree::countMatches(const char *path) const
     });
     return count;
 }
+
+PTreeValue viewValue(const IPropertyTree &tree, const char *path) { return PTree::of(&tree)->value(path); }
 
 bool anyName(const IPropertyTree &tree, bool (*test)(const char *name))
 {

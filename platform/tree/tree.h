@@ -5,6 +5,7 @@
 #include "platform/core/text.h"
 
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 /// A property tree: named elements with attributes, text or binary content, and ordered children.
@@ -168,6 +169,15 @@ private:
 };
 inline PTreeMatches eachMatch(const IPropertyTree &tree, const char *path) { return {tree, path}; }
 inline PTreeMatches eachMatch(const IPropertyTree *tree, const char *path) { return {*tree, path}; }
+
+/// The text or the bytes of an element or attribute, where they are: only until that changes.
+struct PTreeValue
+{
+    std::string_view text; // with a zero byte behind
+    bool found = false;
+    bool binary = false;
+};
+PTreeValue viewValue(const IPropertyTree &tree, const char *path);
 
 /// Whether the name of an attribute (with its "@") or of a direct child passes the test. Costs less than iterators.
 bool anyName(const IPropertyTree &tree, bool (*test)(const char *name));
