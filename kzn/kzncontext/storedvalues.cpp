@@ -89,7 +89,7 @@ bool CQuirnContextBase::isClients(const char *name, unsigned sequence) const
 
 // ---- Scalars -------------------------------------------------------------------------------------------------------
 
-/// Stands in its tree, so no other thread gets at that meanwhile.
+/// Where it stands in its tree, which no other thread gets at meanwhile. A text is UTF-8.
 class CQuirnContextBase::StoredValue
 {
 public:
@@ -97,20 +97,17 @@ public:
     {
         const IPropertyTree &tree = context.useValue(name, sequence);
         const IPropertyTree *element = tree.queryChildNamed(name); // the name may be a path, too
-        const PTreeValue found = element ? viewValue(*element, nullptr) : viewValue(tree, name);
-        exists = found.found;
-        isBinary = found.binary;
-        bytes.wrap(found.text.size(), found.text.data());
+        value = element ? viewValue(*element, nullptr) : viewValue(tree, name);
     }
-    const char *text() const { return reinterpret_cast<const char *>(bytes.toByteArray()); }
-    unsigned length() const { return bytes.length(); }
+    bool exists() const { return value.found; }
+    bool isBinary() const { return value.binary; }
+    unsigned length() const { return unsigned(value.text.size()); }
+    const char *text() const { return exists() ? value.text.data() : ""; } // with a zero byte behind
+    MemoryBuffer copy() const { return {length(), text()}; }
 
 private:
-    LockScope block;
-
-public:
-    MemoryBuffer bytes; // of a text: UTF-8
-    bool exists, isBinary;
+    const LockScope block;
+    PTreeValue value;
 };
 
 bool CQuirnContextBase::getResultBool(const char *name, unsigned sequence)
@@ -121,47 +118,45 @@ bool CQuirnContextBase::getResultBool(const char *name, unsigned sequence)
 
 int64_t CQuirnContextBase::getResultInt(const char *name, unsigned sequence)
 {
-    StoredValue value(*this, name, sequence);
+    const StoredValue value(*this, name, sequence);
     return rtlStrToInt8(value.length(), value.text());
 }
 
 double CQuirnContextBase::getResultReal(const char *name, unsigned sequence)
 {
-    StoredValue value(*this, name, sequence);
-    if (value.isBinary)
-        return value.bytes.peek<double>();
-    value.bytes.append('\0');
+    const StoredValue value(*this, name, sequence);
+    if (value.isBinary())
+        return value.copy().peek<double>();
     return strtod(value.text(), nullptr);
 }
 
 void CQuirnContextBase::getResultString(unsigned &len, char *&text, const char *name, unsigned sequence)
 {
-    StoredValue value(*this, name, sequence);
-    if (value.isBinary)
-        text = static_cast<char *>(value.bytes.detach(&len));
+    const StoredValue value(*this, name, sequence);
+    if (value.isBinary())
+        text = static_cast<char *>(value.copy().detach(&len));
     else
         rtlUtf8ToStrX(len, text, value.length(), value.text());
 }
 
 void CQuirnContextBase::getResultStringF(int tlen, char *target, const char *name, unsigned sequence)
 {
-    StoredValue value(*this, name, sequence);
-    auto *convert = value.isBinary ? rtlStrToStr : rtlUtf8ToStr;
+    const StoredValue value(*this, name, sequence);
+    auto *convert = value.isBinary() ? rtlStrToStr : rtlUtf8ToStr;
     convert(tlen, target, value.length(), value.text());
 }
 
 char *CQuirnContextBase::getResultVarString(const char *name, unsigned sequence)
 {
-    StoredValue value(*this, name, sequence);
-    if (!value.isBinary)
+    const StoredValue value(*this, name, sequence);
+    if (!value.isBinary())
         return rtlUtf8ToVStr(value.length(), value.text());
-    value.bytes.append('\0');
-    return static_cast<char *>(value.bytes.detach());
+    return static_cast<char *>(value.copy().append('\0').detach());
 }
 
 void CQuirnContextBase::getResultUnicode(unsigned &units, UChar *&text, const char *name, unsigned sequence)
 {
-    StoredValue value(*this, name, sequence);
+    const StoredValue value(*this, name, sequence);
     rtlUtf8ToUnicodeX(units, text, value.length(), value.text());
 }
 
@@ -183,9 +178,9 @@ static int hexDigit(char c)
 
 void CQuirnContextBase::getResultData(unsigned &len, void *&data, const char *name, unsigned sequence)
 {
-    StoredValue value(*this, name, sequence);
-    if (value.isBinary) { // a workunit's
-        data = value.bytes.detach(&len);
+    const StoredValue value(*this, name, sequence);
+    if (value.isBinary()) { // a workunit's
+        data = value.copy().detach(&len);
         return;
     }
     MemoryBuffer out;
@@ -203,11 +198,11 @@ void CQuirnContextBase::getResultDecimal(unsigned tlen, int precision, bool isSi
                                          unsigned sequence)
 {
     memset(target, 0, tlen);
-    StoredValue value(*this, name, sequence);
-    if (value.isBinary) {
+    const StoredValue value(*this, name, sequence);
+    if (value.isBinary()) {
         REQUIRE_AS(value.length() == tlen, "m.length() == tlen");
         memcpy(target, value.text(), tlen);
-    } else if (value.exists) {
+    } else if (value.exists()) {
         rtlTextToDecimal(target, tlen, precision, isSigned, value.length(), value.text());
     }
 }
