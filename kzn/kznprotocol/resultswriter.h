@@ -23,7 +23,7 @@ struct ResultsStyle
 class CZorvNativeResultsWriter final : public CInterfaceOf<IZorvNativeProtocolResultsWriter>
 {
 public:
-    CZorvNativeResultsWriter(SafeSocket *client, const IContextLogger &logctx, ResultsStyle style)
+    CZorvNativeResultsWriter(SafeSocket *client, const IContextLogger &logctx, ResultsStyle &&style)
         : client(client), logctx(logctx), style(std::move(style))
     {
     }

@@ -4,6 +4,7 @@
 #include "platform/web/httphelper.h"
 #include "platform/web/replyroom.h"
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,7 +14,11 @@
 class HttpReply
 {
 public:
-    void reset() { *this = HttpReply(); }
+    void reset()
+    {
+        std::destroy_at(this);
+        std::construct_at(this);
+    }
     void begin(const HttpHelper &http) { active = http.isHttp(); } // after reset; not HTTP: inactive
     /// False: what is written goes out as it is.
     bool isActive() const { return active; }

@@ -2,21 +2,14 @@
 
 #include "platform/core/types.h"
 
-#include <utility>
-
 /// The memory of an HTTP reply, which stays until all of it has been sent. All replies together have a limit; small
 /// ones are not counted. What moves from a result into its reply counts twice meanwhile.
 class ReplyRoom
 {
 public:
     ReplyRoom() = default;
-    ReplyRoom(ReplyRoom &&other) noexcept { swap(other); }
-    ReplyRoom &operator=(ReplyRoom &&other) noexcept
-    {
-        ReplyRoom().swap(*this);
-        swap(other);
-        return *this;
-    }
+    ReplyRoom(const ReplyRoom &) = delete;
+    ReplyRoom &operator=(const ReplyRoom &) = delete;
     ~ReplyRoom();
 
     void add(size_t bytes)
@@ -31,11 +24,6 @@ private:
     static constexpr uint64_t step = 0x10000;
 
     void count();
-    void swap(ReplyRoom &other)
-    {
-        std::swap(size, other.size);
-        std::swap(counted, other.counted);
-    }
 
     uint64_t size = 0, counted = 0;
 };
