@@ -287,7 +287,8 @@ void CQuirnServerContext::finishFailedRun(IException *e)
 
 void CQuirnServerContext::doPostProcess()
 {
-    logctx.mergeStats(0, globalStats);
+    if (globalStats.hasNested())
+        logctx.mergeStats(0, globalStats);
     const uint64_t elapsedNs = cyclesToNs(queryElapsedCycles());
     const uint64_t minNs = uint64_t(options.minTimeLimit) * 1000000;
     if (elapsedNs < minNs) {

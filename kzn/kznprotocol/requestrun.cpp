@@ -381,7 +381,8 @@ void RequestRun::noteFigures()
     bytesOut = client->bytesOut();
     for (StatisticKind kind : {StTimeSocketReadIO, StTimeSocketWriteIO, StSizeSocketRead, StSizeSocketWrite,
                                StNumSocketReads, StNumSocketWrites})
-        logctx.noteStatistic(kind, client->getStatistic(kind));
+        if (uint64_t value = client->getStatistic(kind))
+            logctx.noteStatistic(kind, value);
 }
 
 void RequestRun::sendTrailer()

@@ -35,10 +35,10 @@ void CQuirnServerActivity::gatherStats(CRuntimeStatisticCollection &merged) cons
         rowAllocator->gatherStats(merged);
     if (firstStart)
         merged.mergeValue(StWhenStarted, timeStampAt(firstStart));
-    merged.mergeValue(StCycleStartCycles, startCycles);
+    merged.add(StCycleStartCycles, startCycles);
     activityStats.addStatistics(merged);
-    merged.mergeValue(StCycleLocalExecuteCycles, queryLocalCycles());
-    merged.mergeValue(StNumRowsProcessed, getTotalRowsProcessed());
+    merged.add(StCycleLocalExecuteCycles, queryLocalCycles());
+    merged.add(StNumRowsProcessed, getTotalRowsProcessed());
     if (sourceCharacteristicsCalculated)
         merged.mergeValue(StEnumActivityCharacteristics, byte(cachedSourceCharacteristics.load()));
 }
