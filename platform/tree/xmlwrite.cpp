@@ -11,9 +11,9 @@ enum : uint8_t
     nameRest = 2
 };
 
-constexpr std::array<uint8_t, 128> makeCharacters()
+constexpr std::array<uint8_t, 256> makeCharacters()
 {
-    std::array<uint8_t, 128> kinds{};
+    std::array<uint8_t, 256> kinds{};
     for (unsigned c = 0; c < 128; ++c) {
         bool letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':';
         bool rest = letter || (c >= '0' && c <= '9') || c == '-' || c == '.';
@@ -21,9 +21,9 @@ constexpr std::array<uint8_t, 128> makeCharacters()
     }
     return kinds;
 }
-constexpr std::array<uint8_t, 128> characters = makeCharacters();
+constexpr std::array<uint8_t, 256> characters = makeCharacters();
 
-bool is(char c, uint8_t kind) { return uint8_t(c) < 128 && characters[uint8_t(c)] & kind; }
+bool is(char c, uint8_t kind) { return characters[uint8_t(c)] & kind; }
 
 class XMLWriter
 {
