@@ -82,7 +82,7 @@ private:
     };
 
     const Owned<IQueryStatsAggregator> queryStats;
-    const ProcessFactory makeProcess; // null while nothing can run
+    const ProcessFactory makeProcess;        // null while nothing can run
     mutable WorkflowStart workflowStarts[2]; // of usual runs, and of the one that computes what they share
 };
 

@@ -132,7 +132,7 @@ protected:
     virtual void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused);
     virtual QuirnSourceCharacteristics getAllInputsCharacteristics() const;
     virtual QuirnSourceCharacteristics getActivityCharacteristics() const;
-    virtual void checkAbort() { ctx->checkAbort(); } // throws when the run is to end
+    virtual void checkAbort() { ctx->checkAbort(); }                     // throws when the run is to end
     virtual void gatherStats(CRuntimeStatisticCollection &merged) const; // adds what `stats` lacks until the end
     virtual void updateEdgeStats(IStatisticGatherer *statsBuilder) const;
     virtual unsigned getTotalRowsProcessed() const { return processed; }

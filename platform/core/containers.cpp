@@ -14,9 +14,8 @@ size_t MapKey<const char *>::Hash::operator()(std::string_view key) const
 
 bool MapKey<const char *>::Equal::operator()(std::string_view left, std::string_view right) const
 {
-    return left == right ||
-           (ignoreCase && std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                                     [](char a, char b) { return toLower(a) == toLower(b); }));
+    return left == right || (ignoreCase && std::equal(left.begin(), left.end(), right.begin(), right.end(),
+                                                      [](char a, char b) { return toLower(a) == toLower(b); }));
 }
 
 StringArray::Text StringArray::copyOf(const char *text)

@@ -28,7 +28,12 @@ public:
     }
 
 protected:
-    template <class T> void fromRequest(const char *name, T &member) { values.push_back({name, &member}); }
+    template <class T> void fromRequest(const char *name, T &member)
+    {
+        if (values.empty())
+            values.reserve(4);
+        values.push_back({name, &member});
+    }
 
 private:
     std::vector<RequestMember> values;

@@ -242,7 +242,7 @@ public:
     CRuntimeStatisticCollection &operator=(const CRuntimeStatisticCollection &) = delete;
 
     /// From now on, when no other one counts any more.
-    void leaveToOneThread() { users = Users::oneThread; }
+    void leaveToOneThread() { users.store(Users::oneThread, std::memory_order_relaxed); }
 
     const StatisticsMapping &queryMapping() const { return mapping; }
     /// A kind outside the mapping is a mistake in the program: an assertion.
@@ -326,7 +326,7 @@ private:
     bool serializeValues(MemoryBuffer &out) const;
 
     const StatisticsMapping &mapping;
-    Users users;
+    std::atomic<Users> users;
     const std::unique_ptr<Counter[]> counters;
     /// Most collections only ever count a few of their kinds. When the counters are cleared, the bits of these stay as
     /// long as another thread may be adding to them.
