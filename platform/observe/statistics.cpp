@@ -105,8 +105,8 @@ template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) cons
 
 void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
 {
-    // Each request merges several collections. In variables, as far as the compiler knows, a counter's change leaves
-    // this as it is.
+    // Each request merges several collections. These are variables, as the compiler would read the members again after
+    // each change of a counter.
     Counter *const to = counters.get(), *const added = from.counters.get();
     const uint8_t *const toPosition = mapping.position, *const addedPosition = from.mapping.position;
     const Users toUsers = users;
