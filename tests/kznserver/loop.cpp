@@ -68,7 +68,8 @@ TestGraph &setLoop(TestGraph &graph, const LoopSettings &settings, const char *r
 }
 
 /// The body appends the number of each iteration.
-std::string countIterations(const char *kind, LoopSettings settings, const char *rows)
+std::string countIterations(const char *kind, LoopSettings settings, const char *rows,
+                            std::string *statistics = nullptr)
 {
     settings.flags |= LFcounter;
     TestGraph graph(
@@ -79,7 +80,10 @@ std::string countIterations(const char *kind, LoopSettings settings, const char 
             .c_str());
     setLoop(graph, settings, rows);
     graph.helper(22, [] { return new ReadResult(2); }).helper(23, [] { return new Append; });
-    return graph.run();
+    std::string outcome = graph.run();
+    if (statistics)
+        *statistics = graph.statistics();
+    return outcome;
 }
 
 /// The body passes its rows on.
@@ -107,6 +111,20 @@ TEST_F(LoopTest, GivesEachIterationWhatCameOutOfTheOneBefore)
                                       c.rows),
                       c.expected)
                 << numParallel;
+    }
+}
+
+TEST_F(LoopTest, CountsWhatEachIterationDoes)
+{
+    for (unsigned numParallel : {1, 4}) {
+        std::string statistics;
+        countIterations("loopcount", {.flags = LFparallel, .count = 10, .numParallel = numParallel}, "0", &statistics);
+        const std::string name = "a22:NumRowsProcessed="; // a row in each iteration
+        unsigned rows = 0;
+        for (size_t at = 0; (at = statistics.find(name, at)) != statistics.npos; at += name.size())
+            rows += unsigned(std::stoul(statistics.substr(at + name.size())));
+        constexpr unsigned runs = 2;
+        EXPECT_EQ(rows, runs * 10) << statistics;
     }
 }
 

@@ -102,6 +102,7 @@ public:
         bodies.clear();
         bodies.append(linked(ctx->queryChildGraph(loopGraphId)));
     }
+    void gatherStatistics(IStatisticGatherer *statsBuilder) const override;
 
     // On the consumer's thread
     const void *nextRow() override
@@ -332,6 +333,19 @@ void CQuirnServerParallelLoopActivity::enqueueResult(const void *taken)
                activityId, ready.ordinality());
     ready.enqueue(row.detach());
     recordsReady.signal();
+}
+
+/// The first body is the activity's child graph, and counted as such. The others add to its figures.
+void CQuirnServerParallelLoopActivity::gatherStatistics(IStatisticGatherer *statsBuilder) const
+{
+    CQuirnServerLoopActivity::gatherStatistics(statsBuilder);
+    for (unsigned i = 1; i < bodies.length(); ++i) {
+        Owned<IStatisticGatherer> ofBody(statsBuilder ? createStatisticsGatherer(SCTquirn, "", {}) : nullptr);
+        bodies.item(i)->gatherStatistics(ofBody.get());
+        constexpr bool mergeValues = true;
+        if (ofBody)
+            Owned<IStatisticCollection>(ofBody->getResult())->replay(*statsBuilder, mergeValues);
+    }
 }
 
 } // namespace
