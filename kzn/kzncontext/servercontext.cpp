@@ -296,7 +296,8 @@ void CQuirnServerContext::doPostProcess()
         logctx.noteStatistic(StTimeDelayed, cyclesToNs(queryElapsedCycles()) - elapsedNs);
     }
     logctx.setStatistic(StTimeTotalExecute, elapsedNs);
-    factory->mergeStats(logctx.queryStats());
+    if (!(protocolFlags & ProtocolFlag_Member))
+        factory->mergeStats(logctx.queryStats());
     globalStats.reset();
     if (protocol && !(protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_Blocked)))
         protocol->flush();

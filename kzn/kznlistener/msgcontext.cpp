@@ -156,6 +156,8 @@ void QuirnProtocolMsgContext::noteQueryActive()
     isCombinedActive = true;
 }
 
+void QuirnProtocolMsgContext::mergeMemberStats() { queryFactory->mergeStats(logctx.queryStats()); }
+
 void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t elapsedNs,
                                         const QueryRunFigures &figures, uint64_t bytesOut, bool continuationNeeded,
                                         unsigned requestArraySize)

@@ -35,6 +35,7 @@ public:
 
     void initQuery(StringBuffer &target, const char *queryName) override;
     void noteQueryActive() override;
+    void mergeMemberStats() override;
     int getQueryPriority() override;
     const IQuirnContextLogger &queryLogContext() override { return logctx; }
     bool checkSetBlind(bool blind) override;

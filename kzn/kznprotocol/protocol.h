@@ -49,7 +49,8 @@ public:
     /// Finds the query or throws. `target` may name a query set; afterwards it names the one that answered.
     virtual void initQuery(StringBuffer &target, const char *queryName) = 0;
     virtual void noteQueryActive() = 0;
-    virtual int getQueryPriority() = 0; ///< -2 before the query is found
+    virtual void mergeMemberStats() = 0; ///< what all members of an array have counted goes to their query
+    virtual int getQueryPriority() = 0;  ///< -2 before the query is found
     virtual const IQuirnContextLogger &queryLogContext() = 0;
     virtual bool checkSetBlind(bool blind) = 0; ///< the request's wish, or the node's rule
     virtual void verifyAllowDebug() = 0;

@@ -292,11 +292,16 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
         readLogOptions();
     if (source.http.readParameter(".trim", true))
         protocolFlags |= ProtocolFlag_Trim;
+    const bool areSeveral = members.length() > 1;
+    if (areSeveral)
+        protocolFlags |= ProtocolFlag_Member;
     msgctx.noteQueryActive();
     CHttpRequestAsyncFor runner({connection.sink, msgctx, client, source.http, logctx, request.name.text(),
                                  querySetName.text(), protocolFlags, readFlags},
                                 members, figures);
     runner.For(members.length(), connection.settings.numRequestArrayThreads);
+    if (areSeveral)
+        msgctx.mergeMemberStats();
     failed = runner.hasFailures();
 }
 

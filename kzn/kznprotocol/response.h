@@ -21,7 +21,8 @@ enum ProtocolFlags : unsigned
     ProtocolFlag_NativeRaw = 0x20000, // the rows' own bytes
     ProtocolFlag_NativeCsv = 0x40000, // from the command line alone
     ProtocolFlag_NativeAscii = 0x80000,
-    ProtocolFlag_Control = 0x100000 // no envelope around the reply
+    ProtocolFlag_Control = 0x100000, // no envelope around the reply
+    ProtocolFlag_Member = 0x200000   // of an array, whose runs count into one logger
 };
 
 /// Several threads may write results of different sequences at once, one thread each.

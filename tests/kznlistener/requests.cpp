@@ -1,13 +1,19 @@
 // A request's way from its first byte to its last log line: in this process, and through the real program.
 
 #include "kzn/kzn/settings.h"
+#include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznmain/metrics.h"
 #include "kzn/kznprotocol/listener.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/core/clock.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/observe/span.h"
+#include "platform/observe/termination.h"
+#include "platform/runtime/codecontext.h"
+#include "platform/runtime/helperbase.h"
+#include "tests/kit/context.h"
 #include "tests/kit/port.h"
+#include "tests/kznprotocol/support.h"
 
 #include <csignal>
 #include <fcntl.h>
@@ -21,23 +27,24 @@
 
 namespace {
 
-/// Knows no query.
-class EmptyManager final : public CInterfaceOf<IQuirnQueryPackageManagerSet>
+/// Knows one query by any name, or none.
+class PackageManager final : public CInterfaceOf<IQuirnQueryPackageManagerSet>
 {
 public:
-    explicit EmptyManager(unsigned packages) : packages(packages) {}
+    explicit PackageManager(unsigned packages, IQueryFactory *query = nullptr) : packages(packages), query(query) {}
     void requestReload(bool, bool, bool) override {}
     void load() override {}
     IQueryFactory *getQuery(const char *, StringBuffer *, IArrayOf<IQueryFactory> *,
                             const IQuirnContextLogger &) const override
     {
-        return nullptr;
+        return query.getLink();
     }
     IQueryFactory *lookupLibrary(const char *, unsigned, const IQuirnContextLogger &) const override { return nullptr; }
     unsigned getActivePackageCount() const override { return packages; }
 
 private:
     const unsigned packages;
+    const Linked<IQueryFactory> query;
 };
 
 std::string lookUp(IZorvProtocolMsgContext &context, const char *target, const char *query)
@@ -57,11 +64,11 @@ TEST(MessageContext, SaysWhyThereIsNoQuery)
 {
     Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(IpAddress("127.0.0.1"), 9876, 1, false));
     Owned<IZorvProtocolMsgContext> context(sink->createMsgContext(0));
-    globalPackageSetManager.take(new EmptyManager(1));
+    globalPackageSetManager.take(new PackageManager(1));
     EXPECT_EQ(lookUp(*context, "", ""), "1403: ERROR: Query name not specified");
     EXPECT_EQ(lookUp(*context, "", "sales"), "1403: Unknown query sales");
     EXPECT_EQ(lookUp(*context, "shop", "sales"), "1403: Unknown query sales, in target shop");
-    globalPackageSetManager.take(new EmptyManager(0));
+    globalPackageSetManager.take(new PackageManager(0));
     EXPECT_EQ(lookUp(*context, "shop", "sales"), "1450: Unknown query sales (no packages active)");
     globalPackageSetManager.clear();
 }
@@ -109,6 +116,63 @@ TEST(MessageContext, TheClientsIdsLabelTheLog)
     headers.set("Global-Id", "global-1");
     context->startSpan("order-7", "examples", "sales", &headers, SpanTimeStamp());
     EXPECT_EQ(label().find("127.0.0.1:9876{global-1}"), 0u) << label();
+}
+
+/// Reads three rows in each run.
+class ReadingQuery final : public TestQueryFactory
+{
+public:
+    void mergeStats(const CRuntimeStatisticCollection &from) const override { total.merge(from); }
+    mutable CRuntimeStatisticCollection total{allStatistics};
+
+private:
+    struct Process : CInterfaceOf<IOxtProcess>
+    {
+        void perform(IGlobalCodeContext *ctx, unsigned) override
+        {
+            ctx->queryCodeContext()->queryContextLogger().noteStatistic(StNumDiskRowsRead, 3);
+        }
+    };
+    IOxtProcess *createProcess() const override { return new Process; }
+    CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *, bool, const IQuirnContextLogger &,
+                                                 const QueryOptions &) const override
+    {
+        return nullptr;
+    }
+    IQuirnServerContext *createContext(IPropertyTree *request, IZorvProtocolResponse *protocol, unsigned flags,
+                                       const ContextLogger &logctx, PTreeReaderOptions readFlags,
+                                       const char *querySetName) const override
+    {
+        return createQuirnServerContext(request, protocol, this, flags, logctx, readFlags, querySetName);
+    }
+    void noteQuery(time_t, bool, unsigned, unsigned, unsigned, unsigned) const override {}
+    void onTermination(TerminationCallbackInfo *taken) const override { taken->Release(); }
+};
+
+TEST_F(ListenerTest, MembersOfAnArrayCountOnceForTheirQuery)
+{
+    Owned<ReadingQuery> query(new ReadingQuery);
+    globalPackageSetManager.take(new PackageManager(1, query.get()));
+    port = reservePort();
+    Owned<IZorvProtocolMsgSink> realSink(createQuirnProtocolMsgSink(IpAddress("127.0.0.1"), port, 10, false));
+    FakeConfiguration configuration;
+    Owned<IZorvProtocolPlugin> plugin(loadZorvProtocolPlugin(&configuration, ensureLimiterFactory()));
+    listener.take(plugin->createListener("native", realSink.get(), port, 600, nullptr, nullptr));
+    listener->start();
+    uint64_t runs = 0;
+    for (unsigned members : {1, 4, 1}) {
+        std::string array;
+        for (unsigned i = 0; i < members; i++)
+            array += "<fooRequest/>";
+        const std::string answer = ask(post("/any", "text/xml", "<fooRequestArray>" + array + "</fooRequestArray>"));
+        EXPECT_NE(answer.find("200 OK"), answer.npos) << answer;
+        EXPECT_EQ(answer.find("Exception"), answer.npos) << answer;
+        runs += members;
+        EXPECT_EQ(query->total.get(StNumDiskRowsRead), 3 * runs);
+    }
+    EXPECT_TRUE(listener->stop());
+    listener.clear();
+    globalPackageSetManager.clear();
 }
 
 /// The program that serves one query library.

@@ -28,6 +28,7 @@ public:
             target.append("examples");
     }
     void noteQueryActive() override {}
+    void mergeMemberStats() override {}
     int getQueryPriority() override { return 0; }
     const IQuirnContextLogger &queryLogContext() override { return logger; }
     bool checkSetBlind(bool blind) override { return blind; }
