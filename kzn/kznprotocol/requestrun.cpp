@@ -193,7 +193,7 @@ void RequestRun::identify()
     RequestIdentity identity(*queryPT);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);
-    isBlind = identity.isBlind;
+    isBlind = identity.isBlind || (request.isRequestArray && hasBlindMember(*queryPT));
     sanitizedText.set(queryPT.get(), isBlind);
     msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
                      isHttp() ? &source.http.queryHeaders() : &identity.traceHeaders, received);

@@ -89,13 +89,26 @@ Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text
     return buildTree(http, text, flags, options, queryName);
 }
 
+static bool wantsBlind(const IPropertyTree &request)
+{
+    return request.readBool("@blind") || request.readBool("_blind");
+}
+
+bool hasBlindMember(const IPropertyTree &requestArray)
+{
+    for (const IPropertyTree &member : eachMatch(requestArray, "*"))
+        if (wantsBlind(member))
+            return true;
+    return false;
+}
+
 RequestIdentity::RequestIdentity(const IPropertyTree &request)
     : hasOptions(anyName(request, [](const char *name) { return *name == '@' || *name == '_'; }))
 {
     if (!hasOptions)
         return;
     uid = request.queryAttribute("@uid");
-    isBlind = request.readBool("@blind") || request.readBool("_blind");
+    isBlind = wantsBlind(request);
     isDebug = request.readBool("@debug");
     if (!uid)
         if (const IPropertyTree *id = request.queryChildNamed("_TransactionId"))

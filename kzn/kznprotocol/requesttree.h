@@ -21,6 +21,8 @@ struct RequestIdentity
     NameValueSet traceHeaders{true};
 };
 
+bool hasBlindMember(const IPropertyTree &requestArray); ///< its members are logged as one text
+
 /// The requests that an HTTP request runs: one, or those of an array. Their elements are shared with the request.
 void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members);
 

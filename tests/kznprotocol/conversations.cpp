@@ -237,9 +237,14 @@ TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)
     ask(block("<foo uid='7'><x>314</x></foo>"));
     EXPECT_NE(sink->takeLines().find("314"), std::string::npos);
     ask(block("<foo uid='7' blind='1'><x>-314</x></foo>")); // fails, so it is logged once more
-    std::string lines = sink->takeLines();
-    EXPECT_NE(lines.find("BLIND:"), std::string::npos) << lines;
-    EXPECT_EQ(lines.find("314"), std::string::npos) << lines;
+    std::string one = sink->takeLines();
+    ask(post("/any", "text/xml",
+             "<fooRequestArray><fooRequest><x>314</x></fooRequest><fooRequest><_blind>1</_blind><x>314</x></fooRequest>"
+             "</fooRequestArray>"));
+    for (const std::string &lines : {one, sink->takeLines()}) {
+        EXPECT_NE(lines.find("BLIND:"), std::string::npos) << lines;
+        EXPECT_EQ(lines.find("314"), std::string::npos) << lines;
+    }
 }
 
 } // namespace
