@@ -162,11 +162,9 @@ void measure()
         ofCopied = std::max(ofCopied, Nodes(directory, numNodes, copied).rate());
         Nodes four(directory, numNodes, spread);
         remote = std::min(remote, four.microseconds(1));
-        {
-            const BusyMachine busy;
-            beside = std::min(beside, four.microseconds(1));
-        }
         ofSpread = std::max(ofSpread, four.rate());
+        const BusyMachine busy; // last: the nodes remember for a while that others compute
+        beside = std::min(beside, four.microseconds(1));
     }
     printf(
         "# A lookup takes %.0f us, through another node %.0f us, and %.0f us while others compute; one node makes %.0f "
