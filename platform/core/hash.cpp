@@ -8,8 +8,6 @@
 #include <openssl/rand.h>
 #include <xxhash.h>
 
-#include <array>
-#include <bit>
 #include <climits>
 #include <cstring>
 #include <unistd.h>
@@ -68,39 +66,6 @@ StringBuffer &MD5Digest::finishHex(StringBuffer &out)
     uint8_t digest[16];
     finish(digest);
     return out.appendHex(sizeof(digest), digest);
-}
-
-/// crcTables[k][b]: what byte b adds to the sum when k more bytes follow it in the same step.
-static constexpr auto crcTables = [] {
-    std::array<std::array<uint32_t, 256>, 8> tables{};
-    for (uint32_t b = 0; b < 256; ++b) {
-        uint32_t crc = b;
-        for (int bit = 0; bit < 8; ++bit)
-            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320u : 0);
-        tables[0][b] = crc;
-    }
-    for (uint32_t b = 0; b < 256; ++b)
-        for (size_t k = 1; k < 8; ++k)
-            tables[k][b] = tables[k - 1][b] >> 8 ^ tables[0][tables[k - 1][b] & 0xFF];
-    return tables;
-}();
-
-void Crc32::add(size_t length, const void *bytes)
-{
-    static_assert(std::endian::native == std::endian::little);
-    const uint8_t *at = static_cast<const uint8_t *>(bytes);
-    uint32_t sum = ~crc;
-    for (; length >= 8; length -= 8, at += 8) {
-        uint64_t step;
-        memcpy(&step, at, 8);
-        step ^= sum;
-        sum = 0;
-        for (size_t i = 0; i < 8; ++i)
-            sum ^= crcTables[7 - i][step >> (8 * i) & 0xFF];
-    }
-    for (; length; --length)
-        sum = sum >> 8 ^ crcTables[0][(sum ^ *at++) & 0xFF];
-    crc = ~sum;
 }
 
 unsigned randomBelow(unsigned limit)

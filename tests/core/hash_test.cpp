@@ -31,6 +31,18 @@ TEST(Hash, KnownValues)
     parts.add(13, text);
     parts.add(sizeof(text) - 13, text + 13);
     EXPECT_EQ(whole.value(), parts.value());
+
+    // Long runs are summed up in another way than single bytes
+    std::string bytes;
+    for (int i = 0; i < 1000; ++i)
+        bytes += char(i * i >> 3);
+    for (const size_t length : {63, 64, 79, 80, 127, 128, 201, 999}) {
+        Crc32 run, single;
+        run.add(length, bytes.data() + 1);
+        for (size_t i = 1; i <= length; ++i)
+            single.add(1, &bytes[i]);
+        EXPECT_EQ(run.value(), single.value()) << length;
+    }
 }
 
 TEST(Hash, TextAndBytesAgreeAndSpread)
