@@ -105,12 +105,13 @@ public:
     }
     void add(const byte *lowestKey, uint32_t child)
     {
+        keys.mark();
         keys.add(lowestKey);
         children.push_back(child);
         if (children.size() <= leastChildren || sizeof(NodeHeader) + keys.size() + 4 * children.size() <= nodeSize)
             return;
         const std::vector<byte> last(lowestKey, lowestKey + keySize);
-        keys.truncate(keys.count() - 1);
+        keys.dropSinceMark();
         children.pop_back();
         close();
         keys.add(last.data());

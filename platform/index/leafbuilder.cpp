@@ -4,6 +4,8 @@
 
 namespace keyfile {
 
+static constexpr int haste = 2; // makes an index a hundredth larger, and builds it in a tenth less time
+
 const byte *Packer::pack(const byte *plain, size32_t size, size32_t &packedSize)
 {
     packedSize = size;
@@ -17,7 +19,7 @@ const byte *Packer::pack(const byte *plain, size32_t size, size32_t &packedSize)
         packed = LZ4_compress_HC(from, room.data(), int(size), int(room.size()), LZ4HC_CLEVEL_DEFAULT);
     else {
         LZ4_resetStream_fast(stream.get()); // most blocks are smaller than what a fresh state has to clear
-        packed = LZ4_compress_fast_continue(stream.get(), from, room.data(), int(size), int(room.size()), 1);
+        packed = LZ4_compress_fast_continue(stream.get(), from, room.data(), int(size), int(room.size()), haste);
     }
     if (packed <= 0 || packed > int(size - std::max(size / 8, 1u))) // a smaller gain is not worth each reader's work
         return plain;
@@ -113,7 +115,8 @@ void LeafBuilder::closeBlock(unsigned count)
 // False: it does not fit by `over` bytes. A row that no node could hold is forced into one that spans several.
 bool LeafBuilder::addBlock(unsigned count, bool isForced, size_t &over)
 {
-    const unsigned before = keys.count();
+    for (TableBuilder *table : {&keys, &positions, &rowEnds})
+        table->mark();
     for (unsigned i = 0; i < count; i++) {
         keys.add(&pendingKeys[size_t(i) * keySize]);
         positions.add(&pendingPositions[size_t(i) * positionSize]);
@@ -127,9 +130,8 @@ bool LeafBuilder::addBlock(unsigned count, bool isForced, size_t &over)
                         2 * (blockEnds.size() + 1) + blocks.size() + packedSize;
     if (size > nodeSize && !isForced) {
         over = size - nodeSize;
-        keys.truncate(before);
-        positions.truncate(before);
-        rowEnds.truncate(isFixed ? 0 : before);
+        for (TableBuilder *table : {&keys, &positions, &rowEnds})
+            table->dropSinceMark();
         return false;
     }
     addBytes(blocks, packed, packedSize);

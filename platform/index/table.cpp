@@ -134,27 +134,34 @@ void TableBuilder::add(const byte *value)
 {
     values.insert(values.end(), value, value + width);
     rows++;
-    noteColumns(value);
-}
-
-void TableBuilder::noteColumns(const byte *value)
-{
-    if (memcmp(value, values.data(), width) == 0)
-        return;
     for (unsigned i = 0; i < width; i++)
-        if (!varies[i] && value[i] != values[i]) {
-            varies[i] = 1;
-            stride++;
-        }
+        varies[i] |= value[i] ^ values[i];
 }
 
-void TableBuilder::truncate(unsigned count)
+void TableBuilder::clear()
 {
-    values.resize(size_t(count) * width);
+    values.clear();
     std::fill(varies.begin(), varies.end(), 0);
-    stride = 0;
-    for (rows = 0; rows < count; rows++)
-        noteColumns(value(rows));
+    rows = 0;
+}
+
+void TableBuilder::mark()
+{
+    markedRows = rows;
+    markedVaries = varies;
+}
+
+void TableBuilder::dropSinceMark()
+{
+    values.resize(size_t(markedRows) * width);
+    varies = markedVaries;
+    rows = markedRows;
+}
+
+size_t TableBuilder::size() const
+{
+    const auto same = size_t(std::count(varies.begin(), varies.end(), 0));
+    return width + 2 + (width - same) * (2 + size_t(rows));
 }
 
 byte *TableBuilder::write(byte *out) const

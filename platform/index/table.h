@@ -87,18 +87,19 @@ public:
     explicit TableBuilder(unsigned width) : width(width), varies(width) {}
 
     void add(const byte *value);
-    void truncate(unsigned count);
-    void clear() { truncate(0); }
+    void clear();
+    // A place to go back to
+    void mark();
+    void dropSinceMark();
     unsigned count() const { return rows; }
     const byte *value(unsigned row) const { return &values[size_t(row) * width]; }
-    size_t size() const { return width + 2 + 2 * size_t(stride) + size_t(rows) * stride; }
+    size_t size() const;
     byte *write(byte *out) const; // returns its end
 
 private:
-    void noteColumns(const byte *value);
-
-    unsigned width, rows = 0, stride = 0;
-    std::vector<byte> values, varies;
+    unsigned width, rows = 0, markedRows = 0;
+    std::vector<byte> values;
+    std::vector<byte> varies, markedVaries; // for each column; not 0: its bytes are not all the same
 };
 
 } // namespace keyfile
