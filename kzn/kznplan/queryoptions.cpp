@@ -1,6 +1,7 @@
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzn/traceoptions.h"
+#include "kzn/kznprotocol/requesttree.h"
 #include "platform/observe/traceflags.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
@@ -99,12 +100,6 @@ bool isThere(const IPropertyTree &tree, const char *name)
 const char *findProp(const IPropertyTree &tree, const char *name1, const char *name2)
 {
     return isThere(tree, name1) ? name1 : isThere(tree, name2) ? name2 : nullptr;
-}
-
-/// Few requests do, and each run asks.
-bool mayHoldOptions(const IPropertyTree &request)
-{
-    return anyName(request, [](const char *name) { return *name == '@' || *name == '_'; });
 }
 
 int clampPriority(int priority) { return std::clamp(priority, -1, int(SLAPriority)); }

@@ -89,6 +89,11 @@ Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text
     return buildTree(http, text, flags, options, queryName);
 }
 
+bool mayHoldOptions(const IPropertyTree &request)
+{
+    return anyName(request, [](const char *name) { return *name == '@' || *name == '_'; });
+}
+
 static bool wantsBlind(const IPropertyTree &request)
 {
     return request.readBool("@blind") || request.readBool("_blind");
@@ -102,8 +107,7 @@ bool hasBlindMember(const IPropertyTree &requestArray)
     return false;
 }
 
-RequestIdentity::RequestIdentity(const IPropertyTree &request)
-    : hasOptions(anyName(request, [](const char *name) { return *name == '@' || *name == '_'; }))
+RequestIdentity::RequestIdentity(const IPropertyTree &request) : hasOptions(mayHoldOptions(request))
 {
     if (!hasOptions)
         return;

@@ -9,6 +9,9 @@
 Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
                                       PTreeReaderOptions options, const char *queryName);
 
+/// Whether it has attributes or elements that begin with "_", as all options do. Few requests have.
+bool mayHoldOptions(const IPropertyTree &request);
+
 /// What a query request says about itself.
 struct RequestIdentity
 {

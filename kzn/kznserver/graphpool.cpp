@@ -1,35 +1,8 @@
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kznserver/graphvariants.h"
-#include "platform/observe/statistics.h"
+#include "kzn/kznserver/mergedstats.h"
 
 namespace {
-
-/// Adds to what the gatherer holds already, so that several instances are reported as one.
-class MergingStatsGatherer : public CInterfaceOf<IStatisticGatherer>
-{
-public:
-    explicit MergingStatsGatherer(IStatisticGatherer &gatherer) : gatherer(gatherer) {}
-
-    void beginScope(const StatisticScopeId &scope) override { gatherer.beginScope(scope); }
-    void beginSubGraphScope(unsigned id) override { gatherer.beginSubGraphScope(id); }
-    void beginActivityScope(unsigned id) override { gatherer.beginActivityScope(id); }
-    void beginEdgeScope(unsigned activityId, unsigned output) override { gatherer.beginEdgeScope(activityId, output); }
-    void beginChildGraphScope(unsigned id) override { gatherer.beginChildGraphScope(id); }
-    void beginChannelScope(unsigned id) override { gatherer.beginChannelScope(id); }
-    void endScope() override { gatherer.endScope(); }
-    void addStatistic(StatisticKind kind, uint64_t value) override
-    {
-        gatherer.updateStatistic(kind, value, queryMergeMode(kind));
-    }
-    void updateStatistic(StatisticKind kind, uint64_t value, StatsMergeAction action) override
-    {
-        gatherer.updateStatistic(kind, value, action);
-    }
-    IStatisticCollection *getResult() override { return gatherer.getResult(); }
-
-private:
-    IStatisticGatherer &gatherer;
-};
 
 /// It grows by an instance whenever none is idle, and keeps all but those that failed.
 class CProxyActivityGraph : public CRefusingActivityGraph, public IVundChildGraph
@@ -60,13 +33,8 @@ public:
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override
     {
         LockScope block(graphCrit);
-        for (CActivityGraph *graph : stack) {
-            if (statsBuilder) {
-                MergingStatsGatherer merging(*statsBuilder);
-                graph->gatherStatistics(&merging);
-            } else
-                graph->gatherStatistics(nullptr);
-        }
+        for (const CActivityGraph *graph : stack)
+            gatherMerged(*graph, statsBuilder);
     }
 
 private:

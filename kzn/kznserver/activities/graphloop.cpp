@@ -4,6 +4,7 @@
 #include "kzn/kznserver/activities/loop.h"
 #include "kzn/kznserver/inputadaptors.h"
 #include "kzn/kznserver/iterationinfo.h"
+#include "kzn/kznserver/mergedstats.h"
 #include "platform/debugger/debugger.h"
 
 // Runs a graph a given number of times. Each iteration may read the results of all earlier ones, and the loop's input
@@ -181,8 +182,9 @@ public:
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override
     {
         CQuirnServerGraphLoopActivity::gatherStatistics(statsBuilder);
+        constexpr bool mergeValues = true;
         if (statsBuilder && childStats)
-            mergeStatistics(*childStats, *statsBuilder);
+            Owned<IStatisticCollection>(childStats->getResult())->replay(*statsBuilder, mergeValues);
     }
 
     // Called by the readers in the iterations
@@ -216,12 +218,6 @@ private:
     void createIterations();
     void connectIterations();
     IEngineRowStream *readOutput(unsigned iteration);
-    static void mergeStatistics(IStatisticGatherer &from, IStatisticGatherer &into)
-    {
-        Owned<IStatisticCollection> gathered(from.getResult());
-        constexpr bool mergeValues = true;
-        gathered->replay(into, mergeValues);
-    }
 
     Owned<LoopInput> loopInput{new LoopInput};
     IArrayOf<IQuirnServerChildGraph> iterationGraphs; // of iterations 1, 2, ...
@@ -288,12 +284,8 @@ void CQuirnServerParallelGraphLoopActivity::reset()
     readHere.clear();
     lastOutput = nullptr;
     resultStream = nullptr;
-    for (const IQuirnServerChildGraph *graph : iterationGraphs) {
-        Owned<IStatisticGatherer> ofGraph(childStats ? createStatisticsGatherer(SCTquirn, "", {}) : nullptr);
-        graph->gatherStatistics(ofGraph.get());
-        if (ofGraph)
-            mergeStatistics(*ofGraph, *childStats);
-    }
+    for (const IQuirnServerChildGraph *graph : iterationGraphs)
+        gatherMerged(*graph, childStats.get());
     if (probeManager)
         probeManager->deleteGraph(nullptr, &probes); // which look at the outputs
     outputs.clear();

@@ -2,6 +2,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activities/loop.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "kzn/kznserver/mergedstats.h"
 #include "kzn/kznserver/multiinput.h"
 #include "kzn/kznserver/recordpuller.h"
 
@@ -339,13 +340,8 @@ void CQuirnServerParallelLoopActivity::enqueueResult(const void *taken)
 void CQuirnServerParallelLoopActivity::gatherStatistics(IStatisticGatherer *statsBuilder) const
 {
     CQuirnServerLoopActivity::gatherStatistics(statsBuilder);
-    for (unsigned i = 1; i < bodies.length(); ++i) {
-        Owned<IStatisticGatherer> ofBody(statsBuilder ? createStatisticsGatherer(SCTquirn, "", {}) : nullptr);
-        bodies.item(i)->gatherStatistics(ofBody.get());
-        constexpr bool mergeValues = true;
-        if (ofBody)
-            Owned<IStatisticCollection>(ofBody->getResult())->replay(*statsBuilder, mergeValues);
-    }
+    for (unsigned i = 1; i < bodies.length(); ++i)
+        gatherMerged(*bodies.item(i), statsBuilder);
 }
 
 } // namespace

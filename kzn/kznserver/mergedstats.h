@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/observe/statistics.h"
+
+/// Adds to what the gatherer holds already, so that several instances are reported as one.
+class MergingStatsGatherer : public CInterfaceOf<IStatisticGatherer>
+{
+public:
+    explicit MergingStatsGatherer(IStatisticGatherer &gatherer) : gatherer(gatherer) {}
+
+    void beginScope(const StatisticScopeId &scope) override { gatherer.beginScope(scope); }
+    void beginSubGraphScope(unsigned id) override { gatherer.beginSubGraphScope(id); }
+    void beginActivityScope(unsigned id) override { gatherer.beginActivityScope(id); }
+    void beginEdgeScope(unsigned activityId, unsigned output) override { gatherer.beginEdgeScope(activityId, output); }
+    void beginChildGraphScope(unsigned id) override { gatherer.beginChildGraphScope(id); }
+    void beginChannelScope(unsigned id) override { gatherer.beginChannelScope(id); }
+    void endScope() override { gatherer.endScope(); }
+    void addStatistic(StatisticKind kind, uint64_t value) override
+    {
+        gatherer.updateStatistic(kind, value, queryMergeMode(kind));
+    }
+    void updateStatistic(StatisticKind kind, uint64_t value, StatsMergeAction action) override
+    {
+        gatherer.updateStatistic(kind, value, action);
+    }
+    IStatisticCollection *getResult() override { return gatherer.getResult(); }
+
+private:
+    IStatisticGatherer &gatherer;
+};
+
+/// Has a further instance of a graph gather its statistics. `gatherer` null: nobody wants them in detail.
+template <class Graph> void gatherMerged(const Graph &graph, IStatisticGatherer *gatherer)
+{
+    if (!gatherer)
+        return graph.gatherStatistics(nullptr);
+    MergingStatsGatherer merging(*gatherer);
+    graph.gatherStatistics(&merging);
+}
