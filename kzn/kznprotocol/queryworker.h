@@ -20,9 +20,9 @@ public:
     }
 
 protected:
-    void noteStart()
+    void noteStart(uint64_t agoNs = 0)
     {
-        startNs = nsTick();
+        startNs = nsTick() - agoNs;
         startTime = time(nullptr);
     }
 

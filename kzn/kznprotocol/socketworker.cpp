@@ -4,11 +4,7 @@
 #include "platform/observe/statistics.h"
 #include "platform/web/safesocket.h"
 
-void QuirnSocketWorker::init(void *acceptedSocket)
-{
-    noteStart();
-    rawClient.take(static_cast<ISocket *>(acceptedSocket));
-}
+void QuirnSocketWorker::init(void *acceptedSocket) { rawClient.take(static_cast<ISocket *>(acceptedSocket)); }
 
 void QuirnSocketWorker::threadmain()
 {
@@ -158,21 +154,20 @@ void QuirnSocketWorker::doMain(SafeSocket *client, const char *runQuery)
         client->querySocket()->getPeer(peer);
     StringBuffer peerName;
     peer.address.getText(peerName);
-    Owned<IZorvProtocolMsgContext> msgctx(connection.sink.createMsgContext(startTime));
+    Owned<IZorvProtocolMsgContext> msgctx; // of the request, and of those that follow while its client holds a lock
     unsigned remainingHttpConnectionRequests = std::max(settings.maxHttpConnectionRequests, 1u);
     unsigned readWait = WAIT_FOREVER;
-    bool resetQstart = false;
+    bool hasAnswered = false;
 
     for (;;) {
         HttpHelper http(allTargets, settings.targetAliases);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, startNs};
-        if (client && !readRequest(*client, text, source, readWait, !resetQstart))
+        if (client && !readRequest(*client, text, source, readWait, !hasAnswered))
             return;
-        if (resetQstart) {
-            noteStart();
-            source.startNs = startNs;
+        noteStart(client ? client->getStatistic(StTimeSocketReadIO) : 0); // since the request's first byte
+        source.startNs = startNs;
+        if (!msgctx)
             msgctx.take(connection.sink.createMsgContext(startTime));
-        }
         if (http.isHttp()) {
             if (!mayKeepAlive(http) || listener.hasWaitingClients())
                 remainingHttpConnectionRequests = 1;
@@ -182,10 +177,11 @@ void QuirnSocketWorker::doMain(SafeSocket *client, const char *runQuery)
         case RequestRun::Outcome::closing:
             return;
         case RequestRun::Outcome::keepsLock:
-            resetQstart = false;
+            hasAnswered = false;
             break;
         case RequestRun::Outcome::answered:
-            resetQstart = true;
+            msgctx.clear();
+            hasAnswered = true;
             if (!http.isHttp())
                 break; // the client goes on with its next block
             if (!--remainingHttpConnectionRequests)

@@ -153,6 +153,18 @@ TEST_F(ListenerTest, KeepAliveUpToTheLimit)
     EXPECT_EQ(ask("GET /any/foo/json?x=1 HTTP/1.1\r\nConnection: close\r\n\r\n"), last);
 }
 
+TEST_F(ListenerTest, ASilentClientsTimeIsNotTheQuerys)
+{
+    serve({{"@maxHttpConnectionRequests", "2"}});
+    Owned<ISocket> client(connect());
+    for (int i = 0; i < 2; i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(600));
+        say(*client, post("/any", "text/xml", "<foo><x>1</x></foo>"));
+        hear(*client, reply("200 OK", xmlType, xmlReply, i ? "close" : "keep-alive").size());
+    }
+    EXPECT_LT(sink->queryLongestNs(), 500000000u);
+}
+
 TEST_F(ListenerTest, ALockLastsForTheNextCommand)
 {
     serve();

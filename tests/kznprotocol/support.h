@@ -78,13 +78,14 @@ public:
         targets.append("examples");
         return targets;
     }
-    void noteQuery(IZorvProtocolMsgContext *msgctx, const char *, bool hasFailed, uint64_t, uint64_t,
+    void noteQuery(IZorvProtocolMsgContext *msgctx, const char *, bool hasFailed, uint64_t, uint64_t elapsedNs,
                    const QueryRunFigures &figures, bool, unsigned) override
     {
         LockScope block(crit);
         requests++;
         failed += hasFailed;
         memused += figures.memused;
+        longestNs = std::max(longestNs, elapsedNs);
         lines += static_cast<FakeContext *>(msgctx)->logger.takeLines();
     }
     void onQueryMsg(IZorvProtocolMsgContext *, IPropertyTree *msg, IZorvProtocolResponse *response, unsigned flags,
@@ -128,6 +129,11 @@ public:
         LockScope block(crit);
         return std::exchange(lines, {});
     }
+    uint64_t queryLongestNs() // of all requests
+    {
+        LockScope block(crit);
+        return longestNs;
+    }
     std::atomic<unsigned> requests{0}, failed{0}, memused{0};
     std::atomic<unsigned> active{0};
     Semaphore mayGoOn; // for requests that wait
@@ -156,7 +162,8 @@ private:
 
     const unsigned poolSize;
     std::atomic<unsigned> maxActive{0};
-    CriticalSection crit; // also of the lines
+    CriticalSection crit; // also of the next two
+    uint64_t longestNs = 0;
     std::string lines;
 };
 
