@@ -87,7 +87,12 @@ public:
 
     void addSubFile(const char *localFileName) override;
     void addSubFile(const IResolvedFile *sub) override;
-    void addSubFile(IFileDescriptor *sub, IFileDescriptor *remoteSub) override { addFile(lfn.get(), sub, remoteSub); }
+    void addSubFile(IFileDescriptor *sub, IFileDescriptor *remoteSub) override
+    {
+        addFile(lfn.get(), sub, remoteSub);
+        if (!properties)
+            properties.link(&sub->queryProperties());
+    }
 
     unsigned numSubFiles() const override { return unsigned(subFiles.size()); }
     bool getSubFileName(unsigned num, StringBuffer &out) const override
@@ -167,7 +172,7 @@ private:
     Linked<IDistributedFile> dFile; // null outside the catalogue, and for a superfile that learns of changes
     std::vector<SubFile> subFiles;
     IArrayOf<const IResolvedFile> subResolved; // those that were added whole
-    Linked<IPropertyTree> properties;
+    Linked<IPropertyTree> properties; // outside the catalogue: of the first sub file
     CDateTime fileTimeStamp;
     unsigned fileCheckSum = 0;
     offset_t fileSize = 0;
@@ -299,6 +304,8 @@ void CResolvedFile::addSubFile(const IResolvedFile *sub)
     REQUIRE_AS(subFiles.empty() || other.isIndex == isIndex, "sub->fileType==fileType");
     isIndex = other.isIndex;
     subResolved.append(linked(sub));
+    if (!properties)
+        properties = other.properties;
     fileSize += other.fileSize;
     for (const SubFile &file : other.subFiles)
         subFiles.push_back(shareLayout(file, subFiles));

@@ -174,3 +174,19 @@ TEST_F(ResolvedFiles, AreReadThroughOneManagerForEachChannelAndLayout)
     EXPECT_EQ(manage(layout.get(), true).get(), manager.get());
     EXPECT_NE(manage(other.get(), false).get(), manager.get());
 }
+
+TEST_F(ResolvedFiles, SayHowTheirLinesAreSplit)
+{
+    Owned<IFileDescriptor> parts = createFile("one", {"a;b"});
+    parts->queryProperties().setAttribute("@csvSeparate", ";");
+    Owned<IResolvedFile> file = resolve({parts.get()});
+    Owned<IResolvedFileCreator> super(createResolvedFile("a::super", nullptr, true));
+    super->addSubFile(file.get());
+    MemoryBuffer sent;
+    file->serializePartial(sent, 1, true);
+    Owned<IResolvedFile> onAgent(createResolvedFile("a::file", sent));
+    for (const IResolvedFile *each : {file.get(), static_cast<IResolvedFile *>(super.get()), onAgent.get()}) {
+        ASSERT_TRUE(each->queryProperties());
+        EXPECT_STREQ(each->queryProperties()->queryAttribute("@csvSeparate"), ";");
+    }
+}
