@@ -183,6 +183,7 @@ void CQuirnServerContext::process()
 {
     TimeSection whole(myTimer.get(), "Process");
     ThreadHooksScope hooks;
+    RunScope run(this);
     Owned<IOxtProcess> query(factory->createProcess());
     if (isOnce) {
         // Now, on the thread that computes them: the others have to wait until all is done

@@ -4,6 +4,7 @@
 #include "platform/core/refcount.h"
 #include "platform/core/types.h"
 #include "platform/rowmem/row.h"
+#include "platform/threads/runscope.h"
 
 class CRuntimeStatisticCollection;
 class IContextLogger;
@@ -15,10 +16,10 @@ namespace quirnmem {
 
 // ---- The row memory of one run of a query ----------------------------------------------------------------------
 
-class ITimeLimiter
+/// Its checkAbort stops the thread that allocates.
+class ITimeLimiter : public IRunCheck
 {
 public:
-    virtual void checkAbort() = 0;              // throws to stop the thread that allocates
     virtual unsigned checkInterval() const = 0; // ms between calls
 
 protected:

@@ -2,6 +2,7 @@
 #include "platform/core/error.h"
 #include "platform/core/process.h"
 #include "platform/threads/faultstack.h"
+#include "platform/threads/runscope.h"
 #include "platform/threads/thread.h"
 
 #include <algorithm>
@@ -37,6 +38,10 @@ JobNameScope::JobNameScope(const char *name) : ownName(name), previous(ownJobNam
 
 JobNameScope::~JobNameScope() { ownJobName = previous; }
 
+// ---- Runs ------------------------------------------------------------------------------------------------------
+
+constinit thread_local IRunCheck *currentRun = nullptr;
+
 // ---- Contexts --------------------------------------------------------------------------------------------------
 
 static std::atomic<IThreadContextCarrier *> contextCarrier{nullptr};
@@ -50,6 +55,7 @@ CarriedContext CarriedContext::capture()
 {
     CarriedContext context;
     context.jobName.set(ownJobName);
+    context.servedRun = currentRun;
     if (auto *carrier = contextCarrier.load(std::memory_order_acquire))
         context.captured = carrier->capture();
     return context;
@@ -64,6 +70,7 @@ CarriedContext::~CarriedContext()
 void CarriedContext::run(const std::function<void()> &body)
 {
     JobNameScope name(jobName.get());
+    RunScope served(servedRun);
     void *entered = std::exchange(captured, nullptr);
     if (!entered) {
         body();

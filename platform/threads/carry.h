@@ -9,6 +9,7 @@
 #include <utility>
 
 class IException;
+class IRunCheck;
 class JobNameScope;
 
 // What the kinds of threads of this library share. Not for others.
@@ -19,12 +20,14 @@ class CarriedContext
 public:
     CarriedContext() = default;
     CarriedContext(CarriedContext &&other) noexcept
-        : captured(std::exchange(other.captured, nullptr)), jobName(std::move(other.jobName))
+        : captured(std::exchange(other.captured, nullptr)), servedRun(other.servedRun),
+          jobName(std::move(other.jobName))
     {
     }
     CarriedContext &operator=(CarriedContext &&other) noexcept
     {
         std::swap(captured, other.captured);
+        std::swap(servedRun, other.servedRun);
         std::swap(jobName, other.jobName);
         return *this;
     }
@@ -38,6 +41,7 @@ public:
 
 private:
     void *captured = nullptr;
+    IRunCheck *servedRun = nullptr;
     StringAttr jobName; // null: the default one
 };
 

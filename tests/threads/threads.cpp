@@ -1,6 +1,7 @@
 #include "platform/core/error.h"
 #include "platform/core/process.h"
 #include "platform/threads/parallel.h"
+#include "platform/threads/runscope.h"
 #include "platform/threads/thread.h"
 
 #include <atomic>
@@ -132,6 +133,34 @@ TEST(Thread, TakesItsStartersContextAlongOnlyWhenAsked)
     EXPECT_STREQ(queryJobName(), "default");
     setThreadContextCarrier(nullptr);
     setDefaultJobName(nullptr);
+}
+
+TEST(Thread, LongLoopsEndWithTheirRunAlsoInThreadsThatHelp)
+{
+    struct Run : IRunCheck
+    {
+        void checkAbort() override
+        {
+            if (isOver)
+                throwError(7, "The time is up");
+        }
+        std::atomic<bool> isOver{false};
+    } run, part;
+    Body endless([] {
+        for (LoopCheck check;;)
+            check();
+    });
+    CThreadedPersistent helper("helper", &endless);
+    {
+        RunScope scope(&run);
+        helper.start(true);
+        RunScope inner(&part);
+        EXPECT_EQ(inner.outer, &run);
+        run.isOver = true;
+        checkRun(); // of the part alone
+    }
+    EXPECT_EQ(codeOf([&] { helper.join(); }), 7);
+    checkRun(); // for nobody
 }
 
 TEST(Thread, CallsTerminationHooksOnceNewestFirst)
