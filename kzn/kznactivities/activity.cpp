@@ -70,8 +70,9 @@ void CQuirnAgentActivity::findVariableFile()
     const RtlText fileName = queryDynamicFileName();
     if (!fileName)
         return;
-    varFileInfo.take(queryAgentDynamicFileCache()->lookupDynamicFile(logctx, fileName.get(), cacheDate, checksum,
-                                                                     queryHeader(), isOpt, true));
+    varFileInfo.take(queryAgentDynamicFileCache()->lookupDynamicFile(
+        logctx, fileName.get(), cacheDate, checksum, queryHeader(), isOpt, true,
+        [this](bool begins) { begins ? logctx.beginWait() : logctx.endWait(); }));
     setVariableFileInfo();
 }
 

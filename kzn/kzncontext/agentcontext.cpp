@@ -47,7 +47,8 @@ public:
     const IResolvedFile *resolveLFN(const char *filename, bool isOpt, bool isPrivilegedUser) override
     {
         REQUIRE(header);
-        return queryAgentDynamicFileCache()->lookupDynamicFile(*this, filename, CDateTime(), 0, *header, isOpt, false);
+        return queryAgentDynamicFileCache()->lookupDynamicFile(*this, filename, CDateTime(), 0, *header, isOpt, false,
+                                                               [this](bool begins) { waitsForAgents(begins); });
     }
     IQuirnWriteHandler *createWriteHandler(const char *, bool, bool, const StringArray &, bool) override
     {

@@ -14,8 +14,10 @@
 #include "platform/udp/transport.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstring>
 #include <deque>
+#include <mutex>
 #include <vector>
 
 // Takes the place of the file's kind, with which the description begins.
@@ -41,6 +43,12 @@ static void unpackFileInformation(MemoryBuffer &information, MemoryBuffer &unpac
 }
 
 namespace {
+
+/// Not an error of the query: the server may be busy with the rows of others, and will ask again.
+[[noreturn]] void throwNoAnswer()
+{
+    throwError(errorServerAborted, "Failed to get response from server for dynamic file callback");
+}
 
 /// A question to the server that sent a packet, and its answer: one datagram each, and each may be lost.
 class FileCallback
@@ -68,9 +76,8 @@ public:
                 break;
             logctx.CTXLOG("timed out waiting for server callback - retrying");
         }
-        // Not an error of the query: the server may be busy with the rows of others, and will ask again.
         logctx.CTXLOG("Failed to get response from server for dynamic file callback");
-        throwError(errorServerAborted, "Failed to get response from server for dynamic file callback");
+        throwNoAnswer();
     }
     const QuirnPacketHeader &queryHeader() const { return header; }
 
@@ -91,39 +98,96 @@ private:
     MemoryBuffer question;
 };
 
+/// What a run reads of a file: all its requests to a channel get the same, whatever the file's date says. The first one
+/// asks the server, the others wait for what comes of that.
+class FileOfRun final : public CInterface
+{
+public:
+    FileOfRun(const char *lfn, const QuirnPacketHeader &header, bool isOpt, bool isLocal)
+        : lfn(lfn), server(header.serverId), uid(header.uid), channel(header.channel), isOpt(isOpt), isLocal(isLocal)
+    {
+    }
+    bool isOf(const char *name, const QuirnPacketHeader &header, bool opt, bool local) const
+    {
+        return uid == header.uid && server == header.serverId && channel == header.channel && isOpt == opt &&
+               isLocal == local && equalNoCase(lfn.get(), name);
+    }
+    /// By the one that asked. Without a file, and not `isServerSilent`, only his request has failed.
+    void finish(Linked<const IResolvedFile> found, bool isServerSilent)
+    {
+        std::lock_guard<std::mutex> block(crit);
+        file = std::move(found);
+        isSilent = isServerSilent;
+        isFinished = true;
+        finished.notify_all();
+    }
+    /// New reference. Null: another has to ask.
+    const IResolvedFile *wait()
+    {
+        std::unique_lock<std::mutex> block(crit);
+        finished.wait(block, [this] { return isFinished; });
+        if (isSilent)
+            throwNoAnswer();
+        return file.getLink();
+    }
+    const IResolvedFile *getIfKnown() const
+    {
+        std::lock_guard<std::mutex> block(crit);
+        return file.getLink();
+    }
+
+private:
+    const StringAttr lfn;
+    const ServerIdentifier server;
+    const ruid_t uid;
+    const unsigned channel;
+    const bool isOpt, isLocal;
+
+    mutable std::mutex crit; // of the rest
+    std::condition_variable finished;
+    bool isFinished = false, isSilent = false;
+    Linked<const IResolvedFile> file;
+};
+
 class CAgentDynamicFileCache final : public CInterfaceOf<IAgentDynamicFileCache>
 {
 public:
     const IResolvedFile *lookupDynamicFile(const IQuirnContextLogger &logctx, const char *lfn,
                                            const CDateTime &cacheDate, unsigned checksum,
-                                           const QuirnPacketHeader &header, bool isOpt, bool isLocal) override
+                                           const QuirnPacketHeader &header, bool isOpt, bool isLocal,
+                                           const WaitNote &noteWait) override
     {
         REQUIRE(lfn);
         if (doTrace(traceQuirnFiles)) {
             StringBuffer packet;
             logctx.CTXLOG("lookupDynamicFile %s for packet %s", lfn, header.toString(packet).text());
         }
-        const bool isContinued = header.continueSequence & ~CONTINUE_SEQUENCE_SKIPTO;
-        if (isContinued)
-            if (const IResolvedFile *known = findOfRequest(lfn, header, isLocal))
+        if (const Linked<FileOfRun> ofRun = findOfRun(lfn, header, isOpt, isLocal))
+            if (const IResolvedFile *known = ofRun->getIfKnown())
                 return known;
         if (!cacheDate.isNull())
             if (const IResolvedFile *known = find(lfn, cacheDate, checksum, header, isOpt, isLocal))
                 return known;
-        const DynamicFile made{fetch(logctx, lfn, header, isOpt, isLocal), header.channel, header.serverId, isOpt,
-                               isLocal};
-        if (!made.file->isSuperFile())
-            add(made);
-        noteRequest(made, header.uid);
-        return made.file.getLink();
+
+        // Those who only wait for another's answer have one, too: a thread that must not wait hears it here
+        FileCallback callback(logctx, lfn, header, isOpt, isLocal);
+        const WaitScope waiting(noteWait);
+        for (;;) {
+            bool isFirst;
+            const Linked<FileOfRun> ofRun = addOfRun(lfn, header, isOpt, isLocal, isFirst);
+            const IResolvedFile *file =
+                isFirst ? ask(*ofRun, logctx, lfn, header, isOpt, isLocal, callback) : ofRun->wait();
+            if (file)
+                return file;
+        }
     }
     void releaseAll() override
     {
         std::vector<DynamicFile> released; // outside the lock: the last release of a file takes others
-        std::deque<RequestsFile> releasedToo;
+        std::deque<Linked<FileOfRun>> releasedToo;
         LockScope block(crit);
         released.swap(files);
-        releasedToo.swap(ofRequests);
+        releasedToo.swap(ofRuns);
     }
 
 private:
@@ -135,17 +199,36 @@ private:
         bool isOpt;
         bool isLocal; // only the parts of that channel are known
     };
-    /// What a request reads, its continuations read, too: they need not ask again, whatever the file's date says.
-    struct RequestsFile
+    struct WaitScope
     {
-        DynamicFile found;
-        ruid_t uid;
+        explicit WaitScope(const WaitNote &noteWait) : noteWait(noteWait) { noteWait(true); }
+        ~WaitScope() { noteWait(false); }
+        const WaitNote &noteWait;
     };
 
-    static Linked<const IResolvedFile> fetch(const IQuirnContextLogger &logctx, const char *lfn,
-                                             const QuirnPacketHeader &header, bool isOpt, bool isLocal)
+    const IResolvedFile *ask(FileOfRun &ofRun, const IQuirnContextLogger &logctx, const char *lfn,
+                             const QuirnPacketHeader &header, bool isOpt, bool isLocal, FileCallback &callback)
     {
-        FileCallback callback(logctx, lfn, header, isOpt, isLocal);
+        auto fail = [&](bool isServerSilent) {
+            forget(ofRun); // the next request asks again
+            ofRun.finish({}, isServerSilent);
+        };
+        try {
+            const DynamicFile made{fetch(logctx, lfn, callback), header.channel, header.serverId, isOpt, isLocal};
+            if (!made.file->isSuperFile())
+                add(made);
+            ofRun.finish(made.file, false);
+            return made.file.getLink();
+        } catch (IException *e) {
+            fail(e->errorCode() == errorServerAborted);
+            throw;
+        } catch (...) {
+            fail(false);
+            throw;
+        }
+    }
+    static Linked<const IResolvedFile> fetch(const IQuirnContextLogger &logctx, const char *lfn, FileCallback &callback)
+    {
         MemoryBuffer &information = callback.ask();
         if (doTrace(traceQuirnFiles, traceDetailed)) {
             StringBuffer text;
@@ -161,12 +244,14 @@ private:
     const IResolvedFile *find(const char *lfn, const CDateTime &date, unsigned checksum,
                               const QuirnPacketHeader &header, bool isOpt, bool isLocal);
     void add(const DynamicFile &made);
-    const IResolvedFile *findOfRequest(const char *lfn, const QuirnPacketHeader &header, bool isLocal);
-    void noteRequest(const DynamicFile &made, ruid_t uid);
+    Linked<FileOfRun> findOfRun(const char *lfn, const QuirnPacketHeader &header, bool isOpt, bool isLocal);
+    Linked<FileOfRun> addOfRun(const char *lfn, const QuirnPacketHeader &header, bool isOpt, bool isLocal,
+                               bool &isFirst);
+    void forget(const FileOfRun &failed);
 
     CriticalSection crit;
-    std::deque<RequestsFile> ofRequests; // the latest ones
-    std::vector<DynamicFile> files;      // those used last are in front
+    std::deque<Linked<FileOfRun>> ofRuns; // the latest ones
+    std::vector<DynamicFile> files;       // those used last are in front
 };
 
 const IResolvedFile *CAgentDynamicFileCache::find(const char *lfn, const CDateTime &date, unsigned checksum,
@@ -202,25 +287,38 @@ void CAgentDynamicFileCache::add(const DynamicFile &made)
     files.insert(files.begin(), made);
 }
 
-const IResolvedFile *CAgentDynamicFileCache::findOfRequest(const char *lfn, const QuirnPacketHeader &header,
-                                                           bool isLocal)
+Linked<FileOfRun> CAgentDynamicFileCache::findOfRun(const char *lfn, const QuirnPacketHeader &header, bool isOpt,
+                                                    bool isLocal)
 {
     LockScope block(crit);
-    for (const auto &[found, uid] : ofRequests)
-        if (uid == header.uid && found.server == header.serverId && found.channel == header.channel &&
-            found.isLocal == isLocal && equalNoCase(found.file->queryFileName(), lfn))
-            return found.file.getLink();
-    return nullptr;
+    for (const Linked<FileOfRun> &each : ofRuns)
+        if (each->isOf(lfn, header, isOpt, isLocal))
+            return each;
+    return {};
 }
 
-void CAgentDynamicFileCache::noteRequest(const DynamicFile &made, ruid_t uid)
+/// The one that is there, or a new one: `isFirst`.
+Linked<FileOfRun> CAgentDynamicFileCache::addOfRun(const char *lfn, const QuirnPacketHeader &header, bool isOpt,
+                                                   bool isLocal, bool &isFirst)
 {
     constexpr size_t most = 100;
-    std::vector<RequestsFile> dropped;
+    std::vector<Linked<FileOfRun>> dropped; // released without the lock
     LockScope block(crit);
-    for (; ofRequests.size() >= most; ofRequests.pop_back())
-        dropped.push_back(std::move(ofRequests.back()));
-    ofRequests.push_front({made, uid});
+    Linked<FileOfRun> known = findOfRun(lfn, header, isOpt, isLocal);
+    isFirst = !known;
+    if (known)
+        return known;
+    for (; ofRuns.size() >= most; ofRuns.pop_back())
+        dropped.push_back(std::move(ofRuns.back()));
+    known.take(new FileOfRun(lfn, header, isOpt, isLocal));
+    ofRuns.push_front(known);
+    return known;
+}
+
+void CAgentDynamicFileCache::forget(const FileOfRun &failed)
+{
+    LockScope block(crit);
+    std::erase_if(ofRuns, [&](const Linked<FileOfRun> &each) { return each.get() == &failed; });
 }
 
 } // namespace

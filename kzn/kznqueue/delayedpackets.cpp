@@ -10,13 +10,17 @@ static int msUntil(unsigned due, unsigned now) { return int(due - now); }
 
 void DelayedPacketQueue::append(ISerializedQuirnQueryPacket *taken, unsigned expires)
 {
-    const QuirnPacketHeader &header = taken->queryHeader();
-    taken->noteQueued(0);
+    Owned<ISerializedQuirnQueryPacket> packet(taken);
+    const QuirnPacketHeader &header = packet->queryHeader();
+    packet->noteQueued(0);
     if (doTrace(traceQuirnPackets)) {
         StringBuffer text;
         DBGLOG("Adding delayed packet %s expires in %u ms", header.toString(text).text(), expires - msTick());
     }
-    places[&header] = entries.insert(entries.end(), {Owned<ISerializedQuirnQueryPacket>(taken), expires});
+    Entries added; // without memory nothing has changed
+    added.push_back({std::move(packet), expires});
+    places[&header] = added.begin();
+    entries.splice(entries.end(), added);
     expireBy(std::prev(entries.end()), expires);
 }
 

@@ -3,6 +3,8 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznqueue/callback.h"
 #include "kzn/kznqueue/queue.h"
+#include "platform/core/clock.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/thread.h"
 #include "platform/udp/messages.h"
@@ -18,17 +20,21 @@ public:
 
     int run() override
     {
-        try {
-            while (!aborted) {
+        constexpr unsigned pauseMs = 100;
+        while (!aborted) {
+            try {
                 bool anyActivity;
                 Owned<IMessageResult> unwanted(replies->getNextResult(5000, anyActivity));
                 if (unwanted)
-                    tryDiscard(*unwanted);
+                    discard(*unwanted);
+            } catch (...) {
+                if (aborted) { // the wait was ended
+                    dropCaught();
+                    break;
+                }
+                logCaught("Discarding an unwanted message");
+                sleepMs(pauseMs);
             }
-        } catch (IException *e) {
-            Owned<IException> caught(e);
-            if (!aborted)
-                logException(e, "PacketDiscarder");
         }
         return 0;
     }
@@ -40,15 +46,6 @@ public:
     }
 
 private:
-    void tryDiscard(const IMessageResult &unwanted) const
-    {
-        try {
-            discard(unwanted);
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            logException(e, "Discarding an unwanted message");
-        }
-    }
     void discard(const IMessageResult &unwanted) const
     {
         if (doTrace(traceQuirnPackets))
@@ -78,8 +75,8 @@ private:
 
     StringContextLogger logctx{"PacketDiscarder"};
     const Owned<quirnmem::IRowManager> rowManager{quirnmem::createRowManager(0, nullptr, logctx)};
-    const Owned<IMessageCollator> replies{
-        QOQ->queryReceiveManager()->createMessageCollator(rowManager.get(), discardRuid)};
+    // What waits there counts for nobody, so that no limit ends it
+    const Owned<IMessageCollator> replies{QOQ->queryReceiveManager()->createMessageCollator(nullptr, discardRuid)};
     std::atomic<bool> aborted{false};
 };
 

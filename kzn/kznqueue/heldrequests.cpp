@@ -2,7 +2,7 @@
 
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
-#include "platform/observe/log.h"
+#include "platform/observe/keepgoing.h"
 
 static constexpr unsigned quietTicks = 200; // a wake-up costs its caller more than many looks do here
 static constexpr uint64_t graceNs = 300000;
@@ -42,12 +42,12 @@ void HeldRequestWatch::watch()
 
 void HeldRequestWatch::handOver()
 {
-    for (HeldRequest &request : receivers.takeHeld(nsTick() - graceNs)) {
-        try {
-            request.queue->enqueue(request.packet.detach(), 0);
-        } catch (IException *e) {
-            Owned<IException> caught(e);
-            logException(e, "Cannot start a worker");
-        }
+    try {
+        receivers.takeHeld(nsTick() - graceNs, taken);
+        for (; !taken.empty(); taken.pop_back())
+            taken.back().queue->enqueue(taken.back().packet.getLink(), 0);
+    } catch (...) { // the next look comes soon
+        logCaught("Cannot give a request to the workers");
+        recent = true;
     }
 }

@@ -28,6 +28,7 @@ private:
     void handOver();
 
     QuirnLocalReceiveManager &receivers;
+    std::vector<HeldRequest> taken; // on their way to the workers
     Semaphore wake;
     std::atomic<bool> watching{false}; // awake; else whoever holds a request signals `wake`
     std::atomic<bool> recent{false};   // one was held since the last look

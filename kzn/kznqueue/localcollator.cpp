@@ -104,7 +104,14 @@ void CLocalMessageCollator::waitAtSocket(std::unique_lock<std::mutex> &block, un
 {
     isAtSocket = true;
     block.unlock();
-    const unsigned count = fromNetwork->receiveReplies(timeoutMs);
+    unsigned count = 0;
+    try {
+        count = fromNetwork->receiveReplies(timeoutMs);
+    } catch (...) {
+        block.lock();
+        isAtSocket = false;
+        throw;
+    }
     block.lock();
     isAtSocket = false;
     networkReplies += count;
@@ -313,14 +320,26 @@ CLocalMessageCollator *QuirnLocalReceiveManager::lookupCollator(ruid_t ruid)
     return collator ? collator : findCollator(discardRuid);
 }
 
-std::vector<HeldRequest> QuirnLocalReceiveManager::takeHeld(uint64_t before)
+void QuirnLocalReceiveManager::takeHeld(uint64_t before, std::vector<HeldRequest> &taken)
 {
-    std::vector<HeldRequest> taken;
     for (Shard &shard : shards) {
         std::lock_guard<std::mutex> block(shard.crit);
-        for (CLocalMessageCollator *collator = shard.first.get(); collator; collator = collator->next.get())
+        for (CLocalMessageCollator *collator = shard.first.get(); collator; collator = collator->next.get()) {
+            if (taken.size() == taken.capacity())
+                taken.reserve(2 * taken.size() + 8); // before the request leaves its place
             if (HeldRequest request = collator->takeHeld(before); request.packet)
                 taken.push_back(std::move(request));
+        }
     }
-    return taken;
+}
+
+/// Made beforehand.
+static const Owned<IException> noMemoryForReply(makeError(errorOutOfMemory,
+                                                          "There was no memory for an agent's reply"));
+
+void QuirnLocalReceiveManager::endReader(ruid_t ruid)
+{
+    const Owned<CLocalMessageCollator> collator(findCollator(ruid));
+    if (collator)
+        collator->interrupt(noMemoryForReply.getLink());
 }

@@ -103,8 +103,10 @@ public:
     CLocalMessageCollator *findCollator(ruid_t ruid);
     CLocalMessageCollator *lookupCollator(ruid_t ruid); // else the one that gets what nobody waits for
 
-    /// Of all collators.
-    std::vector<HeldRequest> takeHeld(uint64_t before);
+    /// Adds those of all collators.
+    void takeHeld(uint64_t before, std::vector<HeldRequest> &taken);
+    /// For a request of this process that got no reply, without the memory for one: its reader is not to wait.
+    void endReader(ruid_t ruid);
 
 private:
     /// Uids are given in turn, so that the lists stay short.

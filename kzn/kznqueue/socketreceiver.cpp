@@ -5,6 +5,7 @@
 #include "kzn/kznqueue/requestseal.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/cpu.h"
 #include "platform/udp/messagepacker.h"
@@ -39,6 +40,32 @@ static unsigned senderOf(const QuirnPacketHeader &notice)
     return place < maxAgentsPerChannel && !notice.subChannels[place].isNull() ? place : NotFound;
 }
 
+/// Whether that node may send it. Requests, aborts and answers come from their server. An agent that has failed passes
+/// the request on to the others, and tells them what it has begun.
+static bool maySend(ServerIdentifier node, const QuirnPacketHeader &header)
+{
+    const bool isNotice = !(header.activityId & ~QUIRN_PRIORITY_MASK) && header.retries != QUERY_ABORTED;
+    if (isNotice) {
+        const unsigned sender = senderOf(header);
+        return sender != NotFound && header.subChannels[sender] == node;
+    }
+    if (header.serverId == node)
+        return true;
+    for (unsigned agent = 0; agent < maxAgentsPerChannel; ++agent)
+        if (header.subChannels[agent] == node)
+            return header.thisChannelRetries(agent) == failedHere && !header.isCallback() &&
+                   header.retries != QUERY_ABORTED;
+    return false;
+}
+
+/// Whoever is to serve it, or has to know of it, is one of its agents.
+static bool isForThisNode(const QuirnPacketHeader &header)
+{
+    return !header.channel || header.isCallback() ||
+           std::any_of(std::begin(header.subChannels), std::end(header.subChannels),
+                       [](const ServerIdentifier &agent) { return agent.isMe(); });
+}
+
 /// How long to leave a request to the agents ahead, in ms.
 static unsigned delayFor(const QuirnPacketHeader &header, unsigned mySubChannel)
 {
@@ -57,7 +84,6 @@ public:
 
     int run() override
     {
-        const std::unique_ptr<byte[]> buffer(new byte[maxAgentPacketSize]);
         manager.go([&] {
             SocketEndpoint from;
             if (const unsigned length = manager.read(buffer.get(), WAIT_FOREVER, from))
@@ -80,6 +106,7 @@ public:
 
 private:
     QuirnSocketQueueManager &manager;
+    const std::unique_ptr<byte[]> buffer{new byte[maxAgentPacketSize]};
 };
 
 QuirnSocketQueueManager::QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key)
@@ -134,14 +161,12 @@ template <class F> void QuirnSocketQueueManager::go(F step)
         try {
             step();
         } catch (IException *e) {
-            Owned<IException> failure(e);
-            if (!running)
-                return;
-            logException(e, "Exception reading or processing quirn packet");
-            if (dynamic_cast<quirnmem::IHeapFullException *>(e))
+            const bool isHeapFull = dynamic_cast<quirnmem::IHeapFullException *>(e);
+            logCaught("Exception reading or processing quirn packet");
+            if (isHeapFull)
                 sleepMs(1000);
-        } catch (const std::exception &e) {
-            logInternalError("Exception reading or processing quirn packet: %s", e.what());
+        } catch (...) {
+            logCaught("Exception reading or processing quirn packet");
         }
     }
 }
@@ -149,8 +174,7 @@ template <class F> void QuirnSocketQueueManager::go(F step)
 void QuirnSocketQueueManager::threadmain()
 {
     setLinuxThreadPriority(3);
-    const std::unique_ptr<byte[]> buffer(new byte[maxAgentPacketSize]);
-    go([&] { tick(buffer.get()); });
+    go([&] { tick(clockBuffer.get()); });
 }
 
 /// To wake this thread for each packet would cost more than to let it look now and then, while there are any.
@@ -197,8 +221,8 @@ void QuirnSocketQueueManager::process(const byte *received, unsigned length, con
     std::lock_guard<std::mutex> block(crit);
     reader = by;
     timeTracker.enter(stateProcessing);
-    if (openPacket(received, length, packet))
-        processMessage(packet, from);
+    if (openPacket(received, length, from, packet))
+        tryProcess(packet, from);
     timeTracker.enter(stateWaiting);
     quietTicks = 0;
     const unsigned due = msTick() + msToNext();
@@ -213,6 +237,7 @@ void QuirnSocketQueueManager::serve(Owned<ISerializedQuirnQueryPacket> request, 
     if (!takeOver(*request, queue))
         return queue.enqueue(request.detach(), 0);
     request->noteQueued(0);
+    reader->worker->workFor(queue);
     reader->worker->begin(request->queryHeader());
     reader->queue = &queue;
     reader->request = std::move(request);
@@ -236,7 +261,8 @@ void QuirnSocketQueueManager::forEachWorker(QuirnQueue &queue, const std::functi
     queue.forEachWorker(visit);
 }
 
-bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, MemoryBuffer &packet)
+bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, const SocketEndpoint &from,
+                                         MemoryBuffer &packet)
 {
     if (!key) {
         packet.append(length, data);
@@ -253,6 +279,17 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, Memo
     Owned<const ITopologyServer> nodes(getTopology());
     if (!nodes->isServer(header.serverId) && !nodes->isAgent(header.serverId)) {
         refuse("of a server that is no node of the cluster", header);
+        return false;
+    }
+    ServerIdentifier sender;
+    sender.setIp(from.address);
+    if (!maySend(sender, header)) {
+        StringBuffer why("that its sender ");
+        refuse(sender.getText(why).append(" may not send").text(), header);
+        return false;
+    }
+    if (!isForThisNode(header)) {
+        refuse("for other agents", header);
         return false;
     }
     trace("Read quirn packet:", header);
@@ -290,6 +327,20 @@ void QuirnSocketQueueManager::releaseDelayed()
 }
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
+
+void QuirnSocketQueueManager::tryProcess(MemoryBuffer &message, const SocketEndpoint &from)
+{
+    const QuirnPacketHeader header = *reinterpret_cast<const QuirnPacketHeader *>(message.toByteArray());
+    try {
+        processMessage(message, from);
+    } catch (IException *e) {
+        if (dynamic_cast<quirnmem::IHeapFullException *>(e))
+            throw;
+        Owned<IException> failure(e);
+        StringBuffer why("that could not be processed: ");
+        refuse(e->errorMessage(why).text(), header);
+    }
+}
 
 void QuirnSocketQueueManager::processMessage(MemoryBuffer &message, const SocketEndpoint &from)
 {
@@ -485,8 +536,6 @@ bool QuirnSocketQueueManager::removeDelayed(const QuirnPacketHeader &header, uns
 void QuirnSocketQueueManager::doIbyti(const QuirnPacketHeader &header, QuirnQueue &queue)
 {
     const unsigned mySubChannel = header.findMySubChannel(), sender = senderOf(header);
-    if (sender == NotFound)
-        return trace("Dropped an IBYTI packet without a sender:", header);
     if (sender == mySubChannel)
         return trace("doIBYTI packet was from self", header);
     noteNodeHealthy(header.subChannels[sender]);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kzn/kznplan/logger.h"
+#include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/delayedpackets.h"
 #include "kzn/kznqueue/receiverbase.h"
 #include "kzn/kznqueue/worker.h"
@@ -56,8 +57,9 @@ private:
     void forEachWorker(QuirnQueue &queue, const std::function<bool(CQuirnWorker &)> &visit);
     CQuirnWorker::Abort abortRunning(const QuirnPacketHeader &header, QuirnQueue &queue,
                                      const CQuirnWorker::AbortTest &mayAbort);
-    bool openPacket(const byte *received, unsigned length, MemoryBuffer &packet);
+    bool openPacket(const byte *received, unsigned length, const SocketEndpoint &from, MemoryBuffer &packet);
     void refuse(const char *why, const QuirnPacketHeader &header);
+    void tryProcess(MemoryBuffer &message, const SocketEndpoint &from);
     void processMessage(MemoryBuffer &message, const SocketEndpoint &from);
     void processCallback(MemoryBuffer &message);
     void processForAllChannels(MemoryBuffer &message, QuirnQueue &queue);
@@ -100,5 +102,6 @@ private:
     uint64_t refused = 0;
     TimeDivisionTracker timeTracker;
 
+    const std::unique_ptr<byte[]> clockBuffer{new byte[maxAgentPacketSize]};
     CThreadedPersistent clockThread;
 };

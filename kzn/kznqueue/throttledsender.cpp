@@ -1,6 +1,6 @@
 #include "kzn/kznqueue/throttledsender.h"
 
-#include "platform/observe/log.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/timing.h"
 
 QuirnThrottledPacketSender::QuirnThrottledPacketSender(TokenBucket &bucket, Write write)
@@ -50,9 +50,8 @@ int QuirnThrottledPacketSender::run()
                 bucket->take(packet->queryHeader().packetlength / 1024 + 1);
             }
             write(*packet);
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            logException(e, "QuirnThrottledPacketSender");
+        } catch (...) {
+            logCaught("QuirnThrottledPacketSender");
         }
         packet->noteTimeSent();
     }

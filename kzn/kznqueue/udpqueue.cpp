@@ -10,6 +10,7 @@
 #include "platform/core/clock.h"
 #include "platform/io/crypt.h"
 #include "platform/io/secret.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/messages.h"
 
@@ -34,6 +35,7 @@ bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer 
     if (!socket)
         throw makeSocketError(SocketNotOpened, "The agents' socket is not open");
 
+    const IpAddress own = myNode.getIpAddress(); // agents obey those whose address they know
     bool complete = true;
     for (const ServerIdentifier &agent : header.subChannels) {
         if (agent.isNull())
@@ -46,7 +48,7 @@ bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer 
         }
         if (!wanted)
             continue;
-        complete &= socket->write({agent.getIpAddress(), uint16_t(kznMulticastPort)}, length, data) == length;
+        complete &= socket->write({agent.getIpAddress(), uint16_t(kznMulticastPort)}, length, data, &own) == length;
         if (delaySubchannelPackets)
             sleepMs(100);
     }
@@ -66,10 +68,13 @@ void chooseAgents(QuirnPacketHeader &header)
         header.subChannels[i].setIp(agents[(first + i) % agents.size()].address);
 }
 
-/// Then the request stays in the process.
+constexpr uint16_t allAgents = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE)); // of a retry word
+
+/// Then the request stays in the process. One that comes again does not: it was lost when it went to several nodes, and
+/// the receiver knows whether it is here.
 bool isForMeAlone(QuirnPacketHeader &header)
 {
-    if (!header.channel || header.isSpecial())
+    if (!header.channel || header.isSpecial() || header.retries & allAgents)
         return false;
     if (header.subChannels[0].isNull())
         chooseAgents(header);
@@ -206,7 +211,6 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
     TIME_SECTION("QuirnSocketQueueManager::sendPacket");
     const QuirnPacketHeader &header = packet->queryHeader();
     REQUIRE(header.activityId & ~QUIRN_PRIORITY_MASK);
-    constexpr uint16_t allAgents = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE));
     const uint16_t retries = header.retries & allAgents;
     if (doTrace(traceQuirnPackets, retries ? traceStandard : traceMax)) {
         StringBuffer text;
@@ -265,9 +269,8 @@ void QuirnUdpSocketQueueManager::sendAbort(const QuirnPacketHeader &request, con
         traceHeader(logctx, traceStandard, "Sending ABORT packet", notice);
         if (!channelWrite(notice, key))
             logctx.CTXLOG("sendAbort wrote too little");
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logctx.logOperatorException(e, nullptr, 0, "sendAbort");
+    } catch (...) { // a run that ends does so without it, too
+        logCaught("sendAbort");
     }
 }
 

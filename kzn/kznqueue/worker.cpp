@@ -8,9 +8,11 @@
 #include "kzn/kznplan/agentrequests.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznqueue/agentsocket.h"
+#include "kzn/kznqueue/localcollator.h"
 #include "kzn/kznqueue/ondemand.h"
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/threads/thread.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
@@ -75,18 +77,35 @@ void CQuirnWorker::begin(const QuirnPacketHeader &header)
 
 void CQuirnWorker::serve(const ISerializedQuirnQueryPacket &request)
 {
+    try {
+        serveOrReport(request);
+    } catch (...) {
+        logCaught("Serving a request");
+        endReader(request.queryHeader());
+    }
+    workerThreadBusy = false;
+    releaseActivity();
+    setPacket(nullptr);
+}
+
+void CQuirnWorker::serveOrReport(const ISerializedQuirnQueryPacket &request)
+{
     LogContextScope logging(&logctx);
     try {
         serveTaken(request);
     } catch (...) {
         Owned<IException> e(catchException(errorInternal, "Unexpected exception in Quirn worker thread"));
-        if (packet)
-            throwRemoteException(e.detach(), false);
-        else
-            logctx.logOperatorException(e.get(), nullptr, 0, nullptr);
+        if (!packet)
+            throw e.detach();
+        throwRemoteException(e.detach(), false);
     }
-    workerThreadBusy = false;
-    setPacket(nullptr);
+}
+
+/// Within the process nobody asks again for a reply that could not be made.
+void CQuirnWorker::endReader(const QuirnPacketHeader &header)
+{
+    if (!disowned && header.staysInProcess())
+        static_cast<QuirnLocalReceiveManager *>(QOQ->queryReceiveManager())->endReader(header.uid);
 }
 
 void CQuirnWorker::serveTaken(const ISerializedQuirnQueryPacket &request)
@@ -139,6 +158,54 @@ static Owned<IQueryFactory> loadFromWorkunit(const QuirnPacketHeader &header, co
     return query;
 }
 
+/// Nodes load new queries and data at different times, so a server may ask for what this node is about to load. Others
+/// go on meanwhile. Null when it does not come, or the request was ended.
+Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
+{
+    constexpr unsigned patienceMs = 4000, stepMs = 10, mostWaiting = 200;
+    static std::atomic<unsigned> waiting{0};
+    struct Waiting
+    {
+        explicit Waiting(const AgentContextLogger &borrowed) : logctx(borrowed) { logctx.beginWait(); }
+        ~Waiting()
+        {
+            logctx.endWait();
+            --waiting;
+        }
+        const AgentContextLogger &logctx;
+    };
+    if (header.staysInProcess()) // what this server has, its agents have
+        return {};
+    if (++waiting > mostWaiting) {
+        --waiting;
+        abortLaunch = true; // the server asks again
+        return {};
+    }
+    const Waiting scope(logctx);
+    const ElapsedTimer timer;
+    while (!abortLaunch && !stopped && !shuttingDown && timer.elapsedMs() < patienceMs) {
+        sleepMs(stepMs);
+        if (Owned<IQueryFactory> query{getQueryFactory(header.queryHash, header.channel)})
+            return query;
+    }
+    return {};
+}
+
+Owned<IQueryFactory> CQuirnWorker::findQuery(const QuirnPacketHeader &header)
+{
+    Owned<IQueryFactory> query(getQueryFactory(header.queryHash, header.channel));
+    if (!query)
+        query = loadFromWorkunit(header, logctx.queryWuid());
+    if (!query)
+        query = waitForQuery(header);
+    if (!query && !abortLaunch) {
+        StringBuffer text;
+        throwErrorf(MSGAUD_operator, errorUnknownQuery, "Quirn agent received request for unregistered query: %s",
+                    header.toString(text).text());
+    }
+    return query;
+}
+
 /// The server asks again while it has heard nothing: not once it was told that the request is in work.
 bool CQuirnWorker::mayReplyGetLost(const ISerializedQuirnQueryPacket &request)
 {
@@ -164,14 +231,9 @@ void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
     Owned<IAgentActivityFactory> factory;
     try {
         const uint64_t began = cycleCount();
-        query.take(getQueryFactory(header.queryHash, header.channel));
-        if (!query)
-            query = loadFromWorkunit(header, logctx.queryWuid());
-        if (!query) {
-            StringBuffer text;
-            throwErrorf(MSGAUD_operator, errorUnknownQuery, "Quirn agent received request for unregistered query: %s",
-                        header.toString(text).text());
-        }
+        query = findQuery(header);
+        if (abortLaunch)
+            return dropBeforeStart();
         factory.take(query->getAgentActivityFactory(header.activityId & ~QUIRN_PRIORITY_MASK));
         REQUIRE(factory);
         runActivity(request, *factory, mySubChannel, began);
@@ -270,8 +332,8 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
             offerToOthers(e.get(), mySubChannel);
         sendException(e.get(), mySubChannel, isUser);
     } catch (...) {
-        Owned<IException> second(catchException(errorNoReply, "Unknown Exception"));
-        logctx.logOperatorException(second.get(), nullptr, 0, "Exception during throwRemoteException");
+        logCaught("Exception during throwRemoteException");
+        endReader(packet->queryHeader());
     }
 }
 

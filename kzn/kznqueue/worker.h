@@ -29,6 +29,8 @@ public:
     bool stop() override;
     bool canReuse() const override { return true; }
 
+    /// For a thread that is none of a queue's, but works in the place of one.
+    void workFor(QuirnQueue &lender) { logctx.setQueue(&lender); }
     /// From now on others find the request here, and may end it. `serve` comes next.
     void begin(const QuirnPacketHeader &header);
     /// On the calling thread. Never throws.
@@ -53,9 +55,12 @@ public:
     bool isDisowned() const { return disowned; }
 
 private:
+    void serveOrReport(const ISerializedQuirnQueryPacket &request);
     void serveTaken(const ISerializedQuirnQueryPacket &request);
     void setPacket(IQuirnQueryPacket *taken);
     void doActivity(const ISerializedQuirnQueryPacket &request);
+    Owned<IQueryFactory> findQuery(const QuirnPacketHeader &header);
+    Owned<IQueryFactory> waitForQuery(const QuirnPacketHeader &header);
     void runActivity(const ISerializedQuirnQueryPacket &request, const IAgentActivityFactory &factory,
                      unsigned mySubChannel, uint64_t began);
     bool mayReplyGetLost(const ISerializedQuirnQueryPacket &request);
@@ -63,6 +68,7 @@ private:
     void releaseActivity();
     void dropBeforeStart();
     void throwRemoteException(IException *taken, bool isUser);
+    void endReader(const QuirnPacketHeader &header);
     void offerToOthers(IException *e, unsigned mySubChannel);
     void sendException(IException *e, unsigned mySubChannel, bool isUser);
 

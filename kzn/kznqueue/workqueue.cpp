@@ -4,14 +4,17 @@
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/traceflags.h"
 
 // ---- Waiting requests ----------------------------------------------------------------------------------------------
 
-void WaitingRequests::append(ISerializedQuirnQueryPacket *taken)
+void WaitingRequests::append(Linked<ISerializedQuirnQueryPacket> request)
 {
-    auto place = requests.emplace(requests.end(), taken);
-    places.emplace(&taken->queryHeader(), place);
+    Requests added; // without memory nothing has changed
+    added.push_back(std::move(request));
+    places.emplace(&added.front()->queryHeader(), added.begin());
+    requests.splice(requests.end(), added);
 }
 
 Owned<ISerializedQuirnQueryPacket> WaitingRequests::remove(Places::iterator place)
@@ -104,11 +107,19 @@ void QuirnQueue::startWorker()
     }
 }
 
-void QuirnQueue::append(std::unique_lock<std::mutex> &block, ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay)
+void QuirnQueue::append(std::unique_lock<std::mutex> &block, const Linked<ISerializedQuirnQueryPacket> &request,
+                        uint64_t ibytiDelay)
 {
-    taken->noteQueued(ibytiDelay);
-    waiting.append(taken);
-    offerPlace(block);
+    request->noteQueued(ibytiDelay);
+    waiting.append(request);
+    try {
+        offerPlace(block);
+    } catch (...) { // nobody would come to it
+        if (!block.owns_lock())
+            block.lock();
+        if (waiting.take(request->queryHeader()))
+            throw;
+    }
 }
 
 /// An idle worker that was woken while no place was free sleeps again, so each place that becomes free is offered anew.
@@ -126,22 +137,24 @@ void QuirnQueue::offerPlace(std::unique_lock<std::mutex> &block)
 
 void QuirnQueue::enqueue(ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay)
 {
+    Linked<ISerializedQuirnQueryPacket> request;
+    request.take(taken);
     std::unique_lock<std::mutex> block(qcrit);
-    append(block, taken, ibytiDelay);
+    append(block, request, ibytiDelay);
 }
 
 void QuirnQueue::enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subChannel, uint64_t ibytiDelay)
 {
-    Linked<ISerializedQuirnQueryPacket> packet(taken);
+    Linked<ISerializedQuirnQueryPacket> packet;
+    packet.take(taken);
     std::unique_lock<std::mutex> block(qcrit);
-    ISerializedQuirnQueryPacket *same = waiting.find(taken->queryHeader());
+    ISerializedQuirnQueryPacket *same = waiting.find(packet->queryHeader());
     const bool isNew = !same;
     if (isNew) {
-        append(block, taken, ibytiDelay);
+        append(block, packet, ibytiDelay);
     } else {
-        same->queryHeader().noteFailures(taken->queryHeader());
+        same->queryHeader().noteFailures(packet->queryHeader());
         block.unlock();
-        taken->Release();
     }
     const bool traced = isNew ? doTrace(traceIBYTI, traceMax) : traceLevel != 0;
     if (!traced)
@@ -241,16 +254,30 @@ bool QuirnQueue::takePlace()
 
 void QuirnQueue::leavePlace()
 {
+    constexpr unsigned pauseMs = 100;
     std::unique_lock<std::mutex> block(qcrit);
     guests--;
-    offerPlace(block);
+    for (;;) {
+        try {
+            return offerPlace(block);
+        } catch (...) { // there is no worker, and nobody else may look after the requests that wait
+            logCaught("Cannot start a worker");
+        }
+        sleepMs(pauseMs);
+        if (!block.owns_lock())
+            block.lock();
+    }
 }
 
 void QuirnQueue::lendPlace()
 {
     std::unique_lock<std::mutex> block(qcrit);
     lent++;
-    offerPlace(block);
+    try {
+        offerPlace(block);
+    } catch (...) { // the lender's own place is offered when it has ended
+        logCaught("Cannot start a worker");
+    }
 }
 
 void QuirnQueue::returnPlace()

@@ -17,7 +17,7 @@ class CQuirnWorker;
 class WaitingRequests
 {
 public:
-    void append(ISerializedQuirnQueryPacket *taken);
+    void append(Linked<ISerializedQuirnQueryPacket> request);
     Owned<ISerializedQuirnQueryPacket> takeFirst(); // null when there is none, as the next
     Owned<ISerializedQuirnQueryPacket> take(const QuirnPacketHeader &header);
     ISerializedQuirnQueryPacket *find(const QuirnPacketHeader &header) const; // borrowed, or null
@@ -62,6 +62,7 @@ public:
     QuirnQueue(unsigned numWorkers, const char *name);
     IPooledThread *createNew() override;
 
+    /// When it throws, the request is not in the queue, as with the next.
     void enqueue(ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
     /// Drops it when the same one waits already, which then knows as well which agents have failed.
     void enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subChannel, uint64_t ibytiDelay);
@@ -95,7 +96,8 @@ private:
     bool reserveWorker();
     void startWorker();                                   // a reserved one
     void offerPlace(std::unique_lock<std::mutex> &block); // to a waiting request, if there is one; may unlock
-    void append(std::unique_lock<std::mutex> &block, ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
+    void append(std::unique_lock<std::mutex> &block, const Linked<ISerializedQuirnQueryPacket> &request,
+                uint64_t ibytiDelay);
 
     const unsigned numWorkers;
     const std::unique_ptr<IBYTIbuffer> earlyNotices;

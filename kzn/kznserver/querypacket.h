@@ -42,6 +42,7 @@ public:
     Linked<CQuirnServerQueryPacket> continuation; // asks for what did not fit into the reply
     const unsigned seq;   // in the order of sending; a continuation has that of its first packet
     bool delayed = false; // not sent yet
+    bool hasSlot = false; // of its channel's flow control
 
     // Of a packet that was sent
     unsigned lastSign = 0; // msTick of the last sign of life of an agent that has it

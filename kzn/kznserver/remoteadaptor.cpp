@@ -359,21 +359,24 @@ void CRemoteResultAdaptor::sendBuffer(ChannelBuffer &buffer)
     activity.noteStatistic(StSizeAgentRequests, buffer.buffer.length());
     Owned<IQuirnQueryPacket> packet(createQuirnPacket(buffer.buffer));
     // No reply will name channel 0, so nobody would give a slot of it back.
-    if (flowControlled && buffer.channel)
-        waitForSlot(buffer, packet->queryHeader());
-    send(std::move(packet));
+    const bool hasSlot = flowControlled && buffer.channel && takeSlot(buffer, packet->queryHeader());
+    send(std::move(packet), hasSlot);
 }
 
-void CRemoteResultAdaptor::waitForSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header)
+/// False: it goes without.
+bool CRemoteResultAdaptor::takeSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header)
 {
-    if (buffer.flowController.wait(0) || !mayWait)
-        return;
+    if (buffer.flowController.wait(0))
+        return true;
+    if (!mayWait)
+        return false;
     AgentWaitScope waiting(*ctx);
     while (!buffer.flowController.wait(1000)) {
         StringBuffer text;
         activity.queryLogCtx().CTXLOG("Channel %u blocked by flow control: %s", buffer.channel,
                                       header.toString(text).text());
     }
+    return true;
 }
 
 void CRemoteResultAdaptor::setPriority(QuirnPacketHeader &header) const
@@ -398,7 +401,7 @@ void CRemoteResultAdaptor::setPriority(QuirnPacketHeader &header) const
         header.retries |= QUIRN_FASTLANE;
 }
 
-void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet)
+void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
 {
     QuirnPacketHeader &header = packet->queryHeader();
     setPriority(header);
@@ -406,6 +409,7 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet)
     if (header.channel) {
         QOQ->address(header); // who stops the run reads it
         records.emplace_back(new Record(packet.getLink(), sentSequence++));
+        records.back()->hasSlot = hasSlot;
     } else // it is sent once, and each channel answers for itself
         for (unsigned channel = 1; channel <= numChannels; ++channel) {
             records.emplace_back(new Record(packet->clonePacket(channel), sentSequence++));

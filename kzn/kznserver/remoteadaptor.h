@@ -150,9 +150,9 @@ private:
     void cacheContext();
     void beginPacket(ChannelBuffer &buffer, size32_t size);
     void sendBuffer(ChannelBuffer &buffer);
-    void waitForSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header);
+    bool takeSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header);
     void setPriority(QuirnPacketHeader &header) const;
-    void send(Owned<IQuirnQueryPacket> packet);
+    void send(Owned<IQuirnQueryPacket> packet, bool hasSlot);
     bool append(Owned<Record> *records, size_t number);
     void sendDelayed(Record &record, const RemoteSeek *seek);
     void checkDelayed(const RemoteSeek *seek = nullptr);

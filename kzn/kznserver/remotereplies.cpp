@@ -200,10 +200,9 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     unsigned length;
     const void *metadata = reply->getMessageMetadata(length);
     Owned<Record> continuation;
-    if (length)
+    if (length) // which keeps the slot
         continuation = createContinuation(record, header, length, metadata);
-    // A request keeps its slot until all that it asks for has come. Those for every channel have none.
-    else if (flowControlled && !(record.packet->queryHeader().retries & QUIRN_BROADCAST))
+    else if (record.hasSlot)
         buffers[header.channel]->flowController.signal();
 
     std::lock_guard<std::mutex> block(pendingCrit);
@@ -252,7 +251,9 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
     packet.ensureCapacity(sizeof(next) + uint64_t(original.getTraceLength()) + length + original.getContextLength());
     packet.append(sizeof(next), &next).append(original.getTraceLength(), original.queryTraceInfo());
     packet.append(length, metadata).append(original.getContextLength(), original.queryContextData());
-    return Owned<Record>(new Record(createQuirnPacket(packet), record.seq));
+    Owned<Record> continuation(new Record(createQuirnPacket(packet), record.seq));
+    continuation->hasSlot = record.hasSlot;
+    return continuation;
 }
 
 // ---- Other replies -----------------------------------------------------------------------------------------------

@@ -60,9 +60,11 @@ public:
     StringBuffer &errorMessage(StringBuffer &out) const override { return out.append("Semaphore interrupted"); }
     MessageAudience errorAudience() const override { return MSGAUD_none; }
 };
+/// One for all: whoever ends something may have no memory for another.
+SemaphoreInterrupted semaphoreInterrupted;
 } // namespace
 
-IException *createInterruptedSemaphoreException() { return new SemaphoreInterrupted; }
+IException *createInterruptedSemaphoreException() { return linked(&semaphoreInterrupted); }
 
 void InterruptableSemaphore::signal(unsigned n)
 {

@@ -95,27 +95,30 @@ public:
     }
     void discard() const override { unwantedDiscarded.fetch_add(1, std::memory_order_relaxed); }
 
-    bool atEOF() const override { return !rows.remaining(); }
+    bool atEOF() const override { return !rows.remaining() && !announced; }
     bool isSerialized() const override { return true; }
     const void *getNext(int length) override
     {
         if (atEOF())
             return nullptr;
+        announced = false;
         REQUIRE(length >= 0);
-        if (const byte *row = rows.takeInPlace(unsigned(length))) {
+        const byte *row = length ? rows.takeInPlace(unsigned(length)) : nullptr; // an empty one may end the block
+        if (row) {
             quirnmem::linkRow(row); // holds the block
             return row;
         }
         REQUIRE(rowManager);
-        quirnmem::OwnedRow row(rowManager->allocate(unsigned(length), 0));
-        rows.read(unsigned(length), const_cast<void *>(row.get()));
-        return row.detach();
+        quirnmem::OwnedRow copy(rowManager->allocate(unsigned(length), 0));
+        rows.read(unsigned(length), const_cast<void *>(copy.get()));
+        return copy.detach();
     }
     const RecordLengthType *getNextLength() override
     {
-        if (atEOF())
+        if (!rows.remaining())
             return nullptr;
         rows.read(sizeof(rowLength), &rowLength);
+        announced = true;
         return &rowLength;
     }
 
@@ -133,6 +136,7 @@ private:
     MemoryBuffer meta;
     mutable Linked<quirnmem::IRowManager> rowManager; // for rows that lie in several parts; of the reader
     RecordLengthType rowLength = 0;
+    bool announced = false; // the next row's length was read: it is there, even when it is empty
 };
 
 IException *createMemLimitException() { return makeError(0, "memory limit exceeded"); }
@@ -189,8 +193,14 @@ void MessageCollator::add(const DatagramHead &head, Message::Part &&part)
     message.parts.push_back(std::move(part));
     if (message.parts.size() < message.expected)
         return;
-    if (message.complete())
-        unsignalled += deliver(std::move(message), head.flags & outOfBand);
+    if (message.complete()) {
+        try {
+            unsignalled += deliver(std::move(message), head.flags & outOfBand);
+        } catch (...) { // no memory: the last part will come again
+            message.parts.pop_back();
+            throw;
+        }
+    }
     if (head.parts != 1)
         incomplete.erase(key);
 }
@@ -241,9 +251,8 @@ unsigned MessageCollator::add(std::vector<Message> &&replies)
         if (!part.block->attachToRowMgr(rowManager.get()))
             memLimitExceeded = true; // as the reader sees next
         deliver(std::move(reply), false);
+        arrived.signal();
     }
-    if (!replies.empty())
-        arrived.signal(unsigned(replies.size()));
     return unsigned(replies.size());
 }
 

@@ -1,5 +1,6 @@
 #include "platform/core/clock.h"
 #include "platform/io/secret.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/threads/thread.h"
 #include "platform/udp/collator.h"
@@ -121,11 +122,8 @@ private:
         while (!stopping) {
             try {
                 step();
-            } catch (IException *e) {
-                Owned<IException> failure(e);
-                logException(e, "Receiving replies");
-            } catch (const std::exception &e) {
-                logOperatorError("Receiving replies: %s", e.what());
+            } catch (...) {
+                logCaught("Receiving replies");
             }
         }
     }

@@ -1,7 +1,7 @@
 #include "platform/udp/replysocket.h"
 #include "platform/core/clock.h"
 #include "platform/io/receivesoon.h"
-#include "platform/observe/log.h"
+#include "platform/observe/keepgoing.h"
 #include <cerrno>
 #include <netinet/in.h>
 #include <sys/time.h>
@@ -146,13 +146,13 @@ std::unique_ptr<ReplySocket> ReplySockets::take()
         }
         if (made == most)
             return {};
+        unused.reserve(made + 1); // so that each can be given back
         made++;
     }
     try {
         return std::make_unique<ReplySocket>(key);
-    } catch (IException *e) { // replies come without it, too
-        Owned<IException> failure(e);
-        logException(e, "Opening a socket for replies");
+    } catch (...) { // replies come without it, too
+        logCaught("Opening a socket for replies");
         std::lock_guard<std::mutex> block(lock);
         made--;
         return {};

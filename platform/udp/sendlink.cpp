@@ -81,14 +81,27 @@ void SendLink::send(std::vector<OutgoingPart> &&parts)
         waitForRoom(block, chosen);
     if (isIdle())
         heard = quiet = msTick();
-    for (const OutgoingPart &part : parts)
-        if (!part.number && part.reply->request)
-            answers.emplace(part.reply->request, part.reply);
-    waiting += unsigned(parts.size());
-    auto &queue = queues[chosen];
-    std::move(parts.begin(), parts.end(), std::back_inserter(queue));
-    parts.clear();
+    append(queues[chosen], parts);
     sendAllowed(block);
+}
+
+/// All of them or, without memory, none.
+void SendLink::append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart> &parts)
+{
+    const auto added = unsigned(parts.size());
+    try {
+        for (const OutgoingPart &part : parts)
+            if (!part.number && part.reply->request)
+                answers.emplace(part.reply->request, part.reply);
+        queue.insert(queue.end(), std::make_move_iterator(parts.begin()), std::make_move_iterator(parts.end()));
+    } catch (...) {
+        for (const OutgoingPart &part : parts)
+            if (!part.number && part.reply->request)
+                forget(*part.reply);
+        throw;
+    }
+    waiting += added;
+    parts.clear();
 }
 
 void SendLink::waitForRoom(std::unique_lock<std::mutex> &block, unsigned queue)
@@ -345,5 +358,7 @@ void SendLink::arrived(Slot &slot)
 void SendLink::forget(const OutgoingReply &reply)
 {
     auto [first, last] = answers.equal_range(reply.request);
-    answers.erase(std::find_if(first, last, [&](auto &each) { return each.second.get() == &reply; }));
+    const auto place = std::find_if(first, last, [&](auto &each) { return each.second.get() == &reply; });
+    if (place != last)
+        answers.erase(place);
 }

@@ -106,6 +106,7 @@ private:
 
     void arrived(Slot &slot);
     void forget(const OutgoingReply &reply);
+    void append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart> &parts);
     void removeDropped();
     void clear();
 

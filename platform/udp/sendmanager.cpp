@@ -1,5 +1,6 @@
 #include "platform/core/clock.h"
 #include "platform/io/secret.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/threads/pool.h"
 #include "platform/threads/thread.h"
@@ -251,11 +252,9 @@ private:
     {
         if (auto link = findLink(to))
             return link;
+        auto made = std::make_shared<SendLink>(context, to);
         std::unique_lock<std::shared_mutex> block(lock);
-        auto &link = links[to.netAddress];
-        if (!link)
-            link = std::make_shared<SendLink>(context, to);
-        return link;
+        return links.try_emplace(to.netAddress, std::move(made)).first->second;
     }
 
     /// Reads permits, and asks for those that stay out.
@@ -277,11 +276,8 @@ private:
                     lastTick = msTick();
                     tick();
                 }
-            } catch (IException *e) {
-                Owned<IException> failure(e);
-                logException(e, "Sending replies");
-            } catch (const std::exception &e) {
-                logOperatorError("Sending replies: %s", e.what());
+            } catch (...) {
+                logCaught("Sending replies");
             }
         }
     }

@@ -322,19 +322,36 @@ TEST_F(Cluster, DebugsGraphsOnAllNodes)
     client.waitForEndOfSession();
 }
 
-TEST_F(Cluster, AnswersOverABadNetwork)
+struct BadNetworkCase
+{
+    unsigned copies, faults; // in a hundred datagrams
+    const char *options;
+};
+void PrintTo(const BadNetworkCase &value, std::ostream *out) { *out << value.copies << " copies"; }
+
+class BadNetwork : public Cluster, public testing::WithParamInterface<BadNetworkCase>
+{
+};
+
+TEST_P(BadNetwork, LosesNoAnswer)
 {
     const std::string secret = directory + "/secrets/system/udp";
     fs::create_directories(secret);
     std::ofstream(secret + "/aes") << std::string(32, 'k');
     fs::permissions(secret + "/aes", fs::perms::owner_read);
-    start(4, 2, 5, "  encryptInTransit: true\n  allFilesDynamic: true\n"); // agents ask the servers for them
+    start(4, GetParam().copies, GetParam().faults, GetParam().options);
     Load load(*this, {0, 3}, 2);
     for (int i = 0; i < 3000 && load.answers < 100; ++i)
         sleepMs(10);
     load.end();
     EXPECT_GE(load.answers, 100u);
+    EXPECT_LT(load.longestMs, 10000u);
     printf("%u answers, the slowest after %u ms\n", unsigned(load.answers), unsigned(load.longestMs));
 }
+INSTANTIATE_TEST_SUITE_P(
+    Copies, BadNetwork,
+    testing::Values(BadNetworkCase{1, 20, ""}, // each node alone serves its channel
+                    BadNetworkCase{2, 5,
+                                   "  encryptInTransit: true\n  allFilesDynamic: true\n"})); // agents ask for files
 
 } // namespace

@@ -171,17 +171,25 @@ TEST(DynamicFiles, AreAskedForUntilTheServerAnswersAndThenKept)
     AgentContextLogger logger;
     QuirnPacketHeader packet(RemoteActivityId{1, 7}, 10, 1, 0);
     CDateTime date;
-    auto find = [&](bool isLocal, unsigned checksum = 0) {
-        return Owned<const IResolvedFile>(
-            queryAgentDynamicFileCache()->lookupDynamicFile(logger, "a::file", date, checksum, packet, false, isLocal));
+    int waits = 0;
+    auto findAgain = [&](bool isLocal) {
+        return Owned<const IResolvedFile>(queryAgentDynamicFileCache()->lookupDynamicFile(
+            logger, "a::file", date, 0, packet, false, isLocal, [&](bool begins) { waits += begins ? 1 : -1; }));
+    };
+    auto find = [&](bool isLocal) { // for another run
+        ++packet.uid;
+        return findAgain(isLocal);
     };
     ElapsedTimer timer;
     Owned<const IResolvedFile> first = find(true);
     EXPECT_LT(timer.elapsedMs(), 4000u) << "no 5 s for each lost datagram";
     EXPECT_EQ(server.numAsked, 3u);
     EXPECT_EQ(first->getNumParts(), 3u);
+    EXPECT_EQ(findAgain(true).get(), first.get()) << "one for all requests of a run";
+    EXPECT_EQ(server.numAsked, 3u);
     EXPECT_NE(find(true).get(), first.get()) << "without a date it may be another file by now";
     EXPECT_EQ(server.numPending, 0u);
+    EXPECT_EQ(waits, 0);
 
     date.set(1000);
     server.date = date;
@@ -194,13 +202,7 @@ TEST(DynamicFiles, AreAskedForUntilTheServerAnswersAndThenKept)
     server.date = date;
     EXPECT_NE(find(true).get(), all.get());
     EXPECT_EQ(server.numAsked, 7u);
-
     date.clear();
-    packet.continueSequence = 1;
-    Owned<const IResolvedFile> continued = find(true);
-    EXPECT_EQ(find(true).get(), continued.get()) << "the same request";
-    EXPECT_EQ(server.numAsked, 7u);
-    packet.continueSequence = 0;
 
     Owned<IResolvedFileCreator> large(createResolvedFile("a::file", nullptr, false));
     large->addSubFile(createFile(3000, "unsigned4 id", 5).get(), nullptr);

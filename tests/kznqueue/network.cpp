@@ -77,16 +77,19 @@ protected:
         packet.writeAt(0, packet.length());
         return packet;
     }
-    void send(const MemoryBuffer &packet)
+    /// Servers send from their own address, and so do agents.
+    void send(const MemoryBuffer &packet, ServerIdentifier from)
     {
-        peer->write({me.getIpAddress(), uint16_t(kznMulticastPort)}, packet.length(), packet.toByteArray());
+        const IpAddress source = from.getIpAddress();
+        peer->write({me.getIpAddress(), uint16_t(kznMulticastPort)}, packet.length(), packet.toByteArray(), &source);
     }
+    void send(const MemoryBuffer &packet) { send(packet, me); }
     /// What agents tell each other, and servers tell them.
     void sendNotice(const MemoryBuffer &request, unsigned retries)
     {
         QuirnPacketHeader notice(headerOf(request), 0, 0);
         notice.retries = uint16_t(retries);
-        send(MemoryBuffer(sizeof(notice), &notice));
+        send(MemoryBuffer(sizeof(notice), &notice), retries == QUERY_ABORTED ? me : other);
     }
     static const QuirnPacketHeader &headerOf(const MemoryBuffer &packet)
     {
@@ -175,9 +178,9 @@ TEST_F(Network, WhatThisNodeAloneServesStaysInIt)
     EXPECT_EQ(request.receive().rows, "hello ");
     EXPECT_EQ(dataPacketsSent, sent);
 
-    // It cannot be lost, and the same reader gets replies from the network
+    // A copy for all nodes may have been lost, and the same reader gets replies from the network
     request.send("hello", 2, 0, 1);
-    EXPECT_EQ(request.receive().activityId, unsigned(QUIRN_ALIVE));
+    EXPECT_EQ(answer(request), "rows ");
     send(makeRequest(request, 0, 9));
     EXPECT_EQ(answer(request), "rows ");
 
@@ -203,6 +206,45 @@ TEST_F(Network, SlowRequestsDoNotKeepOthersFromArriving)
     EXPECT_FALSE(begun.wait(0));
     goOn.signal(10);
     EXPECT_EQ(replies(request, 10), "rows rows rows rows rows rows rows rows rows rows ");
+}
+
+/// Each waits for what only another worker can do, and there are two places.
+TEST_F(Network, WhoWaitsForOtherAgentsLendsItsPlace)
+{
+    const TestActivity::Body inTurn = [this](TestActivity &activity) {
+        if (activity.header().overflowSequence < 3) {
+            begun.signal();
+            activity.logctx.beginWait();
+            EXPECT_TRUE(goOn.wait(10000));
+            activity.logctx.endWait();
+        } else {
+            goOn.signal(2);
+        }
+        return activity.answer(activity.question());
+    };
+    query.clear();
+    query.take(TestAgentQuery::load(1, inTurn));
+    Request request;
+    for (unsigned sequence : {1, 2})
+        send(makeRequest(request, 0, sequence));
+    EXPECT_TRUE(begun.wait(5000) && begun.wait(5000));
+    send(makeRequest(request, 0, 3));
+    std::string rows;
+    while (std::count(rows.begin(), rows.end(), 'r') < 3 && !rows.ends_with("none"))
+        rows += replies(request, 1);
+    EXPECT_EQ(std::count(rows.begin(), rows.end(), 'r'), 3) << rows;
+}
+
+/// Its server has loaded it a little earlier.
+TEST_F(Network, AQueryMayComeAfterItsRequest)
+{
+    query.clear();
+    Request request;
+    for (unsigned sequence = 1; sequence <= 5; ++sequence) // more than can run
+        send(makeRequest(request, 0, sequence));
+    EXPECT_EQ(replies(request, 5), "alive alive alive alive alive ");
+    query.take(TestAgentQuery::load(1, body));
+    EXPECT_EQ(replies(request, 5), "rows rows rows rows rows ");
 }
 
 TEST_F(Network, TheSecondAgentWaitsForTheFirst)
@@ -352,11 +394,27 @@ TEST_F(Network, WhatIsNotSoundIsDropped)
     unlisted.writeAt(offsetof(QuirnPacketHeader, subChannels), nodeAt(9));
     for (const MemoryBuffer *packet : {&stranger, &lying, &unlisted})
         send(*packet);
+    for (ServerIdentifier notTheServer : {nodeAt(9), other})
+        send(makeRequest(request, 0), notTheServer);
     for (unsigned retries : {0, 0x4000, 0x8000}) // notices of nobody
         sendNotice(makeRequest(request, 0), retries);
     send(MemoryBuffer(64, std::string(64, '\0').data()));
     EXPECT_EQ(replies(request, 1, 30), "none");
-    send(makeRequest(request, 0));
+    waits = true;
+    const MemoryBuffer running = makeRequest(request, 0);
+    send(running);
+    EXPECT_TRUE(begun.wait(5000));
+    QuirnPacketHeader abort(headerOf(running), 0, 0);
+    abort.retries = QUERY_ABORTED;
+    send(MemoryBuffer(sizeof(abort), &abort), other);
+    sleepMs(20);
+    EXPECT_EQ(aborted, 0u);
+    goOn.signal();
+    EXPECT_EQ(answer(request), "rows ");
+
+    // An agent that has failed passes it on
+    waits = false;
+    send(makeRequest(request, 0, 1, 12), other);
     EXPECT_EQ(answer(request), "rows ");
 }
 

@@ -153,6 +153,19 @@ TEST_F(Replies, KeepRowsHeaderAndMetaData)
     EXPECT_EQ(std::string(static_cast<const char *>(fixed.get()), 5), "fixed");
 }
 
+TEST_F(Replies, MayEndWithAnEmptyRow)
+{
+    Owned<IMessageCollator> collator = collate(5);
+    Owned<IMessagePacker> packer = open(5);
+    put(*packer, "abc");
+    put(*packer, "");
+    packer->flush();
+    Owned<IMessageUnpackCursor> cursor(next(*collator)->getCursor(rows.get()));
+    for (const char *row : {"abc", "", "end"})
+        EXPECT_EQ(readRow(*cursor), row);
+    EXPECT_TRUE(cursor->atEOF());
+}
+
 TEST_F(Replies, RefuseRowsThatTheyDoNotHold)
 {
     Owned<IMessageCollator> collator = collate(5);
