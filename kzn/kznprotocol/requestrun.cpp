@@ -124,7 +124,7 @@ void RequestRun::runControl()
     response.clear();
     if (isHttp())
         client->flush();
-    outcome = Outcome::keepsLock;
+    outcome = equalNoCase(name, "lock") ? Outcome::keepsLock : Outcome::joinsLock;
 }
 
 // ---- Queries ---------------------------------------------------------------------------------------------------

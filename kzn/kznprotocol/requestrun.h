@@ -61,7 +61,9 @@ public:
     {
         answered,
         closing,  // this was the last one on its connection
-        keepsLock // the next request goes on in the same message context
+        // The next request goes on in the same message context
+        keepsLock,
+        joinsLock // of a client of another node
     };
 
     RequestRun(const ClientConnection &connection, IZorvProtocolMsgContext &msgctx, const Source &source);

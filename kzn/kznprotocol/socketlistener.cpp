@@ -1,11 +1,14 @@
 #include "kzn/kznprotocol/socketlistener.h"
 #include "kzn/kznprotocol/socketworker.h"
+#include "platform/threads/carry.h"
 #include "platform/udp/topology.h"
+
+#include <algorithm>
 
 static constexpr unsigned spareThreads = 5; // so that clients are told that all others are busy
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
-static constexpr unsigned longIdleMs = 500;     // of a client that will hardly ask just when its connection ends
+static constexpr unsigned roomEveryMs = 50;     // while clients wait for a worker
 static constexpr unsigned finishReplyMs = 5000; // that clients have to read their replies when the listener stops
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
@@ -23,6 +26,7 @@ void ProtocolSocketListener::start()
 {
     REQUIRE(!running);
     socket.take(createListenSocket(ep.port, listenQueue));
+    idle = std::make_unique<IdleClients>(*socket, settings.maxHttpKeepAliveWait);
     DBGLOG("ProtocolSocketListener (%u threads) listening to socket on port %u", sink->getPoolSize(), ep.port);
     ThreadPoolOptions options;
     options.maxThreads = sink->getPoolSize() + spareThreads;
@@ -33,82 +37,143 @@ void ProtocolSocketListener::start()
     Thread::start();
 }
 
+// ---- The listener's thread -------------------------------------------------------------------------------------
+
 int ProtocolSocketListener::run()
 {
     while (running) {
         try {
-            acceptNext();
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            if (!running)
-                break;
-            logException(e, "QuirnListener failed to accept a connection");
-            sleepMs(pauseAfterErrorMs); // out of descriptors or memory: others have to give some back first
+            serveClients();
+        } catch (...) { // out of descriptors, memory or threads: others have to give some back first
+            try {
+                reportFailure(queryName());
+            } catch (...) {
+                // Not even for a line in the log.
+            }
+            sleepMs(pauseAfterErrorMs);
         }
     }
     DBGLOG("ProtocolSocketListener closed query socket");
     return 0;
 }
 
+void ProtocolSocketListener::serveClients()
+{
+    const bool wantsToConnect = idle->wait(hasWaitingClients() ? roomEveryMs : WAIT_FOREVER, ready);
+    while (!ready.empty()) {
+        std::unique_ptr<ClientSession> session = std::move(ready.front());
+        ready.pop_front();
+        serve(std::move(session));
+    }
+    if (wantsToConnect)
+        acceptNext();
+    if (hasWaitingClients())
+        makeRoom();
+}
+
 void ProtocolSocketListener::acceptNext()
 {
-    Owned<ISocket> client(socket->accept());
-    if (!client)
-        return;
-    client->setLinger(-1);
-    client->setKeepAlive(true); // a client that vanished would keep its worker for ever
-    while (!startWorker(client.get())) {
-        clientWaits = true; // connections end with their replies
-        pool->forEachRunning(
-            [](IPooledThread &worker) { return !static_cast<QuirnSocketWorker &>(worker).endIdle(longIdleMs); });
-    }
-    clientWaits = false;
-    (void)client.detach();
-}
-
-/// False: none is free.
-bool ProtocolSocketListener::startWorker(ISocket *client)
-{
+    auto session = std::make_unique<ClientSession>();
     try {
-        pool->start(client);
-        return true;
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        if (!running || e->errorCode() != errorNoFreeThread)
-            throw failure.detach();
-        return false;
+        session->socket.take(socket->accept(0));
+    } catch (ISocketException *e) {
+        Owned<ISocketException> failure(e);
+        if (e->errorCode() == SocketNoResources && idle->endLongest())
+            return; // to try again at once
+        throw failure.detach();
     }
-}
-
-bool ProtocolSocketListener::stop()
-{
-    if (!running.exchange(false))
-        return true;
-    socket->cancelAccept();
-    pool->stopAll(); // also ends a wait for a free worker
-    join();
-    constexpr unsigned roundMs = 100, roundsBetweenLines = 100;
-    unsigned round = 0;
-    for (unsigned waitMs = finishReplyMs; !pool->joinAll(waitMs); waitMs = roundMs) {
-        const bool isLogged = round++ % roundsBetweenLines == 0;
-        pool->forEachRunning([isLogged](IPooledThread &running) {
-            auto &worker = static_cast<QuirnSocketWorker &>(running);
-            worker.endReply();
-            if (isLogged)
-                worker.logQuery();
-            return true;
-        });
-    }
-    return true;
-}
-
-void ProtocolSocketListener::stopListening()
-{
-    if (!running)
+    if (!session->socket)
         return;
-    DBGLOG("Closing listening socket %u", ep.port);
-    socket->close();
-    DBGLOG("Closed listening socket %u", ep.port);
+    session->socket->setLinger(-1);
+    session->socket->setKeepAlive(true); // a client that vanished would be kept for ever
+    session->requestsLeft = std::max(settings.maxHttpConnectionRequests, 1u);
+    if (areMostFree())
+        serve(std::move(session)); // its request is mostly there, or comes just now
+    else
+        idle->add(std::move(session));
+}
+
+// ---- Workers ---------------------------------------------------------------------------------------------------
+
+bool ProtocolSocketListener::areMostFree()
+{
+    LockScope block(crit);
+    return numServing < sink->getPoolSize() / 2;
+}
+
+void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)
+{
+    {
+        LockScope block(crit);
+        if (numServing >= sink->getPoolSize() + spareThreads + sink->getLentPlaces()) {
+            waiting.push_back(std::move(session));
+            noteWaiting();
+            return;
+        }
+        ++numServing;
+    }
+    try {
+        pool->start(session.get());
+        (void)session.release();
+    } catch (...) {
+        LockScope block(crit);
+        --numServing;
+        if (running) {
+            waiting.push_front(std::move(session));
+            noteWaiting();
+        }
+        throw;
+    }
+}
+
+std::unique_ptr<ClientSession> ProtocolSocketListener::nextSession()
+{
+    LockScope block(crit);
+    if (waiting.empty()) {
+        --numServing;
+        return {};
+    }
+    std::unique_ptr<ClientSession> next = std::move(waiting.front());
+    waiting.pop_front();
+    noteWaiting();
+    return next;
+}
+
+void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> session)
+{
+    if (running)
+        idle->add(std::move(session));
+}
+
+/// Ends connections whose clients let a worker wait, as many as others wait for one. The more these are, the less time
+/// anybody has.
+void ProtocolSocketListener::makeRoom()
+{
+    const uint64_t now = nsTick();
+    if (now - lastRoomMade < roomEveryMs * 1000000ull)
+        return;
+    lastRoomMade = now;
+    constexpr unsigned longestMs = 1000, shortestMs = 250; // a lost packet takes some 200 ms to come again
+    size_t wanted, workers;
+    std::unique_ptr<ClientSession> next; // when there are more workers, or threads, than before
+    {
+        LockScope block(crit);
+        wanted = waiting.size();
+        workers = numServing;
+        if (wanted && workers < sink->getPoolSize() + spareThreads + sink->getLentPlaces()) {
+            next = std::move(waiting.front());
+            waiting.pop_front();
+            noteWaiting();
+        }
+    }
+    if (next)
+        return serve(std::move(next));
+    const auto patienceMs =
+        unsigned(std::clamp<size_t>(longestMs * workers / std::max<size_t>(wanted, 1), shortestMs, longestMs));
+    pool->forEachRunning([&](IPooledThread &worker) {
+        wanted -= static_cast<QuirnSocketWorker &>(worker).endStalled(patienceMs);
+        return wanted != 0;
+    });
 }
 
 IPooledThread *ProtocolSocketListener::createNew() { return new QuirnSocketWorker(*this); }
@@ -119,20 +184,41 @@ void ProtocolSocketListener::runOnce(const char *queryText)
     worker->runOnce(queryText);
 }
 
-Owned<ISocket> ProtocolSocketListener::createSecureSocket(Owned<ISocket> accepted) const
+// ---- The end ---------------------------------------------------------------------------------------------------
+
+bool ProtocolSocketListener::stop()
 {
-    if (!secureContext)
-        return accepted;
-    try {
-        Owned<ITlsSocket> secure(secureContext->wrap(accepted.detach()));
-        if (secure->handshakeAsServer(doTrace(traceSockets)) >= 0)
-            return secure;
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        StringBuffer reason;
-        logOperatorWarning("%s", e->errorMessage(reason).text());
-    } catch (...) {
-        logOperatorWarning("ProtocolSocketListener failure to establish secure connection");
+    if (!running.exchange(false))
+        return true;
+    idle->wake();
+    pool->stopAll(); // also ends a wait for a free worker
+    join();
+    {
+        LockScope block(crit);
+        waiting.clear();
+        noteWaiting();
     }
-    return {};
+    constexpr unsigned roundMs = 100, roundsBetweenLines = 100;
+    unsigned round = 0;
+    for (unsigned waitMs = finishReplyMs; !pool->joinAll(waitMs); waitMs = roundMs) {
+        const bool isLogged = round++ % roundsBetweenLines == 0;
+        pool->forEachRunning([isLogged](IPooledThread &running) {
+            auto &worker = static_cast<QuirnSocketWorker &>(running);
+            worker.endStalled(0);
+            if (isLogged)
+                worker.logQuery();
+            return true;
+        });
+    }
+    idle->clear();
+    return true;
+}
+
+void ProtocolSocketListener::stopListening()
+{
+    if (!running)
+        return;
+    DBGLOG("Closing listening socket %u", ep.port);
+    socket->close();
+    DBGLOG("Closed listening socket %u", ep.port);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kzn/kznprotocol/idleclients.h"
 #include "kzn/kznprotocol/requestrun.h"
 #include "platform/securesocket/securesocket.h"
 #include "platform/threads/pool.h"
@@ -9,7 +10,8 @@
 
 class QuirnSocketWorker;
 
-/// Accepts connections on a port and hands each to a worker of its pool.
+/// Accepts connections on a port, and has a worker of its pool serve each client that has something to say. Clients
+/// that are silent hold no worker; those that let one wait give it up when others need it.
 class ProtocolSocketListener final : public Thread, public IZorvProtocolListener, public IThreadFactory
 {
 public:
@@ -33,23 +35,39 @@ public:
 
     // For the workers
     bool isServing() const { return running; }
-    bool hasWaitingClients() const { return clientWaits.load(std::memory_order_relaxed); } // for a worker
+    bool hasWaitingClients() const { return isCrowded.load(std::memory_order_relaxed); } // for a worker
+    /// The next client for a worker that has ended with one; null: there is none, and the worker is free.
+    std::unique_ptr<ClientSession> nextSession();
+    void waitForClient(std::unique_ptr<ClientSession> session); ///< until it says something
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
-    /// The connection as requests are read from it; null when it could not be made secure.
-    Owned<ISocket> createSecureSocket(Owned<ISocket> accepted) const;
+    ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: in the clear
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners
     const Linked<IActiveQueryLimiterFactory> limiterFactory;
 
 private:
+    void serveClients();
     void acceptNext();
-    bool startWorker(ISocket *client);
+    bool areMostFree();
+    void serve(std::unique_ptr<ClientSession> session);
+    bool takeWorker(std::unique_ptr<ClientSession> &session);
+    void noteWaiting() NEEDS_LOCK(crit) { isCrowded = !waiting.empty(); }
+    void makeRoom();
 
     const Linked<IZorvNativeProtocolMsgSink> sink;
     const SocketEndpoint ep;
     const unsigned listenQueue;
-    Owned<ITlsContext> secureContext; // null: in the clear
-    Owned<IListenSocket> socket;      // from `start` on
-    Owned<ThreadPool> pool;           // likewise
+    const Owned<ITlsContext> secureContext;
+    // From `start` on
+    Owned<IListenSocket> socket;
+    std::unique_ptr<IdleClients> idle;
+    Owned<ThreadPool> pool;
     std::atomic<bool> running{false};
-    std::atomic<bool> clientWaits{false};
+
+    IdleClients::Sessions ready; // the thread's: have said something, and are about to be served
+    uint64_t lastRoomMade = 0;   // likewise; ns tick
+
+    CriticalSection crit;
+    IdleClients::Sessions waiting GUARDED_BY(crit); // for a worker, as all are taken
+    unsigned numServing GUARDED_BY(crit) = 0;       // workers with a client
+    std::atomic<bool> isCrowded{false};             // somebody is waiting
 };

@@ -2,67 +2,127 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/socketlistener.h"
 #include "platform/observe/statistics.h"
+#include "platform/threads/carry.h"
 #include "platform/web/safesocket.h"
 
-void QuirnSocketWorker::init(void *acceptedSocket) { rawClient.take(static_cast<ISocket *>(acceptedSocket)); }
+/// That a worker stays with a client it has just answered: the next request of a busy one comes sooner, and is read
+/// without waking anybody.
+static constexpr unsigned stayMs = 20;
+static constexpr unsigned handshakeMs = 10000;
+
+void QuirnSocketWorker::init(void *clientSession) { session.reset(static_cast<ClientSession *>(clientSession)); }
 
 void QuirnSocketWorker::threadmain()
 {
-    Owned<ISocket> socket = takeClient();
-    if (!socket)
+    do {
+        try {
+            serveClient();
+        } catch (...) {
+            try {
+                reportFailure("QuirnSocketWorker");
+            } catch (...) {
+                // Not even memory for a line in the log: the worker still has to be free afterwards.
+            }
+        }
+        session.reset();
+        session = listener.nextSession();
+    } while (session);
+}
+
+void QuirnSocketWorker::serveClient()
+{
+    ITlsContext *secure = listener.querySecureContext();
+    if (secure && !session->isOpen && !openSecurely(*secure))
         return;
-    Owned<SafeSocket> client(new CSafeSocket(socket.detach()));
-    struct Answering
+    session->isOpen = true;
+    Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink()));
+    struct Serving
     {
-        Answering(QuirnSocketWorker &worker, SafeSocket *client) : worker(worker) { set(client); }
-        ~Answering() { set(nullptr); }
+        Serving(QuirnSocketWorker &worker, SafeSocket *client) : worker(worker) { set(client); }
+        ~Serving() { set(nullptr); }
         void set(SafeSocket *client)
         {
-            LockScope block(worker.waitCrit);
-            worker.answered = client;
+            LockScope block(worker.clientCrit);
+            worker.client = client;
         }
         QuirnSocketWorker &worker;
-    } answering{*this, client.get()};
-    doMain(client.get(), "");
-    if (beginWait(client->querySocket(), false)) {
-        client->dropRest();
-        endWait();
+    };
+    {
+        Serving serving(*this, served.get());
+        if (!serveRequests(*served)) {
+            served->dropRest();
+            return;
+        }
     }
+    served.clear();
+    listener.waitForClient(std::move(session));
 }
 
-/// The connection, secure if it has to be; null when it came to nothing.
-Owned<ISocket> QuirnSocketWorker::takeClient()
+/// False: it came to nothing.
+bool QuirnSocketWorker::openSecurely(ITlsContext &context)
 {
-    const Linked<ISocket> accepted(rawClient.get());
-    if (!beginWait(accepted.get(), false)) {
-        rawClient.clear();
-        return {};
+    const Linked<ISocket> accepted(session->socket.get()); // for others as long as this lasts
+    struct Opening
+    {
+        Opening(QuirnSocketWorker &worker, ISocket *socket) : worker(worker) { set(socket); }
+        ~Opening() { set(nullptr); }
+        void set(ISocket *socket)
+        {
+            LockScope block(worker.clientCrit);
+            worker.opening = socket;
+            worker.openingSince = nsTick();
+        }
+        QuirnSocketWorker &worker;
+    } opening{*this, accepted.get()};
+    if (!listener.isServing())
+        return false;
+    try {
+        Owned<ITlsSocket> secure(context.wrap(session->socket.detach()));
+        if (secure->handshakeAsServer(doTrace(traceSockets), handshakeMs) < 0)
+            return false;
+        session->socket = std::move(secure);
+        return true;
+    } catch (IException *e) {
+        Owned<IException> caught(e);
+        StringBuffer reason;
+        logOperatorWarning("%s", e->errorMessage(reason).text());
+    } catch (...) {
+        logOperatorWarning("ProtocolSocketListener failure to establish secure connection");
     }
-    Owned<ISocket> socket = listener.createSecureSocket(std::move(rawClient));
-    endWait();
-    return socket;
+    return false;
 }
 
-/// A connection on which no request has arrived would hold up the shutdown for ever.
+// ---- From the listener -----------------------------------------------------------------------------------------
+
+/// A request that does not come to its end would hold up the shutdown; one that has come is answered.
 bool QuirnSocketWorker::stop()
 {
-    LockScope block(waitCrit);
-    if (!waitingOn)
+    LockScope block(clientCrit);
+    if (opening)
+        opening->shutdown();
+    else if (client && client->isReceiving())
+        client->querySocket()->shutdown();
+    else if (client)
         return ProtocolQueryWorker::stop();
-    waitingOn->shutdown();
     return true;
 }
 
-void QuirnSocketWorker::endReply()
+bool QuirnSocketWorker::endStalled(unsigned ms)
 {
-    LockScope block(waitCrit);
-    if (answered && answered->isSending())
-        answered->querySocket()->shutdown();
+    const uint64_t ns = ms * 1000000ull;
+    LockScope block(clientCrit);
+    if (opening && nsTick() - openingSince >= ns)
+        opening->shutdown();
+    else if (client && (client->isReceiving() || client->isSending()) && client->waitedForPeerNs() >= ns)
+        client->querySocket()->shutdown();
+    else
+        return false;
+    return true;
 }
 
 void QuirnSocketWorker::noteQuery(const char *name)
 {
-    LockScope block(waitCrit);
+    LockScope block(clientCrit);
     queryName.clear();
     queryName.append(name);
     queryStart = startNs;
@@ -70,68 +130,30 @@ void QuirnSocketWorker::noteQuery(const char *name)
 
 void QuirnSocketWorker::logQuery()
 {
-    LockScope block(waitCrit);
-    if (!waitingOn)
+    LockScope block(clientCrit);
+    if (client && queryStart)
         logOperatorWarning("The end waits for query %s, which began %u s ago", queryName.text(),
                            unsigned((nsTick() - queryStart) / 1000000000));
 }
 
-bool QuirnSocketWorker::endIdle(unsigned ms)
+// ---- Requests --------------------------------------------------------------------------------------------------
+
+ClientConnection QuirnSocketWorker::connectionOf(SafeSocket *client)
 {
-    LockScope block(waitCrit);
-    if (!waitingOn || !keptSince || nsTick() - keptSince < ms * 1000000ull)
-        return false;
-    if (!answered || answered->getStatistic(StSizeSocketRead)) // a request has begun to come
-        return false;
-    waitingOn->shutdown();
-    keptSince = 0;
-    return true;
+    return {listener, listener.nativeSink(), listener.settings, listener.limiterFactory.get(), client, *this};
 }
 
-/// False: the listener is stopping.
-bool QuirnSocketWorker::beginWait(ISocket *socket, bool isKept)
+void QuirnSocketWorker::runOnce(const char *text)
 {
-    LockScope block(waitCrit);
-    if (!listener.isServing())
-        return false;
-    waitingOn = socket;
-    keptSince = isKept ? nsTick() : 0;
-    return true;
-}
-
-void QuirnSocketWorker::endWait()
-{
-    LockScope block(waitCrit);
-    waitingOn = nullptr;
-}
-
-/// False: the connection is over.
-bool QuirnSocketWorker::readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source,
-                                    unsigned readWait, bool isFirst)
-{
-    struct Waiting
-    {
-        ~Waiting() { worker.endWait(); }
-        QuirnSocketWorker &worker;
-    } waiting{*this};
-    if (!beginWait(client.querySocket(), !isFirst))
-        return false;
-    try {
-        if (client.readBlocktms(text, readWait, &source.http, source.continuationNeeded, source.isStatus,
-                                listener.settings.maxBlockSize))
-            return true;
-        if (doTrace(traceSockets, traceMax))
-            DBGLOG("No data reading query from socket");
-    } catch (ISocketException *e) {
-        Owned<ISocketException> caught(e);
-        int code = e->errorCode();
-        bool isExpected = !isFirst && (code == SocketNotOpened || code == SocketBrokenPipe || code == SocketTimeout ||
-                                       code == SocketClosedByPeer);
-        StringBuffer reason;
-        if (!isExpected && doTrace(traceSockets))
-            logOperatorError("Error reading query from socket: %s", e->errorMessage(reason).text());
-    }
-    return false;
+    const ClientConnection connection = connectionOf(nullptr);
+    StringArray allTargets;
+    connection.sink.getTargetNames(allTargets);
+    HttpHelper http(allTargets, listener.settings.targetAliases);
+    const IpAddress nobody;
+    const StringBuffer request(text);
+    noteStart();
+    Owned<IZorvProtocolMsgContext> msgctx(connection.sink.createMsgContext(startTime));
+    RequestRun(connection, *msgctx, {request, http, nobody, "", false, false, startNs}).serve();
 }
 
 static bool mayKeepAlive(const HttpHelper &http)
@@ -140,53 +162,76 @@ static bool mayKeepAlive(const HttpHelper &http)
     return wish ? equalNoCase(wish, "Keep-Alive") : strcmp(http.queryVersion(), "1.0") != 0;
 }
 
-/// All requests of a connection, or the one text.
-void QuirnSocketWorker::doMain(SafeSocket *client, const char *runQuery)
+/// All requests that follow each other closely. False: the connection is over.
+bool QuirnSocketWorker::serveRequests(SafeSocket &client)
 {
-    const ProtocolSettings &settings = listener.settings;
-    ClientConnection connection{listener, listener.nativeSink(), settings, listener.limiterFactory.get(), client,
-                                *this};
+    const ClientConnection connection = connectionOf(&client);
     StringArray allTargets;
     connection.sink.getTargetNames(allTargets);
-    StringBuffer text(runQuery);
     SocketEndpoint peer;
-    if (client)
-        client->querySocket()->getPeer(peer);
-    StringBuffer peerName;
+    client.querySocket()->getPeer(peer);
+    StringBuffer peerName, text;
     peer.address.getText(peerName);
-    Owned<IZorvProtocolMsgContext> msgctx; // of the request, and of those that follow while its client holds a lock
-    unsigned remainingHttpConnectionRequests = std::max(settings.maxHttpConnectionRequests, 1u);
-    unsigned readWait = WAIT_FOREVER;
-    bool hasAnswered = false;
+    Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
 
     for (;;) {
-        HttpHelper http(allTargets, settings.targetAliases);
-        RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, startNs};
-        if (client && !readRequest(*client, text, source, readWait, !hasAnswered))
-            return;
-        noteStart(client ? client->getStatistic(StTimeSocketReadIO) : 0); // since the request's first byte
+        HttpHelper http(allTargets, listener.settings.targetAliases);
+        RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
+        const Arrival arrival = readRequest(client, text, source);
+        if (arrival != Arrival::request)
+            return arrival == Arrival::later;
+        noteStart(client.getStatistic(StTimeSocketReadIO)); // since the request's first byte
         source.startNs = startNs;
         if (!msgctx)
             msgctx.take(connection.sink.createMsgContext(startTime));
         if (http.isHttp()) {
-            if (!mayKeepAlive(http) || listener.hasWaitingClients())
-                remainingHttpConnectionRequests = 1;
-            client->setHttpKeepAlive(remainingHttpConnectionRequests > 1);
+            if (!mayKeepAlive(http) || (listener.hasWaitingClients() && client.hasInput()))
+                session->requestsLeft = 1; // also for one that would go on and on while others wait
+            client.setHttpKeepAlive(session->requestsLeft > 1);
         }
         switch (RequestRun(connection, *msgctx, source).serve()) {
         case RequestRun::Outcome::closing:
-            return;
+            return false;
         case RequestRun::Outcome::keepsLock:
-            hasAnswered = false;
+            session->wait = ClientSession::lockedCommand;
+            break;
+        case RequestRun::Outcome::joinsLock:
+            session->wait = ClientSession::lockedByNode;
             break;
         case RequestRun::Outcome::answered:
             msgctx.clear();
-            hasAnswered = true;
-            if (!http.isHttp())
-                break; // the client goes on with its next block
-            if (!--remainingHttpConnectionRequests)
-                return;
-            readWait = settings.maxHttpKeepAliveWait;
+            session->wait = http.isHttp() ? ClientSession::nextRequest : ClientSession::anyRequest;
+            if (http.isHttp() && !--session->requestsLeft)
+                return false;
         }
     }
+}
+
+QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, StringBuffer &text,
+                                                          RequestRun::Source &source)
+{
+    if (!listener.isServing())
+        return Arrival::never;
+    if (session->wait == ClientSession::nextRequest && listener.hasWaitingClients() && !client.hasInput())
+        return Arrival::later;
+    try {
+        if (client.readBlocktms(text, stayMs, &source.http, source.continuationNeeded, source.isStatus,
+                                listener.settings.maxBlockSize))
+            return Arrival::request;
+        if (doTrace(traceSockets, traceMax))
+            DBGLOG("No data reading query from socket");
+    } catch (ISocketException *e) {
+        Owned<ISocketException> caught(e);
+        const int code = e->errorCode();
+        const bool hasBegun = client.getStatistic(StSizeSocketRead) != 0;
+        if (code == SocketTimeout && !hasBegun)
+            return Arrival::later;
+        const bool isExpected =
+            session->wait == ClientSession::nextRequest && (code == SocketNotOpened || code == SocketBrokenPipe ||
+                                                            code == SocketTimeout || code == SocketClosedByPeer);
+        StringBuffer reason;
+        if (!isExpected && doTrace(traceSockets))
+            logOperatorError("Error reading query from socket: %s", e->errorMessage(reason).text());
+    }
+    return Arrival::never;
 }

@@ -1,45 +1,51 @@
 #pragma once
 
+#include "kzn/kznprotocol/idleclients.h"
 #include "kzn/kznprotocol/queryworker.h"
 #include "kzn/kznprotocol/requestrun.h"
 #include "platform/threads/lock.h"
 
 class ProtocolSocketListener;
 
-/// Serves one connection after another, each until it closes.
+/// Serves one client after another, each as long as it has something to say.
 class QuirnSocketWorker final : public ProtocolQueryWorker, public IRequestWatcher
 {
 public:
     explicit QuirnSocketWorker(ProtocolSocketListener &listener) : listener(listener) {}
 
-    void init(void *acceptedSocket) override; // taken over
+    void init(void *clientSession) override; // taken over
     void threadmain() override;
     bool stop() override;
     void noteQuery(const char *name) override;
-    void runOnce(const char *text) { doMain(nullptr, text); } // answers on standard output
+    void runOnce(const char *text); // answers on standard output
 
     // From the listener
-    /// Ends a connection whose client does not read its reply.
-    void endReply();
+    /// Ends the connection of a client that has let this worker wait for that long, with the rest of a request or by
+    /// not reading its reply. False: it does not.
+    bool endStalled(unsigned ms);
     void logQuery(); // what the listener's stop waits for
-    /// Ends a connection that was kept and has had no request for that long. False: it has none.
-    bool endIdle(unsigned ms);
 
 private:
-    void doMain(SafeSocket *client, const char *runQuery);
-    bool readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source, unsigned readWait,
-                     bool isFirst);
-    Owned<ISocket> takeClient();
-    bool beginWait(ISocket *socket, bool isKept);
-    void endWait();
+    enum class Arrival
+    {
+        request,
+        later, // nothing yet
+        never  // the connection is over
+    };
+
+    void serveClient();
+    bool openSecurely(ITlsContext &context);
+    bool serveRequests(SafeSocket &client);
+    Arrival readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
+    ClientConnection connectionOf(SafeSocket *client);
 
     ProtocolSocketListener &listener; // outlives its workers
-    Owned<ISocket> rawClient;         // until threadmain takes it
+    std::unique_ptr<ClientSession> session;
 
-    CriticalSection waitCrit;
-    ISocket *waitingOn = nullptr;   // during a handshake and while a request is read: may be shut down
-    uint64_t keptSince = 0;         // ns tick; 0: the client has asked nothing yet
-    SafeSocket *answered = nullptr; // the connection, for endReply
-    StringBuffer queryName;         // of the latest request
-    uint64_t queryStart = 0;        // ns tick
+    CriticalSection clientCrit;
+    ISocket *opening = nullptr; // during a handshake
+    uint64_t openingSince = 0;  // ns tick
+    SafeSocket *client = nullptr;
+    StringBuffer queryName;  // of the latest request
+    uint64_t queryStart = 0; // ns tick
 };

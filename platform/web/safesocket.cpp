@@ -15,7 +15,7 @@ static constexpr unsigned maxTextBlock = 65536;
 static constexpr unsigned largestBlock = 0x3FFFFFFF; // so that no length looks like the first letters of HTTP
 static constexpr uint32_t specialBlock = 0x80000000;
 static constexpr unsigned restOfRequestMs = 30000;
-static constexpr unsigned idleWriteMs = 300000;
+static constexpr uint64_t silentWriteNs = 300 * 1000000000ull; // of a peer that reads nothing
 
 namespace {
 class BadRequestException : public CInterfaceOf<ISocketException>
@@ -52,6 +52,25 @@ uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
         return writes.load();
     default:
         return 0;
+    }
+}
+
+bool CSafeSocket::isReceiving() const { return input->isWaiting(); }
+
+uint64_t CSafeSocket::waitedForPeerNs() const
+{
+    const uint64_t since = sendingSince.load(), now = nsTick(), grace = sentBytes.load() * SocketInput::graceNsPerByte;
+    const uint64_t sending = since && now > since + grace ? now - since - grace : 0;
+    return std::max(sending, input->waitedNs(now));
+}
+
+bool CSafeSocket::hasInput()
+{
+    try {
+        return input->hasRest() || socket->waitReadable(0);
+    } catch (ISocketException *e) {
+        e->Release();
+        return true; // the end
     }
 }
 
@@ -164,6 +183,7 @@ void CSafeSocket::dropRest()
     if (fd < 0 || broken || !(hasUnreadRequest || input->hasRest() || poll(&entry, 1, 0) > 0))
         return;
     ::shutdown(fd, SHUT_WR);
+    const SocketInput::Waiting waiting(*input, nsTick());
     const ElapsedTimer timer;
     char dropped[0x10000];
     while (timer.elapsedMs() < longestMs && poll(&entry, 1, silenceMs) > 0)
@@ -187,8 +207,11 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
         asked.append(idLength, static_cast<const void *>(id));
         send(asked.length(), asked.toByteArray());
     }
-    if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
-        throw makeSocketError(SocketClosedByPeer, "Client closed instead of sending data");
+    {
+        const SocketInput::Waiting waiting(*input, nsTick());
+        if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
+            throw makeSocketError(SocketClosedByPeer, "Client closed instead of sending data");
+    }
     byte head[4];
     input->read(4, head);
     uint32_t announced = (uint32_t(head[0] & 0x7F) << 24) | uint32_t(head[1]) << 16 | uint32_t(head[2]) << 8 | head[3];
@@ -210,24 +233,30 @@ void CSafeSocket::send(size_t length, const void *data)
     LockScope block(crit);
     if (broken)
         throw makeSocketError(SocketBrokenPipe, "Connection was lost by an earlier write");
-    uint64_t begun = nsTick();
+    const uint64_t begun = nsTick();
     struct Sending
     {
-        explicit Sending(std::atomic<bool> &flag) : flag(flag) { flag = true; }
-        ~Sending() { flag = false; }
-        std::atomic<bool> &flag;
-    } now(sending);
+        Sending(OwnCount &since, uint64_t begun) : since(since) { since.set(begun); }
+        ~Sending() { since.set(0); }
+        OwnCount &since;
+    } now(sendingSince, begun - writeNs.load());
     try {
-        // The limit is for each piece, so that a slow client has time as long as it reads.
-        for (size_t done = 0; done < length; done += maxTextBlock)
-            socket->write(size32_t(std::min<size_t>(length - done, maxTextBlock)),
-                          static_cast<const byte *>(data) + done, idleWriteMs);
+        // The limit is for the whole reply, and longer for a longer one: a slow client has time as long as it reads.
+        uint64_t waited = writeNs.load();
+        for (size_t done = 0; done < length; done += maxTextBlock) {
+            const size_t piece = std::min<size_t>(length - done, maxTextBlock);
+            if (done)
+                waited = writeNs.load() + nsTick() - begun;
+            const uint64_t most = silentWriteNs + sentBytes.load() * SocketInput::nsPerByte;
+            const uint64_t left = most > waited ? std::min(most - waited, silentWriteNs) : 0;
+            socket->write(size32_t(piece), static_cast<const byte *>(data) + done, unsigned(left / 1000000));
+            sentBytes += piece;
+        }
     } catch (...) {
         broken = true;
         throw;
     }
     writeNs += nsTick() - begun;
-    sentBytes += length;
     writes += 1;
 }
 

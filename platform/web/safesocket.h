@@ -79,7 +79,13 @@ public:
                                const IContextLogger &logger) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
     virtual bool checkConnection() = 0; // false when the client has gone
-    virtual bool isSending() const = 0; // now, on some thread
+    // Now, on some thread; to be asked from any
+    virtual bool isSending() const = 0;
+    virtual bool isReceiving() const = 0; ///< the rest of something that has begun to come
+    /// How long the present request or reply has waited for the peer, less 10 ms for each KB that moved.
+    virtual uint64_t waitedForPeerNs() const = 0;
+    /// For the reader: more has come, or the end.
+    virtual bool hasInput() = 0;
     /// Before the last release, for a server: a connection that is closed with unread input loses what the client has
     /// not read yet. So this ends the output, and for a short time drops what still comes.
     virtual void dropRest() = 0;
@@ -126,7 +132,10 @@ public:
                        const IContextLogger &logger) override;
     void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
     bool checkConnection() override { return !broken && socket->isConnected(); }
-    bool isSending() const override { return sending; }
+    bool isSending() const override { return sendingSince.load() != 0; }
+    bool isReceiving() const override;
+    uint64_t waitedForPeerNs() const override;
+    bool hasInput() override;
     void dropRest() override;
     uint64_t bytesOut() const override { return sentBytes.load(); }
     uint64_t getStatistic(StatisticKind kind) const override;
@@ -152,7 +161,8 @@ private:
     const std::unique_ptr<HttpReply> reply;
     const void *textSource GUARDED_BY(crit) = nullptr; // who has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit);            // of sources that ended while another had it
-    std::atomic<bool> broken{false}, sending{false};
+    std::atomic<bool> broken{false};
+    OwnCount sendingSince;               // ns tick, less the time that the reply has taken before; 0: nobody sends
     bool hasUnreadRequest = false;       // one that was refused; the reader's
     OwnCount sentBytes, writes, writeNs; // the sender's
 };

@@ -34,8 +34,11 @@ void SocketInput::fill(uint64_t wanted)
 {
     used = filled = 0;
     uint64_t begun = nsTick();
-    if (!deadline)
+    if (!deadline) {
         deadline = begun + restNs;
+        firstWait = begun;
+    }
+    const Waiting waiting(*this, firstWait);
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
     filled = socket.read(1, readsAhead ? room : size32_t(std::min<uint64_t>(wanted, room)), buffer.get(), ms);
     uint64_t ended = nsTick();

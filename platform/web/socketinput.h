@@ -17,6 +17,9 @@ class ISocket;
 class SocketInput
 {
 public:
+    static constexpr uint64_t nsPerByte = 100 * 1000000 / 1024; // that a slow peer may take
+    static constexpr uint64_t graceNsPerByte = 10000;           // and one that others wait for
+
     explicit SocketInput(ISocket &socket, bool readsAhead = true);
 
     void setReadsAhead(bool on) { readsAhead = on; }
@@ -58,6 +61,24 @@ public:
     }
 
     bool hasRest() const { return used != filled; } // bytes that nobody has read
+    /// Tells other threads that the peer is waited for, and since when (ns tick).
+    class Waiting
+    {
+    public:
+        Waiting(SocketInput &input, uint64_t since) : input(input) { input.waitingSince.set(since); }
+        ~Waiting() { input.waitingSince.set(0); }
+        Waiting(const Waiting &) = delete;
+        Waiting &operator=(const Waiting &) = delete;
+
+    private:
+        SocketInput &input;
+    };
+    bool isWaiting() const { return waitingSince.load() != 0; }
+    uint64_t waitedNs(uint64_t now) const // less the grace for what has come
+    {
+        const uint64_t since = waitingSince.load(), grace = bytes.load() * graceNsPerByte;
+        return since && now > since + grace ? now - since - grace : 0;
+    }
     void resetStatistics();
     uint64_t readNs() const { return ns.load(); }
     uint64_t bytesRead() const { return bytes.load(); }
@@ -66,7 +87,6 @@ public:
 private:
     static constexpr size_t room = 0x10000;
     static constexpr size_t headSize = 4; // what every message of a native server has at least
-    static constexpr uint64_t nsPerByte = 100 * 1000000 / 1024;
 
     void fill(uint64_t wanted);
 
@@ -75,6 +95,8 @@ private:
     size_t used = 0, filled = 0;
     uint64_t deadline = 0; // ns tick; 0 as long as the message has not had to wait
     uint64_t restNs = 0;
+    uint64_t firstWait = 0; // ns tick, of the message
     bool readsAhead;
     OwnCount ns, bytes, reads;
+    OwnCount waitingSince; // 0: the peer is not waited for, or only for its next message
 };

@@ -1,0 +1,166 @@
+#include "kzn/kznprotocol/idleclients.h"
+#include "platform/core/clock.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
+static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000;
+
+/// Of all listeners together. They leave descriptors for files and agents.
+static std::atomic<unsigned> numIdle{0};
+static unsigned mostIdle()
+{
+    rlimit limit;
+    return getrlimit(RLIMIT_NOFILE, &limit) == 0 ? unsigned(std::min<rlim_t>(limit.rlim_cur, INT32_MAX) / 4 * 3) : 500;
+}
+
+static int openOrThrow(int fd)
+{
+    if (fd < 0)
+        throwErrorf(errno, "Clients cannot be watched (%s)", strerrordesc_np(errno));
+    return fd;
+}
+
+static bool watchReadable(int watch, int fd, void *mark)
+{
+    epoll_event event{};
+    event.events = EPOLLIN;
+    event.data.ptr = mark;
+    return epoll_ctl(watch, EPOLL_CTL_ADD, fd, &event) == 0;
+}
+
+IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
+    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
+      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{noLimit, keepAliveMs * nsPerMs,
+                                                                           lockedCommandMs * nsPerMs,
+                                                                           lockedByNodeMs * nsPerMs}
+{
+    // Neither address can be that of a session.
+    if (!watchReadable(watch, listening.queryHandle(), this) || !watchReadable(watch, wakeUp, &lists))
+        openOrThrow(-1);
+}
+
+IdleClients::~IdleClients()
+{
+    clear();
+    ::close(watch);
+    ::close(wakeUp);
+}
+
+void IdleClients::wake() noexcept
+{
+    const uint64_t one = 1;
+    if (::write(wakeUp, &one, sizeof(one)) < 0) {
+        // Full: it is awake for long.
+    }
+}
+
+void IdleClients::add(std::unique_ptr<ClientSession> session)
+{
+    ClientSession &added = *session;
+    const int fd = added.socket->queryHandle();
+    bool isWatched, isNextEnd;
+    {
+        LockScope block(crit);
+        List &list = lists[added.wait];
+        isNextEnd = list.empty() && limitNs[added.wait] != noLimit;
+        added.since = nsTick();
+        added.place = list.insert(list.end(), std::move(session));
+        ++numIdle;
+        isWatched = fd >= 0 && watchReadable(watch, fd, &added);
+        if (!isWatched)
+            session = takeOut(added);
+    }
+    if (isNextEnd && isWatched)
+        wake();
+}
+
+/// Under the lock.
+std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
+{
+    std::unique_ptr<ClientSession> taken = std::move(*session.place);
+    lists[taken->wait].erase(taken->place);
+    --numIdle;
+    epoll_ctl(watch, EPOLL_CTL_DEL, taken->socket->queryHandle(), nullptr);
+    return taken;
+}
+
+unsigned IdleClients::msToNextEnd(unsigned ms) const
+{
+    LockScope block(crit);
+    const uint64_t now = nsTick();
+    for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait) {
+        if (limitNs[wait] == noLimit || lists[wait].empty())
+            continue;
+        const uint64_t end = lists[wait].front()->since + limitNs[wait];
+        ms = unsigned(std::min<uint64_t>(ms, end > now ? (end - now) / nsPerMs + 1 : 0));
+    }
+    return ms;
+}
+
+bool IdleClients::wait(unsigned ms, Sessions &ready)
+{
+    constexpr int mostAtOnce = 64;
+    epoll_event events[mostAtOnce];
+    ms = msToNextEnd(ms);
+    const int count = epoll_wait(watch, events, mostAtOnce, ms == WAIT_FOREVER ? -1 : int(std::min(ms, 1u << 30)));
+    bool wantsToConnect = false;
+    for (int i = 0; i < count; ++i) {
+        void *mark = events[i].data.ptr;
+        if (mark == this) {
+            wantsToConnect = true;
+        } else if (mark == &lists) {
+            uint64_t calls;
+            if (::read(wakeUp, &calls, sizeof(calls)) < 0) {
+                // Another round will see it.
+            }
+        } else {
+            LockScope block(crit);
+            ready.push_back(takeOut(*static_cast<ClientSession *>(mark)));
+        }
+    }
+    endExpired();
+    static const unsigned most = mostIdle();
+    while (numIdle > most && endLongest()) {
+    }
+    return wantsToConnect;
+}
+
+void IdleClients::endExpired()
+{
+    for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait) {
+        for (;;) {
+            std::unique_ptr<ClientSession> expired; // ends without the lock: others may hang on it
+            LockScope block(crit);
+            if (limitNs[wait] == noLimit || lists[wait].empty() ||
+                nsTick() - lists[wait].front()->since < limitNs[wait])
+                break;
+            expired = takeOut(*lists[wait].front());
+        }
+    }
+}
+
+bool IdleClients::endLongest()
+{
+    std::unique_ptr<ClientSession> longest;
+    LockScope block(crit);
+    ClientSession *first = nullptr;
+    for (List &list : lists)
+        if (!list.empty() && (!first || list.front()->since < first->since))
+            first = list.front().get();
+    if (first)
+        longest = takeOut(*first);
+    return first;
+}
+
+void IdleClients::clear()
+{
+    while (endLongest()) {
+    }
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "kzn/kznprotocol/protocol.h"
+#include "platform/threads/lock.h"
+
+#include <deque>
+#include <list>
+#include <memory>
+
+/// The connection to a client between two requests: all that the next one needs.
+struct ClientSession
+{
+    /// What the client is waited for with.
+    enum Wait : unsigned
+    {
+        anyRequest,  // as long as it likes
+        nextRequest, // on a kept HTTP connection
+        lockedCommand,
+        lockedByNode, // the command comes through another node, whose own wait has to end first
+        numWaits
+    };
+
+    Owned<ISocket> socket;
+    bool isOpen = false;                   // TLS: the handshake is done
+    unsigned requestsLeft = 0;             // of an HTTP client
+    Owned<IZorvProtocolMsgContext> msgctx; // of the next request, when the one before has left a lock in it
+    Wait wait = anyRequest;
+
+private:
+    friend class IdleClients;
+    using List = std::list<std::unique_ptr<ClientSession>>;
+    uint64_t since = 0; // ns tick
+    List::iterator place;
+};
+
+/// Clients that are waited for, watched by one thread for all of them. A session is either here or with whoever serves
+/// it. Those that wait for the same thing are in one list in the order in which they came, so the first one is always
+/// the next whose time is over.
+class IdleClients
+{
+public:
+    using Sessions = std::deque<std::unique_ptr<ClientSession>>;
+
+    /// `keepAliveMs`: how long the next request on a kept connection may take.
+    IdleClients(const IListenSocket &listening, unsigned keepAliveMs);
+    ~IdleClients();
+    IdleClients(const IdleClients &) = delete;
+    IdleClients &operator=(const IdleClients &) = delete;
+
+    // From any thread
+    void add(std::unique_ptr<ClientSession> session);
+    void wake() noexcept; // ends a wait, the present one or the next
+
+    // For the thread that watches
+    /// Waits for at most `ms`, and takes out the sessions whose clients have sent something or left. Ends those whose
+    /// time is over. True: somebody wants to connect.
+    bool wait(unsigned ms, Sessions &ready);
+    /// Ends the session that has waited longest, to make room for another. False: there is none.
+    bool endLongest();
+    void clear();
+
+private:
+    using List = ClientSession::List;
+
+    unsigned msToNextEnd(unsigned ms) const;
+    std::unique_ptr<ClientSession> takeOut(ClientSession &session);
+    void endExpired();
+
+    const int watch, wakeUp; // descriptors
+    const uint64_t limitNs[ClientSession::numWaits];
+    mutable CriticalSection crit;
+    List lists[ClientSession::numWaits];
+};
