@@ -80,4 +80,39 @@ TEST_F(LoadTest, TenThousandConnectionsLeaveNothingBehind)
     EXPECT_TRUE(isIdle) << metrics;
 }
 
+TEST_F(LoadTest, NobodyKeepsOthersOut)
+{
+    const std::string name(8000000, 'x'); // comes back in a reply that no socket takes whole
+    const struct
+    {
+        const char *clients;
+        std::string said;
+    } cases[] = {
+        {"silent", ""},
+        {"half a request", "POST /examples HTTP/1.1\r\nContent-Length: 100\r\n\r\n{"},
+        {"reads nothing", "POST /examples HTTP/1.1\r\nContent-Type: application/json\r\nContent-Length: " +
+                              std::to_string(name.size() + 20) + "\r\n\r\n{\"hello\":{\"name\":\"" + name + "\"}}"},
+    };
+    for (auto &one : cases) {
+        std::vector<Owned<ISocket>> idle;
+        std::vector<std::jthread> sayers;
+        for (int i = 0; i < 60; i++) { // twice as many as there are workers
+            idle.emplace_back(connect());
+            sayers.emplace_back([&one, client = idle.back().get()] {
+                try {
+                    say(*client, one.said);
+                } catch (ISocketException *e) {
+                    e->Release(); // it had to make room
+                }
+            });
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // so that they come first
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(HttpClient(port).get("control/alive").status, 200) << one.clients;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << one.clients;
+        for (auto &client : idle)
+            client->shutdown();
+    }
+}
+
 } // namespace
