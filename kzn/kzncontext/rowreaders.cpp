@@ -1,5 +1,6 @@
 #include "kzn/kzncontext/rowreaders.h"
 
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "platform/formats/rawtransform.h"
 #include "platform/formats/treecolumns.h"
@@ -185,11 +186,26 @@ class InlineXmlDataReader : public WorkUnitRowReaderBase
 public:
     InlineXmlDataReader(IEngineRowAllocator *rowAllocator, const IPropertyTree *xml, const char *rowName,
                         IXmlToRowTransformer *transformer)
-        : WorkUnitRowReaderBase(rowAllocator, false), rows(createTreeRows(*xml, rowName)), rowTransformer(transformer)
+        : WorkUnitRowReaderBase(rowAllocator, false), rows(createTreeRows(*xml, rowName)), rowTransformer(transformer),
+          datasetName(strcmp(rowName, "Row") == 0 ? xml->queryName() : rowName)
     {
     }
 
     const void *nextRow() override
+    {
+        try {
+            return readRow();
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (e->errorCode() != errorBadText)
+                throw failure.detach();
+            StringBuffer message;
+            throwErrorf(MSGAUD_user, errorDataValue, "%s: %s", datasetName.get(), e->errorMessage(message).text());
+        }
+    }
+
+private:
+    const void *readRow()
     {
         while (IColumnProvider *columns = rows->queryNext()) {
             NullDiskCallback callback;
@@ -200,9 +216,9 @@ public:
         return nullptr;
     }
 
-private:
     const Owned<ITreeRows> rows;
     const Linked<IXmlToRowTransformer> rowTransformer;
+    const StringAttr datasetName;
 };
 } // namespace
 

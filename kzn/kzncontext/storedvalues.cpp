@@ -7,8 +7,8 @@
 //   none or "xml"                elements "Row"
 //   "raw"                        rows in their stored form, as bytes
 //   "csv"                        text, for readers of raw values alone
-//                                (or, from a client, the fields of a row: [{...}, {...}] in JSON is an element for
-//                                each)
+//                                (or, from a client, the fields of a row or an item of a set: [{...}, {...}] in JSON
+//                                is an element for each)
 //   "deserialized" with @id      none: the rows are in the result store
 //   none or "raw" with @id       none: a native client sends the rows when it is asked for that id
 //
@@ -263,10 +263,27 @@ void CQuirnContextBase::extractRaw(unsigned &len, void *&data, const IPropertyTr
     }
 }
 
-static bool isRow(const IPropertyTree &element)
+/// The first element of a client's dataset or set whose rows or items may be elements of its own name. Else null.
+static const IPropertyTree *queryPlain(const IPropertyTree &values, const char *name, const char *wrapped)
 {
-    for (const IPropertyTree &field : eachMatch(element, "*"))
-        if (!field.queryChild("*"))
+    const IPropertyTree *first = values.queryChildNamed(name);
+    return !first || first->queryAttribute("@format") || first->queryAttribute("@id") ||
+                   first->queryAttribute("@isAll") || first->isBinary(nullptr) || first->queryChildNamed(wrapped)
+               ? nullptr
+               : first;
+}
+
+static bool isBlank(const IPropertyTree &element)
+{
+    const char *text = element.queryText(nullptr);
+    return !text || !text[strspn(text, " \t\r\n")];
+}
+
+static bool areSeveral(const IPropertyTree &values, const char *name)
+{
+    unsigned count = 0;
+    for (const IPropertyTree &element : eachMatch(values, "*"))
+        if (equalNoCase(element.queryName(), name) && ++count > 1)
             return true;
     return false;
 }
@@ -274,14 +291,27 @@ static bool isRow(const IPropertyTree &element)
 /// Whether each element of that name is a row of a client's dataset, not the dataset with its rows.
 static bool areRows(const IPropertyTree &values, const char *name)
 {
-    const IPropertyTree *first = values.queryChildNamed(name);
-    if (!first || first->queryAttribute("@format") || first->queryAttribute("@id") || first->isBinary(nullptr) ||
-        first->queryChildNamed("Row"))
+    const IPropertyTree *first = queryPlain(values, name, "Row");
+    if (!first)
         return false;
-    const char *text = first->queryText(nullptr);
-    if (!first->queryChild("*") && text && text[strspn(text, " \t\r\n")])
+    if (first->queryChild("*"))
+        return true;
+    if (!isBlank(*first))
         throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset, and its value no row: send [{...}]", name);
-    return isRow(*first);
+    return areSeveral(values, name);
+}
+
+/// The element of a client's set, with an "Item" for each of its items. Null when the client sent none of that name.
+static Owned<const IPropertyTree> gatherItems(const IPropertyTree &values, const char *name)
+{
+    const IPropertyTree *first = queryPlain(values, name, "Item");
+    if (!first || (isBlank(*first) && !areSeveral(values, name)))
+        return Owned<const IPropertyTree>(linked(values.queryChildNamed(name)));
+    Owned<IPropertyTree> set(createPTree(name, ipt_caseInsensitive | ipt_fast));
+    for (const IPropertyTree &element : eachMatch(values, "*"))
+        if (equalNoCase(element.queryName(), name))
+            set->addChild(nullptr, createPTree("Item", ipt_fast))->writeText(nullptr, element.queryText(nullptr));
+    return Owned<const IPropertyTree>(set.detach());
 }
 
 /// The element of a client's dataset, with a "Row" for each of its rows. Null when the client sent none of that name.
@@ -320,9 +350,12 @@ void CQuirnContextBase::getResultSet(bool &isAll, unsigned &len, void *&data, co
 {
     explainFailure("set", name, "\"", [&] {
         LockScope block(contextCrit);
-        const IPropertyTree *element = useValue(name, sequence).queryChild(name);
+        const IPropertyTree &values = useValue(name, sequence);
+        const Owned<const IPropertyTree> element = isClients(name, sequence)
+                                                       ? gatherItems(values, name)
+                                                       : Owned<const IPropertyTree>(linked(values.queryChild(name)));
         isAll = element && element->readBool("@isAll");
-        extractRaw(len, data, element, name, sequence, xml, csv, false);
+        extractRaw(len, data, element.get(), name, sequence, xml, csv, false);
     });
 }
 

@@ -3,6 +3,7 @@
 #include "platform/tree/builder.h"
 #include "platform/tree/xml.h"
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <optional>
@@ -73,7 +74,9 @@ private:
             return visit(from);
         size_t slash = std::min(path.find('/'), path.size());
         std::string_view rest = path.substr(std::min(slash + 1, path.size()));
-        return from.forEachNamed(path.substr(0, slash), [&](PTree &child) { return walk(child, rest, visit); });
+        const std::string_view name = path.substr(0, slash);
+        auto follow = [&](PTree &child) { return walk(child, rest, visit); };
+        return name == "*" ? from.forEachChild(follow) : from.forEachNamed(name, follow);
     }
     /// Children are asked for one after another, so the matches of the last path are kept.
     const std::vector<PTree *> &match(const char *path)
@@ -125,7 +128,13 @@ public:
     {
         return needElement().queryContents(path, markup);
     }
-    unsigned count(const char *path) override { return hasSteps(path) ? 0 : needElement().count(path); }
+    unsigned count(const char *path) override
+    {
+        if (hasSteps(path))
+            return 0;
+        auto matches = [&](const NamedText &field) { return *path == '*' || sameName(field.name, path, ignoreCase); };
+        return *path ? unsigned(std::count_if(fields->begin(), fields->end(), matches)) : 1;
+    }
     IColumnProvider *getChild(const char *path, unsigned i) override { return needElement().getChild(path, i); }
 
 private:

@@ -8,15 +8,9 @@
 #include <string>
 #include <variant>
 
-// 0 or empty when the request has none of that name.
-inline int64_t requestInt(ICodeContext *ctx, const char *name)
-{
-    return ctx->getResultInt(name, unsigned(ResultSequenceStored));
-}
-inline double requestReal(ICodeContext *ctx, const char *name)
-{
-    return ctx->getResultReal(name, unsigned(ResultSequenceStored));
-}
+// 0 or empty when the request has none of that name. A text that is no such number is an error for the client.
+int64_t requestInt(ICodeContext *ctx, const char *name);
+double requestReal(ICodeContext *ctx, const char *name);
 inline bool requestBool(ICodeContext *ctx, const char *name)
 {
     return ctx->getResultBool(name, unsigned(ResultSequenceStored));

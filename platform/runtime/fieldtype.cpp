@@ -185,6 +185,27 @@ bool rtlStoreText(const RtlFieldType &type, byte *at, const char *chars, size32_
     return rtlStoreNumber(type, at, RtlInteger{negative && magnitude, fits ? magnitude : 0}) && fits;
 }
 
+bool rtlFitsNumber(const RtlFieldType &type, std::string_view text)
+{
+    constexpr unsigned surelyFit = 2; // digits, for each byte of an integer
+    uint64_t digits;
+    if (type.kind <= RtlTypeKind::bigInteger && text.size() <= type.size * surelyFit &&
+        parseDigits(text.data(), size32_t(text.size()), digits))
+        return true;
+    text = trim(text);
+    std::string_view number = text.substr(text.starts_with('+'));
+    double value = 0;
+    const auto read = std::from_chars(number.data(), number.data() + number.size(), value);
+    if (read.ec != std::errc() || read.ptr != number.data() + number.size())
+        return false;
+    if (type.kind == RtlTypeKind::real && type.size == 8)
+        return true;
+    if (type.kind != RtlTypeKind::decimal && type.kind != RtlTypeKind::real && value != std::trunc(value))
+        return false;
+    byte stored[MaxDecimalBytes];
+    return rtlStoreText(type, stored, text.data(), size32_t(text.size()));
+}
+
 void rtlStoreFixed(const RtlFieldType &type, byte *at, std::string_view text)
 {
     if (type.isText()) {

@@ -89,6 +89,8 @@ bool rtlStoreNumber(const RtlFieldType &type, byte *at, RtlInteger);
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, double);
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, const RtlDecimal &);
 bool rtlStoreText(const RtlFieldType &type, byte *at, const char *text, size32_t len); // the number that a text names
+// Whether a number field can hold what the text says, without losing any of it but digits behind a decimal's last one.
+bool rtlFitsNumber(const RtlFieldType &type, std::string_view text);
 bool rtlStoreDecimal(byte *at, unsigned len, unsigned precision, bool isSigned, const RtlDecimal &);
 bool rtlParseDecimal(const char *text, size32_t len, unsigned precision, RtlDecimal &out); // false: too many digits
 

@@ -38,6 +38,17 @@ ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *meta)
 
 // ---- Reading ---------------------------------------------------------------------------------------------------
 
+static bool isBlank(std::string_view text) { return text.find_first_not_of(" \t\r\n") == text.npos; }
+
+static void checkNumber(const RtlFieldType &type, const std::string &name, std::string_view text)
+{
+    if (!type.isNumber() || type.kind == RtlTypeKind::boolean || rtlFitsNumber(type, text) || isBlank(text))
+        return;
+    constexpr int longest = 100;
+    throwErrorf(MSGAUD_user, errorBadText, "%s has to be %s, and \"%.*s\" is none", name.c_str(), type.queryText(),
+                int(std::min<size_t>(text.size(), longest)), text.data());
+}
+
 // Texts are written with data in hex.
 static void putText(RtlRowWriter &out, const RtlFieldType &type, std::string_view text)
 {
@@ -68,6 +79,49 @@ static void appendItem(MemoryBuffer &out, const RtlFieldType &type, std::string_
     }
 }
 
+namespace {
+
+// The rows or items of a field: elements of their own name within its element, or, side by side, of the field's.
+class Elements
+{
+public:
+    Elements(IColumnProvider &from, const std::string &wrapped, const std::string &plain)
+        : from(from), path(wrapped.c_str()), number(from.count(path))
+    {
+        if (number)
+            return;
+        path = plain.c_str();
+        number = from.count(path);
+        if (number == 1 && isEmpty(*get(0)))
+            number = 0; // the field's own element, which holds none
+        isPlain = true;
+    }
+    unsigned count() const { return number; }
+    Owned<IColumnProvider> get(unsigned i) const { return Owned<IColumnProvider>(from.getChild(path, i)); }
+    // What can hold no row is a mistake, not a row of defaults.
+    Owned<IColumnProvider> getRow(unsigned i) const
+    {
+        Owned<IColumnProvider> row = get(i);
+        if (std::string_view text; isPlain && row->queryText("", text) && !isBlank(text) && !row->count("*"))
+            throwErrorf(MSGAUD_user, errorBadText, "%s is a dataset, and one of its values no row", path);
+        return row;
+    }
+
+private:
+    static bool isEmpty(IColumnProvider &element)
+    {
+        std::string_view text;
+        return (!element.queryText("", text) || isBlank(text)) && !element.count("*");
+    }
+
+    IColumnProvider &from;
+    const char *path;
+    unsigned number;
+    bool isPlain = false;
+};
+
+} // namespace
+
 static void putSet(RtlRowWriter &out, const RtlFieldType &type, const CRecordMeta::MarkupName &name,
                    IColumnProvider &from)
 {
@@ -77,25 +131,27 @@ static void putSet(RtlRowWriter &out, const RtlFieldType &type, const CRecordMet
         return;
     }
     MemoryBuffer items;
-    unsigned count = from.count(name.itemsPath.c_str());
-    for (unsigned i = 0; i < count; i++) {
-        Owned<IColumnProvider> item(from.getChild(name.itemsPath.c_str(), i));
+    const Elements elements(from, name.itemsPath, name.path);
+    for (unsigned i = 0; i < elements.count(); i++) {
+        Owned<IColumnProvider> item = elements.get(i);
         std::string_view text;
-        if (item && item->queryText("", text))
+        if (item && item->queryText("", text)) {
+            checkNumber(*type.element, name.path, text);
             appendItem(items, *type.element, text);
+        }
     }
     out.putSet(false, items.length(), items.toByteArray());
 }
 
-static void putRows(RtlRowWriter &out, const RtlFieldType &type, const char *path, IColumnProvider &from,
-                    IVundDiskCallback *callback, IEngineRowAllocator *parent)
+static void putRows(RtlRowWriter &out, const RtlFieldType &type, const Elements &elements, IVundDiskCallback *callback,
+                    IEngineRowAllocator *parent)
 {
     IXmlToRowTransformer &transformer = *queryXmlTransformer(type.child.get());
-    unsigned count = from.count(path);
+    const unsigned count = elements.count();
     if (type.kind == RtlTypeKind::inlined) {
         MemoryBuffer rows;
         for (unsigned i = 0; i < count; i++) {
-            Owned<IColumnProvider> row(from.getChild(path, i));
+            Owned<IColumnProvider> row = elements.getRow(i);
             RtlBufferRowBuilder builder(rows);
             builder.finish(transformer.transform(builder, row.get(), callback));
         }
@@ -111,7 +167,7 @@ static void putRows(RtlRowWriter &out, const RtlFieldType &type, const char *pat
     Owned<IEngineRowAllocator> allocator(parent->getChildAllocator(type.child.get()));
     RtlLinkedDatasetBuilder rows(allocator.get());
     for (unsigned i = 0; i < count; i++) {
-        Owned<IColumnProvider> row(from.getChild(path, i));
+        Owned<IColumnProvider> row = elements.getRow(i);
         RtlDynamicRowBuilder builder(allocator.get());
         rows.append(builder.finish(transformer.transform(builder, row.get(), callback)));
     }
@@ -145,13 +201,15 @@ size32_t RecordXmlTransformer::transform(ARowBuilder &builder, IColumnProvider *
         if (putVirtual(out, field.virtualKind, callback))
             continue;
         if (field.type.hasRows())
-            putRows(out, field.type, name.rowsPath.c_str(), *from, callback, builder.queryAllocator());
+            putRows(out, field.type, Elements(*from, name.rowsPath, name.path), callback, builder.queryAllocator());
         else if (field.type.kind == RtlTypeKind::set)
             putSet(out, field.type, name, *from);
-        else if (from->queryText(name.path.c_str(), text))
+        else if (from->queryText(name.path.c_str(), text)) {
+            checkNumber(field.type, name.path, text);
             putText(out, field.type, text);
-        else
+        } else {
             out.skip();
+        }
     }
     return out.finish();
 }

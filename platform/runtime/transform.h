@@ -49,8 +49,8 @@ struct IColumnProvider : IInterface
 {
     virtual bool queryText(const char *path, std::string_view &text) = 0; // "a/b", "@x", "" = its own text; false =
                                                                           // absent
-    virtual bool queryContents(const char *path, std::string_view &markup) = 0; // the inside as it was written
-    virtual unsigned count(const char *path) = 0;
+    virtual bool queryContents(const char *path, std::string_view &markup) = 0;        // the inside as it was written
+    virtual unsigned count(const char *path) = 0;                                      // a last step "*": any element
     [[nodiscard]] virtual IColumnProvider *getChild(const char *path, unsigned i) = 0; // new reference
 };
 struct IXmlToRowTransformer : IInterface
@@ -93,10 +93,11 @@ struct ICsvFieldWriter
     virtual void writeData(unsigned len, const void *) = 0; // hex
 };
 
-// Transformers from a layout. Values that do not fit become the field's default or are cut, never an error: the texts
-// are the users' data.
+// Transformers from a layout.
 //
-// Element or member per field; datasets from "field/Row", sets from "field/Item". Borrowed; null without a layout.
+// Element or member per field. The rows of a dataset are elements "field/Row", or several of the field's own name, as
+// JSON's arrays give them; the items of a set "field/Item", or such elements. A text that is no number for a field of
+// numbers is an error, an empty one gives the default. Borrowed; null without a layout.
 IXmlToRowTransformer *queryXmlTransformer(IOutputMetaData *);
 // Column i gives field i; missing columns the default. Borrowed; null without a layout.
 ICsvToRowTransformer *queryCsvTransformer(IOutputMetaData *);

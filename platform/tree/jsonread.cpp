@@ -277,7 +277,7 @@ public:
             expect(',', container.kind == object ? "missing , or } after a member" : "missing , or ] after an item");
             stream.skipBlanks();
         }
-        container.hasItems = true;
+        isFirstItem = !std::exchange(container.hasItems, true) && container.kind == memberItems;
         eventStart = stream.Tell();
         if (container.kind == object)
             member();
@@ -382,6 +382,15 @@ private:
         return taken;
     }
 
+    // The only item of its array, and blank. As an element of the array's name it would say that there is none.
+    bool isLoneBlank()
+    {
+        if (!isFirstItem || text.find_first_not_of(" \t\r\n") != std::string::npos)
+            return false;
+        stream.skipBlanks();
+        return stream.Peek() == ']';
+    }
+
     void beginContent()
     {
         if (!std::exchange(open.back().contentBegun, true))
@@ -406,11 +415,16 @@ private:
             if (c == '[')
                 beginContent();
         } else {
-            scalar();
+            const bool isNull = scalar();
             if (depth == maxPTreeDepth)
                 throwTooDeep(stream.position());
             target.begin(named ? std::string_view(name) : "__item__");
             target.beginContent();
+            if (!isNull && isLoneBlank()) {
+                target.begin("Item");
+                target.beginContent();
+                target.end(std::exchange(text, {}), false);
+            }
             target.end(text, false);
         }
     }
@@ -465,7 +479,8 @@ private:
     bool hasRoot = false;
     unsigned depth = 0; // open elements
     offset_t eventStart = 0;
-    uint64_t repeated = 0; // bytes of long names that arrays gave to their items
+    bool isFirstItem = false; // of a member's array, the value that is read
+    uint64_t repeated = 0;    // bytes of long names that arrays gave to their items
     std::vector<Open> open;
     std::string text;
     rapidjson::Reader parser;

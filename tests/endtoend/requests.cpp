@@ -57,6 +57,10 @@ TEST_F(NodeTest, AnswersInTheClientsForm)
          R"({"wordcountResponse":  {"sequence": 0,"Results":  {"Words": {"Row": )"
          R"([{"word": "the","count": 3},{"word": "cat","count": 2},{"word": "dog","count": 1},)"
          R"({"word": "and","count": 1},{"word": "über","count": 1}]}}}})"},
+        {"examples/primes/json?limit=1x", nullptr, "",
+         R"({"primesResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1409, )"
+         R"("Message": "limit has to be a whole number, and \"1x\" is none"}}}})",
+         400},
         {"examples/none/json", nullptr, "",
          R"({"noneResponse": {"Results": {"Exception": {"Source": "Quirn", "Code": 1403, )"
          R"("Message": "Unknown query none, in target examples"}}}})",

@@ -12,6 +12,7 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/rowtargets.h"
 #include "platform/runtime/storedlayout.h"
+#include "platform/runtime/xmlwriter.h"
 #include "platform/streams/prefixedrows.h"
 #include "platform/streams/rowwriter.h"
 #include "platform/tree/packed.h"
@@ -91,6 +92,44 @@ TEST_F(RowsTest, RowsComeBackFromXmlAndJson)
     convertRowToXML(length, given, *families, back.get(), 0);
     RtlText again(given);
     EXPECT_STREQ(again.get(), xml.get());
+}
+
+TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
+{
+    Owned<IOutputMetaData> orders(createRecordMeta(
+        "unsigned4 id; dataset{string sku; set<unsigned2> sizes; dataset{string n} notes} lines; set<string> tags"));
+    auto read = [&](const std::string &text) {
+        std::string found;
+        const std::string error = errorOf([&] {
+            OwnedRow row(createRowFromJson(&allocatorOf(orders.get()), unsigned(text.size()), text.data(),
+                                           queryXmlTransformer(orders.get()), false));
+            CommonJsonWriter json(XWFnoindent);
+            json.outputBeginNested(nullptr, false);
+            orders->toXML(static_cast<const byte *>(row.get()), json);
+            json.outputEndNested(nullptr);
+            found = json.str();
+        });
+        return found + error;
+    };
+    const std::pair<const char *, const char *> sameRows[] = {
+        {R"({"id":1,"lines":[{"sku":"a","sizes":[1,2],"notes":[{"n":"x"},{"n":"y"}]},{"sku":"b"}],"tags":["x","y"]})",
+         R"({"id":1,"lines":{"Row":[{"sku":"a","sizes":{"Item":[1,2]},"notes":{"Row":[{"n":"x"},{"n":"y"}]}},
+                                    {"sku":"b"}]},"tags":{"Item":["x","y"]}})"},
+        {R"({"lines":[{"notes":[{"n":"x"}]}],"tags":["x"]})",
+         R"({"lines":{"Row":{"notes":{"Row":{"n":"x"}}}},"tags":{"Item":"x"}})"},
+        {R"({"lines":{"sku":"a"},"tags":"x"})", R"({"lines":{"Row":{"sku":"a"}},"tags":{"Item":"x"}})"},
+        {R"({"lines":[],"tags":[]})", "{}"},
+        {R"({"lines":{},"tags":{}})", "{}"},
+        {R"({"lines":null,"tags":null})", "{}"},
+        {R"({"tags":[""]})", R"({"tags":{"Item":""}})"},
+        {R"({"tags":["",""]})", R"({"tags":{"Item":["",""]}})"},
+    };
+    for (auto [plain, wrapped] : sameRows)
+        EXPECT_EQ(read(plain), read(wrapped)) << plain;
+    EXPECT_NE(read(sameRows[0].first).find(R"("notes": {"Row": [{"n": "x"},{"n": "y"}]}})"), std::string::npos);
+    EXPECT_NE(read(R"({"tags":[""]})"), read("{}"));
+    EXPECT_EQ(read(R"({"lines":[{"sku":"a"},5]})"), "3002: lines is a dataset, and one of its values no row");
+    EXPECT_EQ(read(R"({"lines":[{"sizes":[1,65536]}]})"), "3002: sizes has to be unsigned2, and \"65536\" is none");
 }
 
 TEST_F(RowsTest, StoredTextsBecomeRawRows)

@@ -4,10 +4,12 @@
 #include "kzn/kzncontext/resultstore.h"
 #include "tests/kzncontext/support.h"
 
+#include "platform/loader/queryvalues.h"
 #include "platform/rowmem/rowmem.h"
 
 #include <random>
 
+using namespace std::string_literals;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -87,6 +89,30 @@ TEST(StoredValues, ComeInTheTypeThatIsAskedFor)
     EXPECT_EQ(memcmp(decimal, expected, 4), 0);
 }
 
+TEST(StoredValues, NumbersOfARequestAreNumbers)
+{
+    Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
+    const std::tuple<const char *, int64_t, double> numbers[] = {
+        {"", 0, 0}, {" 7 ", 7, 7}, {"-9223372036854775808", INT64_MIN, -0x1p63}, {"+5.0", 5, 5}, {"1e3", 1000, 1000}};
+    for (auto &[text, integer, real] : numbers) {
+        RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
+        EXPECT_EQ(requestInt(&run.code(), "n"), integer) << text;
+        EXPECT_EQ(requestReal(&run.code(), "n"), real) << text;
+        EXPECT_EQ(requestInt(&run.code(), "none"), 0);
+    }
+    for (const char *text : {"abc", "12abc", "true", "0x10", "9223372036854775808", "1.5", "1e30"}) {
+        RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
+        EXPECT_THAT(errorOf([&] { requestInt(&run.code(), "n"); }), StartsWith("1409: n has to be a whole number"));
+    }
+    for (const char *text : {"abc", "1,5", "1e999", "12345678x", "1234567x"}) {
+        RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
+        EXPECT_THAT(errorOf([&] { requestReal(&run.code(), "n"); }), StartsWith("1409: n has to be a number"));
+    }
+    RequestRun run(*query, "<Query/>");
+    run.code().setResultReal("own", stored, 0.1);
+    EXPECT_EQ(requestReal(&run.code(), "own"), 0.1);
+}
+
 TEST(StoredValues, TheRunReadsBackWhatItWrote)
 {
     Owned<FunctionQuery> query(new FunctionQuery([](IGlobalCodeContext &) {}));
@@ -138,6 +164,28 @@ TEST(StoredValues, DatasetsComeAsRows)
     ICodeContext &code = run.code();
     Formats formats;
     EXPECT_EQ(formats.read(code, "people"), "1,Ann; 2,");
+
+    RequestRun plain(*query, "<Query><two><id>1</id></two><two><name>Ann</name></two><late/><late><id>2</id></late>"
+                             "<bad><id>1</id></bad><bad><id>x</id></bad><set>x</set><set>y</set><one>x</one><no/>"
+                             "<wrapped><Item>x</Item><Item/></wrapped></Query>");
+    EXPECT_EQ(formats.read(plain.code(), "two"), "1,; 0,Ann");
+    EXPECT_EQ(formats.read(plain.code(), "late"), "0,; 2,");
+    EXPECT_THAT(errorOf([&] { formats.read(plain.code(), "bad"); }),
+                HasSubstr("bad: id has to be unsigned4, and \"x\" is none"));
+    Owned<IOutputMetaData> item(createRecordMeta("string item"));
+    for (auto [name, bytes] : {std::pair{"set", "\1\0\0\0x\1\0\0\0y"s},
+                               {"one", "\1\0\0\0x"s},
+                               {"no", ""s},
+                               {"wrapped", "\1\0\0\0x\0\0\0\0"s},
+                               {"none", ""s}}) {
+        bool isAll;
+        unsigned len;
+        void *data;
+        plain.code().getResultSet(isAll, len, data, name, stored, queryXmlTransformer(item.get()), nullptr);
+        EXPECT_EQ(std::string(static_cast<char *>(data), len), bytes) << name;
+        EXPECT_FALSE(isAll);
+        rtlFree(data);
+    }
 
     unsigned len;
     void *data;

@@ -173,7 +173,7 @@ private:
             std::vector<const Node *> next;
             for (const Node *parent : found)
                 for (auto &child : parent->children)
-                    if (child->name == path.substr(at, slash - at))
+                    if (path[at] == '*' || child->name == path.substr(at, slash - at))
                         next.push_back(child.get());
             found = std::move(next);
             at = slash + 1;
@@ -236,6 +236,45 @@ TEST_F(RowTest, RowsComeBackFromTheirMarkup)
         std::string wanted = storedBytes(meta.get(), row.get());
         wanted.replace(wanted.find("\2\0\0\0a\xE9"), 6, "\3\0\0\0a\xC3\xA9", 7); // came back as UTF-8
         EXPECT_EQ(storedBytes(format, read.get()), wanted);
+    }
+}
+
+TEST_F(RowTest, NumbersInTextsAreNumbersOfTheirFields)
+{
+    const std::tuple<const char *, const char *, const char *> cases[] = {
+        {"unsigned1", "255", "255"},
+        {"unsigned1", " 7 ", "7"},
+        {"unsigned1", "", "0"},
+        {"unsigned1", "256", nullptr},
+        {"unsigned1", "-1", nullptr},
+        {"unsigned1", "0x10", nullptr},
+        {"int4", "5.0", "5"},
+        {"int4", "-2e3", "-2000"},
+        {"int4", "1.5", nullptr},
+        {"int4", "12abc", nullptr},
+        {"int4", "true", nullptr},
+        {"bigint8", "-9223372036854775808", "-9223372036854775808"},
+        {"unsigned8", "18446744073709551616", nullptr},
+        {"real8", "+1e-3", "0.001"},
+        {"real8", "1,5", nullptr},
+        {"real4", "1e300", nullptr},
+        {"decimal5_2", "123.45", "123.45"},
+        {"decimal5_2", "1234.5", nullptr},
+        {"bool", "nonsense", "false"},
+    };
+    for (const auto &[type, text, expected] : cases) {
+        Owned<IOutputMetaData> meta(createRecordMeta((std::string(type) + " amount").c_str()));
+        const Node node{"Row", "", {}};
+        const_cast<Node &>(node).children.push_back(std::make_unique<Node>(Node{"amount", text, {}}));
+        Owned<IColumnProvider> columns(new NodeProvider(node));
+        RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
+        SimpleOutputWriter out;
+        const std::string error = errorOf([&] {
+            OwnedRow row(builder.finish(queryXmlTransformer(meta.get())->transform(builder, columns.get(), nullptr)));
+            meta->toXML(static_cast<const byte *>(row.get()), out);
+        });
+        EXPECT_EQ(out.str(), std::string(expected ? expected : "")) << type << " " << text;
+        EXPECT_EQ(error.find("amount has to be") != error.npos, !expected) << type << " " << text << " " << error;
     }
 }
 

@@ -1,0 +1,56 @@
+#include "platform/loader/queryvalues.h"
+#include "platform/core/error.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstring>
+
+static std::string_view trimmed(std::string_view text)
+{
+    constexpr char blanks[] = " \t\r\n";
+    const size_t first = text.find_first_not_of(blanks);
+    return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
+}
+
+/// Whether the whole text is such a number.
+template <class N> static bool readNumber(std::string_view text, N &value)
+{
+    text.remove_prefix(text.starts_with('+'));
+    const auto read = std::from_chars(text.data(), text.data() + text.size(), value);
+    return read.ec == std::errc() && read.ptr == text.data() + text.size();
+}
+
+[[noreturn]] static void refuse(const char *name, const char *wanted, const std::string &text)
+{
+    constexpr int longest = 100;
+    constexpr int badValue = 1409; // as for other values that cannot be had
+    throwErrorf(MSGAUD_user, badValue, "%s has to be %s, and \"%.*s\" is none", name, wanted, longest, text.c_str());
+}
+
+int64_t requestInt(ICodeContext *ctx, const char *name)
+{
+    const std::string text = requestText(ctx, name);
+    const std::string_view number = trimmed(text);
+    int64_t value = 0;
+    if (number.empty() || readNumber(number, value))
+        return value;
+    double real; // such as 5.0 and 1e3
+    if (number.find_first_of(".eE") == number.npos || !readNumber(number, real) || real != std::trunc(real) ||
+        std::fabs(real) >= 0x1p63)
+        refuse(name, "a whole number", text);
+    return int64_t(real);
+}
+
+double requestReal(ICodeContext *ctx, const char *name)
+{
+    const std::string text = requestText(ctx, name);
+    const std::string_view number = trimmed(text);
+    double value = 0;
+    if (number.empty() || readNumber(number, value))
+        return value;
+    value = ctx->getResultReal(name, unsigned(ResultSequenceStored));
+    const bool isKeptAsBytes = text.size() == sizeof(value) && memcmp(&value, text.data(), sizeof(value)) == 0;
+    if (!isKeptAsBytes)
+        refuse(name, "a number", text);
+    return value;
+}
