@@ -149,7 +149,7 @@ public:
         events.take(new Events(*this));
         ISimpleReadStream *from = recorder ? recorder.get() : in.get();
         reader.take(markup == Markup::xml ? createXMLPullReader(from, *events, options)
-                                          : createJSONPullReader(from, *events, options));
+                                          : createJSONPullReader(from, *events, options | ptr_allowZeros));
     }
 
 private:

@@ -11,6 +11,8 @@
 /// ptr_keepEmptyArrays: a member that is an empty array becomes one empty element, so that a parameter without rows can
 /// be told from none. Not so the lists of a request's own form: "Row", "Item", and those named "...Request".
 constexpr PTreeReaderOptions ptr_keepEmptyArrays = PTreeReaderOptions(0x400);
+/// Values may hold zero characters, for readers that go by their length.
+constexpr PTreeReaderOptions ptr_allowZeros = PTreeReaderOptions(0x1000);
 IPropertyTree *createPTreeFromJSONString(const char *text, unsigned flags = ipt_none,
                                          PTreeReaderOptions options = ptr_ignoreWhiteSpace);
 IPropertyTree *createPTreeFromJSONString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options);

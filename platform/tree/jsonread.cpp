@@ -134,7 +134,14 @@ class JSONStream
 public:
     using Ch = char;
 
-    explicit JSONStream(MarkupInput input) : input(std::move(input)) { refill(); }
+    explicit JSONStream(MarkupInput input) : input(std::move(input))
+    {
+        refill();
+        if (std::string_view(at, size_t(end - at)).starts_with("\xEF\xBB\xBF")) // a byte order mark
+            at += 3;
+        if (at == end)
+            refill();
+    }
 
     char Peek() const { return at == end ? '\0' : *at; }
     char Take()
@@ -254,7 +261,7 @@ class JSONReader final : public MarkupReader
 public:
     JSONReader(MarkupInput input, MarkupTarget &target, PTreeReaderOptions options)
         : stream(std::move(input)), target(target), noRoot(options & ptr_noRoot),
-          keepsEmptyArrays(options & ptr_keepEmptyArrays)
+          keepsEmptyArrays(options & ptr_keepEmptyArrays), allowsZeros(options & ptr_allowZeros)
     {
     }
 
@@ -415,7 +422,7 @@ private:
             if (c == '[')
                 beginContent();
         } else {
-            const bool isNull = scalar();
+            const bool isNull = scalar(allowsZeros);
             if (depth == maxPTreeDepth)
                 throwTooDeep(stream.position());
             target.begin(named ? std::string_view(name) : "__item__");
@@ -455,7 +462,7 @@ private:
         open.pop_back();
     }
 
-    bool scalar() // into `text`; true: null
+    bool scalar(bool mayHoldZeros = false) // into `text`; true: null
     {
         if (stream.Peek() == '"' ? stream.takePlainString(text) : stream.takePlainInteger(text))
             return false;
@@ -465,7 +472,7 @@ private:
                                    rapidjson::kParseValidateEncodingFlag;
         if (!parser.Parse<flags>(stream, handler))
             fail(rapidjson::GetParseError_En(parser.GetParseErrorCode()));
-        if (text.find('\0') != std::string::npos)
+        if (!mayHoldZeros && text.find('\0') != std::string::npos)
             fail("zero character in a string");
         char next = stream.Peek();
         if (isNumber && !stream.atEnd() && !isBlank(next) && next != ',' && next != ']' && next != '}')
@@ -475,7 +482,7 @@ private:
 
     JSONStream stream;
     MarkupTarget &target;
-    const bool noRoot, keepsEmptyArrays;
+    const bool noRoot, keepsEmptyArrays, allowsZeros;
     bool hasRoot = false;
     unsigned depth = 0; // open elements
     offset_t eventStart = 0;

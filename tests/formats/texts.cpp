@@ -70,6 +70,16 @@ protected:
     TextsTest() { context.cache = cache.get(); }
 };
 
+TEST(MarkupParse, ZeroCharactersOfJsonAreKept)
+{
+    Selected selected;
+    const std::string_view text = "\xEF\xBB\xBF[{\"x\": \"a\\u0000b\"}]";
+    Owned<IXMLParse> parse(
+        createJSONParse(text.data(), unsigned(text.size()), "/", selected, ptr_ignoreWhiteSpace, true));
+    EXPECT_TRUE(parse->next());
+    EXPECT_EQ(selected.found.substr(0, 4), std::string("a\0b[", 4));
+}
+
 TEST_F(TextsTest, MatchesComeFromLeftToRight)
 {
     struct Arg : CVundArgOf<IHVundParseArg>
