@@ -3,6 +3,8 @@
 #include "platform/threads/cpu.h"
 #include "platform/threads/lock.h"
 
+#include <climits>
+
 namespace {
 
 /// What the process may run on. Requests that bind themselves read it while an operator may change it.
@@ -81,3 +83,5 @@ void setThreadAffinity(int bindCores, WorkerKind kind)
     if (int error = bindCurrentThread(cores))
         logOperatorWarning(error, "Could not bind a thread to %d cores", bindCores);
 }
+
+void clearThreadAffinity() { setThreadAffinity(INT_MAX, WorkerKind::socket); }

@@ -153,9 +153,10 @@ void QuirnWorkUnitWorker::admit(const IConstWorkUnit &workunit, const ContextLog
         throw e.detach();
     }
     int bindCores = workunit.getOptionInt("bindCores", coresPerQuery);
-    if (bindCores <= 0)
-        return;
-    setThreadAffinity(bindCores, WorkerKind::workunit);
+    if (bindCores > 0)
+        setThreadAffinity(bindCores, WorkerKind::workunit);
+    else
+        clearThreadAffinity(); // an earlier workunit may have bound the thread
     clearAffinityCpusCache();
 }
 

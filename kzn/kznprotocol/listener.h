@@ -26,3 +26,5 @@ enum class WorkerKind
 };
 /// Binds the calling thread to that many (above 0) of the process's cores.
 void setThreadAffinity(int bindCores, WorkerKind kind);
+/// Lets the calling thread run on all of them again.
+void clearThreadAffinity();

@@ -1,6 +1,7 @@
 #include "platform/threads/carry.h"
 #include "platform/core/error.h"
 #include "platform/core/process.h"
+#include "platform/threads/cpu.h"
 #include "platform/threads/faultstack.h"
 #include "platform/threads/runscope.h"
 #include "platform/threads/thread.h"
@@ -172,6 +173,7 @@ struct Launch
 {
     char name[16]; // what the system keeps
     std::function<void()> body;
+    bool isMakerBound; // whose cores the system gives to the new thread
 };
 
 struct Attributes
@@ -186,6 +188,8 @@ static void *launched(void *argument)
 {
     std::unique_ptr<Launch> launch(static_cast<Launch *>(argument));
     pthread_setname_np(pthread_self(), launch->name);
+    if (CpuSet all; launch->isMakerBound && readProcessCpus(all))
+        bindCurrentThread(all);
     FaultStack faultStack;
     launch->body();
     return nullptr;
@@ -196,6 +200,7 @@ pthread_t startSystemThread(const char *name, size_t stackSize, std::function<vo
     auto launch = std::make_unique<Launch>();
     strncpy(launch->name, name ? name : "", sizeof(launch->name) - 1);
     launch->body = std::move(body);
+    launch->isMakerBound = isCurrentThreadBound();
 
     Attributes attributes;
     if (stackSize)

@@ -84,7 +84,16 @@ int setProcessCpus(const CpuSet &cpus)
     return 0;
 }
 
-int bindCurrentThread(const CpuSet &cpus) { return bindThread(gettid(), cpus); }
+static thread_local bool isBound = false;
+
+int bindCurrentThread(const CpuSet &cpus)
+{
+    CpuSet all;
+    isBound = !readProcessCpus(all) || cpus != all;
+    return bindThread(gettid(), cpus);
+}
+
+bool isCurrentThreadBound() { return isBound; }
 
 int setCurrentThreadNice(int level) { return setpriority(PRIO_PROCESS, id_t(gettid()), level) ? errno : 0; }
 

@@ -11,8 +11,9 @@ unsigned queryMachineCpus(); // 0 = unknown
 bool readProcessCpus(CpuSet &out);
 
 /// These return 0 or the system's error number.
-int setProcessCpus(const CpuSet &cpus); // every thread of the process, and later ones
-int bindCurrentThread(const CpuSet &cpus);
+int setProcessCpus(const CpuSet &cpus);    // every thread of the process, and later ones
+int bindCurrentThread(const CpuSet &cpus); // not those that it starts
+bool isCurrentThreadBound();               // to less than the process may use
 int setCurrentThreadNice(int level);
 
 void yieldProcessor();

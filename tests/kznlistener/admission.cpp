@@ -1,6 +1,7 @@
 // Who may run what on a listener, and how many at a time.
 
 #include "kzn/kznprotocol/listener.h"
+#include "platform/threads/carry.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/lock.h"
 
@@ -176,6 +177,20 @@ TEST(Affinity, ThreadsGoRoundTheAllowedCores)
     EXPECT_EQ(bound(2), high);
     EXPECT_EQ(bound(2), low);
     EXPECT_EQ(bound(9), low | high);
+    std::thread([] {
+        setThreadAffinity(1, WorkerKind::socket);
+        std::vector<unsigned> counts;
+        auto note = [&counts] {
+            cpu_set_t set;
+            pthread_getaffinity_np(pthread_self(), sizeof(set), &set);
+            counts.push_back(unsigned(CPU_COUNT(&set)));
+        };
+        note();
+        pthread_join(startSystemThread("started", 0, note), nullptr);
+        clearThreadAffinity();
+        note();
+        EXPECT_EQ(counts, (std::vector<unsigned>{1, 4, 4}));
+    }).join();
     setProcessCpus(before);
 }
 
