@@ -37,6 +37,15 @@ static std::string chooseQuerySet(const IPropertyTree &options)
     return chosen;
 }
 
+/// A name with such an ending is what a request calls the query before it.
+static void checkQueryId(const std::string &id)
+{
+    for (const char *ending : {"Request", "RequestArray"})
+        if (endsWith(id.c_str(), ending))
+            throwErrorf(MSGAUD_user, DllErrInvalidName, "No query can be called %s: names do not end in %s", id.c_str(),
+                        ending);
+}
+
 static void publish(const char *library, const char *querySet, const char *id)
 {
     std::string queryId = id ? id : queryIdOf(library);
@@ -55,8 +64,10 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
     const bool hasLibraries = !libraries.empty();
     if (querySet.empty() || hasLibraries + !!packages + !!removed != 1 || (id && (libraries.size() > 1 || removed)))
         return false;
-    for (const char *library : libraries) // before the first of them replaces one that works
+    for (const char *library : libraries) { // before the first of them replaces one that works
+        checkQueryId(id ? id : queryIdOf(library));
         checkLibrary(library);
+    }
     connectToStore(options, true);
     if (packages)
         publishPackageMap(packages, querySet.c_str(), id ? id : querySet.c_str());

@@ -57,6 +57,12 @@ public:
                     QueryRunFigures &figures, StringBuffer &statsWuid) override;
     void onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response) override;
     void onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg, IXmlWriter &out) override;
+    bool hasQuery(IZorvProtocolMsgContext *msgctx, const char *target, const char *name) override
+    {
+        StringBuffer querySet(target);
+        const IQuirnContextLogger &logctx = needContext(msgctx).queryLogContext();
+        return bool(Owned<IQueryFactory>(globalPackageSetManager->getQuery(name, &querySet, nullptr, logctx)));
+    }
 
 private:
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);

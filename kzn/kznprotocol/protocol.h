@@ -110,6 +110,8 @@ class IZorvNativeProtocolMsgSink : public IZorvProtocolMsgSink
 public:
     virtual void onControlMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg, IZorvProtocolResponse *response) = 0;
     virtual void onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg, IXmlWriter &out) = 0;
+    /// The query set has a query of that name; an empty target means any.
+    virtual bool hasQuery(IZorvProtocolMsgContext *, const char * /*target*/, const char * /*name*/) { return false; }
 };
 
 class IZorvProtocolListener : public IInterface

@@ -91,6 +91,11 @@ bool cutEnding(StringBuffer &name, const char *ending)
 
 } // namespace
 
+bool isControlPath(const HttpHelper &http)
+{
+    return *http.queryQueryName() && equalNoCase(http.queryTarget(), "control");
+}
+
 bool hasInputNode(const HttpHelper &http)
 {
     for (unsigned i = 2; i < http.queryPathNodes().length(); i++)
@@ -101,20 +106,27 @@ bool hasInputNode(const HttpHelper &http)
 
 void findQueryName(const StringBuffer &text, TextMarkupFormat markup, const HttpHelper &http, RequestName &out)
 {
-    if (markup == MarkupFmt_URL || hasInputNode(http)) {
+    const bool isCommand = isControlPath(http);
+    if (isCommand)
+        out.prefix.append("control");
+    if (isCommand || markup == MarkupFmt_URL || hasInputNode(http)) {
         out.name.append(http.queryQueryName());
-        if (equalNoCase(http.queryTarget(), "control"))
-            out.prefix.append("control");
         return;
     }
     if (markup != MarkupFmt_XML && markup != MarkupFmt_JSON)
         return;
     scanName(text, markup, out);
-    if (*http.queryQueryName()) {
-        out.name.clear();
-        out.name.append(http.queryQueryName());
-    } else {
-        out.isRequestArray = cutEnding(out.name, "RequestArray");
-        out.isRequest = !out.isRequestArray && cutEnding(out.name, "Request");
+    const char *named = http.queryQueryName();
+    if (equalNoCase(out.name.text(), named))
+        return;
+    out.isRequestArray = cutEnding(out.name, "RequestArray");
+    out.isRequest = !out.isRequestArray && cutEnding(out.name, "Request");
+    if (!*named)
+        return;
+    if (!equalNoCase(out.name.text(), named)) {
+        out.other.append(out.name);
+        out.isRequestArray = out.isRequest = false;
     }
+    out.name.clear();
+    out.name.append(named);
 }

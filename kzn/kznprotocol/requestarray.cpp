@@ -8,9 +8,9 @@ void CHttpRequestAsyncFor::Do(unsigned index)
     try {
         run(index, ofMember);
     } catch (IException *e) {
-        onException(e);
+        onException(e, index);
     } catch (...) {
-        onException(makeError(errorInternal, "Unknown exception"));
+        onException(makeError(errorInternal, "Unknown exception"), index);
     }
     LockScope block(crit);
     figures.memused += ofMember.memused;
@@ -29,13 +29,13 @@ void CHttpRequestAsyncFor::run(unsigned index, QueryRunFigures &ofMember)
                             request.querySetName, index, ofMember, statsWuid);
 }
 
-void CHttpRequestAsyncFor::onException(IException *e)
+void CHttpRequestAsyncFor::onException(IException *e, unsigned index)
 {
     Owned<IException> caught(e);
     StringBuffer message("EXCEPTION: ");
     e->errorMessage(message);
     request.logctx.logOperatorException(nullptr, nullptr, 0, "%s", message.text());
-    request.client->sendHttpException(request.httpHelper, e, request.queryName);
+    request.client->sendHttpException(request.httpHelper, e, request.queryName, false, int(index));
     LockScope block(crit);
     failed = true;
 }

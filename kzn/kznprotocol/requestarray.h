@@ -31,7 +31,7 @@ public:
 
 private:
     void run(unsigned index, QueryRunFigures &ofMember);
-    void onException(IException *e);
+    void onException(IException *e, unsigned index);
 
     const Request request;
     const IArrayOf<IPropertyTree> &requestArray;

@@ -6,6 +6,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/observe/statistics.h"
+#include "platform/runtime/conversions.h"
 #include "platform/tree/packed.h"
 #include "platform/tree/reader.h"
 #include "platform/web/httpreply.h"
@@ -14,6 +15,16 @@
 
 static constexpr char tooManyActiveQueries[] = "Too many active queries";
 static constexpr unsigned noSequence = NotFound; // of sections that are no results
+
+/// A client's text as far as it may go to the log, or back to it: any client may send very long ones.
+static std::string excerpt(const char *text, size32_t length, size32_t longest = 10000)
+{
+    return std::string(text, rtlCutUtf8(length, text, longest)) + (length > longest ? "..." : "");
+}
+static std::string excerpt(const IRequestText &request)
+{
+    return excerpt(request.text(), size32_t(strlen(request.text())));
+}
 
 /// Runs something whose failure concerns the log alone.
 template <class F> static void logFailure(const IContextLogger &logctx, const char *what, F action)
@@ -47,6 +58,8 @@ RequestRun::Outcome RequestRun::serve()
     } catch (...) {
         answerFailure(Owned<IException>(makeError(errorInternal, "Unknown exception")).get());
     }
+    if (isBound)
+        clearThreadAffinity();
     if (outcome == Outcome::answered)
         finish();
     return outcome;
@@ -76,23 +89,54 @@ void RequestRun::dispatch()
 void RequestRun::findName()
 {
     TextMarkupFormat markup = isHttp() ? source.http.requestMarkup() : MarkupFmt_XML;
+    if (isHttp())
+        checkContentType(source.http, source.text);
     findQueryName(source.text, markup, source.http, request);
     if (strcmp(request.name.text(), "__array__") == 0) {
         request.name.clear();
         throwError(errorDataValue, "JSON request array not implemented");
     }
-    if (!request.name.isEmpty())
+    if (!request.name.isEmpty()) {
+        checkName();
         return;
+    }
     if (markup == MarkupFmt_URL)
-        throwError(errorMalformedRequest, "HTTP-GET Query not specified");
+        throwNoQuery(source.http);
     if (hasInputNode(source.http))
         return;
     const char *kind = markup == MarkupFmt_JSON ? "JSON" : "XML";
+    const std::string text = msgctx.checkSetBlind(false) ? "" : excerpt(source.text.text(), source.text.length());
     Owned<IException> e(makeErrorf(errorNone, "ERROR: Invalid %s queryName not found - received from %s:%u - %s", kind,
-                                   source.peerName, connection.listener.queryPort(),
-                                   msgctx.checkSetBlind(false) ? "" : source.text.text()));
+                                   source.peerName, connection.listener.queryPort(), text.c_str()));
     logctx.logOperatorException(e.get(), __FILE__, __LINE__, "Invalid query %s", kind);
     throw e.detach();
+}
+
+const char *RequestRun::queryTarget() const
+{
+    const char *target = source.http.queryTarget(), *meant = connection.settings.targetAliases.get(target);
+    return meant ? meant : target;
+}
+
+void RequestRun::checkName()
+{
+    constexpr unsigned longest = 1000;
+    if (request.name.length() > longest) {
+        const std::string cut = excerpt(request.name.text(), request.name.length(), 100);
+        request.name.clear();
+        throwErrorf(errorUnknownQuery, "Unknown query %s", cut.c_str());
+    }
+    const char *other = request.other.text();
+    if (!*other || strcmp(other, "__array__") == 0)
+        return;
+    // In XML the parameters may stand in an element of any name.
+    const bool isJson = source.http.requestMarkup() == MarkupFmt_JSON;
+    if (!isJson && !connection.sink.hasQuery(&msgctx, queryTarget(), other))
+        return;
+    const char *name = request.name.text();
+    throwErrorf(MSGAUD_user, errorDataValue,
+                "The address names the query %s, and the request begins with %.100s: send %s", name, other,
+                (isJson ? "{\"" + std::string(name) + "\": {...}}" : "<" + std::string(name) + ">").c_str());
 }
 
 // ---- Control commands ------------------------------------------------------------------------------------------
@@ -134,9 +178,7 @@ void RequestRun::runQuery()
     const char *name = request.name.text();
     if (isHttp()) {
         client->setHttpMode(name, request.isRequestArray, source.http);
-        const char *target = source.http.queryTarget();
-        const char *meant = connection.settings.targetAliases.get(target);
-        querySetName.append(meant ? meant : target);
+        querySetName.append(queryTarget());
     }
     bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
     if (!isDebugCommand)
@@ -178,11 +220,10 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
     } catch (IException *e) {
         Owned<IException> caught(e);
         unsigned port = connection.listener.queryPort();
-        constexpr int longest = 10000; // bytes that any client may have written to the log
-        const char *text = msgctx.checkSetBlind(false) ? "" : source.text.text();
-        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid XML received from %s:%u - %.*s", source.peerName,
-                                    port, longest, text);
-        logctx.CTXLOG("ERROR: Invalid XML received from %s:%u - %.*s", source.peerName, port, longest, text);
+        const std::string text = msgctx.checkSetBlind(false) ? "" : excerpt(source.text.text(), source.text.length());
+        logctx.logOperatorException(e, __FILE__, __LINE__, "Invalid XML received from %s:%u - %s", source.peerName,
+                                    port, text.c_str());
+        logctx.CTXLOG("ERROR: Invalid XML received from %s:%u - %s", source.peerName, port, text.c_str());
         throw caught.detach();
     }
 }
@@ -235,7 +276,7 @@ bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
         return true;
     if (isHttp()) {
         sendHttpServerTooBusy();
-        logctx.CTXLOG("FAILED: %s", sanitizedText.text());
+        logctx.CTXLOG("FAILED: %s", excerpt(sanitizedText).c_str());
         logctx.CTXLOG("EXCEPTION: %s", tooManyActiveQueries);
         return false;
     }
@@ -271,8 +312,10 @@ void RequestRun::bindThread()
     int bindCores = msgctx.getBindCores();
     if (hasOptions)
         bindCores = queryPT->readInt("@bindCores", bindCores);
-    if (bindCores > 0)
-        setThreadAffinity(bindCores, WorkerKind::socket);
+    if (bindCores <= 0)
+        return;
+    isBound = true;
+    setThreadAffinity(bindCores, WorkerKind::socket);
 }
 
 void RequestRun::readLogOptions()
@@ -319,7 +362,7 @@ void RequestRun::readNativeOptions()
         } else if (!client && equalNoCase(format, "csv")) {
             protocolFlags |= ProtocolFlag_NativeCsv;
         } else if (!equalNoCase(format, "xml")) {
-            throwErrorf(errorUnsupportedFormat, "Unsupported format specified: %s", format);
+            throwErrorf(errorUnsupportedFormat, "Unsupported format specified: %.1000s", format);
         }
     }
     if (queryPT->readBool("@trim"))
@@ -350,7 +393,7 @@ void RequestRun::answerFailure(IException *e)
     isComplete = false;
     StringBuffer message;
     e->errorMessage(message);
-    logctx.CTXLOG("FAILED: %s", sanitizedText.text());
+    logctx.CTXLOG("FAILED: %s", excerpt(sanitizedText).c_str());
     logctx.CTXLOG("EXCEPTION: %s", message.text());
     if (!client)
         fprintf(stderr, "EXCEPTION: %s\n", message.text());

@@ -73,6 +73,8 @@ private:
     bool isHttp() const { return source.http.isHttp(); }
     void dispatch();
     void findName();
+    void checkName();
+    const char *queryTarget() const; // the query set that the URL names, or ""
     void runControl();
     void runQuery();
     void buildTree(PTreeReaderOptions readFlags);
@@ -114,6 +116,7 @@ private:
 
     Outcome outcome = Outcome::answered;
     bool failed = false;
+    bool isBound = false;    // the thread, to some cores
     bool isComplete = false; // a native reply has had its end
     bool mustClose = false;
     unsigned requestArraySize = 0;

@@ -9,19 +9,48 @@ static IPropertyTree *queryFirstChild(const IPropertyTree &tree) { return tree.q
 
 static bool claimsSoap(const HttpHelper &http) { return beginsWithNoCase(http.queryContentType(), "application/soap"); }
 
-/// Else a client may have sent the parameters without the query around them, or several requests.
-static bool isOneObject(const IPropertyTree &member, const IPropertyTree &sent)
+/// A client may have sent the parameters without the query around them, or several requests.
+static void checkOneObject(const IPropertyTree &member, const IPropertyTree &sent)
 {
-    for (const IPropertyTree &other : eachMatch(sent, "*"))
-        if (&other != &member && strcmp(other.queryName(), member.queryName()) == 0)
-            return false;
-    const char *text = member.queryText(nullptr);
-    return !text || !*text || queryFirstChild(member);
+    constexpr int longest = 100;
+    const char *name = member.queryName(), *text = member.queryText(nullptr);
+    bool isOneObject = !text || !*text || queryFirstChild(member);
+    for (const IPropertyTree &other : eachMatch(sent, "*")) {
+        if (&other == &member)
+            continue;
+        if (isOneObject && strcmp(other.queryName(), name) != 0)
+            throwErrorf(MSGAUD_user, errorDataValue,
+                        "Malformed JSON request (\"%.*s\" follows \"%.*s\", and a request is for one query)", longest,
+                        other.queryName(), longest, name);
+        isOneObject = false;
+        break;
+    }
+    if (!isOneObject)
+        throwErrorf(MSGAUD_user, errorDataValue,
+                    "Malformed JSON request (%.*s has to be one object with the query's parameters)", longest, name);
+}
+
+/// Its arguments stand in the object of its name, or are all that there is. What the URL says holds as well.
+static Owned<IPropertyTree> unwrapCommand(Owned<IPropertyTree> sent, const HttpHelper &http, const char *command)
+{
+    if (IPropertyTree *named = strcmp(sent->queryName(), "__object__") == 0 ? queryFirstChild(*sent) : nullptr) {
+        const char *colon = strchr(named->queryName(), ':');
+        if (equalNoCase(colon ? colon + 1 : named->queryName(), command))
+            sent.take(linked(named));
+    }
+    http.queryParameters().forEach([&](const char *name, const char *value) {
+        if (*name == '@' && name[1] && !sent->queryAttribute(name))
+            sent->setAttribute(name, value);
+    });
+    sent->rename(command);
+    return sent;
 }
 
 /// The element of the query within what an HTTP client sent.
 static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const HttpHelper &http, const char *queryName)
 {
+    if (isControlPath(http))
+        return unwrapCommand(std::move(sent), http, queryName);
     const char *root = sent->queryName();
     if (http.requestMarkup() == MarkupFmt_JSON) {
         if (strcmp(root, "__array__") == 0)
@@ -31,9 +60,7 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
         Linked<IPropertyTree> body(queryFirstChild(*sent));
         if (!body)
             throwError(errorDataValue, "Malformed JSON request (missing Body)");
-        if (!isOneObject(*body, *sent))
-            throwErrorf(errorDataValue, "Malformed JSON request (%s has to be one object with the query's parameters)",
-                        body->queryName());
+        checkOneObject(*body, *sent);
         return body;
     }
     if (equalNoCase(root, "envelope")) {
@@ -56,7 +83,7 @@ static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text
     const StringArray &pathNodes = http.queryPathNodes();
     if (http.requestMarkup() == MarkupFmt_URL) {
         if (pathNodes.length() < 2)
-            throwError(errorMalformedRequest, "HTTP-GET Query not specified");
+            throwNoQuery(http);
         const NameValueSet &fields = http.queryFormFields().count() ? http.queryFormFields() : http.queryParameters();
         return Owned<IPropertyTree>(createPTreeFromHttpParameters(pathNodes.item(1), fields, true, flags));
     }
@@ -87,6 +114,30 @@ Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text
     tree.clear(); // two trees of a large request would be one too many
     options = ignores ? options & ~ptr_ignoreWhiteSpace : options | ptr_ignoreWhiteSpace;
     return buildTree(http, text, flags, options, queryName);
+}
+
+void throwNoQuery(const HttpHelper &http)
+{
+    throwError(MSGAUD_user, errorMalformedRequest,
+               http.queryMethod() == HttpMethod::GET
+                   ? "HTTP-GET Query not specified"
+                   : "Query not specified: a form, or a POST without a body, names it in its address");
+}
+
+void checkContentType(const HttpHelper &http, const StringBuffer &text)
+{
+    if (http.queryMethod() != HttpMethod::POST)
+        return;
+    std::string_view body(text.text(), text.length());
+    if (body.starts_with("\xEF\xBB\xBF"))
+        body.remove_prefix(3);
+    body.remove_prefix(std::min(body.find_first_not_of(" \t\r\n"), body.size()));
+    const TextMarkupFormat read = http.requestMarkup();
+    const bool isJson = body.starts_with('{') || body.starts_with('['), isXml = body.starts_with('<');
+    if ((isJson && read != MarkupFmt_JSON) || (isXml && read != MarkupFmt_XML))
+        throwErrorf(MSGAUD_user, errorMalformedRequest,
+                    "The request is %s, which its header has to say: \"Content-Type: %s\"", isJson ? "JSON" : "XML",
+                    isJson ? "application/json" : "text/xml");
 }
 
 bool mayHoldOptions(const IPropertyTree &request)
@@ -138,6 +189,15 @@ static void addAttributes(const IPropertyTree &from, IPropertyTree &to)
         to.setAttribute(attribute->queryName(), attribute->queryValue());
 }
 
+/// The members share their log and their threads.
+static void checkMember(const IPropertyTree &member)
+{
+    for (const char *option : {"@log", "@traceLevel", "@bindCores"})
+        if (member.queryAttribute(option))
+            throwErrorf(MSGAUD_user, errorDataValue, "One request of several cannot have %s of its own: send it alone",
+                        option);
+}
+
 void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members)
 {
     if (!isArray && strcmp(request.queryName(), queryName) == 0) {
@@ -159,8 +219,13 @@ void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, I
     StringBuffer memberName(queryName);
     memberName.append("Request");
     for (IPropertyTree &child : eachMatch(request, "*"))
-        if (equalNoCase(child.queryName(), memberName.text()))
+        if (equalNoCase(child.queryName(), memberName.text())) {
+            checkMember(child);
             addMember(child);
+        } else if (*child.queryName() != '_') { // else an option of the whole request
+            throwErrorf(MSGAUD_user, errorDataValue, "The requests of a %sArray are called %s, and not %.100s",
+                        memberName.text(), memberName.text(), child.queryName());
+        }
 }
 
 void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)

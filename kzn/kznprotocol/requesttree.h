@@ -9,6 +9,10 @@
 Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
                                       PTreeReaderOptions options, const char *queryName);
 
+[[noreturn]] void throwNoQuery(const HttpHelper &http); ///< the URL, which has to name it, does not
+/// Tools say that a body is a form unless they are told otherwise: it would be read as one without parameters.
+void checkContentType(const HttpHelper &http, const StringBuffer &text);
+
 /// Whether it has attributes or elements that begin with "_", as all options do. Few requests have.
 bool mayHoldOptions(const IPropertyTree &request);
 

@@ -4,6 +4,7 @@
 #include "platform/formats/xmlname.h"
 #include "platform/tree/json.h"
 #include "platform/tree/xml.h"
+#include "platform/web/httpreply.h"
 #include "platform/web/replybuffer.h"
 #include "platform/web/safesocket.h"
 
@@ -185,10 +186,8 @@ void CZorvXmlResponse::finalize(unsigned seqNo)
     LockScope block(contentsCrit);
     ReplyMemberScope member(*client);
     if (hasEnvelope()) {
-        StringBuffer head, lowerName(queryName.get());
-        lowerName.toLowerCase();
-        head.append('<').append(queryName.get()).append("Response xmlns=\"urn:zorvsystems:oxt:").append(lowerName);
-        writeText(head.append("\" sequence=\"").append(seqNo).append("\"><Results><Result>"));
+        StringBuffer head;
+        writeText(appendResponseTag(head, queryName.get(), int(seqNo)).append("<Results><Result>"));
     }
     if (results)
         results->finalize(nullptr, queryFilter(), nullptr);
@@ -198,7 +197,7 @@ void CZorvXmlResponse::finalize(unsigned seqNo)
         writePayload(*client, *buffer);
     if (hasEnvelope()) {
         StringBuffer tail("</Result></Results></");
-        writeText(tail.append(queryName.get()).append("Response>"));
+        writeText(appendAsXmlName(tail, queryName.get()).append("Response>"));
     }
 }
 

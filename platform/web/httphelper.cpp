@@ -52,5 +52,5 @@ TextMarkupFormat HttpHelper::responseMarkup() const
 
 TextMarkupFormat HttpHelper::requestMarkup() const
 {
-    return method == HttpMethod::GET || isForm() ? MarkupFmt_URL : responseMarkup();
+    return method == HttpMethod::GET || isForm() || !hasBody ? MarkupFmt_URL : responseMarkup();
 }

@@ -32,6 +32,7 @@ public:
 
     HttpMethod queryMethod() const { return method; }
     bool isHttp() const { return method != HttpMethod::NONE; }
+    bool wantsHeadAlone() const { return headAlone; }            // of the reply; else as a GET
     const char *queryVersion() const { return version; }         // "1.0", "1.1"
     const NameValueSet &queryHeaders() const { return headers; } // without regard to case; repeats joined by ", "
     const StringArray &queryPathNodes() const { return pathNodes; }
@@ -63,5 +64,6 @@ private:
     StringAttr contentType;
     NameValueSet headers{true}, parameters, formFields;
     StringArray pathNodes; // each decoded on its own
-    bool envelope = false;
+    bool envelope = false, headAlone = false;
+    bool hasBody = true; // else the URL has all the parameters
 };

@@ -11,6 +11,27 @@ StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int 
     return encodeXML(message, out).append("</Message></Exception>");
 }
 
+/// A name in a URI.
+static void appendToUri(std::string_view name, StringBuffer &out)
+{
+    for (char c : name)
+        if (isalnum(byte(c)) || strchr("-_.", c))
+            out.append(char(tolower(byte(c))));
+        else
+            out.appendFormat("%%%02X", byte(c));
+}
+
+StringBuffer &appendResponseTag(StringBuffer &out, const char *queryName, int sequence)
+{
+    out.append('<');
+    if (*queryName)
+        appendAsXmlName(out, queryName);
+    appendToUri(queryName, out.append("Response xmlns=\"urn:zorvsystems:oxt:"));
+    if (sequence >= 0)
+        out.append("\" sequence=\"").append(sequence);
+    return out.append("\">");
+}
+
 int queryClientErrorCode(const IException *e)
 {
     if (dynamic_cast<const IFatalSignalException *>(e))
@@ -47,12 +68,18 @@ static const char *statusOf(int code)
 
 // ---- Gathering -------------------------------------------------------------------------------------------------
 
-void HttpReply::setMode(const char *queryName, bool isRequestArray, const HttpHelper &http)
+void HttpReply::setMode(const char *newName, bool isRequestArray, const HttpHelper &http)
 {
     modeSet = true;
     isArray = isRequestArray;
-    name = isXmlName(queryName) ? queryName : "";
     markup = http.responseMarkup();
+    queryName = newName;
+    StringBuffer encoded;
+    if (markup == MarkupFmt_JSON)
+        encodeJSON(queryName.size(), newName, encoded);
+    else if (*newName)
+        appendAsXmlName(encoded, newName);
+    name = encoded.text();
     envelope = http.usesEnvelope();
     isSoap12 = envelope && beginsWithNoCase(http.queryContentType(), "application/soap+xml");
 }
@@ -105,24 +132,25 @@ void HttpReply::append(MemoryBuffer &&taken)
     member.isOwn = false;
 }
 
-void HttpReply::fail(IException *e, bool isClientsFault)
+void HttpReply::fail(IException *e, bool isClientsFault, int member)
 {
     StringBuffer text;
-    if (isArray) {
-        endMember(true);
-    } else {
+    endMember(true);
+    if (!isArray) {
         members.clear();
-        memberOpen = false;
+        member = -1;
+    }
+    if (member < 0 && members.empty()) {
         status = isSoap()         ? "500 Internal Server Error"
                  : isClientsFault ? "400 Bad Request"
                                   : statusOf(queryClientErrorCode(e));
     }
     if (markup == MarkupFmt_JSON)
-        writeJsonError(e, text);
+        writeJsonError(e, member, text);
     else if (isSoap() && !isArray)
         writeFault(e, text);
     else
-        writeXmlError(e, text);
+        writeXmlError(e, member, text);
     startMember(MarkupFmt_Unknown);
     members.back().isError = true;
     append(text.length(), text.text());
@@ -136,12 +164,9 @@ static StringBuffer &appendException(StringBuffer &out, IException *e)
     return appendExceptionElement(out, errorSource, queryClientErrorCode(e), message.text());
 }
 
-void HttpReply::writeXmlError(IException *e, StringBuffer &out) const
+void HttpReply::writeXmlError(IException *e, int member, StringBuffer &out) const
 {
-    StringBuffer lowerName(name.c_str());
-    lowerName.toLowerCase();
-    out.append('<').append(name.c_str()).append("Response xmlns=\"urn:zorvsystems:oxt:");
-    out.append(lowerName).append("\"><Results><Result>");
+    appendResponseTag(out, queryName.c_str(), member).append("<Results><Result>");
     appendException(out, e).append("</Result></Results></").append(name.c_str()).append("Response>");
 }
 
@@ -161,11 +186,14 @@ void HttpReply::writeFault(IException *e, StringBuffer &out) const
     }
 }
 
-void HttpReply::writeJsonError(IException *e, StringBuffer &out) const
+void HttpReply::writeJsonError(IException *e, int member, StringBuffer &out) const
 {
     StringBuffer message;
     e->errorMessage(message);
-    out.append('"').append(name.c_str()).append("Response\": {\"Results\": {\"Exception\": {\"Source\": \"");
+    out.append('"').append(name.c_str()).append("Response\": {");
+    if (member >= 0)
+        out.append("\"sequence\": ").append(member).append(", ");
+    out.append("\"Results\": {\"Exception\": {\"Source\": \"");
     out.append(errorSource).append("\", \"Code\": ").append(queryClientErrorCode(e)).append(", \"Message\": \"");
     encodeJSON(message.length(), message.text(), out).append("\"}}}");
 }

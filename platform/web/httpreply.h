@@ -19,10 +19,15 @@ public:
         std::destroy_at(this);
         std::construct_at(this);
     }
-    void begin(const HttpHelper &http) { active = http.isHttp(); } // after reset; not HTTP: inactive
+    void begin(const HttpHelper &http) // after reset; not HTTP: inactive
+    {
+        active = http.isHttp();
+        headAlone = http.wantsHeadAlone();
+    }
     /// False: what is written goes out as it is.
     bool isActive() const { return active; }
     void passThrough() { active = false; }
+    bool isHeadAlone() const { return headAlone; } // its length is that of the body which is not sent
 
     void setMode(const char *queryName, bool isArray, const HttpHelper &http);
     bool hasMode() const { return modeSet; }
@@ -33,7 +38,7 @@ public:
     void endMember(bool keep);
     void append(unsigned length, const void *data);
     void append(MemoryBuffer &&taken);
-    void fail(IException *e, bool isClientsFault);
+    void fail(IException *e, bool isClientsFault, int member); // member of an array, or -1: the whole request
 
     /// The whole body in pieces that live until reset. Inactive afterwards.
     std::vector<std::string_view> compose();
@@ -53,15 +58,16 @@ private:
     Member &ensureMember();
     void composeJson(std::vector<std::string_view> &out);
     static void addParts(const Member &member, std::vector<std::string_view> &out);
-    void writeXmlError(IException *e, StringBuffer &out) const;
+    void writeXmlError(IException *e, int member, StringBuffer &out) const;
     void writeFault(IException *e, StringBuffer &out) const;
-    void writeJsonError(IException *e, StringBuffer &out) const;
+    void writeJsonError(IException *e, int member, StringBuffer &out) const;
 
     ReplyRoom room; // goes last
+    bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
     bool envelope = false, isSoap12 = false, memberOpen = false;
     TextMarkupFormat markup = MarkupFmt_Unknown;
-    std::string name; // of the query, as far as it is an XML name
+    std::string queryName, name; // the second encoded for the markup
     const char *status = "200 OK";
     std::vector<Member> members;
     // Of the reply that is sent
@@ -71,5 +77,7 @@ private:
 
 /// <Exception><Source>..</Source><Code>..</Code><Message>..</Message></Exception>
 StringBuffer &appendExceptionElement(StringBuffer &out, const char *source, int code, const char *message);
+/// The start tag of a query's response, whatever its name is; the number of a member when it is not below 0.
+StringBuffer &appendResponseTag(StringBuffer &out, const char *queryName, int sequence);
 /// The code that clients see.
 int queryClientErrorCode(const IException *e);

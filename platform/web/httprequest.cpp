@@ -4,10 +4,11 @@
 
 #include <string_view>
 
-static constexpr HttpRefusal badRequest{"400 Bad Request"}, methodNotAllowed{"405 Method Not Allowed"},
-    contentTooLarge{"413 Content Too Large"}, unsupportedMedia{"415 Unsupported Media Type"},
-    expectationFailed{"417 Expectation Failed"}, headTooLarge{"431 Request Header Fields Too Large"},
-    notImplemented{"501 Not Implemented"}, versionNotSupported{"505 HTTP Version Not Supported"};
+static constexpr HttpRefusal badRequest{"400 Bad Request"},
+    methodNotAllowed{"405 Method Not Allowed", "Allow: GET, HEAD, POST\r\n"}, contentTooLarge{"413 Content Too Large"},
+    unsupportedMedia{"415 Unsupported Media Type"}, expectationFailed{"417 Expectation Failed"},
+    headTooLarge{"431 Request Header Fields Too Large"}, notImplemented{"501 Not Implemented"},
+    versionNotSupported{"505 HTTP Version Not Supported"};
 
 static constexpr unsigned maxFields = 200;
 
@@ -56,7 +57,7 @@ void HttpRequestReader::readRequestLine(std::string_view line)
 {
     size_t first = line.find(' '), last = line.rfind(' ');
     std::string_view method = line.substr(0, first);
-    if (method != "GET" && method != "POST")
+    if (method != "GET" && method != "HEAD" && method != "POST")
         throw methodNotAllowed;
     if (last == first || line.find(' ', first + 1) != last)
         throw badRequest;
@@ -68,7 +69,8 @@ void HttpRequestReader::readRequestLine(std::string_view line)
     request.version = version.ends_with('0') ? "1.0" : "1.1";
     request.target.append(last - first - 1, line.data() + first + 1);
     readTarget();
-    request.method = method == "GET" ? HttpMethod::GET : HttpMethod::POST;
+    request.method = method == "POST" ? HttpMethod::POST : HttpMethod::GET;
+    request.headAlone = method == "HEAD";
 }
 
 static std::string_view trimmed(std::string_view text)
@@ -81,6 +83,14 @@ static std::string_view trimmed(std::string_view text)
     return text;
 }
 
+/// What is read as text would end at a zero character.
+static void decode(std::string_view text, StringBuffer &out, bool plusIsBlank)
+{
+    decodeURL(text, out, plusIsBlank);
+    if (memchr(out.text(), 0, out.length()))
+        throw badRequest;
+}
+
 /// name=value&name=value
 static void readParameters(std::string_view text, NameValueSet &out)
 {
@@ -90,8 +100,8 @@ static void readParameters(std::string_view text, NameValueSet &out)
         text.remove_prefix(std::min(end + 1, text.size()));
         size_t equals = std::min(pair.find('='), pair.size());
         StringBuffer name, value;
-        decodeURL(pair.substr(0, equals), name, true);
-        decodeURL(pair.substr(std::min(equals + 1, pair.size())), value, true);
+        decode(pair.substr(0, equals), name, true);
+        decode(pair.substr(std::min(equals + 1, pair.size())), value, true);
         if (!name.isEmpty())
             out.add(name.text(), value.text());
     }
@@ -115,7 +125,7 @@ void HttpRequestReader::readTarget()
         path.remove_prefix(1);
         size_t end = std::min(path.find('/'), path.size());
         StringBuffer node;
-        decodeURL(path.substr(0, end), node, false);
+        decode(path.substr(0, end), node, false);
         request.pathNodes.append(node.text());
         path.remove_prefix(end);
     }
@@ -179,6 +189,7 @@ void HttpRequestReader::readBody(StringBuffer &body)
         readChunks(body);
     else
         appendBody(contentLength, body);
+    request.hasBody = body.length() != 0;
     if (request.isForm())
         readParameters({body.text(), body.length()}, request.formFields);
     if (request.method == HttpMethod::GET) {

@@ -11,6 +11,7 @@ class SocketInput;
 struct HttpRefusal
 {
     const char *status;
+    const char *field = ""; // of the head, with its line end
 };
 
 /// Reads one HTTP request into its helper. Used by the safe socket alone.

@@ -91,15 +91,23 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
     text.clear();
     continuationNeeded = isStatus = false;
     input->resetStatistics();
-    if (!input->waitForMessage(waitMs, restOfRequestMs))
-        return false;
+    maxBlockSize = std::min(maxBlockSize, largestBlock);
 
+    // Some clients send an empty line behind the body of a POST. Where blocks may be as long as it would say, it is
+    // none.
+    constexpr unsigned emptyLine = 0x0D0A0000, mostEmptyLines = 2;
     char first[4];
-    input->read(4, first);
+    for (unsigned skipped = 0;; ++skipped) {
+        if (!input->waitForMessage(waitMs, restOfRequestMs))
+            return false;
+        input->read(2, first);
+        if (first[0] != '\r' || first[1] != '\n' || maxBlockSize >= emptyLine || skipped == mostEmptyLines)
+            break;
+    }
+    input->read(2, first + 2);
     uint32_t head;
     memcpy(&head, first, 4);
     head = __builtin_bswap32(head);
-    maxBlockSize = std::min(maxBlockSize, largestBlock);
     auto isLetter = [](char c) { return c >= 'A' && c <= 'Z'; };
     if (isLetter(first[0]) && isLetter(first[1]) && isLetter(first[2]) && (isLetter(first[3]) || first[3] == ' '))
         readHttp(first, text, http, isStatus, maxBlockSize);
@@ -130,7 +138,8 @@ void CSafeSocket::readHttp(const char *firstBytes, StringBuffer &text, HttpHelpe
         refusal = refused;
     }
     StringBuffer answer;
-    answer.appendFormat("HTTP/1.1 %s\r\nContent-Length: 0\r\nConnection: close\r\n\r\n", refusal.status);
+    answer.appendFormat("HTTP/1.1 %s\r\n%sContent-Length: 0\r\nConnection: close\r\n\r\n", refusal.status,
+                        refusal.field);
     sendLast(answer.length(), answer.text());
     throw new BadRequestException(refusal.status);
 }
@@ -426,10 +435,12 @@ void CSafeSocket::flush()
     if (!reply->isActive())
         return;
     constexpr size_t roomForHead = 160;
-    const std::vector<std::string_view> body = reply->compose();
+    std::vector<std::string_view> body = reply->compose();
     uint64_t length = 0;
     for (std::string_view piece : body)
         length += piece.size();
+    if (reply->isHeadAlone())
+        body.clear();
     std::string together;
     together.reserve(std::min<size_t>(roomForHead + length, maxTextBlock));
     reply->writeHead(length, together);
@@ -446,14 +457,15 @@ void CSafeSocket::flush()
     send(together.size(), together.data());
 }
 
-void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault)
+void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
+                                    int member)
 {
     LockScope block(crit);
     if (!reply->isActive())
         return; // the reply has left, or has a form of its own
     if (!reply->hasMode())
         reply->setMode(queryName, false, http);
-    reply->fail(e, isClientsFault);
+    reply->fail(e, isClientsFault, member);
 }
 
 ReplyMemberScope::ReplyMemberScope(SafeSocket &socket, TextMarkupFormat markup)

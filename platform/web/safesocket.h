@@ -73,8 +73,9 @@ public:
     virtual void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) = 0;
     virtual void flush() = 0; // sends the HTTP reply, once
     // Neither throws for a broken connection. isClientsFault: whatever the code, the request itself was at fault.
+    // member: the number of the request in its array that failed; the others are answered all the same.
     virtual void sendHttpException(const HttpHelper &http, IException *e, const char *queryName,
-                                   bool isClientsFault = false) = 0;
+                                   bool isClientsFault = false, int member = -1) = 0;
     virtual void sendException(const char *source, int code, const char *message, bool isBlocked,
                                const IContextLogger &logger) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
@@ -127,7 +128,8 @@ public:
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data) override;
     void flush() override;
-    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault) override;
+    void sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
+                           int member) override;
     void sendException(const char *source, int code, const char *message, bool isBlocked,
                        const IContextLogger &logger) override;
     void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;

@@ -72,6 +72,8 @@ TEST_F(ListenerTest, HttpConversations)
     auto get = [](const std::string &target) { return "GET " + target + " HTTP/1.1\r\nHost: h\r\n\r\n"; };
     std::string array = "<fooRequestArray><fooRequest><x>1</x></fooRequest><fooRequest><x>1</x></fooRequest>"
                         "</fooRequestArray>";
+    const std::string state = "{\"Control\": {\"Endpoint\": {\"@ep\": \"here\",\"Free\": \"\"}}}",
+                      xmlState = "<Control>\n<Endpoint ep='here'>\n <Free/>\n</Endpoint>\n</Control>\n";
     struct
     {
         std::string request, status, type, body;
@@ -113,17 +115,55 @@ TEST_F(ListenerTest, HttpConversations)
         {post("/any", jsonType, "[{\"foo\": {}}]"), "400 Bad Request", jsonType,
          "{\"Response\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1409, \"Message\": \"JSON "
          "request array not implemented\"}}}}"},
-        {post("/any/foo", jsonType, "{\"x\": 1}"), "400 Bad Request", jsonType,
-         "{\"fooResponse\": {\"Results\": {\"Exception\": {\"Source\": \"Quirn\", \"Code\": 1409, \"Message\": "
-         "\"Malformed JSON request (x has to be one object with the query's parameters)\"}}}}"},
+        {post("/any/foo", "text/xml", "<params><x>1</x></params>"), "200 OK", xmlType, xmlReply},
+        {post("/any/foo?x=1", "text/xml", ""), "200 OK", xmlType, xmlReply},
+        {"\r\n" + post("/any/foo", "text/xml", "<foo><x>1</x></foo>"), "200 OK", xmlType, xmlReply},
+        {post("/any", jsonType, "\xEF\xBB\xBF{\"foo\": {\"x\": 1}}"), "200 OK", jsonType, jsonReply},
+        {post("/any/foo", jsonType, "{\"fooRequestArray\": {\"fooRequest\": [{\"x\": 1}]}}"), "200 OK", jsonType,
+         "{\"fooResponseArray\": [" + jsonReply + "]}"},
         {get("/"), "200 OK", "text/plain; charset=utf-8", "OK"},
-        {post("/", "text/xml", "<control:state/>"), "200 OK", xmlType,
-         "<Control>\n<Endpoint ep='here'>\n <Free/>\n</Endpoint>\n</Control>\n"},
-        {get("/Control/state/json"), "200 OK", jsonType,
-         "{\"Control\": {\"Endpoint\": {\"@ep\": \"here\",\"Free\": \"\"}}}"},
+        {post("/", "text/xml", "<control:state/>"), "200 OK", xmlType, xmlState},
+        {get("/Control/state/json"), "200 OK", jsonType, state},
+        {post("/control/state", jsonType, "{}"), "200 OK", jsonType, state},
+        {post("/control/state", jsonType, "{\"state\": {\"@x\": 1}}"), "200 OK", jsonType, state},
+        {post("/control/state", "text/xml", "<control:state xmlns:control='c'/>"), "200 OK", xmlType, xmlState},
+        {post("/control/state", "", ""), "200 OK", xmlType, xmlState},
     };
     for (auto &c : cases)
         EXPECT_EQ(ask(c.request), reply(c.status, c.type, c.body)) << c.request;
+
+    const std::string form = "application/x-www-form-urlencoded", foo = "{\"foo\": {\"x\": 1}}";
+    struct
+    {
+        std::string request, status, says;
+    } refused[] = {
+        {post("/any/foo/json", form, foo), "400", "\\\"Content-Type: application/json\\\""},
+        {post("/any", "", foo), "400", "Content-Type: application/json"},
+        {post("/any", form, "<foo/>"), "400", "Content-Type: text/xml"},
+        {post("/any", form, "x=1"), "400", "Query not specified: a form"},
+        {post("/any/foo", jsonType, "{\"x\": 1}"), "400", "send {\\\"foo\\\": {...}}"},
+        {post("/any/foo", jsonType, "{\"other\": {\"x\": 1}}"), "400", "begins with other"},
+        {post("/any/foo", "text/xml", "<other><x>1</x></other>"), "400", "send &lt;foo&gt;"},
+        {post("/any", jsonType, "{\"foo\": {\"x\": 1}, \"bar\": {}}"), "400", "\\\"bar\\\" follows \\\"foo\\\""},
+        {post("/any", jsonType, "{\"foo\": {\"x\": 1}, \"foo\": {}}"), "400", "foo has to be one object"},
+        {post("/any", jsonType, "{\"fooRequestArray\": {\"foo\": [{\"x\": 1}]}}"), "400", "fooResponseArray"},
+        {post("/any", jsonType, "{\"fooRequestArray\": {\"fooRequest\": [{\"@log\": 1}]}}"), "400", "@log of its own"},
+        {post("/any", jsonType, "{\"barRequestArray\": {}}"), "404", "Unknown query bar"},
+        {get("/any/foo?x=a%00b"), "400", ""},
+        {"PUT /any/foo HTTP/1.1\r\nHost: h\r\n\r\n", "405", "Allow: GET, HEAD, POST\r\n"},
+        {post("/any", "text/xml", "<Envelope><Header>" + std::string(100000, 'x') + "</Header></Envelope>"), "400",
+         "xx..."},
+        {post("/any", jsonType, "{\"" + std::string(100000, 'x') + "\": {}}"), "404", "xx..."},
+    };
+    for (auto &c : refused) {
+        const std::string answer = ask(c.request);
+        EXPECT_EQ(answer.substr(0, 12), "HTTP/1.1 " + c.status) << c.request.substr(0, 500) << "\n" << answer;
+        EXPECT_NE(answer.find(c.says), answer.npos) << c.request.substr(0, 500) << "\n" << answer.substr(0, 1000);
+        EXPECT_LT(answer.size(), 12000u);
+    }
+    EXPECT_LT(sink->takeLines().size(), 200000u);
+    const std::string whole = ask(get("/any/foo?x=1"));
+    EXPECT_EQ(ask("HEAD /any/foo?x=1 HTTP/1.1\r\nHost: h\r\n\r\n"), whole.substr(0, whole.find("\r\n\r\n") + 4));
 
     sink->requests = sink->failed = 0;
     std::string both = ask(post("/any", "text/xml", array));
@@ -132,6 +172,7 @@ TEST_F(ListenerTest, HttpConversations)
     EXPECT_EQ(sink->failed, 0u);
     std::string half =
         ask(post("/any", jsonType, "{\"fooRequestArray\": {\"fooRequest\": [{\"x\": 1}, {\"x\": -1}]}}"));
+    EXPECT_NE(half.find("{\"sequence\": 1, \"Results\": {\"Exception\""), std::string::npos) << half;
     EXPECT_NE(half.find("\"Code\": 1999"), std::string::npos) << half;
     EXPECT_NE(half.find("{\"x\": 1}"), std::string::npos) << half;
     EXPECT_EQ(sink->failed, 1u);

@@ -117,6 +117,10 @@ public:
         reply.appendFormat("<Endpoint ep='here'>\n <%s/>\n</Endpoint>\n", context->intercept ? "Locked" : "Free");
         response->appendContent(MarkupFmt_XML, reply.text(), "Control");
     }
+    bool hasQuery(IZorvProtocolMsgContext *, const char *, const char *name) override
+    {
+        return strcmp(name, "foo") == 0 || strcmp(name, "other") == 0;
+    }
     void onDebugMsg(IZorvProtocolMsgContext *, const char *uid, IPropertyTree *msg, IXmlWriter &out) override
     {
         if (!uid)
