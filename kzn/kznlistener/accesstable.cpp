@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/pattern.h"
+#include "platform/runtime/conversions.h"
 
 static constexpr int noCode = -1;
 
@@ -44,7 +45,8 @@ void AccessTable::add(bool allow, bool allowBlind, const char *ip, const char *m
                                 int code)
 {
     StringBuffer message, decoded, host, codeText;
-    decodeXML(strlen(queryText), queryText, decoded);
+    constexpr size32_t longest = 10000; // of what goes to the log, and back to the client
+    decodeXML(rtlCutUtf8(size32_t(strlen(queryText)), queryText, longest), queryText, decoded);
     peer.getText(host);
     if (code != noCode)
         codeText.appendFormat("errorCode = %d : ", code);

@@ -255,7 +255,7 @@ void RequestRun::logRequest() const
                       connection.listener.queryPort(), uid.get() ? uid.get() : "-",
                       request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
     else if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
-        DBGLOG("%s", sanitizedText.text());
+        DBGLOG("%.10000s", sanitizedText.text());
 }
 
 void RequestRun::runDebugCommand()

@@ -103,6 +103,7 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
         input->read(2, first);
         if (first[0] != '\r' || first[1] != '\n' || maxBlockSize >= emptyLine || skipped == mostEmptyLines)
             break;
+        input->resetStatistics(); // no request has begun
     }
     input->read(2, first + 2);
     uint32_t head;

@@ -485,7 +485,7 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
     struct
     {
         std::string head;
-        const char *status;
+        const char *status, *field = "";
     } cases[] = {{"POST / HTTP/1.1\r\nContent-Length: 3\r\nTransfer-Encoding: chunked", "400 Bad Request"},
                  {"POST / HTTP/1.1\r\nContent-Length: 3\r\nContent-Length: 4", "400 Bad Request"},
                  {"POST / HTTP/1.1\r\nContent-Length: +3", "400 Bad Request"},
@@ -497,7 +497,7 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
                  {"POST / HTTP/1.1\r\nExpect: tea", "417 Expectation Failed"},
                  {"POST / HTTP/1.1\r\nContent-Length: 99999999999999999999999", "413 Content Too Large"},
                  {"POST / HTTP/2.0", "505 HTTP Version Not Supported"},
-                 {"PUT / HTTP/1.1", "405 Method Not Allowed"},
+                 {"PUT / HTTP/1.1", "405 Method Not Allowed", "Allow: GET, HEAD, POST\r\n"},
                  {"GET / HTTP/1.1\r\n" + manyFields, "431 Request Header Fields Too Large"},
                  {"GET /" + std::string(70000, 'a') + " HTTP/1.1", "431 Request Header Fields Too Large"}};
     for (auto &c : cases) {
@@ -505,7 +505,8 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
         HttpHelper request(targets, aliases);
         say(c.head + "\r\n\r\n");
         EXPECT_EQ(errorOf([&] { read(&request); }), "3210: Bad request: "s + c.status) << c.head.substr(0, 80);
-        std::string expected = "HTTP/1.1 "s + c.status + "\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
+        std::string expected =
+            "HTTP/1.1 "s + c.status + "\r\n" + c.field + "Content-Length: 0\r\nConnection: close\r\n\r\n";
         EXPECT_EQ(hear(expected.size()), expected);
     }
 }
