@@ -303,7 +303,8 @@ TEST(TreeRows, AreTheSameWhetherTheyAreElementsOrNot)
             for (const char *path : {"x", "s", "", "@a", "x/y", "none"})
                 found += row->queryText(path, value) ? std::string(value) + ";" : "-;";
             found += row->queryContents("x", value) ? std::string(value) : "-";
-            found += std::to_string(row->count("x")) + std::to_string(row->count("x/y"));
+            found +=
+                std::to_string(row->count("x")) + std::to_string(row->count("x/y")) + std::to_string(row->count("*"));
             const Owned<IColumnProvider> child(row->getChild("x", 0));
             found += child && child->queryText("", value) ? std::string(value) + "\n" : "-\n";
         }
@@ -311,7 +312,7 @@ TEST(TreeRows, AreTheSameWhetherTheyAreElementsOrNot)
     };
     const std::string found = describe(ptr_packRows);
     EXPECT_EQ(found, describe(ptr_none));
-    EXPECT_NE(found.find("a&b;;;-;-;-;a&amp;b20a&b\n"), found.npos) << found;
+    EXPECT_NE(found.find("a&b;;;-;-;-;a&amp;b203a&b\n"), found.npos) << found;
 }
 
 TEST(ActivityText, NamesAndNumbers)
