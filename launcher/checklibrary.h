@@ -5,6 +5,8 @@
 // what is wrong.
 
 #include "kzn/kznplan/querydll.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznstate/package.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/activities.h"
@@ -101,6 +103,16 @@ private:
     std::set<std::string> names;
 };
 
+/// Loads it as a node does, but for its files, which each run would look for.
+inline void checkLoading(const IQueryDll *taken)
+{
+    constexpr bool isDynamic = true, retryFailed = false;
+    Owned<IQueryFactory> query(
+        createServerQueryFactory("", taken, queryRootQuirnPackage(), nullptr, isDynamic, retryFailed));
+    if (query->loadFailed())
+        throwError(MSGAUD_user, errorInternal, query->queryErrorMessage());
+}
+
 inline void checkQuery(const char *path)
 {
     const std::string fullPath = std::filesystem::absolute(path);
@@ -116,6 +128,7 @@ inline void checkQuery(const char *path)
         Owned<IPropertyTree> tree(graph->getTree(false));
         check.checkGraph(*tree);
     }
+    checkLoading(dll.getLink());
 }
 
 inline void checkLibrary(const char *path)

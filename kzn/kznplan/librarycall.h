@@ -2,6 +2,9 @@
 
 #include "platform/core/containers.h"
 
+/// The graph of a library that its callers run.
+constexpr const char *libraryGraphName = "graph1";
+
 /// One call of a query library, as the calling graph describes it.
 struct LibraryCallFactoryExtra
 {

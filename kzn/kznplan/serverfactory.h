@@ -23,6 +23,8 @@ public:
     virtual bool isFunction() const = 0;
     virtual unsigned getInput(unsigned idx, unsigned &sourceidx) const = 0; // NotFound: no such input
     virtual unsigned querySubgraphId() const = 0;
+    /// Of what reads or writes results of a graph: that graph, 0 for the whole. Of a loop: its body.
+    virtual unsigned queryGraphId() const { return 0; }
     virtual void addDependency(unsigned source, VundActivityKind sourceKind, unsigned sourceIdx, int controlId,
                                const char *edgeId) = 0;
     virtual const IntArray &queryDependencies() const = 0; // the four lists are parallel

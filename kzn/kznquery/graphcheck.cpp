@@ -1,10 +1,9 @@
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "platform/core/stack.h"
-#include "platform/runtime/rawrows.h"
-#include "platform/runtime/record.h"
 
 #include <set>
 #include <vector>
@@ -60,61 +59,10 @@ private:
             if (!readOutputs.emplace(source, output).second)
                 refuseSecondReader(source, output);
             check(source);
-            if (passesRowsOn(activity->getKind()))
-                checkFormats(*activity, activities.serverItem(source));
         }
         for (int source : activity->queryDependencies())
             check(unsigned(source));
         states[position] = State::good;
-    }
-
-    /// The rows would be read as something else than they are. What a format does not tell is not compared.
-    static void checkFormats(const IQuirnServerActivityFactory &activity, const IQuirnServerActivityFactory &source)
-    {
-        IOutputMetaData *own = activity.queryOutputMeta(), *read = source.queryOutputMeta();
-        if (!own || !read || !own->queryTypeInfo() || !read->queryTypeInfo() || rtlSameRows(own, read))
-            return;
-        StringBuffer why, name;
-        why.appendFormat("passes rows on as \"%s\", but %s gives \"%s\"", own->queryTypeInfo()->queryLayout(),
-                         source.describe(name).text(), read->queryTypeInfo()->queryLayout());
-        refuse(activity, why.text());
-    }
-    /// Kinds whose output has the format of their inputs.
-    static bool passesRowsOn(VundActivityKind kind)
-    {
-        switch (kind) {
-        case VAKsort:
-        case VAKdedup:
-        case VAKfilter:
-        case VAKsplit:
-        case VAKfirstn:
-        case VAKsample:
-        case VAKdegroup:
-        case VAKgroup:
-        case VAKworkunitwrite:
-        case VAKfunnel:
-        case VAKselectn:
-        case VAKenth:
-        case VAKchoosesets:
-        case VAKchoosesetsenth:
-        case VAKchoosesetslast:
-        case VAKlimit:
-        case VAKskiplimit:
-        case VAKtopn:
-        case VAKmerge:
-        case VAKregroup:
-        case VAKlocalresultwrite:
-        case VAKgraphloopresultwrite:
-        case VAKloopcount:
-        case VAKlooprow:
-        case VAKloopdataset:
-        case VAKsorted:
-        case VAKnonempty:
-        case VAKfiltergroup:
-            return true;
-        default:
-            return false;
-        }
     }
 
     [[noreturn]] void refuseSecondReader(unsigned source, unsigned output) const
@@ -168,17 +116,33 @@ private:
         for (unsigned i = 0; i < activities.ordinality(); ++i) {
             const IActivityFactory &activity = activities.item(i);
             if (auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity); call && call->queryCall().embedded)
-                checkCall(activity, call->queryCall().embeddedGraphName.get());
+                checkCall(activities, i, call->queryCall().embeddedGraphName.get());
             unsigned childId;
             for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
                 followCalls(*child);
         }
     }
-    void checkCall(const IActivityFactory &activity, const char *called)
+    void checkCall(const ActivityArray &activities, unsigned position, const char *called)
     {
+        const IQuirnServerActivityFactory &call = activities.serverItem(position);
+        const ActivityArray *graph = graphs.getValue(called);
+        if (!graph)
+            throwErrorf(errorEdge, "Activity %u calls graph %s, which there is not", call.queryId(), called);
         if (open.count(called))
-            throwErrorf(errorEdge, "Activity %u calls graph %s, which calls itself", activity.queryId(), called);
+            throwErrorf(errorEdge, "Activity %u calls graph %s, which calls itself", call.queryId(), called);
+        checkCallFormats(call, getInputFormats(activities, call), *graph);
         follow(called);
+    }
+
+    static RowFormats getInputFormats(const ActivityArray &activities, const IQuirnServerActivityFactory &call)
+    {
+        RowFormats formats;
+        for (unsigned input = 0; input < call.numInputs(); ++input) {
+            unsigned output = 0;
+            const unsigned source = call.getInput(input, output);
+            formats.push_back(getOutputFormat(activities.serverItem(source), output));
+        }
+        return formats;
     }
 
     const MapStringToMyClass<ActivityArray> &graphs;

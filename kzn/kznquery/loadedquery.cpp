@@ -156,6 +156,8 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
             suspend(failure.get());
         }
     }
+    if (suspended() || queryChannel()) // agents run what the server's side, which is loaded first, lets them
+        return;
     try {
         checkCalls(graphMap);
     } catch (IException *e) {

@@ -69,8 +69,10 @@ protected:
             loadNode(node, noSubgraph, *activities);
         }
         addDependencies(graph, *activities);
-        if (!suspended())
+        if (!suspended()) {
             checkGraph(*activities);
+            checkFormats(*activities);
+        }
         return activities.detach();
     }
 

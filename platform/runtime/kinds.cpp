@@ -89,3 +89,75 @@ unsigned countNeededInputs(VundActivityKind kind)
         return 0;
     }
 }
+
+bool passesRowsOn(VundActivityKind kind, unsigned input)
+{
+    switch (kind) {
+    case VAKdiskwrite:
+    case VAKsort:
+    case VAKdedup:
+    case VAKfilter:
+    case VAKsplit:
+    case VAKrollup: // what matches nothing
+    case VAKfirstn:
+    case VAKsample:
+    case VAKdegroup:
+    case VAKgroup:
+    case VAKworkunitwrite:
+    case VAKfunnel:
+    case VAKhashdedup:
+    case VAKpull:
+    case VAKselectn:
+    case VAKenth:
+    case VAKif:
+    case VAKchoosesets:
+    case VAKcsvwrite:
+    case VAKindexwrite:
+    case VAKchoosesetsenth:
+    case VAKchoosesetslast:
+    case VAKspill:
+    case VAKcase:
+    case VAKlimit:
+    case VAKxmlwrite:
+    case VAKtopn:
+    case VAKmerge:
+    case VAKchildif:
+    case VAKskiplimit:
+    case VAKlocalresultwrite:
+    case VAKregroup:
+    case VAKloopcount:
+    case VAKlooprow:
+    case VAKloopdataset:
+    case VAKchildcase:
+    case VAKgraphloop:
+    case VAKparallelgraphloop:
+    case VAKgraphloopresultwrite:
+    case VAKsorted:
+    case VAKnwaymerge:
+    case VAKnwayinput:
+    case VAKnwayselect:
+    case VAKnonempty:
+    case VAKcreaterowlimit:
+    case VAKfiltergroup:
+    case VAKmemoryspillwrite:
+    case VAKmemoryspillsplit:
+    case VAKcatch:
+    case VAKskipcatch:
+    case VAKcreaterowcatch:
+    case VAKwhen_dataset:
+    case VAKdictionaryworkunitwrite:
+    case VAKdictionaryresultwrite:
+    case VAKjsonwrite:
+    case VAKtrace:
+    case VAKspillwrite:
+        return true;
+    case VAKdenormalize: // the left row, changed by one match after the other
+    case VAKlookupdenormalize:
+    case VAKkeyeddenormalize:
+    case VAKalldenormalize:
+    case VAKsmartdenormalize:
+        return input == 0;
+    default:
+        return false;
+    }
+}

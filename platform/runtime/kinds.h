@@ -54,3 +54,7 @@ bool helperServesKind(const IHVundArg &, VundActivityKind);
 
 /// Inputs that an activity of the kind always reads. It may have more.
 unsigned countNeededInputs(VundActivityKind);
+
+/// Rows of that input may come out as they went in, so that both have one format. So have the rows that a writer takes
+/// and says to have.
+bool passesRowsOn(VundActivityKind, unsigned input);

@@ -129,7 +129,7 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
          "Activity 2(nonempty) has an output 0 that is read twice"},
         {R"(<Graph name="g"><Subgraph id="1"><Activity id="5" kind="null"/><Activity id="4" kind="filter" in="5"/>
             <Activity id="6" kind="filter" in="4"/></Subgraph></Graph>)",
-         "Activity 6(filter) passes rows on as \"string name\", but 4(filter) gives \"unsigned4 id\""},
+         "Activity 6(filter) has rows of \"string name\", but gets \"unsigned4 id\" from 4(filter)"},
         {withNodes({{8, "101"}}, ""), "Loop 8 does not name its body: _loopid is the id of its child query"},
         {R"(<Graph name="g"><graph><node id="1"/><edge id="9_0"><att name="_sourceActivity" value="8"/>
             <att name="_targetActivity" value="2"/></edge></graph></Graph>)",

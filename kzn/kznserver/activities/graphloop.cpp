@@ -20,6 +20,7 @@ public:
     {
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
+    unsigned queryGraphId() const override { return loopGraphId; }
 
     const unsigned loopGraphId;
     const Owned<IOutputMetaData> counterMeta;

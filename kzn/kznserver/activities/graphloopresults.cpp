@@ -274,6 +274,7 @@ public:
     {
         return new CQuirnServerGraphLoopResultWriteActivity(ctx, this, probeManager, usageCount, graphId);
     }
+    unsigned queryGraphId() const override { return graphId; }
 
 private:
     const unsigned graphId;

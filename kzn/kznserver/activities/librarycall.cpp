@@ -1,6 +1,7 @@
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/nodefiles.h"
 #include "kzn/kznplan/queryfactory.h"
@@ -30,10 +31,15 @@ public:
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
     const LibraryCallFactoryExtra &queryCall() const override { return extra; }
 
+    /// Whether the library has been seen to read and give the rows of this call. The queries of a hash are the same.
+    bool knowsLibrary(const IQueryFactory &library) const { return fittingLibrary == library.queryHash(); }
+    void noteFitting(const IQueryFactory &library) const { fittingLibrary = library.queryHash(); }
+
     const LibraryCallFactoryExtra extra;
 
 private:
     CQuirnServerMultiInputInfo inputs;
+    mutable std::atomic<hash64_t> fittingLibrary{0};
 };
 
 class CQuirnServerLibraryCallActivity : public CQuirnServerActivity
@@ -181,6 +187,7 @@ private:
     };
 
     void startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract, bool paused);
+    void checkLibrary() const;
     void startLibrary(unsigned parentExtractSize, const byte *parentExtract, bool paused);
     void stopOutput();
     void stopUnused();
@@ -278,8 +285,22 @@ void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentE
         stats.add(StCycleStartCycles, cycleCount() - begun);
 }
 
+/// Not before the first start: only then all inputs are connected.
+void CQuirnServerLibraryCallActivity::checkLibrary() const
+{
+    auto &call = static_cast<const CQuirnServerLibraryCallActivityFactory &>(*factory);
+    if (!libraryQuery || call.knowsLibrary(*libraryQuery)) // the query's own graphs were compared when it was loaded
+        return;
+    RowFormats inputs;
+    for (const auto &adaptor : inputAdaptors)
+        inputs.emplace_back(adaptor->queryOutputMeta());
+    checkCallFormats(call, inputs, *libraryQuery->lookupGraphActivities(libraryGraphName));
+    call.noteFitting(*libraryQuery);
+}
+
 void CQuirnServerLibraryCallActivity::startLibrary(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
+    checkLibrary();
     doStart(parentExtractSize, parentExtract, paused);
     libraryExtract.clear();
     helper.buildParentExtract(libraryExtract);

@@ -168,6 +168,7 @@ public:
     {
         return new Activity(ctx, this, probeManager, usageCount, graphId);
     }
+    unsigned queryGraphId() const override { return graphId; }
 
 private:
     const unsigned graphId;

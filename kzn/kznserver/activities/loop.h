@@ -38,6 +38,7 @@ class CQuirnServerLoopActivityFactory : public CQuirnServerActivityFactory
 public:
     explicit CQuirnServerLoopActivityFactory(const ActivityNode &node);
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
+    unsigned queryGraphId() const override { return loopGraphId; }
 
     const unsigned loopGraphId;
     const Owned<IOutputMetaData> counterMeta;

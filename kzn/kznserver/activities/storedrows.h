@@ -15,6 +15,7 @@ public:
         : SourceFactory(node), graphId(node.graphId()), name(name)
     {
     }
+    unsigned queryGraphId() const override { return graphId; }
 
     const unsigned graphId; // whose results are read, if a graph's
 

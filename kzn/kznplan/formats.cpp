@@ -1,0 +1,88 @@
+#include "kzn/kznplan/formats.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kznplan/librarycall.h"
+#include "kzn/kznplan/serverfactory.h"
+#include "platform/runtime/activities/framework.h"
+#include "platform/runtime/rawrows.h"
+
+Linked<IOutputMetaData> getOutputFormat(const IQuirnServerActivityFactory &activity, unsigned output)
+{
+    auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity);
+    if (!call)
+        return Linked<IOutputMetaData>(activity.queryOutputMeta());
+    Owned<IHVundArg> helper(&activity.getHelper());
+    auto &outputs = helperAs<IHVundLibraryCallArg>(*helper, activity.queryId(), activity.getKind());
+    return Linked<IOutputMetaData>(outputs.queryOutputMeta(call->queryCall().outputs.item(output)));
+}
+
+bool isMisread(IOutputMetaData *given, IOutputMetaData *read)
+{
+    if (!given || !read)
+        return false;
+    if (given->queryTypeInfo() && read->queryTypeInfo())
+        return !rtlSameRows(given, read);
+    return given->getFixedSize() != read->getFixedSize();
+}
+
+const char *describeFormat(IOutputMetaData *format)
+{
+    const char *layout = rtlLayoutText(format);
+    return layout ? layout : "a number of the engine";
+}
+
+namespace {
+
+class CallFormats
+{
+public:
+    CallFormats(const IQuirnServerActivityFactory &call, const RowFormats &inputs)
+        : call(call), extra(dynamic_cast<const ILibraryCallFactory &>(call).queryCall()), inputs(inputs)
+    {
+    }
+
+    void checkReader(unsigned input, IOutputMetaData *read) const
+    {
+        if (input < inputs.size() && isMisread(inputs[input].get(), read))
+            refuse("gives", inputs[input].get(), "input", input, "reads", read);
+    }
+    void checkWriter(unsigned result, IOutputMetaData *given) const
+    {
+        const unsigned output = result - unsigned(inputs.size()), position = extra.outputs.find(output);
+        if (position == NotFound)
+            return;
+        Linked<IOutputMetaData> read = getOutputFormat(call, position);
+        if (isMisread(given, read.get()))
+            refuse("reads", read.get(), "output", output, "gives", given);
+    }
+
+private:
+    [[noreturn]] void refuse(const char *does, IOutputMetaData *own, const char *end, unsigned number,
+                             const char *calledDoes, IOutputMetaData *ofCalled) const
+    {
+        StringBuffer name;
+        throwErrorf(errorLibrary, "Activity %s %s \"%s\" as %s %u of %s, which %s \"%s\"", call.describe(name).text(),
+                    does, describeFormat(own), end, number,
+                    (extra.embedded ? extra.embeddedGraphName : extra.libraryName).get(), calledDoes,
+                    describeFormat(ofCalled));
+    }
+
+    const IQuirnServerActivityFactory &call;
+    const LibraryCallFactoryExtra &extra;
+    const RowFormats &inputs;
+};
+
+} // namespace
+
+void checkCallFormats(const IQuirnServerActivityFactory &call, const RowFormats &inputs,
+                      const ActivityArray &called)
+{
+    const CallFormats formats(call, inputs);
+    for (unsigned i = 0; i < called.ordinality(); ++i) {
+        const IQuirnServerActivityFactory &activity = called.serverItem(i);
+        Owned<IHVundArg> helper(&activity.getHelper());
+        if (auto *reader = dynamic_cast<IHVundLocalResultReadArg *>(helper.get()))
+            formats.checkReader(reader->querySequence(), activity.queryOutputMeta());
+        else if (auto *writer = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get()))
+            formats.checkWriter(writer->querySequence(), activity.queryOutputMeta());
+    }
+}

@@ -1,0 +1,136 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznplan/formats.h"
+#include "kzn/kznplan/serverfactory.h"
+#include "kzn/kznquery/graphcheck.h"
+#include "platform/runtime/activities/framework.h"
+#include "platform/runtime/activities/relational.h"
+
+#include <vector>
+
+// Rows pass along the edges, and as the results that the activities of a graph leave for each other. A loop is part of
+// the latter: it leaves its rows for its body, and reads those of the body.
+
+namespace {
+
+class FormatCheck
+{
+public:
+    void check(const ActivityArray &graph)
+    {
+        checkEdges(graph);
+        for (const Result &read : readers)
+            for (const Result &written : writers)
+                if (written.graphId == read.graphId && written.number == read.number)
+                    compare(*written.activity, written.format.get(), *read.activity, read.format.get());
+    }
+
+private:
+    struct Result
+    {
+        unsigned graphId; // of the graph that holds it
+        unsigned number;
+        const IQuirnServerActivityFactory *activity;
+        Linked<IOutputMetaData> format;
+    };
+    static constexpr unsigned anyIteration = NotFound - 1; // of a graph loop
+
+    /// Child queries included.
+    void checkEdges(const ActivityArray &activities)
+    {
+        for (unsigned i = 0; i < activities.ordinality(); ++i) {
+            const IQuirnServerActivityFactory &activity = activities.serverItem(i);
+            for (unsigned input = 0; input < activity.numInputs(); ++input)
+                checkInput(activities, activity, input);
+            noteResults(activity);
+            unsigned childId;
+            for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
+                checkEdges(*child);
+        }
+    }
+    static void checkInput(const ActivityArray &activities, const IQuirnServerActivityFactory &activity, unsigned input)
+    {
+        unsigned output = 0;
+        const unsigned source = activity.getInput(input, output);
+        if (source == NotFound)
+            return;
+        Linked<IOutputMetaData> given = getGivenFormat(activities, source, output);
+        compare(activities.serverItem(source), given.get(), activity, getReadFormat(activity, input).get());
+    }
+
+    /// An activity without a format of its own passes its input's on.
+    static Linked<IOutputMetaData> getGivenFormat(const ActivityArray &activities, unsigned position, unsigned output)
+    {
+        for (;;) {
+            const IQuirnServerActivityFactory &activity = activities.serverItem(position);
+            Linked<IOutputMetaData> format = getOutputFormat(activity, output);
+            if (format || !passesRowsOn(activity.getKind(), 0) || !activity.numInputs())
+                return format;
+            position = activity.getInput(0, output);
+            if (position == NotFound)
+                return format;
+        }
+    }
+    /// As what the activity reads its input; null when only its code knows.
+    static Linked<IOutputMetaData> getReadFormat(const IQuirnServerActivityFactory &activity, unsigned input)
+    {
+        Owned<IHVundArg> helper(&activity.getHelper());
+        if (auto *join = dynamic_cast<IHVundNWayMergeJoinArg *>(helper.get()))
+            return Linked<IOutputMetaData>(join->queryInputMeta());
+        return Linked<IOutputMetaData>(passesRowsOn(activity.getKind(), input) ? activity.queryOutputMeta() : nullptr);
+    }
+
+    void noteResults(const IQuirnServerActivityFactory &activity)
+    {
+        Owned<IHVundArg> helper(&activity.getHelper());
+        if (auto *reader = dynamic_cast<IHVundLocalResultReadArg *>(helper.get()))
+            readers.push_back(resultOf(activity, reader->querySequence()));
+        else if (auto *writer = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get()))
+            writers.push_back(resultOf(activity, writer->querySequence()));
+        else if (auto *loop = dynamic_cast<IHVundLoopArg *>(helper.get()))
+            noteLoop(activity, loop->getFlags() & LFcounter);
+        else if (auto *graphLoop = dynamic_cast<IHVundGraphLoopArg *>(helper.get()))
+            noteGraphLoop(activity, graphLoop->getFlags() & GLFcounter);
+        else if (activity.getKind() == VAKgraphloopresultread || activity.getKind() == VAKnwaygraphloopresultread)
+            readers.push_back(resultOf(activity, anyIteration));
+        else if (activity.getKind() == VAKgraphloopresultwrite)
+            writers.push_back(resultOf(activity, anyIteration));
+    }
+    void noteLoop(const IQuirnServerActivityFactory &loop, bool hasCounter)
+    {
+        constexpr unsigned outputOfBody = 0, inputOfBody = 1, counterOfBody = 2;
+        writers.push_back(resultOf(loop, inputOfBody));
+        readers.push_back(resultOf(loop, outputOfBody));
+        if (hasCounter)
+            writers.push_back({loop.queryGraphId(), counterOfBody, &loop, Linked<IOutputMetaData>(counter.get())});
+    }
+    void noteGraphLoop(const IQuirnServerActivityFactory &loop, bool hasCounter)
+    {
+        constexpr unsigned counterOfBody = 0;
+        writers.push_back(resultOf(loop, anyIteration));
+        readers.push_back(resultOf(loop, anyIteration));
+        if (hasCounter)
+            writers.push_back({loop.queryGraphId(), counterOfBody, &loop, Linked<IOutputMetaData>(counter.get())});
+    }
+    static Result resultOf(const IQuirnServerActivityFactory &activity, unsigned number)
+    {
+        return {activity.queryGraphId(), number, &activity, Linked<IOutputMetaData>(activity.queryOutputMeta())};
+    }
+
+    static void compare(const IQuirnServerActivityFactory &giver, IOutputMetaData *given,
+                        const IQuirnServerActivityFactory &reader, IOutputMetaData *read)
+    {
+        if (!isMisread(given, read))
+            return;
+        StringBuffer giverName, readerName;
+        throwErrorf(errorEdge, "Activity %s has rows of \"%s\", but gets \"%s\" from %s",
+                    reader.describe(readerName).text(), describeFormat(read), describeFormat(given),
+                    giver.describe(giverName).text());
+    }
+
+    std::vector<Result> readers, writers;
+    const Owned<IOutputMetaData> counter{new CFixedRowMeta(sizeof(unsigned))};
+};
+
+} // namespace
+
+void checkFormats(const ActivityArray &graph) { FormatCheck().check(graph); }
