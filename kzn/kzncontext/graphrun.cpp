@@ -199,6 +199,7 @@ IActivityGraph *CQuirnContextBase::getLibraryGraph(const LibraryCallFactoryExtra
 
     Owned<IQueryFactory> libraryQuery(factory->lookupLibrary(extra.libraryName.get(), extra.interfaceHash, *this));
     REQUIRE_AS(libraryQuery, "libraryQuery");
+    libraryQuery->checkSuspended();
     parentActivity->noteLibrary(libraryQuery.get());
     Owned<IActivityGraph> made(libraryQuery->lookupGraph(this, libraryGraphName, probeManager.get(), parentActivity));
     made->setPrefix(libraryQuery->queryQueryName());

@@ -73,8 +73,7 @@ private:
 
 } // namespace
 
-void checkCallFormats(const IQuirnServerActivityFactory &call, const RowFormats &inputs,
-                      const ActivityArray &called)
+void checkCallFormats(const IQuirnServerActivityFactory &call, const RowFormats &inputs, const ActivityArray &called)
 {
     const CallFormats formats(call, inputs);
     for (unsigned i = 0; i < called.ordinality(); ++i) {

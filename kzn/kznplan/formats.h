@@ -22,5 +22,4 @@ const char *describeFormat(IOutputMetaData *format);
 
 /// Refuses a call that gives the called graph other rows than it reads, or reads others than it gives. `inputs`: the
 /// formats of the rows that the call gets.
-void checkCallFormats(const IQuirnServerActivityFactory &call, const RowFormats &inputs,
-                      const ActivityArray &called);
+void checkCallFormats(const IQuirnServerActivityFactory &call, const RowFormats &inputs, const ActivityArray &called);

@@ -1,6 +1,7 @@
 #include "tests/kit/graph.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kznplan/dispatch.h"
+#include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/result.h"
@@ -300,6 +301,7 @@ struct TestGraph::Parts
             loadNodes(*subgraph.queryChild("att/graph"), unsigned(subgraph.readInt("@id")), *loaded);
         for (const IPropertyTree &edge : eachMatch(graph, "edge"))
             REQUIRE(addDependency(edge, *loaded));
+        checkFormats(*loaded);
     }
 
     void loadNodes(const IPropertyTree &graph, unsigned subgraphId, ActivityArray &into)

@@ -51,6 +51,21 @@ struct Call : CVundArgOf<IHVundLibraryCallArg>
     IOutputMetaData *queryOutputMeta(unsigned) override { return ids(); }
 };
 
+struct Make : CVundArgOf<IHVundProjectArg>
+{
+    Make() : CVundArgOf(ids()) {}
+};
+
+IOutputMetaData *names()
+{
+    static const Owned<IOutputMetaData> meta(createRecordMeta("string name"));
+    return meta.get();
+}
+template <class Helper> struct OfNames : Helper
+{
+    IOutputMetaData *queryOutputMeta() override { return names(); }
+};
+
 /// Doubles its rows each time.
 struct Loop : CVundArgOf<IHVundLoopArg>
 {
@@ -161,6 +176,32 @@ TEST(LibraryCalls, RunGraphsOfTheQueryAndOfOthers)
     EXPECT_EQ(runCall("libname='append' _interfaceHash='77'", ""), "192 rows");
     EXPECT_EQ(runCall("libname='nobody' _interfaceHash='77'", ""), "1456: No library available for nobody");
     globalPackageSetManager.clear();
+}
+
+TEST(LibraryCalls, RefuseRowsOfAnotherFormat)
+{
+    const struct
+    {
+        HelperFactory reader, project, writer;
+        const char *error;
+    } cases[] = {
+        {make<OfNames<Read<0>>>, make<Make>, make<Write<2>>,
+         "gives \"unsigned4 id\" as input 0 of append, which reads \"string name\""},
+        {make<Read<0>>, make<OfNames<Make>>, make<OfNames<Write<2>>>,
+         "reads \"unsigned4 id\" as output 0 of append, which gives \"string name\""},
+    };
+    for (const auto &one : cases) {
+        TestPackage package;
+        TestLibrary library("libappend.so", R"(<Graph name="graph1" library="1"><Subgraph id="30">
+            <Activity id="31" kind="localstreamread"/><Activity id="33" kind="project" in="31"/>
+            <Activity id="34" kind="localresultwrite" in="33"/></Subgraph></Graph>)");
+        library.helper(31, one.reader).helper(33, one.project).helper(34, one.writer);
+        Owned<IQueryFactory> loaded(
+            createServerQueryFactory("append", library.load(), package.query(), nullptr, false, false));
+        globalPackageSetManager.take(new OneLibrary(loaded.get()));
+        EXPECT_THAT(runCall("libname='append' _interfaceHash='77'", ""), testing::HasSubstr(one.error));
+        globalPackageSetManager.clear();
+    }
 }
 
 TEST(LibraryCalls, RefuseGraphsThatCallThemselves)

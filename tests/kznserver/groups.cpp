@@ -333,7 +333,10 @@ TEST(Distribution, SendsWhatItGathered)
 
 struct FirstRow : CVundArgOf<IHVundFirstNArg>
 {
-    FirstRow() : CVundArgOf(idMeta()) {}
+    explicit FirstRow(const HelperMaker &source)
+        : CVundArgOf(Owned<IOutputMetaData>(linked(Owned<IHVundArg>(source())->queryOutputMeta())))
+    {
+    }
     uint64_t getLimit() override { return 1; }
 };
 
@@ -367,7 +370,9 @@ TEST(Groups, PassFailuresOnAndMayBeLeftEarly)
 
         TestGraph left(
             (first + "<Activity id='3' kind='firstn' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>").c_str());
-        left.rows(1, idLayout, "11; 12 | 21; 22 | 31").helper(2, each.helper).helper(3, [] { return new FirstRow; });
+        left.rows(1, idLayout, "11; 12 | 21; 22 | 31").helper(2, each.helper).helper(3, [&] {
+            return new FirstRow(each.helper);
+        });
         EXPECT_EQ(left.run().find("ERROR"), std::string::npos) << each.kind;
     }
 }
