@@ -9,6 +9,7 @@
 #include "platform/core/stack.h"
 #include "platform/debugger/debugger.h"
 #include "platform/runtime/activitytext.h"
+#include "platform/threads/semaphore.h"
 
 namespace {
 
@@ -474,6 +475,8 @@ const IResolvedFile *CQuirnServerActivity::resolveLFNFlat(const char *filename, 
 
 IException *CQuirnServerActivity::makeWrappedException(IException *taken) const
 {
+    if (dynamic_cast<InterruptedSemaphoreException *>(taken)) // nobody wants the result
+        return taken;
     VundActivityKind kind = getKind();
     StringBuffer message;
     CTXLOG("makeWrappedException - %s (in %s %u)", taken->errorMessage(message).text(), getActivityText(kind),

@@ -9,6 +9,7 @@
 #include "platform/observe/timers.h"
 #include "platform/runtime/meta.h"
 #include "platform/threads/lock.h"
+#include "platform/threads/runscope.h"
 
 /// Base of the server's activities: the states of a run, one input, dependencies, helper, allocator, statistics.
 ///
@@ -132,7 +133,12 @@ protected:
     virtual void startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused);
     virtual QuirnSourceCharacteristics getAllInputsCharacteristics() const;
     virtual QuirnSourceCharacteristics getActivityCharacteristics() const;
-    virtual void checkAbort() { ctx->checkAbort(); }                     // throws when the run is to end
+    /// Throws when the run is to end, or the thread's reader wants no more.
+    virtual void checkAbort()
+    {
+        ctx->checkAbort();
+        checkRun();
+    }
     virtual void gatherStats(CRuntimeStatisticCollection &merged) const; // adds what `stats` lacks until the end
     virtual void updateEdgeStats(IStatisticGatherer *statsBuilder) const;
     virtual unsigned getTotalRowsProcessed() const { return processed; }

@@ -321,6 +321,7 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
 void CActivityGraph::beforeExecute()
 {
     results.take(new CGraphResults);
+    graphAgentContext.forgetAbort();
     if (hasFailed.load(std::memory_order_acquire)) { // in a run before, and somebody caught it
         LockScope block(eCrit);
         exception.clear();

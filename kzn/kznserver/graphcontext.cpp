@@ -35,6 +35,15 @@ void ActivityGraphAgentContext::notifyAbort(IException *e)
     }
 }
 
+void ActivityGraphAgentContext::forgetAbort()
+{
+    if (!aborted.load(std::memory_order_acquire))
+        return;
+    LockScope block(abortLock);
+    exception.clear();
+    aborted.store(false, std::memory_order_release);
+}
+
 IActivityGraph *ActivityGraphAgentContext::queryChildGraph(unsigned id)
 {
     IActivityGraph *graph = childGraphs.getValue(id);

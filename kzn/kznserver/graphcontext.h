@@ -97,6 +97,7 @@ public:
     ICodeContext *queryCodeContext() override { return &codeContext; }
     void checkAbort() override;
     void notifyAbort(IException *e) override; // the creating context goes on
+    void forgetAbort();                       // before another run: somebody caught the failure of the last one
     IActivityGraph *queryChildGraph(unsigned id) override;
     void noteChildGraph(unsigned id, IActivityGraph *graph) override;
 

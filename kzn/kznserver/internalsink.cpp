@@ -9,6 +9,7 @@ void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const
         throw exception.getLink();
     if (executed)
         return;
+    RunScope scope(isShared() ? &wholeRun : currentRun);
     try {
         start(parentExtractSize, parentExtract, false);
         {

@@ -2,6 +2,7 @@
 
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/sinkusers.h"
+#include "kzn/kznserver/wholerun.h"
 
 /// Base of the sinks within a graph. However many ask for it, its work is done once in a run; a failure is thrown to
 /// each of them.
@@ -27,4 +28,5 @@ protected:
     bool executed = false;
     CriticalSection ecrit; // execute
     Linked<IException> exception;
+    WholeRun wholeRun{ctx};
 };

@@ -76,7 +76,7 @@ const void *CQuirnServerReadAheadInput::nextRow()
 bool CQuirnServerReadAheadInput::takeBatch()
 {
     std::unique_lock<std::mutex> block(lock);
-    rowsCame.wait(block, [this] { return buffer.ordinality() || eof || interruption; });
+    waitInRun(rowsCame, block, [this] { return buffer.ordinality() || eof || interruption; });
     if (interruption)
         throw interruption.getLink();
     for (unsigned items = std::min(buffer.ordinality(), maxItems); items; --items)
@@ -125,7 +125,7 @@ void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows
 void CQuirnServerReadAheadInput::waitForRoom(std::unique_lock<std::mutex> &block)
 {
     rowsCame.notify_one();
-    roomCame.wait(block, [this] { return buffer.ordinality() <= maxItems || interruption; });
+    waitInRun(roomCame, block, [this] { return buffer.ordinality() <= maxItems || interruption; });
     if (interruption)
         throw interruption.getLink();
 }

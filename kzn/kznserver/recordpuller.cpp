@@ -13,6 +13,7 @@ void RestartableThread::start(const char *namePrefix, bool inheritThreadContext)
     fullName.append(name.get());
     LockScope block(crit);
     REQUIRE(!thread);
+    reading.begin();
     thread.take(new MyThread(fullName.text(), this));
     thread->start(inheritThreadContext);
 }
@@ -26,16 +27,6 @@ void RestartableThread::join()
     }
     if (ending)
         ending->join();
-}
-
-bool RestartableThread::joinWithin(unsigned ms)
-{
-    Linked<MyThread> ending;
-    {
-        LockScope block(crit);
-        ending.set(thread.get());
-    }
-    return !ending || ending->join(ms);
 }
 
 // ---- Starting and ending -----------------------------------------------------------------------------------------
@@ -60,6 +51,8 @@ void RecordPullerThread::connectInputStreams(IQuirnAgentContext *ctx, bool consu
 
 void RecordPullerThread::startInput(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
+    reading.begin();
+    RunScope scope(&reading); // what starts here works for nobody else
     input->start(parentExtractSize, parentExtract, paused);
     startJunction(junction.get());
 }
@@ -130,6 +123,7 @@ void RecordPullerThread::endThread()
     if (traceStartStop)
         DBGLOG("RecordPullerThread::stop");
     eof = true;
+    giveUp();
     join();
 }
 

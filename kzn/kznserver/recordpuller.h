@@ -2,28 +2,36 @@
 
 #include "kzn/kznplan/input.h"
 #include "platform/threads/lock.h"
+#include "platform/threads/readingrun.h"
 #include "platform/threads/thread.h"
 
 #include <atomic>
 
 /// Has at most one thread at a time, and takes one for each run. Whoever derives from it joins before its own members
-/// go.
+/// go. The thread works for `reading`, so that a consumer who wants no more ends it soon.
 class RestartableThread : public CInterface
 {
 public:
     explicit RestartableThread(const char *name) : name(name) {}
 
     virtual void start(const char *namePrefix, bool inheritThreadContext);
-    virtual void join();          // without a thread nothing happens
-    bool joinWithin(unsigned ms); // false: it still runs, and has to be joined later
+    virtual void join(); // without a thread nothing happens
+    void giveUp() { reading.giveUp(); }
     virtual int run() = 0;
+
+protected:
+    ReadingRun reading;
 
 private:
     class MyThread : public Thread
     {
     public:
         MyThread(const char *name, RestartableThread *owner) : Thread(name, reused), owner(owner) {}
-        int run() override { return owner->run(); }
+        int run() override
+        {
+            RunScope scope(&owner->reading);
+            return owner->run();
+        }
 
     private:
         const Linked<RestartableThread> owner;
@@ -80,7 +88,9 @@ public:
     int run() override;
     /// The receiver wakes its thread first, which may wait in one of the receiver's operations.
     void stop();
-    void endThread(); // stop without the input: for owners that stop it themselves or are destroyed
+    /// Stop without the input: for owners that stop it themselves or are destroyed. Who has several of them first tells
+    /// all to give up.
+    void endThread();
     void reset();
     bool atEOF() const { return eof; }
 

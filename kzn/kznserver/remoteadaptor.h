@@ -159,6 +159,17 @@ private:
     void interrupt(IException *e);
 
     // Replies
+    /// Throws when the run is to end, or nobody wants the reader's rows any more.
+    void checkAbort() const
+    {
+        ctx->checkAbort();
+        checkRun();
+    }
+    unsigned longestWait() const // ms, between two looks at that
+    {
+        constexpr unsigned longest = 200;
+        return std::min(ctx->checkInterval(), longest);
+    }
     void reload();
     void getNextUnpacker();
     unsigned querySilenceLimit() const;

@@ -104,11 +104,11 @@ void CRemoteResultAdaptor::getNextUnpacker()
     mu.clear();
     lastActivity = msTick();
     const unsigned silenceLimit = querySilenceLimit();
-    ctx->checkAbort();
+    checkAbort();
     for (;;) {
         checkDelayed();
         Owned<IMessageResult> reply = receive(silenceLimit);
-        ctx->checkAbort();
+        checkAbort();
         if (reply && takeReply(std::move(reply)))
             return;
     }
@@ -116,7 +116,7 @@ void CRemoteResultAdaptor::getNextUnpacker()
 
 Owned<IMessageResult> CRemoteResultAdaptor::receive(unsigned silenceLimit)
 {
-    unsigned wait = std::min(silenceLimit, ctx->checkInterval());
+    unsigned wait = std::min(silenceLimit, longestWait());
     bool anyActivity = false;
     // Nothing gets lost within the process.
     const bool mayBeLost = !localAgent;
@@ -438,9 +438,9 @@ void CRemoteResultAdaptor::reload()
     checkDelayed();
     std::unique_lock<std::mutex> block(pendingCrit);
     while (pending.empty() && !allSent && !interruption) {
-        sentsome.wait_for(block, std::chrono::milliseconds(ctx->checkInterval()));
+        sentsome.wait_for(block, std::chrono::milliseconds(longestWait()));
         block.unlock();
-        ctx->checkAbort();
+        checkAbort();
         block.lock();
     }
     if (interruption)

@@ -13,6 +13,7 @@ public:
 
 protected:
     ~SinkUsers() = default;
+    bool isShared() const { return std::max(numUsers, atLeast) > 1; }
     bool isLastToStop() { return ++numStopped == std::max(numUsers, atLeast); }
     void resetUsers() { numStopped = 0; }
 

@@ -1,11 +1,11 @@
 // Junctions that bring strands together again.
 
-#include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/core/keptfailure.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/streams/junctions.h"
+#include "platform/threads/readingrun.h"
 #include "platform/threads/thread.h"
 
 #include <condition_variable>
@@ -39,8 +39,6 @@ public:
 
 private:
     static constexpr unsigned maxWaiting = 2;
-    /// How long, in ms, a stop waits for inputs that are busy before it stops them under way.
-    static constexpr unsigned patience = 100;
 
     /// Rows of one input. A section ends behind them, or several: those after the first are empty.
     struct Chunk
@@ -91,6 +89,7 @@ private:
 
     const void *nextRow();
     bool findRow();
+    void waitForRows(std::unique_lock<std::mutex> &block);
     Feed *chooseFeed(bool &ended);
     bool allEnded() const;
     void startThreads();
@@ -109,10 +108,11 @@ private:
     KeptFailure failure;
 
     std::mutex threadLock; // starts and joins
+    ReadingRun reading;    // what the threads work for
     bool stopped = false;
 
     // The reader's
-    bool reading = false;    // the threads were started
+    bool started = false;    // the threads were
     bool afterGroup = true;  // a null now would be the end
     Feed *current = nullptr; // whose section or chunk is being read
     unsigned lastChosen = 0; // feed, + 1
@@ -140,6 +140,7 @@ void Collector::Feed::threadmain()
         if (!owner.failure)
             owner.failure = std::move(failed);
         owner.stopping = true;
+        owner.reading.giveUp();
         owner.roomCame.notify_all();
     }
     ended = true;
@@ -197,7 +198,7 @@ unsigned Collector::Feed::countSectionEnds(const void *row)
 void Collector::Feed::deliver(ChunkPtr &chunk)
 {
     std::unique_lock<std::mutex> block(owner.lock);
-    owner.roomCame.wait(block, [&] { return waiting.size() < maxWaiting || owner.stopping; });
+    waitInRun(owner.roomCame, block, [&] { return waiting.size() < maxWaiting || owner.stopping; });
     if (!owner.stopping) {
         waiting.push_back(std::move(chunk));
         owner.rowsCame.notify_one();
@@ -215,9 +216,11 @@ void Collector::startThreads()
     std::lock_guard<std::mutex> block(threadLock);
     if (stopped)
         return;
+    reading.begin();
+    RunScope scope(&reading);
     for (auto &feed : feeds)
         feed->thread.start(true);
-    reading = true;
+    started = true;
 }
 
 void Collector::endThreads()
@@ -228,6 +231,7 @@ void Collector::endThreads()
         roomCame.notify_all();
         rowsCame.notify_all();
     }
+    reading.giveUp();
     for (auto &feed : feeds)
         feed->thread.join(WAIT_FOREVER, false);
 }
@@ -237,19 +241,7 @@ void Collector::stop()
     std::lock_guard<std::mutex> threadBlock(threadLock);
     if (std::exchange(stopped, true))
         return;
-    {
-        std::lock_guard<std::mutex> block(lock);
-        stopping = true;
-        roomCame.notify_all();
-        rowsCame.notify_all();
-    }
-    // Most threads end by themselves within a row. An input that waits for something is stopped under way, as an abort
-    // would.
-    unsigned begun = msTick();
-    for (auto &feed : feeds) {
-        unsigned waited = std::min(msTick() - begun, patience);
-        feed->thread.join(patience - waited, false);
-    }
+    endThreads();
     KeptFailure failed;
     for (auto &feed : feeds) {
         try {
@@ -259,7 +251,6 @@ void Collector::stop()
             failed.keepCurrent();
         }
     }
-    endThreads();
     std::vector<std::deque<ChunkPtr>> queued;
     {
         std::lock_guard<std::mutex> block(lock);
@@ -281,7 +272,7 @@ void Collector::reset()
         feed->ended = false;
     }
     failure.clear();
-    stopping = stopped = reading = false;
+    stopping = stopped = started = false;
     afterGroup = true;
     current = nullptr;
     lastChosen = 0;
@@ -307,7 +298,7 @@ const void *Collector::nextRow()
 /// Brings the next row of the wanted order to the front of the current feed. False at the end.
 bool Collector::findRow()
 {
-    if (!reading)
+    if (!started)
         startThreads();
     std::unique_lock<std::mutex> block(lock);
     for (;;) {
@@ -320,7 +311,7 @@ bool Collector::findRow()
             if (ended)
                 return false;
             if (!current) {
-                rowsCame.wait(block);
+                waitForRows(block);
                 continue;
             }
         }
@@ -333,7 +324,7 @@ bool Collector::findRow()
             } else if (current->ended) {
                 current = nullptr;
             } else {
-                rowsCame.wait(block);
+                waitForRows(block);
             }
             continue;
         }
@@ -345,6 +336,12 @@ bool Collector::findRow()
         if (sectionEnds || collectOrder == CollectOrder::asTheyCome)
             current = nullptr;
     }
+}
+
+void Collector::waitForRows(std::unique_lock<std::mutex> &block)
+{
+    if (rowsCame.wait_for(block, std::chrono::milliseconds(runCheckMs)) == std::cv_status::timeout)
+        checkRun();
 }
 
 /// Null and not ended: nobody can tell yet.

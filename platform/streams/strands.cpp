@@ -2,6 +2,7 @@
 #include "platform/core/error.h"
 #include "platform/core/keptfailure.h"
 #include "platform/streams/junctions.h"
+#include "platform/threads/readingrun.h"
 #include "platform/threads/thread.h"
 
 #include <vector>
@@ -62,6 +63,7 @@ namespace {
 class StrandBarrier : public CInterfaceOf<IStrandBarrier>
 {
 public:
+    StrandBarrier() { reading.begin(); }
     ~StrandBarrier() override { joinAll(); }
 
     void startStrand(IStrandThreaded &strand) override
@@ -71,8 +73,10 @@ public:
             std::lock_guard<std::mutex> block(lock);
             threads.emplace_back(thread.getLink());
         }
+        RunScope scope(&reading);
         thread->start(true);
     }
+    void giveUp() override { reading.giveUp(); }
     void waitForStrands() override
     {
         joinAll();
@@ -109,6 +113,7 @@ private:
             std::lock_guard<std::mutex> block(lock);
             bool isFirst = !failure;
             failure.keepCurrent();
+            reading.giveUp();
             if (isFirst)
                 for (auto &thread : threads)
                     if (thread.get() != &failed)
@@ -137,6 +142,7 @@ private:
         }
     }
 
+    ReadingRun reading; // what the strands work for
     std::mutex lock;
     std::vector<Owned<StrandThread>> threads;
     KeptFailure failure;

@@ -65,7 +65,7 @@ class IStrandThreaded
 {
 public:
     virtual void threadmain() = 0; // ends with its own input stopped
-    virtual void stopStream() = 0; // another strand failed; on its thread
+    virtual void stopStream() = 0; // another strand failed; on its thread. The strand stops its input itself
 
 protected:
     ~IStrandThreaded() = default;
@@ -76,6 +76,7 @@ class IStrandBarrier : public IInterface
 {
 public:
     virtual void startStrand(IStrandThreaded &strand) = 0;
+    virtual void giveUp() = 0; // nobody wants what the strands make: they end soon, with a failure
     /// Throws the first strand's exception when all have ended.
     virtual void waitForStrands() = 0;
 };

@@ -1,5 +1,6 @@
 #include "platform/threads/semaphore.h"
 #include "platform/core/text.h"
+#include "platform/threads/readingrun.h"
 
 #include <chrono>
 #include <utility>
@@ -75,6 +76,11 @@ void InterruptableSemaphore::signal(unsigned n)
 
 bool InterruptableSemaphore::wait(unsigned ms)
 {
+    if (ms == WAIT_FOREVER && currentRun) {
+        while (!wait(runCheckMs))
+            checkRun();
+        return true;
+    }
     std::unique_lock<std::mutex> block(lock);
     bool ready = waitUntil(changed, block, waiting, ms, [this] { return interruption || count != 0; });
     if (interruption) {

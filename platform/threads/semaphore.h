@@ -53,8 +53,8 @@ public:
     InterruptableSemaphore &operator=(const InterruptableSemaphore &) = delete;
 
     void signal(unsigned n = 1);
-    void wait() { wait(WAIT_FOREVER); }
-    bool wait(unsigned ms); // false = timed out
+    void wait() { wait(WAIT_FOREVER); } // ends with the run of the calling thread, too
+    bool wait(unsigned ms);             // false = timed out
 
     /// Takes over one reference; null stands for an InterruptedSemaphoreException. The first one stored stays.
     void interrupt(IException *e = nullptr);

@@ -41,17 +41,30 @@ std::vector<std::string> parts(const std::string &text, const std::string &separ
     return found;
 }
 
-/// Finds its next row only when it is stopped.
+/// Never finds a row. It must not be stopped while it looks for one.
 class BusySource : public CQuirnServerActivity
 {
 public:
     using CQuirnServerActivity::CQuirnServerActivity;
     const void *nextRow() override
     {
-        while (state == STATEstarted)
-            std::this_thread::yield();
-        return nullptr;
+        struct Looking
+        {
+            explicit Looking(std::atomic<bool> &is) : is(is) { is = true; }
+            ~Looking() { is = false; }
+            std::atomic<bool> &is;
+        } looking(isLooking);
+        for (;;)
+            checkAbort();
     }
+    void stop() override
+    {
+        EXPECT_FALSE(isLooking);
+        CQuirnServerActivity::stop();
+    }
+
+private:
+    std::atomic<bool> isLooking{false};
 };
 
 TEST(Concat, StopsInputsThatAreBusy)

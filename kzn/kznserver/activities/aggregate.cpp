@@ -185,6 +185,7 @@ private:
     {
         if (barrier) {
             requestAbort();
+            barrier->giveUp();
             try {
                 barrier->waitForStrands();
             } catch (IException *e) { // the consumer had it from combine, or does not want the result

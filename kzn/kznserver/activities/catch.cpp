@@ -3,11 +3,14 @@
 #include "kzn/kznserver/activities/buffered.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/control.h"
+#include "platform/threads/semaphore.h"
 
 // CATCH: a failure of the input becomes one of the helper's, or leaves nothing or one row of the helper's instead of
-// all rows.
+// all rows. That nobody wants the rows any more is no failure, and passes.
 
 namespace {
+
+bool isInterruption(IException *e) { return dynamic_cast<InterruptedSemaphoreException *>(e); }
 
 class CQuirnServerCatchActivity : public SeeksThrough<>
 {
@@ -37,6 +40,8 @@ private:
         try {
             return read();
         } catch (IException *e) {
+            if (isInterruption(e))
+                throw;
             e->Release();
         } catch (...) {
         }
@@ -81,6 +86,8 @@ private:
             step();
             return nullptr;
         } catch (IException *e) {
+            if (isInterruption(e))
+                throw;
             return e;
         } catch (...) {
             return makeError(errorInternal, "Unknown exception caught");

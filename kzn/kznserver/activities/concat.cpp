@@ -88,8 +88,11 @@ public:
         space.reinitialise(maxItemsAhead);
         puller.start(parentExtractSize, parentExtract, paused, preload, noThread, ctx);
     }
-    void interrupt() { space.interrupt(); }
-    bool joinWithin(unsigned ms) { return puller.joinWithin(ms); }
+    void giveUp()
+    {
+        space.interrupt();
+        puller.giveUp();
+    }
     void endThread() { puller.endThread(); }
     void reset()
     {
@@ -199,17 +202,11 @@ public:
     {
         ready.interrupt();
         for (CQuirnThreadedConcatReader *reader : pullers)
-            reader->interrupt();
-        // Most threads end by themselves within a row. An input that is busy for longer is stopped under way, as an
-        // abort would.
-        constexpr unsigned patienceMs = 100;
-        const unsigned begun = msTick();
-        for (CQuirnThreadedConcatReader *reader : pullers)
-            reader->joinWithin(patienceMs - std::min(msTick() - begun, patienceMs));
-        for (CQuirnThreadedConcatReader *reader : pullers)
-            safeStop(reader->queryStream());
+            reader->giveUp();
         for (CQuirnThreadedConcatReader *reader : pullers)
             reader->endThread();
+        for (CQuirnThreadedConcatReader *reader : pullers)
+            safeStop(reader->queryStream());
         CQuirnServerActivity::stop();
     }
     void reset() override

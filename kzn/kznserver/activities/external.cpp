@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/multiinput.h"
+#include "kzn/kznserver/wholerun.h"
 #include "platform/runtime/activities/call.h"
 
 // Code of another language, in the query's own wrapping: it gives rows, takes them, or turns some into others.
@@ -73,6 +74,7 @@ protected:
 private:
     void run(unsigned parentExtractSize, const byte *parentExtract)
     {
+        RunScope scope(numUsers > 1 ? &wholeRun : currentRun);
         try {
             start(parentExtractSize, parentExtract, false);
             {
@@ -112,6 +114,7 @@ private:
     CriticalSection executeCrit; // the next two
     bool executed = false;
     Owned<IException> failure;
+    WholeRun wholeRun{ctx};
 };
 
 class CQuirnServerExternalActivityFactory : public CQuirnServerMultiInputFactory

@@ -471,6 +471,7 @@ void CQuirnServerKeyedJoinActivity::endThreads()
         records->onStop();
     if (std::exchange(hasRecordThread, false)) {
         keys.fireException(nullptr);
+        recordThread.giveUp();
         recordThread.join();
     }
     RemoteLookupActivity::endThreads();

@@ -84,7 +84,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         unsigned emptyIterations = 0;
-        while (!eof) {
+        for (LoopCheck check; !eof; check()) {
             quirnmem::OwnedRow row(nextUngrouped(*curStream));
             if (!row)
                 continueAtEndOfStream(emptyIterations);

@@ -187,6 +187,7 @@ private:
         LockScope block(startStopCrit);
         stopping = true;
         fireException(nullptr);
+        executor.giveUp();
         executor.join();
     }
     void releaseRows()
@@ -275,10 +276,9 @@ void CQuirnServerParallelLoopActivity::executePass(IEngineRowStream &source, uns
         chainBodies(inputs, done, num);
         forwardRows(*inputs.item(num), target);
     });
-    if (failure && !isStopping())
-        ctx->notifyAbort(failure.get());
 
-    // From the last body on: each one's threads read from the body before it.
+    // Also after a failure, which reaches the consumer. From the last body on: each one's threads read from the body
+    // before it.
     attempt(failure, [&] { inputs.item(inputs.length() - 1)->stop(); });
     for (unsigned i = std::min({num, inputs.length(), bodies.length()}); i--;) {
         IQuirnServerChildGraph &body = *bodies.item(i)->queryLoopGraph();

@@ -236,6 +236,7 @@ public:
     {
         endProgram();
         drained.interrupt();
+        puller.giveUp();
         puller.join();
         offered.clear();
         PipeReader::stop();

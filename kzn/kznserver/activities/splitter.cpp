@@ -5,6 +5,7 @@
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/framework.h"
+#include "platform/threads/semaphore.h"
 
 // SPLIT and the spills whose readers are in the same graph: several consumers read the rows of one input, each at its
 // own pace.
@@ -13,6 +14,8 @@
 // ahead reads the input at `headIdx`. Its rows wait in `buffer`, which holds the positions from `tailIdx` up to
 // `headIdx`, until every other output that still reads has passed them. A single output that is left reads straight
 // from the input.
+//
+// Whoever reads the input does it for all outputs: that goes on until none of their readers wants rows any more.
 
 namespace {
 
@@ -99,8 +102,9 @@ private:
 
         CQuirnServerThroughSpillActivity &parent;
         const unsigned oid;
-        uint64_t position =
-            0; // of the next item; changed by its reader under bufferLock unless it is the only one left
+        /// Of the next item; changed by its reader under bufferLock unless it is the only one left.
+        uint64_t position = 0;
+        IRunCheck *reader = nullptr;      // what it reads for, from its start to its stop; under readersLock
         std::atomic<bool> stopped{false}; // set under bufferLock, perhaps while a row is read
         bool used = false;                // has a consumer
         unsigned processed = 0;
@@ -125,6 +129,17 @@ private:
     void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
     void traceOutput(const char *what, unsigned oid) const;
 
+    /// What the threads work for that read the input.
+    class AllReaders : public IRunCheck
+    {
+    public:
+        explicit AllReaders(CQuirnServerThroughSpillActivity &activity) : activity(activity) {}
+        void checkAbort() override;
+
+    private:
+        CQuirnServerThroughSpillActivity &activity;
+    };
+
     static constexpr uint64_t none = ~uint64_t(0);
 
     std::vector<Owned<OutputAdaptor>> adaptors;
@@ -137,6 +152,9 @@ private:
     uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
     std::atomic<uint64_t> headIdx{0};
     Linked<IException> startError GUARDED_BY(bufferLock);
+
+    AllReaders allReaders{*this};
+    CriticalSection readersLock; // taken after all others
 
     CriticalSection inputLock; // taken before bufferLock; reading the input
     Linked<IException> readError;
@@ -193,6 +211,7 @@ const void *CQuirnServerThroughSpillActivity::readInput()
     if (readError)
         throw readError.getLink();
     ActivityTimer timer(activityStats, timeActivities);
+    RunScope scope(&allReaders);
     try {
         return inputStream->nextRow();
     } catch (IException *e) {
@@ -233,6 +252,26 @@ uint64_t CQuirnServerThroughSpillActivity::lowestPosition(const OutputAdaptor &e
 
 // ---- Starting and ending -----------------------------------------------------------------------------------------
 
+/// An output that has not started yet may still want rows.
+void CQuirnServerThroughSpillActivity::AllReaders::checkAbort()
+{
+    Owned<IException> reason;
+    LockScope block(activity.readersLock);
+    for (const auto &output : activity.adaptors) {
+        if (!output->used || output->stopped)
+            continue;
+        try {
+            return output->reader ? output->reader->checkAbort() : activity.ctx->checkAbort();
+        } catch (IException *e) {
+            const bool isFailure = !dynamic_cast<InterruptedSemaphoreException *>(e);
+            Owned<IException> found(e);
+            if (!reason || isFailure)
+                reason = std::move(found);
+        }
+    }
+    throw reason ? reason.detach() : createInterruptedSemaphoreException();
+}
+
 void CQuirnServerThroughSpillActivity::initOutputs()
 {
     activeOutputs = numOutputs;
@@ -249,6 +288,10 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
     LockScope block(bufferLock);
     if (startError)
         throw startError.getLink();
+    {
+        LockScope readers(readersLock);
+        adaptors[oid]->reader = currentRun;
+    }
     traceOutput("start", oid);
     if (state == STATEstarted)
         return;
@@ -258,6 +301,7 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
         initOutputs();
     headIdx = tailIdx = 0;
     readError.clear();
+    RunScope scope(&allReaders);
     try {
         doStart(parentExtractSize, parentExtract, paused);
     } catch (IException *e) {
@@ -281,7 +325,11 @@ void CQuirnServerThroughSpillActivity::stopOutput(OutputAdaptor &output)
     if (state != STATEstarted && state != STATEstarting)
         initOutputs();
 
-    output.stopped = true; // before the count goes down: see isOnlyReader
+    {
+        LockScope readers(readersLock);
+        output.stopped = true; // before the count goes down: see isOnlyReader
+        output.reader = nullptr;
+    }
     if (activeOutputs <= 1) {
         activeOutputs = numOutputs;
         stop();

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "platform/threads/runscope.h"
+#include "platform/threads/semaphore.h"
+
+#include <atomic>
+#include <chrono>
+
+/// What the threads that read ahead for a consumer work for: the consumer's run, as long as it wants their rows. When
+/// it gives up, their work ends with an InterruptedSemaphoreException. Then it joins them, and only then stops what
+/// they read: nothing is stopped while it is being read.
+class ReadingRun : public IRunCheck
+{
+public:
+    /// On the consumer's thread, while no other works for this.
+    void begin()
+    {
+        outer = currentRun;
+        isUnwanted.store(false, std::memory_order_relaxed);
+    }
+    void giveUp() { isUnwanted.store(true, std::memory_order_relaxed); } // any thread
+    void checkAbort() override
+    {
+        if (isUnwanted.load(std::memory_order_relaxed))
+            throw createInterruptedSemaphoreException();
+        if (outer)
+            outer->checkAbort();
+    }
+
+private:
+    IRunCheck *outer = nullptr;
+    std::atomic<bool> isUnwanted{false};
+};
+
+constexpr unsigned runCheckMs = 50; // between the looks of a thread that waits
+
+/// Waits until `isReady` holds. Throws when the run of the calling thread is to end.
+template <class IsReady>
+void waitInRun(std::condition_variable &changed, std::unique_lock<std::mutex> &block, IsReady isReady)
+{
+    while (!changed.wait_for(block, std::chrono::milliseconds(runCheckMs), isReady))
+        checkRun();
+}
