@@ -3,6 +3,7 @@
 #include "kzn/kznqueue/worker.h"
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
+#include "platform/core/runscope.h"
 #include "platform/observe/log.h"
 #include "platform/threads/semaphore.h"
 
@@ -247,6 +248,7 @@ void CLocalMessageCollator::serveHeld(std::unique_lock<std::mutex> &block)
     if (worker->isDisowned())
         request.queue->enqueue(request.packet.detach(), 0);
     request = {};
+    checkRun(); // it may have ended the request
     block.lock();
 }
 

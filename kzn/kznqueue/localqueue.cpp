@@ -56,12 +56,19 @@ void QuirnLocalQueueManager::sendToAllChannels(QuirnQueue &queue, Owned<ISeriali
 
 void QuirnLocalQueueManager::sendAbort(const QuirnPacketHeader &request, const IQuirnContextLogger &logctx)
 {
-    if (!doTrace(traceQuirnPackets, traceMax))
-        return;
-    QuirnPacketHeader header(request, request.activityId & QUIRN_PRIORITY_MASK, 0);
-    header.retries = QUERY_ABORTED;
-    StringBuffer text;
-    logctx.CTXLOG("Sending ABORT packet %s", header.toString(text).text());
+    if (doTrace(traceQuirnPackets, traceMax)) {
+        QuirnPacketHeader header(request, request.activityId & QUIRN_PRIORITY_MASK, 0);
+        header.retries = QUERY_ABORTED;
+        StringBuffer text;
+        logctx.CTXLOG("Sending ABORT packet %s", header.toString(text).text());
+    }
+    if (request.channel)
+        return endInProcess(request);
+    QuirnPacketHeader ofChannel(request);
+    for (unsigned channel = 1; channel <= numChannels; ++channel) {
+        ofChannel.channel = uint16_t(channel);
+        endInProcess(ofChannel);
+    }
 }
 
 void QuirnLocalQueueManager::sendAbortCallback(const QuirnPacketHeader &request, const char *lfn,

@@ -1,6 +1,7 @@
 #include "kzn/kznqueue/receiverbase.h"
 
 #include "kzn/kzn/settings.h"
+#include "kzn/kznqueue/worker.h"
 #include "platform/observe/log.h"
 #include "platform/threads/semaphore.h"
 
@@ -132,7 +133,7 @@ void QuirnReceiverBase::serveInProcess(IQuirnQueryPacket &packet)
 {
     const QuirnPacketHeader &header = packet.queryHeader();
     const unsigned retries = header.thisChannelRetries(0);
-    if (retries == 3) // it failed here, or is to be aborted: in the process requests run to their end
+    if (retries == 3) // it failed here
         return;
     if (retries) { // was not lost
         Owned<IMessagePacker> alive(createLocalStream(QuirnPacketHeader(header, QUIRN_ALIVE, 0), true));
@@ -151,6 +152,16 @@ void QuirnReceiverBase::enqueue(QuirnQueue &queue, Owned<ISerializedQuirnQueryPa
     HeldRequest toHold{std::move(request), &queue};
     if (!hold(toHold))
         queue.enqueue(toHold.packet.detach(), 0);
+}
+
+void QuirnReceiverBase::endInProcess(const QuirnPacketHeader &header)
+{
+    QuirnQueue &queue = queryQueue(header);
+    if (queue.remove(header))
+        return;
+    auto always = [](const QuirnPacketHeader &, bool) { return true; };
+    queue.forEachWorker(
+        [&](CQuirnWorker &worker) { return worker.abort(header, always) == CQuirnWorker::Abort::notServed; });
 }
 
 /// The first request of a reader waits for it. Further ones are work that can be done at the same time, and so are

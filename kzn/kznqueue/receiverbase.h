@@ -31,6 +31,8 @@ protected:
     /// A request of this process for one of its own channels.
     void serveInProcess(IQuirnQueryPacket &packet);
     void enqueue(QuirnQueue &queue, Owned<ISerializedQuirnQueryPacket> request);
+    /// Nobody waits for the reply to one any more.
+    void endInProcess(const QuirnPacketHeader &header);
     /// For the reply to one.
     IMessagePacker *createLocalStream(const QuirnPacketHeader &header, bool outOfBand);
 

@@ -68,7 +68,7 @@ void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char
 void CQuirnWorker::begin(const QuirnPacketHeader &header)
 {
     LockScope block(actCrit);
-    abortLaunch = disowned = false;
+    abortLaunch = disowned = hasReaderEnded = false;
     workerThreadBusy = true;
     packetHeader.copy(header);
     packetHeader.retries = header.retries;
@@ -226,6 +226,8 @@ void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
         abortLaunch = true;
     if (abortLaunch)
         return dropBeforeStart();
+    RunScope run(this);
+    reader = run.outer;
     // These outlive the activity
     Owned<IQueryFactory> query;
     Owned<IAgentActivityFactory> factory;
@@ -242,7 +244,7 @@ void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
         const bool isUser = dynamic_cast<IUserException *>(e.get());
         // One that gave up by itself expects the server to ask again, which it never does within the process
         const bool isAborted = e->errorCode() == errorServerAborted && (logctx.isAborted() || !header.staysInProcess());
-        if (isUser || !isAborted)
+        if (!hasReaderEnded && (isUser || !isAborted))
             throwRemoteException(e.detach(), isUser);
     }
     workerThreadBusy = false;
@@ -289,6 +291,20 @@ void CQuirnWorker::dropBeforeStart()
 {
     workerThreadBusy = false;
     traceHeader(logctx, traceStandard, "Stop before processing - activity aborted", packet->queryHeader());
+}
+
+void CQuirnWorker::checkAbort()
+{
+    if (logctx.isAborted() || isEndDue)
+        throwError(errorServerAborted, "Quirn server requested abort for running activity");
+    if (!reader)
+        return;
+    try {
+        reader->checkAbort();
+    } catch (...) {
+        hasReaderEnded = true;
+        throw;
+    }
 }
 
 // ---- Seen from other threads ---------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include "kzn/kznplan/agentactivity.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
+#include "platform/core/runscope.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/pool.h"
 
@@ -17,8 +18,9 @@ void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char
 /// its error.
 ///
 /// Other threads may look for a request here, and end it. What they see changes under `actCrit` alone, which is never
-/// held while the activity runs.
-class CQuirnWorker final : public CInterfaceOf<IPooledThread>
+/// held while the activity runs. When the thread is that of the reader who waits for the reply, the reader's own end
+/// ends the request, too. That needs no reply: the reader finds out by itself.
+class CQuirnWorker final : public CInterfaceOf<IPooledThread>, private IRunCheck
 {
 public:
     ~CQuirnWorker() override;
@@ -56,6 +58,7 @@ public:
 
 private:
     void serveOrReport(const ISerializedQuirnQueryPacket &request);
+    void checkAbort() override; // of the request in hand
     void serveTaken(const ISerializedQuirnQueryPacket &request);
     void setPacket(IQuirnQueryPacket *taken);
     void doActivity(const ISerializedQuirnQueryPacket &request);
@@ -85,4 +88,6 @@ private:
     std::atomic<bool> abortLaunch{false}; // the request in hand must not be started
     std::atomic<bool> workerThreadBusy{false};
     std::atomic<bool> disowned{false};
+    IRunCheck *reader = nullptr; // whose thread this is; null: a queue's
+    std::atomic<bool> hasReaderEnded{false};
 };
