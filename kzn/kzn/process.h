@@ -32,6 +32,7 @@ extern unsigned quirnPort;                              // port of the first far
 extern Owned<IPropertyTree> quirnPortTlsClientConfig;   // null: the first farm does not use TLS
 extern SocketEndpoint debugEndpoint;                    // this node with `quirnPort`
 extern Setting<bool> shuttingDown;
+extern Setting<bool> isEndDue; // the node's end waits no longer: requests that still run fail
 
 extern Owned<ClientCertificate> clientCert; // for outgoing calls; never null after the options have been read
 extern Owned<IPerfMonHook> perfMonHook;

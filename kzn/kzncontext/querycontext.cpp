@@ -2,6 +2,7 @@
 #include "platform/workunit/workunit.h"
 
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
 #include "platform/formats/rowtext.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
@@ -55,6 +56,8 @@ void CQuirnContextBase::checkAbort()
 
 void CQuirnContextBase::checkLimits()
 {
+    if (isEndDue)
+        throwError(errorServerAborted, "The node is ending");
     if (!options.timeLimit && !workUnit)
         return;
 

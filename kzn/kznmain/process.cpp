@@ -20,7 +20,7 @@ Setting<time_t> startupTime;
 unsigned quirnPort = 0;
 Owned<IPropertyTree> quirnPortTlsClientConfig;
 SocketEndpoint debugEndpoint;
-Setting<bool> shuttingDown;
+Setting<bool> shuttingDown, isEndDue;
 
 Owned<ClientCertificate> clientCert;
 Owned<IPerfMonHook> perfMonHook;

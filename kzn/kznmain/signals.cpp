@@ -45,6 +45,7 @@ void init_signals()
     handleSignal(SIGPIPE, caughtSIGPIPE);
     handleSignal(SIGHUP, caughtSIGHUP);
     handleSignal(SIGALRM, caughtSIGALRM);
+    handleSignal(SIGCHLD, nullptr); // whoever started the node may ignore it, and then programs that fail pass for good
 }
 
 bool quirnAbortHandler()

@@ -366,6 +366,7 @@ void Node::stopServices()
     for (auto *listener : socketListeners)
         guarded([listener] { listener->stop(); });
     socketListeners.clear();
+    isEndDue = true; // other servers ask other agents
     globalPackageSetManager.clear();
     if (discarder)
         guarded([this] { discarder->stop(); });

@@ -1,4 +1,5 @@
 #include "kzn/kznprotocol/socketlistener.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kznprotocol/socketworker.h"
 #include "platform/threads/carry.h"
 #include "platform/udp/topology.h"
@@ -9,7 +10,7 @@ static constexpr unsigned spareThreads = 5; // so that clients are told that all
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
 static constexpr unsigned roomEveryMs = 50;     // while clients wait for a worker
-static constexpr unsigned finishReplyMs = 5000; // that clients have to read their replies when the listener stops
+static constexpr unsigned finishReplyMs = 5000; // for running requests and their replies when the listener stops
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
                                                const ISyncedPropertyTree *tlsConfig, const ProtocolSettings &settings,
@@ -201,6 +202,7 @@ bool ProtocolSocketListener::stop()
     constexpr unsigned roundMs = 100, roundsBetweenLines = 100;
     unsigned round = 0;
     for (unsigned waitMs = finishReplyMs; !pool->joinAll(waitMs); waitMs = roundMs) {
+        isEndDue = true;
         const bool isLogged = round++ % roundsBetweenLines == 0;
         pool->forEachRunning([isLogged](IPooledThread &running) {
             auto &worker = static_cast<QuirnSocketWorker &>(running);

@@ -27,6 +27,7 @@
 extern char **environ;
 
 static constexpr int checkEveryMs = 500;
+static constexpr int unknownExit = 255; // a program may have failed
 
 namespace {
 
@@ -136,9 +137,12 @@ public:
     bool hasEnded()
     {
         std::lock_guard<std::mutex> block(lock);
-        if (!reaped)
-            reaped = waitpid(pid, &status, WNOHANG) != 0;
-        return reaped;
+        if (reaped)
+            return true;
+        const pid_t ended = waitpid(pid, &status, WNOHANG);
+        if (ended < 0) // somebody else was told how: where SIGCHLD is ignored, the system keeps it to itself
+            status = W_EXITCODE(unknownExit, 0);
+        return reaped = ended != 0;
     }
     void signal(int number)
     {
@@ -159,12 +163,12 @@ public:
     {
         pollfd polled[2] = {{fd, events, 0}, {abortEvent.get(), POLLIN, 0}};
         for (;;) {
+            if (check)
+                check(); // also when the program is never waited for
             int found = poll(polled, 2, check ? checkEveryMs : -1);
             if (found > 0)
                 return !polled[1].revents;
-            if (found == 0)
-                check();
-            else if (errno != EINTR)
+            if (found < 0 && errno != EINTR)
                 throwSystemError(errno, "Could not wait for a program");
         }
     }

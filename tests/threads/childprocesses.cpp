@@ -1,8 +1,10 @@
 #include "platform/core/error.h"
 #include "platform/threads/childprocess.h"
+#include "tests/kit/errors.h"
 
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
@@ -165,4 +167,24 @@ TEST(ChildProcess, ReleaseDoesNotWaitForTheProgram)
         ASSERT_TRUE(process->run(nullptr, "sleep 30", nullptr, true, true));
     }
     EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(15));
+}
+
+TEST(ChildProcess, InterruptsTheReaderOfAProgramThatNeverStopsWriting)
+{
+    unsigned checks = 0;
+    Owned<IPipeProcess> process(createPipeProcess(nullptr, [&] {
+        if (++checks == 100)
+            throwError(7, "enough");
+    }));
+    ASSERT_TRUE(process->run(nullptr, "yes", nullptr, false, true));
+    EXPECT_EQ(errorOf([&] { readAll(*process); }), "7: enough");
+}
+
+TEST(ChildProcess, CountsAsFailedWhereItsEndIsIgnored)
+{
+    const auto before = signal(SIGCHLD, SIG_IGN);
+    Owned<IPipeProcess> process(createPipeProcess(nullptr));
+    ASSERT_TRUE(process->run(nullptr, "sh -c 'exit 3'", nullptr, false, true));
+    EXPECT_NE(process->wait(), 0u);
+    signal(SIGCHLD, before);
 }
