@@ -12,7 +12,8 @@ StringBuffer &getText(QuirnSourceCharacteristics characteristics, StringBuffer &
     } names[] = {{QuirnSourceCharacteristics::urgentStart, "urgentStart"},
                  {QuirnSourceCharacteristics::hasRowLatency, "hasRowLatency"},
                  {QuirnSourceCharacteristics::hasDependencies, "hasDependencies"},
-                 {QuirnSourceCharacteristics::slowDependencies, "slowDependencies"}};
+                 {QuirnSourceCharacteristics::slowDependencies, "slowDependencies"},
+                 {QuirnSourceCharacteristics::actsAtEnd, "actsAtEnd"}};
     const char *separator = "";
     for (const auto &entry : names) {
         if (hasAny(characteristics, entry.bit)) {

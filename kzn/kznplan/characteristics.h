@@ -10,7 +10,8 @@ enum class QuirnSourceCharacteristics : byte
     urgentStart = 1,   // start it before the others
     hasRowLatency = 2, // rows arrive with a delay
     hasDependencies = 4,
-    slowDependencies = 8 // one of them has a bit of `worthStartingEarly`
+    slowDependencies = 8, // one of them has a bit of `worthStartingEarly`
+    actsAtEnd = 16        // something is done only when all of its rows were read
 };
 
 constexpr QuirnSourceCharacteristics operator|(QuirnSourceCharacteristics a, QuirnSourceCharacteristics b)

@@ -338,7 +338,8 @@ TEST(When, ChoosesWhatFollowsADataset)
     EXPECT_EQ(run("--bpsf", "1 | 2"), "bps 1 | 2");
     EXPECT_EQ(run("--bpsf", "1; 2", true), "bpf ERROR 7: no more");
     EXPECT_EQ(run("--bpsf", "1; 2", false, true), "bp 1"); // nobody saw the end
-    EXPECT_EQ(run("--xpsf", "1"), "xf ERROR 42: cannot");  // a failed start
+    EXPECT_EQ(run("--bpsf", "1", false, true), "bps 1");
+    EXPECT_EQ(run("--xpsf", "1"), "xf ERROR 42: cannot"); // a failed start
     EXPECT_EQ(run("--bpxf", "1"), "bpx ERROR 42: cannot");
     EXPECT_EQ(run("--bpyf", "1").substr(0, 15), "bpy ERROR 1413:");
 }

@@ -16,8 +16,10 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         while (!eof) {
-            // The next row may be far away: it is not looked for when it could not be returned.
-            if (!grouped && doneThisGroup == last) {
+            // The next row may be far away: it is not looked for when it could not be returned, and nobody waits for
+            // the end.
+            if (!grouped && doneThisGroup == last &&
+                !hasAny(input->getSourceCharacteristics(), QuirnSourceCharacteristics::actsAtEnd)) {
                 eof = true;
                 break;
             }
@@ -37,6 +39,10 @@ public:
             if (doneThisGroup <= last) {
                 ++processed;
                 return row.detach();
+            }
+            if (!grouped) {
+                eof = true;
+                break;
             }
             do
                 row.take(inputStream->nextRow());

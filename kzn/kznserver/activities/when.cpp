@@ -84,6 +84,10 @@ public:
     void stop() override { stopWhen(eofseen || (eogseen && !meta.isGrouped())); }
 
 protected:
+    QuirnSourceCharacteristics getActivityCharacteristics() const override
+    {
+        return WhenBase::getActivityCharacteristics() | QuirnSourceCharacteristics::actsAtEnd;
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         eofseen = eogseen = false;
