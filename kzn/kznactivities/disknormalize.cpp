@@ -29,9 +29,11 @@ private:
     /// All in one reply. False: it is complete.
     bool writeChildren(OptimizedRowBuilder &rowBuilder, const byte *row)
     {
-        for (bool more = normalizeHelper.first(row); more; more = normalizeHelper.next())
+        for (bool more = normalizeHelper.first(row); more; more = normalizeHelper.next()) {
+            checkStep();
             if (!noteRow(rowBuilder.writeToOutput(normalizeHelper.transform(rowBuilder), false)))
                 return false;
+        }
         return true;
     }
 

@@ -43,6 +43,7 @@ bool FetchActivity::nextEntry()
 {
     if (isAborted() || !serializedCreate.remaining())
         return false;
+    checkStep();
     PartNoType part;
     serializedCreate.read(part.partNo).read(part.fileNo);
     checkPartChanged(part);

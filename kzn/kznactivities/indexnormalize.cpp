@@ -55,6 +55,7 @@ private:
     }
     bool writeChild(OptimizedRowBuilder &rowBuilder)
     {
+        checkStep();
         const size32_t size = normalizeHelper.transform(rowBuilder);
         if (size && ++processed > rowLimit) {
             failLimit(false);

@@ -1,6 +1,7 @@
 #include "kzn/kznkey/rowreader.h"
 
 #include "kzn/kzn/errors.h"
+#include "platform/core/runscope.h"
 #include "platform/runtime/serialize.h"
 #include "platform/runtime/translate.h"
 
@@ -44,6 +45,7 @@ public:
     const byte *nextRow() override
     {
         while (!rows.eos()) {
+            checkStep();
             if (endsGroup) {
                 endsGroup = false;
                 if (std::exchange(anyInGroup, false))

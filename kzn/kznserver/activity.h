@@ -5,11 +5,11 @@
 #include "kzn/kznplan/probe.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznserver/factory.h"
+#include "platform/core/runscope.h"
 #include "platform/formats/codecontextex.h"
 #include "platform/observe/timers.h"
 #include "platform/runtime/meta.h"
 #include "platform/threads/lock.h"
-#include "platform/threads/runscope.h"
 
 /// Base of the server's activities: the states of a run, one input, dependencies, helper, allocator, statistics.
 ///

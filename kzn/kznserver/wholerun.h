@@ -1,7 +1,7 @@
 #pragma once
 
 #include "kzn/kzncontext/agentcontext.h"
-#include "platform/threads/runscope.h"
+#include "platform/core/runscope.h"
 
 /// For work that others want, too, than the reader whose thread happens to do it: it ends with the run alone.
 class WholeRun : public IRunCheck

@@ -7,14 +7,17 @@
 class IRunCheck
 {
 public:
-    virtual void checkAbort() = 0; // throws when the work is to end. Any thread; cheap
+    virtual void checkAbort() = 0; // throws when the work is to end, each time. Any thread; cheap
 
 protected:
     ~IRunCheck() = default;
 };
 
-// One for each thread. Null: it works for nobody that could end it
-extern constinit thread_local IRunCheck *currentRun __attribute__((tls_model("initial-exec")));
+// One of each for every thread
+extern constinit thread_local IRunCheck *currentRun // null: it works for nobody that could end it
+    __attribute__((tls_model("initial-exec")));
+extern constinit thread_local unsigned stepsUntilCheck // of all loops together
+    __attribute__((tls_model("initial-exec")));
 
 /// The calling thread works for a run. Threads that take over its context do so, too, and must end before `check` does.
 /// Who works for a part of a run sets a check of its own that also asks the one before, `outer`.
@@ -36,23 +39,13 @@ inline void checkRun()
         currentRun->checkAbort();
 }
 
-/// For a loop that may pass over any number of rows, candidates or bytes without giving one out: called with each. Who
-/// gives out something now and then keeps it between the calls.
-class LoopCheck
-{
-public:
-    void operator()()
-    {
-        if (!--left)
-            look();
-    }
+void checkRunAfterSteps();
 
-private:
-    static constexpr unsigned between = 256; // steps; each may take up to a millisecond or two
-    void look()
-    {
-        left = between;
-        checkRun();
-    }
-    unsigned left = between;
-};
+/// The same for a step that is short, but one of any number: each row, candidate or byte that a loop may pass over
+/// without giving one out. The run is asked every 256 steps, of which each may take up to a millisecond or two. Calls
+/// of an activity for a row are steps, too, so that a loop around them needs none of its own.
+inline void checkStep()
+{
+    if (!--stepsUntilCheck)
+        checkRunAfterSteps();
+}

@@ -1,6 +1,7 @@
 #include "platform/core/sort.h"
 
 #include "platform/core/error.h"
+#include "platform/core/runscope.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -32,6 +33,7 @@ size_t upperBound(const void *row, const void *const *rows, size_t n, const ICom
 
 void insertionSort(void **rows, size_t n, const ICompare &compare)
 {
+    checkStep();
     for (size_t i = 1; i < n; ++i) {
         void *row = rows[i];
         if (compare.docompare(rows[i - 1], row) <= 0)
@@ -55,6 +57,7 @@ struct Merge
     void run(void **right, void **rightEnd, const ICompare &compare)
     {
         while (left != leftEnd && right != rightEnd) {
+            checkStep();
             __builtin_prefetch(*std::min(left + ahead, leftEnd - 1));
             __builtin_prefetch(*std::min(right + ahead, rightEnd - 1));
             // No branch on the answer: nothing could predict it. The price is that the processor does not run ahead to

@@ -1,5 +1,6 @@
 #include "platform/formats/csv.h"
 #include "platform/core/error.h"
+#include "platform/core/runscope.h"
 #include "platform/io/stream.h"
 
 #include <algorithm>
@@ -211,7 +212,8 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
 {
     // A terminator at the end of what is seen may be the beginning of a longer one.
     uint64_t most = uint64_t(maxRowSize) + longestToken;
-    for (uint64_t wanted = 4096;; wanted *= 4) {
+    checkStep();
+    for (uint64_t wanted = 4096;; wanted *= 4, checkRun()) {
         auto asked = size32_t(std::min<uint64_t>({wanted, most, UINT32_MAX}));
         size32_t got = 0;
         auto text = static_cast<const char *>(in->peek(asked, got));

@@ -1,4 +1,5 @@
 #include "platform/formats/markupparse.h"
+#include "platform/core/runscope.h"
 #include "platform/formats/treecolumns.h"
 #include "platform/tree/builder.h"
 #include "platform/tree/json.h"
@@ -137,9 +138,11 @@ public:
     bool next() override
     {
         found = false;
-        while (!found)
+        while (!found) {
+            checkStep();
             if (!reader->next())
                 return false;
+        }
         return true;
     }
     void reset() override

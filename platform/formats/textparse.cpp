@@ -1,5 +1,6 @@
 #include "platform/formats/textparse.h"
 #include "platform/core/pattern.h"
+#include "platform/core/runscope.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/rowbuilder.h"
@@ -65,6 +66,7 @@ public:
         for (unsigned from = 0;
              from <= length && pattern->expression.find(length, text, from, groups.data(), unsigned(groups.size()));) {
             found = true;
+            checkStep();
             RtlDynamicRowBuilder builder(allocator.get());
             if (unsigned size = action.onMatch(builder, row, this, this)) {
                 quirnmem::OwnedRow made(builder.finish(size));

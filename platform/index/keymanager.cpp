@@ -1,4 +1,5 @@
 #include "platform/index/keymanager.h"
+#include "platform/core/runscope.h"
 #include "platform/index/settings.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/basics.h"
@@ -98,6 +99,7 @@ void KeyManager::makeRow(KeyReader &reader, const KeyFile &file, Match &match)
 
 bool KeyManager::acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match)
 {
+    checkStep();
     makeRow(reader, file, match);
     view.setRow(match.row, payloadFilter.countFieldsNeeded());
     const bool accepted = payloadFilter.matches(view);

@@ -1,4 +1,5 @@
 #include "platform/core/hash.h"
+#include "platform/core/runscope.h"
 #include "platform/index/keymanager.h"
 #include "platform/index/storedcursor.h"
 #include <algorithm>
@@ -276,6 +277,7 @@ KeyWalker &KeyMerger::walkTo(uint32_t cursor)
 // A cursor ends where the bytes before the stepping offset change: another one has those rows.
 template <class F> void KeyMerger::moveTop(F move)
 {
+    checkStep();
     const uint32_t top = heap[0];
     KeyWalker &walker = walkTo(top);
     bool found = move(walker);

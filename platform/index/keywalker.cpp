@@ -1,4 +1,5 @@
 #include "platform/index/keywalker.h"
+#include "platform/core/runscope.h"
 
 namespace keyfile {
 
@@ -90,6 +91,7 @@ bool KeyWalker::goToAllowed(bool isInRun)
     knowsRun = true;
     endsBehindThese = false;
     for (; !reader.atEnd(); isInRun = true) {
+        checkStep();
         reader.getKey(wanted.data());
         if (isInRun && memcmp(wanted.data(), runEnd.data(), keySize) <= 0)
             return true;

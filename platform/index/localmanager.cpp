@@ -1,3 +1,4 @@
+#include "platform/core/runscope.h"
 #include "platform/index/keybuilder.h"
 #include "platform/index/keymanager.h"
 #include "platform/index/storedcursor.h"
@@ -43,6 +44,7 @@ public:
     }
     bool nextMatch() override
     {
+        checkStep();
         switch (where) {
         case Where::before:
             return ranges ? arriveAtPart(0) : arrive(rows.aim() && rows.land());

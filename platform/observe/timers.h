@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/clock.h"
+#include "platform/core/runscope.h"
 #include "platform/observe/timing.h"
 
 class CRuntimeStatisticCollection;
@@ -43,13 +44,14 @@ namespace observe {
 extern constinit thread_local const ActivityTimeAccumulator *innermostTimes __attribute__((tls_model("initial-exec")));
 } // namespace observe
 
-/// Around one row call. Reads no clock when disabled.
+/// Around one row call, which is a step of its run: see checkStep. Reads no clock when disabled.
 class ActivityTimer
 {
 public:
-    ActivityTimer(ActivityTimeAccumulator &times, bool enabled)
-        : times(enabled ? &times : nullptr), outer(std::exchange(observe::innermostTimes, &times))
+    ActivityTimer(ActivityTimeAccumulator &times, bool enabled) : times(enabled ? &times : nullptr)
     {
+        checkStep(); // before anything that would have to be taken back
+        outer = std::exchange(observe::innermostTimes, &times);
         if (enabled) {
             begun = cycleCount();
             if (!times.firstExitCycles)

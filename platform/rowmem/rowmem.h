@@ -2,9 +2,9 @@
 
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
+#include "platform/core/runscope.h"
 #include "platform/core/types.h"
 #include "platform/rowmem/row.h"
-#include "platform/threads/runscope.h"
 
 class CRuntimeStatisticCollection;
 class IContextLogger;

@@ -3,6 +3,7 @@
 
 #include "platform/runtime/filter.h"
 #include "platform/core/error.h"
+#include "platform/core/runscope.h"
 #include "platform/core/text.h"
 #include "platform/runtime/basics.h"
 #include "platform/runtime/filterconvert.h"
@@ -688,6 +689,7 @@ KeySearcher::KeySearcher(const RtlRecord &record, const UnsignedArray &sortField
 
 bool KeySearcher::next()
 {
+    checkStep();
     const byte *row;
     if (started) {
         row = rows->next();
@@ -703,6 +705,7 @@ bool KeySearcher::next()
             return true;
         if (cursor.atEnd())
             return false;
+        checkStep();
         row = rows->findNext(cursor);
     }
     return false;

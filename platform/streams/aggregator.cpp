@@ -1,5 +1,6 @@
 #include "platform/streams/aggregator.h"
 #include "platform/core/error.h"
+#include "platform/core/runscope.h"
 #include "platform/core/sort.h"
 #include "platform/runtime/activities/relational.h"
 
@@ -40,6 +41,7 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
         Slot &slot = slots[at];
         if (!slot.group || (slot.hash == hash && matches(slot.group->queryRow())))
             return slot;
+        checkStep();
     }
 }
 

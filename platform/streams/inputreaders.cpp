@@ -1,5 +1,6 @@
 #include "platform/streams/inputreaders.h"
 #include "platform/core/error.h"
+#include "platform/core/runscope.h"
 #include "platform/rowmem/row.h"
 #include "platform/streams/sortalgorithm.h"
 
@@ -52,6 +53,7 @@ public:
     GroupedReader(Reader *taken, const ICompare *compare) : input(taken), compare(*compare) {}
     const void *nextRow() override
     {
+        checkStep(); // sorted rows come from memory
         if (!std::exchange(hasRead, true))
             next.take(input->nextRow());
         if (std::exchange(groupEnded, false) || !next)

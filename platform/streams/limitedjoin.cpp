@@ -1,4 +1,5 @@
 #include "platform/streams/limitedjoin.h"
+#include "platform/core/runscope.h"
 #include "platform/rowmem/rowmem.h"
 
 #include <algorithm>
@@ -26,6 +27,7 @@ public:
         if (!group.length() || leftRight->docompare(left, group.item(0)) != 0)
             readGroup(left);
         auto isCandidate = [&](const void *row) {
+            checkStep();
             return group.length() <= atmost || prefix->docompare(left, row) == 0;
         };
         if (group.length() > atmost && size_t(std::count_if(group.begin(), group.end(), isCandidate)) > atmost)

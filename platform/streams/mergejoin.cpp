@@ -1,5 +1,6 @@
 #include "platform/streams/mergejoin.h"
 #include "platform/core/error.h"
+#include "platform/core/runscope.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 
@@ -224,6 +225,7 @@ const void *CMergeJoinProcessor::makeRow()
 const void *CMergeJoinProcessor::nextRow()
 {
     for (;;) {
+        checkStep();
         if (!key && !nextMatch())
             return nullptr;
         OwnedRow row(makeRow());

@@ -1,3 +1,4 @@
+#include "platform/core/runscope.h"
 #include "platform/streams/sortalgorithm.h"
 #include "platform/threads/parallel.h"
 
@@ -71,6 +72,7 @@ private:
         size_t leftEnd = splitAt(last, left, leftLength, right, rightLength), rightEnd = last - leftEnd;
         void **out = to + start + first;
         while (l < leftEnd && r < rightEnd) {
+            checkStep();
             __builtin_prefetch(left[std::min(l + ahead, leftEnd - 1)]);
             __builtin_prefetch(right[std::min(r + ahead, rightEnd - 1)]);
             size_t fromLeft = compare.docompare(left[l], right[r]) <= 0; // no branch: nothing could predict it

@@ -1,9 +1,9 @@
 #include "platform/threads/carry.h"
 #include "platform/core/error.h"
 #include "platform/core/process.h"
+#include "platform/core/runscope.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/faultstack.h"
-#include "platform/threads/runscope.h"
 #include "platform/threads/thread.h"
 
 #include <algorithm>
@@ -38,10 +38,6 @@ JobNameScope::JobNameScope(const char *name) : ownName(name), previous(ownJobNam
 }
 
 JobNameScope::~JobNameScope() { ownJobName = previous; }
-
-// ---- Runs ------------------------------------------------------------------------------------------------------
-
-constinit thread_local IRunCheck *currentRun = nullptr;
 
 // ---- Contexts --------------------------------------------------------------------------------------------------
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/threads/runscope.h"
+#include "platform/core/runscope.h"
 #include "platform/threads/semaphore.h"
 
 #include <atomic>

@@ -330,6 +330,7 @@ void WebCalls::callHosts(HttpClient &client, const void *row)
     std::string failure, lastUrl;
     bool wasTried = false;
     for (unsigned round = 0; round < rounds; ++round) {
+        check(); // hosts may fail, or be left out, at once
         for (size_t i = 0; i < hosts.size(); ++i) {
             const Host &host = hosts[(first + i) % hosts.size()];
             if (provider.useBlacklister() && hostBlacklist().isOut(host.name))

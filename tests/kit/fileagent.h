@@ -37,7 +37,7 @@ public:
         Owned<CFileIOArray> files(new CFileIOArray);
         offset_t base = 0;
         for (unsigned i = 0; i < stored.parts.size(); ++i) {
-            const bool isHere = i % numChannels == channel - 1;
+            const bool isHere = !channel || i % numChannels == channel - 1; // 0: a server reads
             Owned<IFileIO> part(stored.parts[i]());
             files->addFile(isHere ? part.getLink() : nullptr, base, 0, "a::file", 0);
             base += part->size();
@@ -48,6 +48,7 @@ public:
         return manager.detach();
     }
     const IPropertyTree *queryProperties() const override { return stored.properties.get(); }
+    unsigned getNumParts() const override { return unsigned(stored.parts.size()); }
 
 private:
     const StoredFile &stored;

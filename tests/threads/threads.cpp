@@ -1,7 +1,7 @@
 #include "platform/core/error.h"
 #include "platform/core/process.h"
+#include "platform/core/runscope.h"
 #include "platform/threads/parallel.h"
-#include "platform/threads/runscope.h"
 #include "platform/threads/thread.h"
 
 #include <atomic>
@@ -147,8 +147,8 @@ TEST(Thread, LongLoopsEndWithTheirRunAlsoInThreadsThatHelp)
         std::atomic<bool> isOver{false};
     } run, part;
     Body endless([] {
-        for (LoopCheck check;;)
-            check();
+        for (;;)
+            checkStep();
     });
     CThreadedPersistent helper("helper", &endless);
     {

@@ -72,7 +72,11 @@ protected:
     }
 
 private:
-    void processRow(const void *row) override { aggregated.addRow(row); }
+    void processRow(const void *row) override
+    {
+        checkStep();
+        aggregated.addRow(row);
+    }
 
     IHVundChildGroupAggregateArg &helper = helperOf<IHVundChildGroupAggregateArg>();
     RowAggregator aggregated{helper, helper};

@@ -19,6 +19,7 @@ protected:
     template <class Before> const void *nextKept(Before beforeTransform)
     {
         while (ok) {
+            checkStep();
             RtlDynamicRowBuilder builder(rowAllocator.get());
             beforeTransform();
             size32_t size = wrapped([&] {

@@ -64,6 +64,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         while (!done) {
             while (gathered.length()) {
+                checkStep();
                 quirnmem::OwnedRow row(gathered.takeFirst());
                 Set *set = setOf(row.get());
                 if (set && includeRow(*set)) {

@@ -207,9 +207,11 @@ private:
     {
         for (const void **left = first; left != last; ++left) {
             checkAbort();
-            for (const void **right = first; *left && right != last; ++right)
+            for (const void **right = first; *left && right != last; ++right) {
+                checkStep();
                 if (right != left && *right && helper.matches(*left, *right))
                     quirnmem::releaseRow(std::exchange(*(keepLeft ? right : left), nullptr));
+            }
         }
     }
 

@@ -37,7 +37,7 @@ protected:
     template <class Use> void forEachFileRow(Use use)
     {
         for (unsigned nulls = 0; reader && nulls < 2;) {
-            const byte *row = nextFileRow();
+            const byte *row = reader->nextRow();
             nulls = row ? 0 : nulls + 1;
             if (!row)
                 continue;

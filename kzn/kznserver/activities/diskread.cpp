@@ -136,14 +136,6 @@ void DiskReadActivity::append(FFoption, const IFieldFilter *taken)
         postFilter.addFilter(filter.detach());
 }
 
-const byte *DiskReadActivity::nextFileRow()
-{
-    constexpr unsigned rowsBetweenChecks = 1024;
-    if (++rowsRead % rowsBetweenChecks == 0)
-        checkAbort();
-    return reader->nextRow();
-}
-
 void DiskReadActivity::stop()
 {
     remote.onStop();
@@ -251,7 +243,7 @@ protected:
     }
     const void *makeRow(bool &isEnd) override
     {
-        while (const byte *row = nextFileRow()) {
+        while (const byte *row = reader->nextRow()) {
             someInGroup = true;
             size32_t size = 0;
             RtlDynamicRowBuilder builder(rowAllocator.get());
@@ -285,6 +277,7 @@ protected:
     const void *makeRow(bool &isEnd) override
     {
         for (;;) {
+            checkStep();
             if (firstPending && !findFirst()) {
                 isEnd = true;
                 return nullptr;
@@ -303,7 +296,7 @@ private:
     bool findFirst()
     {
         for (unsigned nulls = 0; nulls < 2;) {
-            const byte *row = nextFileRow();
+            const byte *row = reader->nextRow();
             nulls = row ? 0 : nulls + 1;
             if (row && normalizeHelper.first(row))
                 return true;

@@ -68,8 +68,6 @@ protected:
     virtual void startLocal() {}
 
     const IResolvedFile *queryFile() const { return varFileInfo ? varFileInfo.get() : factory.datafile.get(); }
-    /// The next row of the file. Null: a group has ended; for the second time in a row: all of it.
-    const byte *nextFileRow();
     void noteLimit(bool isKeyed);
 
     const DiskReadFactory &factory;
@@ -83,7 +81,6 @@ private:
 
     Owned<const IResolvedFile> varFileInfo; // of this run
     LocalFileReader localFile;
-    unsigned rowsRead = 0;
 };
 
 [[nodiscard]] IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,

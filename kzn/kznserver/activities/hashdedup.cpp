@@ -33,6 +33,7 @@ public:
             Element &element = elements()[at];
             if (!element.row || (element.hash == hash && compare.docompare(element.row, key) == 0))
                 return element;
+            checkStep();
         }
     }
     void add(Element &place, unsigned hash, const void *takenRow)

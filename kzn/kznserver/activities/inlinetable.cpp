@@ -38,6 +38,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             while (curRow < sectionMaxRows) {
+                checkStep();
                 RtlDynamicRowBuilder builder(rowAllocator.get());
                 if (size32_t size = helper.buildRow(builder, curRow++)) {
                     ++processed;

@@ -180,6 +180,7 @@ protected:
     /// row for each: it gives them one by one.
     const void *rightOnly(RightRows &right, size_t count)
     {
+        checkStep();
         filteredRight.clear();
         for (size_t i = 0; i < count; ++i)
             if (!right.isMatched(i))
@@ -237,6 +238,7 @@ private:
     template <class Candidates> const void *nextMatch(Candidates &candidates)
     {
         while (const void *row = candidates.nextCandidate()) {
+            checkStep();
             if (!helper.match(left.get(), row))
                 continue;
             matchedLeft = true;

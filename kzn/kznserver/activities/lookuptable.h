@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/core/runscope.h"
 #include "platform/core/sort.h"
 #include "platform/rowmem/row.h"
 
@@ -20,7 +21,11 @@ public:
 
 protected:
     void setSize(uint64_t entries) { size = 4 * entries / 3 + 1; }
-    uint64_t following(uint64_t slot) const { return slot + 1 == size ? 0 : slot + 1; }
+    uint64_t following(uint64_t slot) const
+    {
+        checkStep(); // poor hashes make long ways
+        return slot + 1 == size ? 0 : slot + 1;
+    }
     bool sameRight(const void *left, const void *right) const { return rightCompare->docompare(left, right) == 0; }
     bool sameKey(const void *left, const void *right) const { return leftRightCompare->docompare(left, right) == 0; }
 

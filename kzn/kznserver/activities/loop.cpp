@@ -84,7 +84,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         unsigned emptyIterations = 0;
-        for (LoopCheck check; !eof; check()) {
+        for (; !eof; checkStep()) {
             quirnmem::OwnedRow row(nextUngrouped(*curStream));
             if (!row)
                 continueAtEndOfStream(emptyIterations);

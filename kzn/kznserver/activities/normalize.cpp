@@ -18,6 +18,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             while (curRow != numThisRow) {
+                checkStep();
                 RtlDynamicRowBuilder builder(rowAllocator.get());
                 ++curRow;
                 if (size32_t size = wrapped([&] { return helper.transform(builder, buffer.get(), curRow); })) {
@@ -67,6 +68,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             while (curChildRow) {
+                checkStep();
                 RtlDynamicRowBuilder builder(rowAllocator.get());
                 size32_t size = wrapped([&] {
                     size32_t made = helper.transform(builder, buffer.get(), curChildRow, ++curRow);
