@@ -56,16 +56,21 @@ struct Merge
 
     void run(void **right, void **rightEnd, const ICompare &compare)
     {
+        constexpr ptrdiff_t stepSize = 64; // rows of a side: a compare may take long
         while (left != leftEnd && right != rightEnd) {
             checkStep();
-            __builtin_prefetch(*std::min(left + ahead, leftEnd - 1));
-            __builtin_prefetch(*std::min(right + ahead, rightEnd - 1));
-            // No branch on the answer: nothing could predict it. The price is that the processor does not run ahead to
-            // the next rows by itself, hence the prefetches.
-            size_t fromLeft = compare.docompare(*left, *right) <= 0;
-            *out++ = *(fromLeft ? left : right);
-            left += fromLeft;
-            right += 1 - fromLeft;
+            void **leftStop = left + std::min(stepSize, leftEnd - left);
+            void **rightStop = right + std::min(stepSize, rightEnd - right);
+            while (left != leftStop && right != rightStop) {
+                __builtin_prefetch(*std::min(left + ahead, leftEnd - 1));
+                __builtin_prefetch(*std::min(right + ahead, rightEnd - 1));
+                // No branch on the answer: nothing could predict it. The price is that the processor does not run ahead
+                // to the next rows by itself, hence the prefetches.
+                size_t fromLeft = compare.docompare(*left, *right) <= 0;
+                *out++ = *(fromLeft ? left : right);
+                left += fromLeft;
+                right += 1 - fromLeft;
+            }
         }
     }
 };

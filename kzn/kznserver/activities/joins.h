@@ -94,16 +94,29 @@ public:
     /// The first `count` rows are the candidates.
     void startScan(size_t count)
     {
-        next = 0;
+        checkStep();
+        next = blockEnd = 0;
         end = count;
     }
-    const void *nextCandidate() { return next < end ? rows.item(next++) : nullptr; }
+    const void *nextCandidate() { return next < blockEnd || beginBlock() ? rows.item(next++) : nullptr; }
     void noteMatch() { matched[next - 1] = true; }
 
 private:
+    /// There may be any number of candidates, and for each the least is done. False: all were given.
+    bool beginBlock()
+    {
+        constexpr size_t blockSize = 256;
+        if (next == end)
+            return false;
+        if (next)
+            checkRun();
+        blockEnd = std::min(end, next + blockSize);
+        return true;
+    }
+
     quirnmem::RowArray rows;
     std::deque<bool> matched;
-    size_t next = 0, end = 0;
+    size_t next = 0, blockEnd = 0, end = 0; // of the candidates
 };
 
 template <class Base, class Helper> class JoinActivity : public Base
@@ -238,7 +251,6 @@ private:
     template <class Candidates> const void *nextMatch(Candidates &candidates)
     {
         while (const void *row = candidates.nextCandidate()) {
-            checkStep();
             if (!helper.match(left.get(), row))
                 continue;
             matchedLeft = true;

@@ -44,6 +44,7 @@ public:
 
     const void *nextCandidate()
     {
+        checkStep();
         if (isCollected)
             return next < collected.size() ? collected[next++] : nullptr;
         return std::exchange(isFirst, false) ? table->find(left) : table->findNext(left);
