@@ -9,8 +9,10 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznprotocol/listener.h"
+#include "kzn/kznqueue/ondemand.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/span.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/thread.h"
@@ -63,6 +65,16 @@ ISpan *createRunSpan(const IConstWorkUnit *workunit, const char *wuid)
     return span;
 }
 
+/// Each of them keeps what it has loaded for the run.
+void unloadOnAgents(hash64_t query, const char *wuid, const ContextLogger &logctx)
+{
+    try {
+        sendUnloadMessage(query, wuid, logctx);
+    } catch (...) {
+        logCaught("Telling agents that a workunit has ended");
+    }
+}
+
 } // namespace
 
 void QuirnWorkUnitWorker::threadmain()
@@ -103,6 +115,7 @@ void QuirnWorkUnitWorker::threadmain()
             throw;
         }
         doMain(workunit.get(), *query, logctx);
+        unloadOnAgents(query->queryHash(), id, logctx);
         query.clear();
     }
     if (isProgram && traceLevel) {

@@ -174,6 +174,7 @@ void readOption(const Option &option, const IPropertyTree &from)
 
 OptionValue setOption(const Option &option, OptionValue value)
 {
+    value.name = option.name;
     if (option.check)
         option.check(value);
     if (option.target.store)

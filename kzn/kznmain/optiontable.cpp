@@ -19,6 +19,9 @@
 #include "platform/web/websettings.h"
 #include "platform/workunit/graphcache.h"
 
+#include <algorithm>
+#include <unistd.h>
+
 // The table's targets must exist before the table does.
 StartupOptions startupOptions;
 PendingOptions pendingOptions;
@@ -76,10 +79,40 @@ void notNegative(OptionValue &value)
         value.number = 0;
 }
 
-void cpusWhen0(OptionValue &value)
+void keepWithin(OptionValue &value, int64_t least, int64_t most)
 {
+    const int64_t sound = std::clamp(value.number, least, most);
+    if (sound != value.number && value.name)
+        logOperatorWarning("%s cannot be %lld - using %lld", value.name, (long long)value.number, (long long)sound);
+    value.number = sound;
+}
+
+/// For numbers of threads, requests or bytes: beyond these they are mistakes that could end the node.
+template <int64_t least, int64_t most> void within(OptionValue &value) { keepWithin(value, least, most); }
+
+constexpr int64_t mostThreads = 5000; // of a kind
+constexpr int64_t mostHelpers = 256;  // threads for one thing
+constexpr int64_t mostQueued = 100000;
+
+/// Each packet of such a request gets so many.
+void threadsOfAggregate(OptionValue &value)
+{
+    const int64_t cpus = std::max(queryMachineCpus(), 1u);
+    keepWithin(value, 0, 4 * cpus);
     if (value.number == 0)
-        value.number = queryMachineCpus();
+        value.number = cpus;
+}
+
+/// MiB, up to the machine's memory.
+void cacheSize(OptionValue &value)
+{
+    static const int64_t memory = (int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE)) >> 20;
+    keepWithin(value, 0, memory > 0 ? memory : INT32_MAX);
+}
+
+void threadsOfLoading(OptionValue &value)
+{
+    keepWithin(value, 0, mostHelpers);
     atLeast1(value);
 }
 
@@ -295,8 +328,10 @@ const std::vector<OptionGroup> optionTable = {
          {"@logfile", none, Text, none, any, to(pendingOptions.logfile),
           "Log to this file, or to a new one each day in this directory"},
          {"@useLogQueue", none, Bool, true, any, to(pendingOptions.useLogQueue), "A thread of its own writes the log"},
-         {"@logQueueLen", none, Int, 512, any, to(pendingOptions.logQueueLen), "Messages that may wait for it"},
-         {"@logQueueDrop", none, Int, 32, any, to(pendingOptions.logQueueDrop), "Messages dropped when so many wait"},
+         {"@logQueueLen", none, Int, 512, within<0, 10 * mostQueued>, to(pendingOptions.logQueueLen),
+          "Messages that may wait for it"},
+         {"@logQueueDrop", none, Int, 32, within<0, 10 * mostQueued>, to(pendingOptions.logQueueDrop),
+          "Messages dropped when so many wait"},
          {"@enableSysLog", none, Bool, true, any, to(pendingOptions.enableSysLog),
           "With `@logfile`: messages for the operator also go to the system log"},
          {"@updateSecretsInBackground", none, Bool,
@@ -361,13 +396,13 @@ const std::vector<OptionGroup> optionTable = {
          {"@compressPayloadInMemory", none, Bool, false, any,
           by([](const OptionValue &value) { setCompressPayloadInMemory(value.number != 0); }),
           "Keep cached index rows packed"},
-         {"@nodeCacheMem", none, Int, 100, notNegative,
+         {"@nodeCacheMem", none, Int, 100, cacheSize,
           to(nodeCacheMB, [](const OptionValue &value) { setNodeCacheMem(mebibytes(value)); }),
           "MiB of the cache of index branches"},
-         {"@leafCacheMem", none, Int, 50, notNegative,
+         {"@leafCacheMem", none, Int, 50, cacheSize,
           to(leafCacheMB, [](const OptionValue &value) { setLeafCacheMem(mebibytes(value)); }),
           "MiB of the cache of index leaves"},
-         {"@blobCacheMem", none, Int, 0, notNegative,
+         {"@blobCacheMem", none, Int, 0, cacheSize,
           to(blobCacheMB, [](const OptionValue &value) { setBlobCacheMem(mebibytes(value)); }),
           "MiB of the cache of index blobs"},
          {"@nodeFetchThresholdNs", none, Int64, nullptr, any, by([](const OptionValue &value) {
@@ -452,7 +487,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      "Graphs and activities",
      {
-         {"@parallelLoopFlowLimit", none, Int, 100, any, to(parallelLoopFlowLimit),
+         {"@parallelLoopFlowLimit", none, Int, 100, within<1, mostQueued>, to(parallelLoopFlowLimit),
           "Rows that a parallel LOOP has under way"},
          {"@traceStrands", none, Bool, false, any, to(traceStrands), "Log the making of strands"},
          {"@maxEmptyLoopIterations", none, Int, 1000, any, to(maxEmptyLoopIterations),
@@ -465,9 +500,9 @@ const std::vector<OptionGroup> optionTable = {
          {"@minimumInterestingActivityMs", none, Int64, 10, notNegative,
           by([](const OptionValue &value) { minimumInterestingActivityCycles = msToCycles(uint64_t(value.number)); }),
           "Activities that take less are left out of traces"},
-         {"@parallelAggregate", none, Int, 0, cpusWhen0, to(parallelAggregate),
-          "Threads of an aggregate over a file. 0: one for each core"},
-         {"@indexReadChunkSize", none, Int, 60000, any, to(indexReadChunkSize),
+         {"@parallelAggregate", none, Int, 0, threadsOfAggregate, to(parallelAggregate),
+          "Threads of an aggregate over a file, at most four for each core. 0: one for each"},
+         {"@indexReadChunkSize", none, Int, 60000, within<0, 100000000>, to(indexReadChunkSize),
           "Bytes after which an agent's reply is continued in another"},
          {"@preabortKeyedJoinsThreshold", none, Int, 100, any, to(preabortKeyedJoinsThreshold),
           "Keyed joins with a higher limit count their matches first"},
@@ -477,7 +512,7 @@ const std::vector<OptionGroup> optionTable = {
           "Compress longer states of continued reads. 0: never"},
          {"@simpleLocalKeyedJoins", none, Bool, true, any, to(simpleLocalKeyedJoins),
           "Keyed joins on a local index take a shorter way"},
-         {"@minPayloadSize", none, Int, 800, any, to(minPayloadSize),
+         {"@minPayloadSize", none, Int, 800, within<0, 60000>, to(minPayloadSize),
           "Least room for entries in a request to agents, in bytes"},
          {"@dynPriorityAdjustTime", none, Int, 0, notNegative, by([](const OptionValue &value) {
               dynPriorityAdjustCycles = value.number ? msToCycles(uint64_t(value.number)) : 0;
@@ -487,7 +522,7 @@ const std::vector<OptionGroup> optionTable = {
           "Milliseconds without a sign of an agent after which a low-priority request is repeated"},
          {"@highTimeout", none, Int, 2000, any, to(highTimeout), "At high priority"},
          {"@slaTimeout", none, Int, 2000, any, to(slaTimeout), "At SLA priority"},
-         {"@perChannelFlowLimit", none, Int, 10, any, to(perChannelFlowLimit),
+         {"@perChannelFlowLimit", none, Int, 10, within<1, mostQueued>, to(perChannelFlowLimit),
           "Requests that a remote read has under way for each channel"},
      }},
 
@@ -504,7 +539,7 @@ const std::vector<OptionGroup> optionTable = {
           "Seconds in which one run may log errors of stopping activities. 0: none does"},
          {"@agentQueryReleaseDelaySeconds", "@slaveQueryReleaseDelaySeconds", Int, 60, any,
           to(agentQueryReleaseDelaySeconds), "Seconds that replaced queries stay loaded on agents"},
-         {"@parallelQueryLoadThreads", none, Int, 0, atLeast1, to(parallelQueryLoadThreads),
+         {"@parallelQueryLoadThreads", none, Int, 0, threadsOfLoading, to(parallelQueryLoadThreads),
           "Queries that load at the same time. 0: one"},
          {"@maxLockAttempts", none, Int, 5, any, to(maxLockAttempts),
           "Attempts to lock all servers for a control command"},
@@ -515,9 +550,10 @@ const std::vector<OptionGroup> optionTable = {
          {"@blindLogging", none, Bool, false, any, to(blindLogging), "Log nothing of the content of requests"},
          {"@trapTooManyActiveQueries", none, Bool, true, any, to(trapTooManyActiveQueries),
           "Log it as an error when a query is refused because too many run"},
-         {"@requestArrayThreads", none, Int, 5, any, to(numRequestArrayThreads),
+         {"@requestArrayThreads", none, Int, 5, within<1, mostHelpers>, to(numRequestArrayThreads),
           "Requests of one array that run at the same time"},
-         {"@serverThreads", none, Int, 30, any, to(numServerThreads), "Threads of a farm that names no number"},
+         {"@serverThreads", none, Int, 30, within<1, mostThreads>, to(numServerThreads),
+          "Threads of a farm that names no number"},
      }},
 
     {OptionStep::Main,
@@ -542,14 +578,16 @@ const std::vector<OptionGroup> optionTable = {
           "High-priority replies have a queue of their own"},
          {"@udpMulticastBufferSize", none, Int, 262142, any, to(udpMulticastBufferSize),
           "Bytes of the receive buffer for requests"},
-         {"@agentThreads", "@slaveThreads", Int, 30, any, to(numAgentThreads), "Threads of each agent queue"},
+         {"@agentThreads", "@slaveThreads", Int, 30, within<1, mostThreads>, to(numAgentThreads),
+          "Threads of each agent queue"},
          {"@checkCompleted", none, Bool, true, any, to(checkCompleted),
           "Do no work again whose reply only waits to be sent"},
          {"@prestartAgentThreads", "@prestartSlaveThreads", Bool, false, any, to(prestartAgentThreads),
           "Start all agent threads at once"},
          {"@delaySubchannelPackets", none, Bool, false, any, to(delaySubchannelPackets),
           "Pause 100 ms after each request; for tests"},
-         {"@IBYTIbufferSize", none, Int, 10, any, to(IBYTIbufferSize), "Early notices of other agents that are kept"},
+         {"@IBYTIbufferSize", none, Int, 10, within<0, mostQueued>, to(IBYTIbufferSize),
+          "Early notices of other agents that are kept"},
          {"@IBYTIbufferLifetime", none, Int, OptionDefault([] { return int64_t(initIbytiDelay); }, "`@initIbytiDelay`"),
           any, to(IBYTIbufferLifetime), "Milliseconds for which they are kept"},
          {"@mergeAgentStatistics", "@mergeSlaveStatistics", Bool, true, any, to(mergeAgentStatistics),
@@ -646,9 +684,9 @@ const std::vector<OptionGroup> optionTable = {
           "Accepted, without effect"},
          {"@udpNetworkSpeed", none, Int64, 10737418240, any, to(pendingOptions.udpNetworkSpeed),
           "Bits a second, to check the settings by"},
-         {"@udpQueueSize", none, Int, 100, any, to(pendingOptions.udpQueueSize),
+         {"@udpQueueSize", none, Int, 100, within<0, mostQueued>, to(pendingOptions.udpQueueSize),
           "Datagrams that a receiver has room for"},
-         {"@udpSendQueueSize", none, Int, 50, any, to(pendingOptions.udpSendQueueSize),
+         {"@udpSendQueueSize", none, Int, 50, within<0, mostQueued>, to(pendingOptions.udpSendQueueSize),
           "Datagrams that wait for one receiver"},
      }},
 
@@ -699,7 +737,7 @@ const std::vector<OptionGroup> optionTable = {
          {"@port", "@servicePort", Int, 9876, portNumber, to(farmOptions.port),
           "Port. 0: run workunits from their queue"},
          {"@listenQueue", none, Int, 600, any, to(farmOptions.listenQueue), "Connections that may wait"},
-         {"@numThreads", none, Int, 0, any, to(farmOptions.numThreads),
+         {"@numThreads", none, Int, 0, within<0, mostThreads>, to(farmOptions.numThreads),
           "Requests that run at once. Five more connections are served, and their requests refused with status 503 "
           "while all run; others wait. 0: `@serverThreads`"},
          {"@protocol", none, Text, "native", any, to(farmOptions.protocol), "Protocol; `ssl` is TLS"},

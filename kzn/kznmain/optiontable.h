@@ -29,6 +29,7 @@ struct OptionValue
     int64_t number = 0; // also of a bool, and the bytes of a size
     double real = 0;
     const char *text = nullptr; // null: absent. Borrowed from the configuration
+    const char *name = nullptr; // of the option; null: it is a default
 };
 
 /// What an option is worth when the configuration does not have it.

@@ -126,6 +126,8 @@ unsigned layOutSimple(const Nodes &nodes, Endpoints &endpoints)
 unsigned layOutCyclic(const Nodes &nodes, Endpoints &endpoints)
 {
     int64_t count = int64_t(nodes.size());
+    if (topologyOptions.numDataCopies > count)
+        throwBadTopology("numDataCopies should not be above the number of nodes");
     for (int64_t copy = 0; copy < topologyOptions.numDataCopies; copy++) {
         for (int64_t i = 0; i < count; i++) {
             int64_t position = (i - copy * topologyOptions.cyclicOffset) % count;
@@ -140,6 +142,8 @@ unsigned layOutOverloaded(const Nodes &nodes, Endpoints &endpoints)
 {
     if (topologyOptions.channelsPerNode <= 0)
         throwBadTopology("channelsPerNode should be > 0");
+    if (uint64_t(topologyOptions.channelsPerNode) * nodes.size() > UINT16_MAX) // as requests name channels
+        throwBadTopology("channelsPerNode makes too many channels");
     unsigned channel = 0;
     for (int round = 0; round < topologyOptions.channelsPerNode; round++) {
         for (const IpAddress &node : nodes)

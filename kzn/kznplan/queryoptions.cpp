@@ -113,6 +113,8 @@ void makeSound(QueryOptions &options)
     constexpr unsigned mostThreads = 256;
     options.numWorkflowThreads = std::min(options.numWorkflowThreads, mostThreads);
     options.forceNumStrands = std::min(options.forceNumStrands, mostThreads);
+    if (options.prefetchProjectPreload < 0) // all; places are counted
+        options.prefetchProjectPreload = INT32_MAX;
 }
 
 } // namespace

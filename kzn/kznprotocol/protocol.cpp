@@ -28,7 +28,8 @@ ProtocolSettings::ProtocolSettings(const IZorvProtocolPluginContext &ctx)
     readAliases(ctx.ctxQueryProp("@targetAliases"), targetNames, targetAliases);
     maxBlockSize = unsigned(ctx.ctxGetPropInt("@maxBlockSize", 10000000));
     defaultXmlReadFlags = ctx.ctxGetPropBool("@defaultStripLeadingWhitespace", true) ? ptr_ignoreWhiteSpace : ptr_none;
-    numRequestArrayThreads = unsigned(ctx.ctxGetPropInt("@requestArrayThreads", 5));
+    constexpr int mostThreads = 256; // for one array
+    numRequestArrayThreads = unsigned(std::clamp(ctx.ctxGetPropInt("@requestArrayThreads", 5), 1, mostThreads));
     maxHttpConnectionRequests = unsigned(ctx.ctxGetPropInt("@maxHttpConnectionRequests", 0));
     maxHttpKeepAliveWait = unsigned(ctx.ctxGetPropInt("@maxHttpKeepAliveWait", 5000));
     trapTooManyActiveQueries = ctx.ctxGetPropBool("@trapTooManyActiveQueries", true);

@@ -6,16 +6,46 @@
 #include "platform/threads/lock.h"
 #include "platform/udp/transport.h"
 
-#include <map>
+#include <algorithm>
+#include <deque>
 
-static CriticalSection onDemandQueriesCrit;
-static std::map<std::pair<hash64_t, unsigned>, Linked<IQueryFactory>> onDemandQueryCache; // by hash and channel
+namespace {
+
+struct OnDemandQuery
+{
+    hash64_t hash;
+    unsigned channel;
+    Linked<IQueryFactory> query;
+};
+
+CriticalSection onDemandQueriesCrit;
+std::deque<OnDemandQuery> onDemandQueries; // the latest last
+
+/// Released by the caller, outside of the lock. Null when there is none.
+Linked<IQueryFactory> takeOnDemandQuery(hash64_t hash, unsigned channel)
+{
+    auto place = std::find_if(onDemandQueries.begin(), onDemandQueries.end(),
+                              [=](const OnDemandQuery &each) { return each.hash == hash && each.channel == channel; });
+    if (place == onDemandQueries.end())
+        return {};
+    Linked<IQueryFactory> taken = std::move(place->query);
+    onDemandQueries.erase(place);
+    return taken;
+}
+
+} // namespace
 
 void cacheOnDemandQuery(hash64_t queryHash, unsigned channel, IQueryFactory *query)
 {
-    Linked<IQueryFactory> replaced(query); // is released outside of the lock
+    constexpr size_t most = 200;
+    Linked<IQueryFactory> replaced, oldest;
     LockScope block(onDemandQueriesCrit);
-    std::swap(onDemandQueryCache[{queryHash, channel}], replaced);
+    replaced = takeOnDemandQuery(queryHash, channel);
+    onDemandQueries.push_back({queryHash, channel, Linked<IQueryFactory>(query)});
+    if (onDemandQueries.size() <= most)
+        return;
+    oldest = std::move(onDemandQueries.front().query);
+    onDemandQueries.pop_front();
 }
 
 void doUnload(const IQuirnQueryPacket &packet, const IQuirnContextLogger &logctx)
@@ -25,15 +55,13 @@ void doUnload(const IQuirnQueryPacket &packet, const IQuirnContextLogger &logctx
         logctx.CTXLOG("Unload received for channel %d", header.channel);
     Linked<IQueryFactory> removed;
     LockScope block(onDemandQueriesCrit);
-    auto place = onDemandQueryCache.find({header.queryHash, header.channel});
-    if (place == onDemandQueryCache.end())
-        return;
-    removed = std::move(place->second);
-    onDemandQueryCache.erase(place);
+    removed = takeOnDemandQuery(header.queryHash, header.channel);
 }
 
 void sendUnloadMessage(hash64_t queryHash, const char *id, const IQuirnContextLogger &logctx)
 {
+    if (!QOQ) // the node ends
+        return;
     QuirnPacketHeader header(RemoteActivityId{queryHash, QUIRN_UNLOAD}, discardRuid, 0, 0);
     MemoryBuffer message(sizeof(header), &header);
     message.append(byte(LOGGING_FLAGSPRESENT)).append(id);

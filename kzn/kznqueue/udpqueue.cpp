@@ -178,8 +178,13 @@ QuirnUdpSocketQueueManager::QuirnUdpSocketQueueManager(unsigned numWorkers, bool
     : QuirnSocketQueueManager(numWorkers, encrypted ? &getSecretUdpKey() : nullptr)
 {
     auto setting = [](const char *name, int standard) { return topology->readInt(name, standard); };
-    if (const int rate = setting("@sendMaxRate", 0)) {
-        bucket.take(new TokenBucket(unsigned(rate), unsigned(setting("@sendMaxRatePeriod", 1)), unsigned(rate)));
+    auto queueSize = [&](const char *name, int standard) {
+        constexpr int most = 100000; // datagrams
+        return unsigned(std::clamp(setting(name, standard), 1, most));
+    };
+    if (const int rate = std::max(setting("@sendMaxRate", 0), 0)) {
+        bucket.take(
+            new TokenBucket(unsigned(rate), unsigned(std::max(setting("@sendMaxRatePeriod", 1), 1)), unsigned(rate)));
         throttledPacketSendManager.take(
             new QuirnThrottledPacketSender(*bucket, [this](IQuirnQueryPacket &packet) { write(packet); }));
         throttledPacketSendManager->start();
@@ -190,12 +195,11 @@ QuirnUdpSocketQueueManager::QuirnUdpSocketQueueManager(unsigned numWorkers, bool
     const IpAddress own = myNode.getIpAddress();
     if (!encrypted)
         warnOfStrangers(own);
-    receiveManager.take(createReceiveManager(serverFlowPort, dataPort, clientFlowPort,
-                                             unsigned(setting("@udpQueueSize", 100)), encrypted));
+    receiveManager.take(
+        createReceiveManager(serverFlowPort, dataPort, clientFlowPort, queueSize("@udpQueueSize", 100), encrypted));
     receivers->connect(*receiveManager);
-    sendManager.take(createSendManager(questionPort, dataPort, clientFlowPort,
-                                       unsigned(setting("@udpSendQueueSize", 50)), fastLaneQueue ? 3 : 2, own,
-                                       bucket.get(), encrypted));
+    sendManager.take(createSendManager(questionPort, dataPort, clientFlowPort, queueSize("@udpSendQueueSize", 50),
+                                       fastLaneQueue ? 3 : 2, own, bucket.get(), encrypted));
 }
 
 QuirnUdpSocketQueueManager::~QuirnUdpSocketQueueManager()

@@ -191,6 +191,14 @@ TEST_F(WorkUnitsOfNode, ShareWhatOneOfThemHasBuilt)
     }
 }
 
+TEST_F(WorkUnitsOfNode, LeaveNothingOnAgents)
+{
+    EXPECT_EQ(submit("spread", "<Parameters/>")->getState(), WUStateCompleted) << tail();
+    for (int i = 0; i < 500 && tail().find("Unload received for channel 1") == std::string::npos; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_NE(tail().find("Unload received for channel 1"), std::string::npos) << tail();
+}
+
 TEST_F(WorkUnitsOfNode, RunUnderTheDebugger)
 {
     HttpClient client(port);

@@ -5,7 +5,9 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznplan/dispatch.h"
+#include "kzn/kznqueue/ondemand.h"
 #include "kzn/kznstate/package.h"
+#include "platform/core/clock.h"
 #include "platform/runtime/activities/fetch.h"
 #include "platform/threads/semaphore.h"
 
@@ -154,6 +156,19 @@ Request::Request(quirnmem::IRowManager *rowManager)
 }
 
 Request::~Request() { QOQ->queryReceiveManager()->detachCollator(replies.get()); }
+
+bool isUnloadedOnAgents(unsigned channel)
+{
+    constexpr hash64_t hash = 99;
+    static const TestActivity::Body none;
+    const Owned<TestAgentQuery> query(TestAgentQuery::load(9, none));
+    cacheOnDemandQuery(hash, channel, query.get());
+    REQUIRE(query->IsShared());
+    sendUnloadMessage(hash, "W1", StringContextLogger("test"));
+    for (int i = 0; i < 5000 && query->IsShared(); ++i)
+        sleepMs(1);
+    return !query->IsShared();
+}
 
 void Request::send(const std::string &question, unsigned channel, unsigned continuation, unsigned retries)
 {

@@ -89,6 +89,9 @@ struct EngineActivity
     HelperFactory helper;
 };
 
+/// Whether the present transport's agents let a workunit's query go when its server tells them.
+bool isUnloadedOnAgents(unsigned channel);
+
 /// The transport of a node whose agent is in the process, with one query.
 class LocalAgents
 {

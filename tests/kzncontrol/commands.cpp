@@ -82,7 +82,7 @@ protected:
 TEST_F(Commands, SettingsAreSeenByTheNodeAndInItsConfiguration)
 {
     const int64_t cpus = queryMachineCpus();
-    const std::string cpusText = std::to_string(cpus);
+    const std::string cpusText = std::to_string(cpus), mostText = std::to_string(4 * cpus);
     struct Case
     {
         const char *request;
@@ -96,6 +96,10 @@ TEST_F(Commands, SettingsAreSeenByTheNodeAndInItsConfiguration)
         {"<control:checkingHeap val='no'/>", []() -> int64_t { return defaultCheckingHeap.get(); }, 0, "@checkingHeap",
          "0"},
         {"<control:parallelAggregate/>", []() -> int64_t { return parallelAggregate.get(); }, cpus,
+         "@parallelAggregate", cpusText.c_str()},
+        {"<control:parallelAggregate val='100000'/>", []() -> int64_t { return parallelAggregate.get(); }, 4 * cpus,
+         "@parallelAggregate", mostText.c_str()},
+        {"<control:parallelAggregate val='-1'/>", []() -> int64_t { return parallelAggregate.get(); }, cpus,
          "@parallelAggregate", cpusText.c_str()},
         {"<control:defaultSLAPriorityTimeLimit limit='7000'/>",
          []() -> int64_t { return defaultTimeLimit[SLAPriority]; }, 7000, "@defaultSLAPriorityTimeLimit", "7000"},

@@ -279,6 +279,13 @@ TEST_F(LocalAgent, ServesAllChannels)
     EXPECT_EQ(channels, 14u);
 }
 
+TEST_F(LocalAgent, LetsAWorkunitsQueryGo)
+{
+    LocalAgents agents([](TestActivity &activity) { return activity.answer("."); }, 3);
+    for (unsigned channel : {1, 3})
+        EXPECT_TRUE(isUnloadedOnAgents(channel)) << channel;
+}
+
 TEST_F(LocalAgent, LendsThePlaceOfAWorkerThatWaits)
 {
     LocalAgents agents(

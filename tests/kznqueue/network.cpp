@@ -247,6 +247,8 @@ TEST_F(Network, AQueryMayComeAfterItsRequest)
     EXPECT_EQ(replies(request, 5), "rows rows rows rows rows ");
 }
 
+TEST_F(Network, AgentsLetAWorkunitsQueryGo) { EXPECT_TRUE(isUnloadedOnAgents(1)); }
+
 TEST_F(Network, TheSecondAgentWaitsForTheFirst)
 {
     Request request;
