@@ -1,6 +1,7 @@
 // A node with the query "hello" against nginx with one worker a core, both asked by wrk on 64 connections that stay
 // open and answering the same bytes. Then the node alone at half of its load, by a client that keeps its rate: how much
-// longer than usual one request in a hundred takes. And the node with its log against the node without.
+// longer than usual one request in a hundred takes. And the node with its log against the node without, and beside
+// 10,000 more connections that say nothing against the node without those.
 //
 // Both servers share the machine with their client and perhaps with others, so they take turns. Others only ever
 // lengthen a wait, so the best round counts for the waits.
@@ -11,6 +12,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <sys/resource.h>
 
 namespace fs = std::filesystem;
 
@@ -30,6 +32,24 @@ void setTraceLevel(uint16_t port, int level)
     if (text.find(" 200 ") == text.npos)
         throw std::runtime_error("The trace level cannot be set");
 }
+
+class SilentClients
+{
+public:
+    explicit SilentClients(uint16_t port)
+    {
+        constexpr unsigned count = 10000;
+        rlimit files;
+        getrlimit(RLIMIT_NOFILE, &files);
+        files.rlim_cur = std::min<rlim_t>(files.rlim_max, 2 * count);
+        setrlimit(RLIMIT_NOFILE, &files);
+        while (connections.size() < count)
+            connections.emplace_back(port);
+    }
+
+private:
+    std::deque<Connection> connections;
+};
 
 /// Requests a second.
 double load(uint16_t port) { return loadWithWrk(port, roundSeconds, std::string("'") + path + "'"); }
@@ -92,6 +112,14 @@ void measure()
     }
     std::sort(logged.begin(), logged.end());
 
+    std::vector<double> besideSilent;
+    for (unsigned round = 0; round < rounds; round++) {
+        const double without = load(port);
+        const SilentClients silent(port);
+        besideSilent.push_back(load(port) / without);
+    }
+    std::sort(besideSilent.begin(), besideSilent.end());
+
     const double rate = rates[rounds / 2] / 2;
     auto pathOfAll = [] { return std::string(path); };
     Waits ofNode, ofNginx;
@@ -103,6 +131,7 @@ void measure()
            ofNode.median, ofNode.slowest, ofNginx.median, ofNginx.slowest);
     report("serve.requests_of_nginx", ratios[rounds / 2], atLeast, 0.3);
     report("serve.requests_with_log_of_without", logged[rounds / 2], atLeast, 0.85);
+    report("serve.requests_beside_silent_of_without", besideSilent[rounds / 2], atLeast, 0.95);
     report("serve.slowest_hundredth_of_median", ofNode.slowest / ofNode.median, atMost, 10);
 }
 

@@ -21,18 +21,46 @@ constexpr unsigned maxPartsAtOnce = 10;
 
 Semaphore globalLock(1); // held by the cascade that this server has joined
 
-/// Sends a request and appends the whole reply to it.
-void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply)
+/// One request of this process at a time asks for the lock. Few may wait long for that: they would take the threads of
+/// everybody else.
+class Turn
+{
+public:
+    Turn() : isMine(free.wait(numWaiting++ < mostPatient ? patientMs : hastyMs)) { --numWaiting; }
+    ~Turn()
+    {
+        if (isMine)
+            free.signal();
+    }
+    Turn(const Turn &) = delete;
+    Turn &operator=(const Turn &) = delete;
+    explicit operator bool() const { return isMine; }
+
+private:
+    static constexpr unsigned mostPatient = 2, patientMs = 20000, hastyMs = 250;
+    static inline Semaphore free{1};
+    static inline std::atomic<unsigned> numWaiting{0};
+    const bool isMine;
+};
+
+const StringBuffer unlockRequest("<control:childlock unlock='1'/>");
+
+/// Sends a request and appends the whole reply to it. The limit is for the reply's beginning.
+void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply, unsigned limitMs = WAIT_FOREVER)
 {
     uint32_t length = __builtin_bswap32(request.length()); // highest byte first
     StringBuffer block;
     block.append(sizeof(length), reinterpret_cast<const char *>(&length)).append(request.length(), request.text());
     socket.querySocket()->write(block.length(), block.text(), hangingMs);
     constexpr unsigned lookAroundMs = 200;
-    do { // it may think as long as it likes, while this process goes on
-        while (!socket.querySocket()->waitReadable(lookAroundMs))
+    const ElapsedTimer timer;
+    do { // a command may take as long as it likes, while this process goes on
+        while (!socket.querySocket()->waitReadable(lookAroundMs)) {
             if (shuttingDown)
                 throwError(errorInternal, "The node is closing down");
+            if (limitMs != WAIT_FOREVER && timer.elapsedMs() >= limitMs)
+                throwError(errorLock, "The node does not answer");
+        }
     } while (socket.readBlocktms(reply, hangingMs, maxBlockSize));
 }
 
@@ -103,6 +131,22 @@ CascadeManager::~CascadeManager()
         leave();
 }
 
+void CascadeManager::letGo()
+{
+    activeChildren.clear();
+    if (isOriginal && entered)
+        leave();
+}
+
+void CascadeManager::enter()
+{
+    if (!globalLock.wait(lockMs))
+        throwError(errorLock, "lock failed");
+    if (doTrace(traceQuirnLock))
+        logctx.CTXLOG("globalLock locked");
+    entered = true;
+}
+
 void CascadeManager::leave()
 {
     unlockChildren();
@@ -122,7 +166,7 @@ Owned<ISocket> CascadeManager::connectTo(const SocketEndpoint &server) const
         return socket;
     Owned<ITlsContext> context(createTlsClientContext(quirnPortTlsClientConfig.get()));
     Owned<ITlsSocket> secure(context->wrap(socket.detach()));
-    int result = secure->handshakeAsClient(nullptr, traceLevel != 0);
+    int result = secure->handshakeAsClient(nullptr, traceLevel != 0, connectMs);
     if (result < 0) {
         StringBuffer text;
         throwErrorf(errorSecure, "Quirn CascadeManager failed to establish secure connection to %s: returned %d",
@@ -135,20 +179,27 @@ void CascadeManager::connectChild(unsigned index)
 {
     if (index >= servers.size())
         return;
-    StringBuffer server;
+    auto connectBelow = [&] {
+        connectChild(2 * index + 1);
+        connectChild(2 * index + 2);
+    };
+    if (int(index) == origin)
+        return connectBelow();
+    StringBuffer server, life;
     servers[index].getEndpointText(server);
     try {
         if (traceLevel)
             logctx.CTXLOG("connectChild connecting to %s", server.text());
-        Owned<ISocket> socket = connectTo(servers[index]);
-        activeChildren.push_back({index, Owned<SafeSocket>(new CSafeSocket(socket.detach()))});
+        Owned<ISocket> connected = connectTo(servers[index]);
+        Owned<SafeSocket> socket(new CSafeSocket(connected.detach()));
+        ask(*socket, unlockRequest, life, connectMs); // the system takes connections for a process that hangs, too
+        activeChildren.push_back({index, std::move(socket)});
         if (traceLevel)
             logctx.CTXLOG("connectChild connected to %s", server.text());
     } catch (IException *e) {
         Owned<IException> failure(e);
         logctx.logOperatorException(e, nullptr, 0, "CascadeManager connection failed - %s", server.text());
-        connectChild(2 * index + 1);
-        connectChild(2 * index + 2);
+        connectBelow();
     }
 }
 
@@ -158,13 +209,34 @@ void CascadeManager::connectChild(unsigned index)
 unsigned CascadeManager::lockChild(const Child &child) const
 {
     StringBuffer request, reply;
-    request.appendFormat("<control:childlock thisEndpoint='%u' parent='%d'/>", child.index, myEndpoint);
-    ask(*child.socket, request, reply);
+    request.appendFormat("<control:childlock thisEndpoint='%u' parent='%d' origin='%d'/>", child.index, myEndpoint,
+                         origin);
+    constexpr unsigned lockTreeMs = 10000; // and the time to find out which servers below are gone
+    ask(*child.socket, request, reply, lockTreeMs + connectMs * unsigned(servers.size()));
     Owned<IPropertyTree> answer(tryPTreeFromXMLString(reply.length(), reply.text()));
     int locks = answer ? answer->readInt("Lock") : 0;
     if (locks < 1)
         throwErrorf(errorLock, "Did not get lock for child %u (%s)", child.index, reply.text());
     return unsigned(locks);
+}
+
+/// All servers, this one included. Everybody begins with the root, so that rivals do not wait for each other: whoever
+/// has that gets the others.
+unsigned CascadeManager::lockAll()
+{
+    try {
+        if (origin == 0)
+            enter();
+        const unsigned locksGot = lockChildren();
+        if (origin > 0)
+            enter();
+        return locksGot + entered;
+    } catch (IException *) {
+        unlockChildren();
+        if (entered)
+            leave();
+        throw;
+    }
 }
 
 /// Locks all servers below this one and returns their number. When one of them fails it locks none, and throws.
@@ -183,12 +255,11 @@ unsigned CascadeManager::lockChildren()
 
 void CascadeManager::unlockChildren()
 {
-    StringBuffer request("<control:childlock unlock='1'/>");
     unsigned num = unsigned(activeChildren.size());
     inParallel(num, num, [&](unsigned i) {
         try {
             StringBuffer reply;
-            ask(*activeChildren[i].socket, request, reply);
+            ask(*activeChildren[i].socket, unlockRequest, reply, lockMs);
         } catch (IException *e) { // it has closed, which unlocks it, too
             Owned<IException> failure(e);
             if (traceLevel)
@@ -202,12 +273,16 @@ bool CascadeManager::doLockGlobal(StringBuffer &reply)
     if (entered || connected)
         throwError(errorInternal, "This connection has already asked for the lock");
     isOriginal = connected = true;
+    for (unsigned i = 0; i < servers.size(); ++i)
+        if (servers[i].address == ep.address)
+            origin = int(i);
+    const Turn turn;
     unsigned delay = 0;
-    for (unsigned attemptsLeft = std::max(1u, maxLockAttempts.get());;) {
+    for (unsigned attemptsLeft = turn ? std::max(1u, maxLockAttempts.get()) : 0; attemptsLeft;) {
         activeChildren.clear(); // a server may have gone since the last attempt
         connectChild(0);
         try {
-            unsigned locksGot = lockChildren();
+            unsigned locksGot = lockAll();
             if (doTrace(traceQuirnLock))
                 logctx.CTXLOG("doLockGlobal got %u locks", locksGot);
             reply.appendFormat("<Lock>%u</Lock><NumServers>%zu</NumServers>", locksGot, servers.size());
@@ -216,15 +291,15 @@ bool CascadeManager::doLockGlobal(StringBuffer &reply)
             Owned<IException> failure(e);
             logctx.logOperatorException(e, nullptr, 0, "In doLockGlobal()");
         }
-        if (!--attemptsLeft || shuttingDown) {
-            reply.append("<Lock>0</Lock>");
-            return false;
-        }
+        if (!--attemptsLeft || shuttingDown)
+            break;
         delay += 1000 + randomBelow(1000); // rivals try again at different times
         constexpr unsigned slice = 100;
         for (unsigned left = delay; left > slice && !shuttingDown; left -= slice)
             sleepMs(slice);
     }
+    reply.append("<Lock>0</Lock>");
+    return false;
 }
 
 void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &reply)
@@ -243,6 +318,7 @@ void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &rep
     if (entered)
         throwError(errorInternal, "This connection already holds the lock");
     myEndpoint = request.readInt("@thisEndpoint");
+    origin = request.readInt("@origin", -1);
     if (!connected) {
         connected = true;
         connectChild(2 * unsigned(myEndpoint) + 1);
@@ -250,11 +326,7 @@ void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &rep
     }
     unsigned locksGot = 0;
     try {
-        if (!globalLock.wait(lockMs))
-            throwError(errorLock, "lock failed");
-        if (doTrace(traceQuirnLock))
-            logctx.CTXLOG("globalLock locked");
-        entered = true;
+        enter();
         locksGot = 1 + lockChildren();
     } catch (IException *e) {
         Owned<IException> failure(e);

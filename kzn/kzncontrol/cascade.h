@@ -14,9 +14,9 @@ class ITopologyServer;
 ///
 /// The servers form a binary tree by their position in the topology: the children of i are 2i+1 and 2i+2. The server
 /// that a client asks to lock connects to server 0, which connects to its children, and so on; each one that joins
-/// holds its `globalLock` until the connection above it closes, so it is in one cascade at a time. The asking server is
-/// reached through the tree like every other. A server that cannot be reached is left out: whoever finds that out
-/// takes its children.
+/// holds its `globalLock` until the connection above it closes, so it is in one cascade at a time. A server that cannot
+/// be reached, or does not answer, is left out: whoever finds that out takes its children. So they do with the asking
+/// server, which locks itself: all its workers may be busy with such requests.
 class CascadeManager
 {
 public:
@@ -34,10 +34,12 @@ public:
     /// Runs a command here and on all servers below, or here alone when nothing was locked. Appends an "Endpoint"
     /// element for each server; or one for all, for commands whose replies can be merged. Ends the cascade below.
     void doControlQuery(const IPropertyTree &request, StringBuffer &reply);
+    /// After the command that a client has asked for the lock for.
+    void letGo();
 
     bool isEntered() const { return entered; }
-    /// False when commands start at the root of the tree, through which they come to this server as to any other.
-    bool runsHere() const { return !isOriginal; }
+    /// False when the cluster is locked, and this server is none of it.
+    bool runsHere() const { return !isOriginal || entered; }
 
 private:
     struct Child
@@ -49,9 +51,11 @@ private:
 
     void connectChild(unsigned index);
     Owned<ISocket> connectTo(const SocketEndpoint &server) const;
+    unsigned lockAll();
     unsigned lockChildren();
     void unlockChildren();
     unsigned lockChild(const Child &child) const;
+    void enter();
     void leave();
     void runOnChild(const Child &child, const StringBuffer &command, Replies &replies) const;
     void runHere(const IPropertyTree &request, Replies &replies) const;
@@ -65,4 +69,5 @@ private:
     bool connected = false; // the children have been looked for
     bool isOriginal = false;
     int myEndpoint = -1; // in `servers`; -1 when a client asked for the lock
+    int origin = -1;     // likewise: the server that the client asked, to which nobody connects
 };

@@ -39,8 +39,9 @@ void describeSetting(const SettingChange &change, StringBuffer &out); // argumen
 
 struct ControlCommand
 {
-    ControlCommand(const char *name, const char *arguments, ControlHandler handler, const char *help)
-        : name(name), arguments(arguments), handler(handler), help(help)
+    ControlCommand(const char *name, const char *arguments, ControlHandler handler, const char *help,
+                   const char *changesWith = nullptr)
+        : name(name), arguments(arguments), handler(handler), help(help), changesWith(changesWith)
     {
     }
     ControlCommand(const char *name, SettingChange change) : name(name), change(change) {}
@@ -50,6 +51,7 @@ struct ControlCommand
     ControlHandler handler = nullptr; // null: a setting changes
     SettingChange change;
     const char *help = "";
+    const char *changesWith = nullptr; // the argument without which it only tells something; "": it always does
 };
 
 struct ControlGroup

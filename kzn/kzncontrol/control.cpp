@@ -71,6 +71,17 @@ bool isLockCommand(const char *name)
     return equalNoCase(command, "lock") || equalNoCase(command, "childlock");
 }
 
+bool isChangingCommand(const IPropertyTree &request)
+{
+    if (request.readBool("@lock") || request.readBool("@lockAll"))
+        return true;
+    const char *name = commandOf(request.queryName());
+    const ControlCommand *command = findCommand(name);
+    if (!command)
+        return !equalNoCase(name, "queryaclinfo");
+    return !command->changesWith || (*command->changesWith && request.queryAttribute(command->changesWith));
+}
+
 static void updateAccess(const IPropertyTree &request, IZorvProtocolMsgSink &sink)
 {
     if (const IPropertyTree *rules = request.queryChildNamed("ACL"))
@@ -88,6 +99,11 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
     }
     if (equalNoCase(command, "childlock"))
         return cascade.doLockChild(request, reply);
+    struct LetGo // whatever becomes of the command
+    {
+        ~LetGo() { cascade.letGo(); }
+        CascadeManager &cascade;
+    } end{cascade};
     bool wantsLock = request.readBool("@lock") || request.readBool("@lockAll");
     if (wantsLock && !cascade.isEntered() && !cascade.doLockGlobal(reply))
         return; // it was to run everywhere or nowhere

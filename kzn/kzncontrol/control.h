@@ -17,6 +17,9 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
 /// True for the commands that leave the connection with a lock, or without one, and run nothing.
 bool isLockCommand(const char *name);
 
+/// False for commands that only tell something, and lock nothing meanwhile.
+bool isChangingCommand(const IPropertyTree &request);
+
 /// Runs one command on this node alone and appends its reply. One command runs at a time; the next waits for 20 s at
 /// most, then 1407.
 void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const IQuirnContextLogger &logctx);

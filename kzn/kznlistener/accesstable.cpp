@@ -10,12 +10,20 @@ struct AccessTable::Rule
 {
     bool allow, allowBlind;
     IpSubnet subnet;
-    TextPattern queries; // found in the query's name or text
+    TextPattern queries;
     StringAttr errorMsg;
     int errorCode;
     std::atomic<Rule *> next{nullptr};
 
-    bool matches(const char *text) const { return queries.found(strlen(text), text); }
+    bool allows(bool isBlind) const { return isBlind ? allowBlind : allow; }
+    bool fits(const char *queryName, const IRequestText &queryText, bool isBlind) const
+    {
+        // Whoever asks can put any word into the text: that may shut him out, but never let him in.
+        return finds(queryName) || (!allows(isBlind) && finds(queryText.text()));
+    }
+
+private:
+    bool finds(const char *text) const { return queries.found(strlen(text), text); }
 };
 
 AccessTable::~AccessTable()
@@ -65,9 +73,9 @@ void AccessTable::check(const IpAddress &peer, const char *queryName, const IReq
     const Rule *decisive = nullptr;
     for (const Rule *rule = first.load(std::memory_order_acquire); rule;
          rule = rule->next.load(std::memory_order_acquire))
-        if (rule->subnet.contains(peer) && (rule->matches(queryName) || rule->matches(queryText.text())))
+        if (rule->subnet.contains(peer) && rule->fits(queryName, queryText, isBlind))
             decisive = rule;
-    if (decisive && !(isBlind ? decisive->allowBlind : decisive->allow))
+    if (decisive && !decisive->allows(isBlind))
         refuse(peer, queryName, quotesText ? queryText.text() : "", decisive->errorMsg.get(), decisive->errorCode);
 }
 

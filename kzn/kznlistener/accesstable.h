@@ -20,8 +20,8 @@ public:
     /// Null texts are left out; `errorCode` -1 is none.
     void add(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query, const char *errorMsg,
              int errorCode);
-    /// The last rule that matches decides; throws when it refuses. The error quotes the text unless it has to be hidden
-    /// from the log.
+    /// The last rule that fits decides: one that allows by the query's name, one that refuses by its name or text.
+    /// throws when it refuses. The error quotes the text unless it has to be hidden from the log.
     void check(const IpAddress &peer, const char *queryName, const IRequestText &queryText, bool isBlind,
                bool quotesText) const;
     void report(StringBuffer &info) const;

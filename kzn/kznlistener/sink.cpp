@@ -63,6 +63,7 @@ public:
         const IQuirnContextLogger &logctx = needContext(msgctx).queryLogContext();
         return bool(Owned<IQueryFactory>(globalPackageSetManager->getQuery(name, &querySet, nullptr, logctx)));
     }
+    bool changesAnything(const IPropertyTree &command) const override { return isChangingCommand(command); }
 
 private:
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
@@ -93,7 +94,8 @@ bool isOfThisCluster(const IpAddress &peer)
 void QuirnProtocolMsgSink::checkAccess(const IpAddress &peer, const char *queryName, const IRequestText &queryText,
                                        bool isBlind)
 {
-    if (!beginsWithNoCase(queryName, "control:") || !isOfThisCluster(peer))
+    const bool isCommand = beginsWithNoCase(queryName, "control:") || beginsWithNoCase(queryName, "debug:");
+    if (!isCommand || !isOfThisCluster(peer))
         accessTable.check(peer, queryName, queryText, isBlind, !blindLogging);
 }
 

@@ -119,7 +119,7 @@ void QuirnWorkUnitWorker::threadmain()
         query.clear();
     }
     if (isProgram && traceLevel) {
-        Owned<IPropertyTree> tree(workunit->getTree());
+        Owned<IPropertyTree> whole(workunit->getTree()), tree(copyPTreeWithoutSecrets(whole.get()));
         StringBuffer xml;
         DBGLOG("%s", toXML(tree.get(), xml).text());
     }

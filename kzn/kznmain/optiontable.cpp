@@ -771,7 +771,8 @@ const std::vector<OptionGroup> optionTable = {
          {"@ip", none, Text, none, any, to(accessOptions.ip), "Address of the client"},
          {"@mask", none, Text, none, any, to(accessOptions.mask), "Mask for it"},
          {"@query", none, Text, none, any, to(accessOptions.query),
-          "Regular expression, looked for in the name of the query and in the text of the request"},
+          "Regular expression, looked for in the name of the query, and where it denies also in the text of the "
+          "request"},
          {"@error", none, Text, none, any, to(accessOptions.error), "Text of a denial"},
          {"@errorCode", none, Int, OptionDefault([] { return int64_t(-1); }, "none"), any, to(accessOptions.errorCode),
           "Its error code"},

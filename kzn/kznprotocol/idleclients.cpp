@@ -7,6 +7,7 @@
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
@@ -30,9 +31,17 @@ static int openOrThrow(int fd)
 static bool watchReadable(int watch, int fd, void *mark)
 {
     epoll_event event{};
-    event.events = EPOLLIN;
+    event.events = EPOLLIN | EPOLLRDHUP;
     event.data.ptr = mark;
     return epoll_ctl(watch, EPOLL_CTL_ADD, fd, &event) == 0;
+}
+
+/// So that those who only leave need no worker.
+static bool hasLeft(const epoll_event &event, const ISocket &socket)
+{
+    char next;
+    return (event.events & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) &&
+           recv(socket.queryHandle(), &next, 1, MSG_PEEK | MSG_DONTWAIT) <= 0;
 }
 
 IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
@@ -121,8 +130,13 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
                 // Another round will see it.
             }
         } else {
-            LockScope block(crit);
-            ready.push_back(takeOut(*static_cast<ClientSession *>(mark)));
+            std::unique_ptr<ClientSession> session;
+            {
+                LockScope block(crit);
+                session = takeOut(*static_cast<ClientSession *>(mark));
+            }
+            if (!hasLeft(events[i], *session->socket))
+                ready.push_back(std::move(session));
         }
     }
     endExpired();

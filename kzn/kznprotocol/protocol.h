@@ -88,7 +88,7 @@ public:
     /// Appends a rule; the last one that matches a request decides. Null texts are left out; `errorCode` -1 is none.
     virtual void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                            const char *errorMsg, int errorCode) = 0;
-    /// Throws when the client may not run this. Control commands are checked as "control:NAME".
+    /// Throws when the client may not run this. Commands are checked as "control:NAME" and "debug:NAME".
     virtual void checkAccess(const IpAddress &peer, const char *queryName, const IRequestText &queryText,
                              bool isBlind) = 0;
     virtual void queryAccessInfo(StringBuffer &info) = 0;
@@ -112,6 +112,8 @@ public:
     virtual void onDebugMsg(IZorvProtocolMsgContext *msgctx, const char *uid, IPropertyTree *msg, IXmlWriter &out) = 0;
     /// The query set has a query of that name; an empty target means any.
     virtual bool hasQuery(IZorvProtocolMsgContext *, const char * /*target*/, const char * /*name*/) { return false; }
+    /// False for control commands that only tell something.
+    virtual bool changesAnything(const IPropertyTree &) const { return true; }
 };
 
 class IZorvProtocolListener : public IInterface

@@ -139,6 +139,14 @@ void RequestRun::checkName()
                 (isJson ? "{\"" + std::string(name) + "\": {...}}" : "<" + std::string(name) + ">").c_str());
 }
 
+/// What an operator's browser sends because somebody's page or link tells it to comes from an address that may do all.
+static void refuseWebPages(const HttpHelper &http)
+{
+    if (http.mayComeFromPage())
+        throwError(errorAccessDenied, "Commands that change something are not taken from web pages and links; use a "
+                                      "program such as curl");
+}
+
 // ---- Control commands ------------------------------------------------------------------------------------------
 
 void RequestRun::runControl()
@@ -153,6 +161,8 @@ void RequestRun::runControl()
     sanitizedText.set(queryPT.get(), msgctx.checkSetBlind(false));
     if (client)
         connection.sink.checkAccess(source.peer, command.text(), sanitizedText, false);
+    if (connection.sink.changesAnything(*queryPT))
+        refuseWebPages(source.http);
 
     Owned<IZorvProtocolResponse> response(createProtocolResponse(command.text(), client, source.http, logctx,
                                                                  protocolFlags | ProtocolFlag_Control,
@@ -238,8 +248,12 @@ void RequestRun::identify()
     sanitizedText.set(queryPT.get(), isBlind);
     msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
                      isHttp() ? &source.http.queryHeaders() : &identity.traceHeaders, received);
+    const bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
+    StringBuffer name(isDebugCommand ? "debug:" : "");
     if (client)
-        connection.sink.checkAccess(source.peer, request.name.text(), sanitizedText, isBlind);
+        connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
+    if (isDebugCommand || identity.isDebug)
+        refuseWebPages(source.http);
     if (identity.isDebug)
         msgctx.verifyAllowDebug();
     bool wasBlind = isBlind;

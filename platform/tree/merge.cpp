@@ -24,24 +24,48 @@ enum ContentKind : byte
 
 bool isSecret(std::string_view name)
 {
-    for (std::string_view ending : {"password", "passphrase", "secret", "privatekey"})
+    for (std::string_view ending : {"password", "passphrase", "secret", "privatekey", "apikey", "token"})
         if (name.size() >= ending.size() && sameName(name.substr(name.size() - ending.size()), ending, true))
             return true;
     return false;
 }
 
+/// Settings of a connection, such as "user=x password=y" or "postgresql://x:y@host".
+bool holdsSecret(std::string_view value)
+{
+    auto isSpace = [](char c) { return c == ' ' || c == '\t'; };
+    for (size_t at = value.find('='); at != value.npos; at = value.find('=', at + 1)) {
+        size_t end = at;
+        while (end && isSpace(value[end - 1]))
+            --end;
+        if (isSecret(value.substr(0, end)))
+            return true;
+    }
+    const size_t user = value.find("://");
+    if (user == value.npos)
+        return false;
+    const std::string_view host = value.substr(user + 3, value.find_first_of("/?#", user + 3) - user - 3);
+    return host.substr(0, host.rfind('@') + 1).find(':') != host.npos;
+}
+
 void copyInto(TreeBuilder &copy, const PTree &from, bool withSecrets)
 {
     copy.begin(from.nameView());
+    bool namesSecret = false; // <variable name="..." value="..."/>
+    if (!withSecrets)
+        from.forEachAttribute([&](const Attribute &attribute) {
+            namesSecret |= sameName(attribute.nameView(), "@name", true) && isSecret(attribute.valueView());
+        });
     from.forEachAttribute([&](const Attribute &attribute) {
-        bool hidden = !withSecrets && isSecret(attribute.nameView());
+        bool hidden = !withSecrets && (isSecret(attribute.nameView()) || holdsSecret(attribute.valueView()) ||
+                                       (namesSecret && sameName(attribute.nameView(), "@value", true)));
         copy.attribute(attribute.nameView().substr(1), hidden ? std::string_view() : attribute.valueView());
     });
     from.forEachChild([&](PTree &child) {
         copyInto(copy, child, withSecrets);
         return false;
     });
-    bool hidden = !withSecrets && isSecret(from.nameView());
+    bool hidden = !withSecrets && (namesSecret || isSecret(from.nameView()) || holdsSecret(from.contentView()));
     copy.end(hidden ? std::string_view() : from.contentView(), from.holdsBinary(), from.queryFlags());
 }
 

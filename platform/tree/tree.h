@@ -222,7 +222,8 @@ IPropertyTree *copyPTree(const IPropertyTree *tree); // deep; keeps the flags
 /// do elements of the target that others hold too: they are copied before they change.
 void mergePTree(IPropertyTree *target, const IPropertyTree *source);
 
-/// A copy for reports and logs: values whose name ends in "password", "passphrase", "secret" or "privatekey" are empty.
+/// A copy for reports and logs, in which secrets are empty: what is called "password", "passphrase", "secret",
+/// "privatekey", "apikey" or "token", or ends so, and settings of connections that contain one.
 IPropertyTree *copyPTreeWithoutSecrets(const IPropertyTree *tree);
 
 void serializePTree(const IPropertyTree *tree, MemoryBuffer &out);            // null allowed

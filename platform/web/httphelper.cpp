@@ -29,6 +29,14 @@ bool HttpHelper::isKnownTarget() const
 
 bool HttpHelper::isForm() const { return beginsWithNoCase(queryContentType(), formType); }
 
+bool HttpHelper::mayComeFromPage() const
+{
+    if (const char *site = headers.get("Sec-Fetch-Site"))
+        return !equalNoCase(site, "none");
+    const char *program = headers.get("User-Agent");
+    return headers.has("Origin") || (program && beginsWithNoCase(program, "Mozilla/"));
+}
+
 bool HttpHelper::pathAsksForJson() const { return pathNodes.length() > 2 && equalNoCase(pathNodes.item(2), "json"); }
 
 void HttpHelper::settleContentType()

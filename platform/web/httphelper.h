@@ -49,6 +49,9 @@ public:
     void settleContentType();
     TextMarkupFormat requestMarkup() const;
     TextMarkupFormat responseMarkup() const;
+    /// True when a browser may have sent this by itself, for a page or a link of anybody. It tells when its user has
+    /// typed the address, but only where nobody can listen: on the machine itself or over TLS.
+    bool mayComeFromPage() const;
     void setUseEnvelope(bool on) { envelope = on; }
     bool usesEnvelope() const { return envelope; } // the request was SOAP
 

@@ -89,6 +89,7 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
         std::string said;
     } cases[] = {
         {"silent", ""},
+        {"asks for the lock", "GET /control/alive?@lock=1 HTTP/1.1\r\n\r\n"},
         {"half a request", "POST /examples HTTP/1.1\r\nContent-Length: 100\r\n\r\n{"},
         {"reads nothing", "POST /examples HTTP/1.1\r\nContent-Type: application/json\r\nContent-Length: " +
                               std::to_string(name.size() + 20) + "\r\n\r\n{\"hello\":{\"name\":\"" + name + "\"}}"},
@@ -113,6 +114,18 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
         for (auto &client : idle)
             client->shutdown();
     }
+}
+
+TEST_F(LoadTest, TheLockEndsWithItsCommand)
+{
+    HttpClient first(port), second(port); // both connections stay
+    for (const char *command : {"alive", "queryaclinfo", "none", "alive"})
+        for (HttpClient *client : {&first, &second}) {
+            const auto start = std::chrono::steady_clock::now();
+            const std::string reply = client->get(std::string("control/") + command + "?@lock=1").body;
+            EXPECT_NE(reply.find("<Lock>1</Lock>"), reply.npos) << command << reply;
+            EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << command;
+        }
 }
 
 } // namespace

@@ -219,6 +219,17 @@ TEST_F(Cluster, TheServersBelowADeadOneAreStillReached)
     EXPECT_EQ(traceLevels(), "--55");
 }
 
+TEST_F(Cluster, ANodeThatHangsIsLeftOut)
+{
+    kill(pids[1], SIGSTOP);
+    for (unsigned node : {0, 2}) {
+        ElapsedTimer timer;
+        EXPECT_EQ(askTree(node, "<control:alive lock='1'/>")->readInt("Lock"), 3) << node;
+        EXPECT_LT(timer.elapsedMs(), 20000u) << node;
+    }
+    kill(pids[1], SIGCONT);
+}
+
 TEST_F(Cluster, OneClientAtATimeHasTheLock)
 {
     int idle = activeRequests(0);
@@ -304,7 +315,8 @@ TEST_F(Cluster, ANodeEndsWhileAReplyIsStuckHalfWay)
             socket->write(size32_t(text.size()), text.data());
         };
         const std::string locked("<Reply><Lock>1</Lock></Reply>");
-        answer(uint32_t(locked.size()), locked + std::string(4, 0));
+        for (int i = 0; i < 2; ++i) // whether it lives, and the lock
+            answer(uint32_t(locked.size()), locked + std::string(4, 0));
         answer(1000, "<Reply>");
         char more;
         EXPECT_NE(errorOf([&] { socket->read(1, 1, &more, 30000); }), ""); // until the node closes

@@ -73,6 +73,18 @@ TEST(Access, TheLastMatchingRuleDecides)
         << info.text();
 }
 
+TEST(Access, WhatARequestSaysLetsNobodyIn)
+{
+    Owned<IZorvProtocolMsgSink> sink = createSink();
+    sink->addAccess(false, false, nullptr, nullptr, nullptr, nullptr, -1);
+    sink->addAccess(true, true, nullptr, nullptr, "hello", nullptr, -1);
+    const char *stranger = "192.0.2.1";
+    EXPECT_EQ(verdict(*sink, stranger, "hello"), "");
+    for (const char *name : {"people", "control:topology", "debug:status"})
+        EXPECT_NE(verdict(*sink, stranger, name, "<q x='hello'/>"), "") << name;
+    EXPECT_EQ(verdict(*sink, "127.0.0.1", "debug:status"), "");
+}
+
 TEST(Access, BrokenRulesAddNothing)
 {
     Owned<IZorvProtocolMsgSink> sink = createSink();

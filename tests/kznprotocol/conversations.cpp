@@ -220,6 +220,30 @@ TEST_F(ListenerTest, ALockLastsForTheNextCommand)
     EXPECT_EQ(hearAll(*client), reply("200 OK", xmlType, locked));
 }
 
+TEST_F(ListenerTest, WebPagesChangeNothing)
+{
+    serve();
+    const std::string browser = "User-Agent: Mozilla/5.0 (X11)\r\n", typed = browser + "Sec-Fetch-Site: none\r\n";
+    const struct
+    {
+        std::string path, headers;
+        bool isDone;
+    } cases[] = {
+        {"/control/state", "User-Agent: curl/7.88\r\n", true},
+        {"/control/state", typed, true},
+        {"/control/state", browser, false},                                     // a link, or a picture
+        {"/control/state", browser + "Sec-Fetch-Site: same-origin\r\n", false}, // the node has no pages
+        {"/control/state", "Origin: null\r\n", false},
+        {"/any/foo?x=1", browser, true},
+        {"/any/foo?x=1&@debug=1", browser, false},
+    };
+    for (auto &c : cases) {
+        const std::string answer =
+            ask("GET " + c.path + " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n" + c.headers + "\r\n");
+        EXPECT_EQ(answer.starts_with("HTTP/1.1 200 OK"), c.isDone) << c.path << c.headers << answer;
+    }
+}
+
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
 {
     serve({}, 1);

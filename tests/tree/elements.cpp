@@ -242,9 +242,13 @@ TEST(Elements, ReportsHideSecretsAndCountsReturn)
     unsigned localBefore, atomBefore, local, atom;
     countPTrees(localBefore, atomBefore);
     {
-        auto tree = fromXML(R"(<r ldapPassword="p" id="1"><Passphrase>x</Passphrase><k clientSecret="s">v</k></r>)");
+        auto tree = fromXML(R"(<r ldapPassword="p" id="1"><Passphrase>x</Passphrase><k clientSecret="s">v</k>)"
+                            R"(<k a="user=u Password = 'p q'" b="postgresql://u:p@h/d" c="http://h:80/a@b" d="x=y"/>)"
+                            R"(<k name="MAIL_PASSWORD" value="p"/></r>)");
         Owned<IPropertyTree> shown(copyPTreeWithoutSecrets(tree.get()));
-        EXPECT_EQ(xmlOf(shown.get()), R"(<r id="1" ldapPassword=""><Passphrase/><k clientSecret="">v</k></r>)");
+        EXPECT_EQ(xmlOf(shown.get()), R"(<r id="1" ldapPassword=""><Passphrase/><k clientSecret="">v</k>)"
+                                      R"(<k a="" b="" c="http://h:80/a@b" d="x=y"/>)"
+                                      R"(<k name="MAIL_PASSWORD" value=""/></r>)");
 
         std::string many = "<r>";
         for (int i = 0; i < 20000; ++i)
@@ -252,7 +256,7 @@ TEST(Elements, ReportsHideSecretsAndCountsReturn)
         auto large = fromXML(many + "</r>");
         auto frugal = fromXML("<r><i/></r>", ipt_lowmem);
         countPTrees(local, atom);
-        EXPECT_EQ(local - localBefore, 20007u);
+        EXPECT_EQ(local - localBefore, 20011u);
         EXPECT_EQ(atom - atomBefore, 2u);
         Linked<IPropertyTree> survivor(large->queryChild("i[15000]"));
         large.clear();
