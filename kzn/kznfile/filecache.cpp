@@ -65,8 +65,9 @@ private:
         PartVersion version;
     };
 
-    Owned<CQuirnLazyFileIO> findLoaded(const Wanted &wanted);
+    Owned<CQuirnLazyFileIO> replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded);
     Owned<CQuirnLazyFileIO> createFile(const Wanted &wanted) const;
+    [[noreturn]] void throwOtherVersion(const Wanted &wanted, const PartVersion &present);
     void noteFileError(const char *lfn, QuirnFileType fileType);
 
     LiveFiles live; // its lock is held while a part is looked for, so that each is made once
@@ -84,7 +85,8 @@ PartVersion getVersion(IPartDescriptor &part)
     PartVersion version;
     const IPropertyTree &properties = part.queryProperties();
     int64_t size = properties.readInt64("@compressedSize", properties.readInt64("@size", -1));
-    version.size = size < 0 ? unknownFileSize : offset_t(size);
+    if (size >= 0 && !properties.readBool("@local")) // whose size is not published, but was looked up
+        version.size = offset_t(size);
     if (checkFileDate)
         version.modified.setText(properties.queryAttribute("@modified"));
     const IFileDescriptor &file = part.queryFile();
@@ -249,10 +251,12 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
         bool copiesNow;
         {
             LockScope block(live.crit);
-            file = findLoaded(wanted);
-            if (file)
+            Owned<CQuirnLazyFileIO> loaded(live.files.getAlive(wanted.localName.text()));
+            if (loaded && wanted.version.isMetBy(loaded->queryVersion()) && !loaded->isReplaced())
+                return loaded.detach();
+            file = loaded ? replaceFile(wanted, Linked(loaded.get())) : createFile(wanted);
+            if (file.get() == loaded.get())
                 return file.detach();
-            file = createFile(wanted);
             file->setCache(this, pages.addFile(wanted.localName.text(), channel));
             live.files.setValue(wanted.localName.text(), file.get());
 
@@ -274,33 +278,32 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
     return file.detach();
 }
 
-/// The part as it is in use already, or null.
-Owned<CQuirnLazyFileIO> CQuirnFileCache::findLoaded(const Wanted &wanted)
+/// The part with the file that has its name now. What is wanted may also be the old file, which is still open.
+Owned<CQuirnLazyFileIO> CQuirnFileCache::replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded)
 {
-    const char *name = wanted.localName.text();
-    auto find = [&] { return Owned<CQuirnLazyFileIO>(live.files.getAlive(name)); };
-    Owned<CQuirnLazyFileIO> loaded = find();
-    if (!loaded)
-        return loaded;
-    const PartVersion &present = loaded->queryVersion();
-    if ((wanted.version.size == unknownFileSize || wanted.version.size == present.size) &&
-        wanted.version.isSameTime(present.modified))
-        return loaded;
+    try {
+        Owned<CQuirnLazyFileIO> file = createFile(wanted);
+        releaseAgentDynamicFileCache(); // caches hold the old one for longer than there is need
+        if (wanted.fileType == QUIRN_KEY)
+            clearKeyStoreCacheEntry(wanted.localName.text());
+        return file;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        if (!wanted.version.isMetBy(loaded->queryVersion()))
+            throwOtherVersion(wanted, loaded->queryVersion());
+        logException(MCoperatorError, e, "%s is read as it was", wanted.localName.text());
+    }
+    return loaded;
+}
 
-    releaseAgentDynamicFileCache(); // perhaps only a cache still holds it
-    if (wanted.fileType == QUIRN_KEY)
-        clearKeyStoreCacheEntry(name);
-    loaded.clear();
-    loaded = find();
-    if (!loaded)
-        return loaded;
+void CQuirnFileCache::throwOtherVersion(const Wanted &wanted, const PartVersion &present)
+{
     noteFileError(wanted.lfn, wanted.fileType);
     StringBuffer wantedTime, presentTime;
-    const PartVersion &kept = loaded->queryVersion();
     throwErrorf(MSGAUD_operator, errorVersion,
                 "Different version of %s already loaded: sizes = %lld %lld  Date = %s  %s", wanted.lfn,
-                (long long)wanted.version.size, (long long)kept.size,
-                wanted.version.modified.getText(wantedTime).text(), kept.modified.getText(presentTime).text());
+                (long long)wanted.version.size, (long long)present.size,
+                wanted.version.modified.getText(wantedTime).text(), present.modified.getText(presentTime).text());
 }
 
 Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
@@ -310,8 +313,10 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         DBGLOG("openFile adding file %s (localLocation %s)", wanted.lfn, name);
     Owned<IFile> local(createFileObject(name));
     Owned<CQuirnLazyFileIO> file(new CQuirnLazyFileIO(local.get(), wanted.version));
+    const FileStamp stamp = getFileStamp(name);
     QuirnFileStatus status = fileUpToDate(*local, wanted.version, true);
     if (status == FileIsValid) {
+        file->setStamp(stamp);
         file->addSource(local.detach());
         return file;
     }

@@ -1,10 +1,11 @@
 #include "kzn/kznfile/handlecloser.h"
 #include "kzn/kzn/settings.h"
+#include "platform/index/keycache.h"
 #include "platform/observe/log.h"
 
 #include <algorithm>
 
-constexpr unsigned reportIntervalMs = 60000, passIntervalMs = 600000;
+constexpr unsigned lookIntervalMs = 1000, reportIntervalMs = 60000, passIntervalMs = 600000;
 
 static const char *getKindName(SettingLocality kind) { return kind == RemoteFiles ? "remote" : "local"; }
 static unsigned long long toMs(uint64_t ns) { return ns / 1000000; }
@@ -17,6 +18,15 @@ void HandleCloser::schedule(SettingLocality kind)
     wake();
 }
 
+static void lookAtIndexes()
+{
+    try {
+        noticeChangedIndexes();
+    } catch (const std::exception &e) { // for want of memory; the next look is soon
+        logOperatorError("While looking for changed indexes: %s", e.what());
+    }
+}
+
 void HandleCloser::run()
 {
     if (traceLevel)
@@ -25,9 +35,10 @@ void HandleCloser::run()
     delayBefore = reopenedDelayNs;
     ElapsedTimer sinceReport, sincePass;
     for (;;) {
-        bool isDue = sleep(reportIntervalMs);
+        bool isDue = sleep(lookIntervalMs);
         if (isStopping())
             break;
+        lookAtIndexes();
         if (sinceReport.elapsedMs() >= reportIntervalMs) {
             reportReopened(sinceReport.elapsedMs());
             sinceReport.restart();

@@ -63,7 +63,12 @@ QuirnFileStatus fileUpToDate(IFile &file, const PartVersion &version, bool autoD
 
 // ---- Life -----------------------------------------------------------------------------------------------------------
 
-CQuirnLazyFileIO::CQuirnLazyFileIO(IFile *target, const PartVersion &version) : target(target), version(version) {}
+static std::atomic<uint64_t> lastPartId{0};
+
+CQuirnLazyFileIO::CQuirnLazyFileIO(IFile *target, const PartVersion &version)
+    : target(target), version(version), id(++lastPartId)
+{
+}
 
 CQuirnLazyFileIO::~CQuirnLazyFileIO() { closeCopy(); }
 
@@ -85,6 +90,15 @@ void CQuirnLazyFileIO::setCache(IQuirnFileCache *cache, unsigned idx)
     REQUIRE(!cached);
     cached.link(cache);
     fileIdx = idx;
+}
+
+bool CQuirnLazyFileIO::isReplaced() const
+{
+    if (remote)
+        return false;
+    LockScope block(crit);
+    const FileStamp now = getFileStamp(queryFilename());
+    return found.exists() && now.exists() && !(now == found);
 }
 
 // ---- Opening and closing --------------------------------------------------------------------------------------------
@@ -302,6 +316,7 @@ bool CQuirnLazyFileIO::createHardFileLink()
 
 bool CQuirnLazyFileIO::copyComplete()
 {
+    const FileStamp copied = getFileStamp(queryFilename());
     bool isValid = fileUpToDate(*target, version, true) == FileIsValid;
     LockScope block(crit);
     copying = false;
@@ -311,6 +326,7 @@ bool CQuirnLazyFileIO::copyComplete()
     mapped.clear();
     sources.clear();
     sources.append(target.getLink());
+    found = copied;
     currentIdx = 0;
     remote = false;
     if (!lazyOpen)

@@ -17,6 +17,10 @@ struct PartVersion
     unsigned crc = 0; // 0: unknown
 
     bool isSameTime(const CDateTime &other) const;
+    bool isMetBy(const PartVersion &present) const
+    {
+        return (size == unknownFileSize || size == present.size) && isSameTime(present.modified);
+    }
 };
 
 enum QuirnFileStatus
@@ -48,6 +52,7 @@ public:
     // Only before it is shared
     void addSource(IFile *taken);
     void setRemote(bool isRemote) { remote = isRemote; }
+    void setStamp(const FileStamp &stamp) { found = stamp; } // of the target, when that is the source
     void setCache(IQuirnFileCache *cache, unsigned fileIdx); // links
 
     size32_t read(offset_t pos, size32_t len, void *data) override;
@@ -65,8 +70,12 @@ public:
     IMappedFile *getMappedFile() override;
     IFileIO *getFileIO() override { return linked<IFileIO>(this); }
     IDelayedFile *queryDelayedFile() override { return this; }
+    uint64_t getVersion() const override { return id; }
     unsigned getFileIdx() const override { return fileIdx; }
     unsigned getCrc() const override { return version.crc; }
+
+    /// Another file has its name on the local disk by now, or it was changed.
+    bool isReplaced() const;
 
     using CInterface::isAliveAndLink;
     const PartVersion &queryVersion() const { return version; }
@@ -99,10 +108,12 @@ private:
 
     const Linked<IFile> target;
     const PartVersion version;
+    const uint64_t id; // never used again
     Linked<IQuirnFileCache> cached; // may be null; constant once it is shared, as is fileIdx
     unsigned fileIdx = NotFound;
 
-    CriticalSection crit; // guards the next five
+    mutable CriticalSection crit; // guards the next six
+    FileStamp found;              // of the target; none while others are read
     IArrayOf<IFile> sources;
     unsigned currentIdx = 0; // the source in use, or the next to try
     Owned<OpenCopy> current; // null while closed

@@ -27,6 +27,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <map>
+#include <string>
 #include <vector>
 
 namespace {
@@ -71,6 +73,41 @@ struct LoadedChannel : CInterface
     LoadedChannel(IOutputMetaData *layout, IInMemoryIndexManager *taken) : layout(layout), manager(taken) {}
     const Linked<IOutputMetaData> layout;
     const Owned<IInMemoryIndexManager> manager;
+};
+
+/// What lay on this machine's disk when the file was resolved.
+class FilesOnDisk
+{
+public:
+    void add(IFileDescriptor &file)
+    {
+        for (unsigned i = 0; i < file.countParts(); ++i)
+            for (unsigned copy = 0; copy < file.queryPartAt(i)->countCopies(); ++copy) {
+                StringBuffer path;
+                const FileStamp stamp = getFileStamp(file.queryPartAt(i)->getLocalPath(path, copy).text());
+                if (stamp.exists())
+                    found.emplace(path.text(), stamp);
+            }
+    }
+    /// One that is gone may come back, and is open until then.
+    bool areReplaced() const
+    {
+        return std::any_of(found.begin(), found.end(), [](const auto &file) {
+            const FileStamp now = getFileStamp(file.first.c_str());
+            return now.exists() && !(now == file.second);
+        });
+    }
+    hash64_t addHash64(hash64_t hash) const
+    {
+        for (const auto &[path, stamp] : found) {
+            const int64_t version[] = {stamp.modifiedNs, int64_t(stamp.size)};
+            hash = rtlHash64Data(sizeof(version), version, hash);
+        }
+        return hash;
+    }
+
+private:
+    std::map<std::string, FileStamp> found; // by path
 };
 
 class CResolvedFile final : public CInterface, public IResolvedFileCreator, public ISafeSDSSubscription
@@ -151,6 +188,7 @@ public:
     void remove() override;
 
     bool isAliveAndLink() const override { return isCurrent() && CInterface::isAliveAndLink(); }
+    bool isCurrent() const override;
     bool leaveIfReplaced() override;
     void setCache(IResolvedFileCache *cache) override;
 
@@ -162,7 +200,6 @@ private:
     void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
     bool isListAsInCatalogue() const; // of a superfile's members
     bool areMembersAsInCatalogue() const;
-    bool isCurrent() const;
     void noteChanged();
     void leaveCache();
 
@@ -171,6 +208,7 @@ private:
     bool isIndex = false;
     Linked<IDistributedFile> dFile; // null outside the catalogue, and for a superfile that learns of changes
     std::vector<SubFile> subFiles;
+    FilesOnDisk localFiles;
     IArrayOf<const IResolvedFile> subResolved; // those that were added whole
     Linked<IPropertyTree> properties; // outside the catalogue: of the first sub file
     CDateTime fileTimeStamp;
@@ -266,12 +304,15 @@ void CResolvedFile::addFile(const char *name, IFileDescriptor *descriptor, IFile
         offset += offset_t(part.readInt64("@size"));
     }
     fileSize += offset;
+    localFiles.add(*descriptor);
     subFiles.push_back(shareLayout(describeSubFile(name, descriptor, remote), subFiles));
 }
 
 hash64_t CResolvedFile::addHash64(hash64_t hashValue) const
 {
     hashValue = fileTimeStamp.hash64(hashValue);
+    if (localAgent && fileTimeStamp.isNull()) // else other nodes know the query by its hash, and their disks differ
+        hashValue = localFiles.addHash64(hashValue);
     if (fileCheckSum)
         hashValue = rtlHash64Data(sizeof(fileCheckSum), &fileCheckSum, hashValue);
     if (isSuper) { // one that lost a member may have the time that it had before
@@ -479,7 +520,7 @@ void CResolvedFile::notify(SubscriptionId, const char *, int, unsigned, const vo
 
 bool CResolvedFile::leaveIfReplaced()
 {
-    if (areMembersAsInCatalogue())
+    if (areMembersAsInCatalogue() && !localFiles.areReplaced())
         return false;
     DBGLOG("File %s was replaced or removed", lfn.get());
     isOutdated = true;

@@ -46,8 +46,10 @@ public:
     virtual const char *queryPhysicalName() const = 0;
     virtual const char *queryFileName() const = 0; // the logical name
     virtual void setCache(IResolvedFileCache *cache) = 0;
-    virtual bool isAliveAndLink() const = 0; // false also once the catalogue has another file of that name
-    /// True when the catalogue has another file of that name by now, or none. Then nobody finds this one any more.
+    virtual bool isAliveAndLink() const = 0; // false also when it is not current
+    virtual bool isCurrent() const = 0;      // as far as is known, the name still stands for this file
+    /// True when the catalogue, or the local disk, has another file of that name by now, or the catalogue none. Then
+    /// nobody finds this one any more.
     virtual bool leaveIfReplaced() = 0;
     virtual const IPropertyTree *queryProperties() const = 0;
     virtual void remove() = 0;

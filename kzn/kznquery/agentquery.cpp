@@ -113,12 +113,12 @@ IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, con
                                        bool forceRetry)
 {
     Owned<const IQueryDll> library(dll);
-    IArrayOf<const IResolvedFile> files; // found again while the query loads
+    IArrayOf<const IResolvedFile> files;
     hash64_t hash = CQueryFactory::getQueryHash(id, dll, package, stateInfo, files, isDynamic);
     bool retryFailed = forceRetry || reloadRetriesFailed;
     Owned<CQueryFactory> query(CQueryFactory::findCached(hash, channel, retryFailed));
     if (!query)
-        query.take(obtainAgentQuery({id, dll, package, hash, channel, isDynamic}, stateInfo, retryFailed));
+        query.take(obtainAgentQuery({id, dll, package, hash, channel, isDynamic, &files}, stateInfo, retryFailed));
     query->init(stateInfo);
     return query.detach();
 }

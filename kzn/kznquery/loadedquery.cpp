@@ -51,18 +51,24 @@ CQueryFactory *CQueryFactory::findCached(hash64_t hash, unsigned channel, bool r
         LockScope block(queryCache.crit);
         found.take(queryCache.queries.getAlive(queryKey(hash, channel)));
     }
-    return found && !(retryFailed && found->loadFailed()) ? found.detach() : nullptr;
+    return found && found->isUsable(retryFailed) ? found.detach() : nullptr;
+}
+
+bool CQueryFactory::isUsable(bool retryFailed) const
+{
+    return !(retryFailed && loadFailed()) &&
+           std::all_of(files.begin(), files.end(), [](const auto &file) { return file->isCurrent(); });
 }
 
 CQueryFactory *CQueryFactory::obtain(hash64_t hash, unsigned channel, bool retryFailed,
                                      const std::function<CQueryFactory *()> &make)
 {
-    Owned<CQueryFactory> failed; // released after the lock
+    Owned<CQueryFactory> unusable; // released after the lock
     LockScope block(queryCache.crit);
     if (CQueryFactory *found = queryCache.queries.getAlive(queryKey(hash, channel))) {
-        if (!(retryFailed && found->loadFailed()))
+        if (found->isUsable(retryFailed))
             return found;
-        failed.take(found);
+        unusable.take(found);
     }
     CQueryFactory *made = make();
     queryCache.queries.setValue(queryKey(hash, channel), made);
@@ -79,6 +85,9 @@ CQueryFactory::CQueryFactory(const QuerySource &source)
     : dll(source.dll), package(&source.package), sharedOnceContext(source.onceContext), id(source.id),
       hashValue(source.hash), channelNo(source.channel), dynamic(source.isDynamic), stats(accumulatedStatistics)
 {
+    if (source.files)
+        for (const IResolvedFile *file : *source.files)
+            files.emplace_back(file);
     options.enableFieldTranslation = package->getEnableFieldTranslation();
     options.allSortsMaySpill = dynamic;
 }

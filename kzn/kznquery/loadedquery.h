@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/activityarray.h"
 #include "kzn/kznplan/activitynode.h"
 #include "kzn/kznplan/querydll.h"
@@ -16,6 +17,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <vector>
 
 /// What a query is made from.
 struct QuerySource
@@ -26,6 +28,7 @@ struct QuerySource
     hash64_t hash;
     unsigned channel; // 0: the server
     bool isDynamic;
+    const IArrayOf<const IResolvedFile> *files = nullptr; // those that its hash was made with
     ISharedOnceContext *onceContext = nullptr;
 };
 
@@ -38,8 +41,8 @@ public:
 
     // ---- Loading
 
-    // The living query of that hash and channel. With `retryFailed` one that failed to load does not count. New
-    // references, whose init is the caller's.
+    // The living query of that hash and channel. One whose files are others by now does not count, though the hash may not
+    // show it, and with `retryFailed` nor does one that failed to load. New references, whose init is the caller's.
     static CQueryFactory *findCached(hash64_t hash, unsigned channel, bool retryFailed); // or null
     static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed,
                                  const std::function<CQueryFactory *()> &make);
@@ -136,6 +139,7 @@ protected:
 private:
     struct Dependency;
 
+    bool isUsable(bool retryFailed) const;
     void load(const IPropertyTree *stateInfo);
     static bool isCompiledForQuirn(const IConstWorkUnit &workunit);
     void loadGraphs(IConstWorkUnit &workunit);
@@ -151,6 +155,7 @@ private:
     const hash64_t hashValue;
     const unsigned channelNo;
     const bool dynamic;
+    std::vector<Linked<const IResolvedFile>> files;
     QueryOptions options;
     unsigned libraryInterfaceHash = 0;
 

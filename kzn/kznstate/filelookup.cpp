@@ -177,7 +177,7 @@ void refreshResolvedFiles()
     if (traceLevel)
         DBGLOG("Clearing pilk misses cache");
     bool isChanged = pilkMisses.clear(); // some of them may be there by now
-    for (const IResolvedFile *file : pilkFiles.getFiles())
+    for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
         isChanged |= const_cast<IResolvedFile *>(file)->leaveIfReplaced();
     if (isChanged)
         ++resolvedFileChanges;

@@ -2,6 +2,37 @@
 #include "kzn/kznfile/resolvedfile.h"
 #include "platform/observe/log.h"
 
+#include <set>
+
+namespace {
+
+struct Caches
+{
+    CriticalSection lock;
+    std::set<const CResolvedFileCache *> living;
+};
+Caches &queryCaches() // packages are released until the very end of the process
+{
+    static Caches &caches = *new Caches;
+    return caches;
+}
+
+} // namespace
+
+CResolvedFileCache::CResolvedFileCache()
+{
+    Caches &caches = queryCaches();
+    LockScope block(caches.lock);
+    caches.living.insert(this);
+}
+
+CResolvedFileCache::~CResolvedFileCache()
+{
+    Caches &caches = queryCaches();
+    LockScope block(caches.lock);
+    caches.living.erase(this);
+}
+
 void CResolvedFileCache::addCache(const char *name, bool isPrivilegedUser, const IResolvedFile *file)
 {
     const_cast<IResolvedFile *>(file)->setCache(this);
@@ -31,14 +62,22 @@ void CResolvedFileCache::removeCache(const IResolvedFile *file)
         map.removeIfValue(file->queryFileName(), file);
 }
 
-IArrayOf<const IResolvedFile> CResolvedFileCache::getFiles() const
+IArrayOf<const IResolvedFile> CResolvedFileCache::getAllFiles()
 {
-    IArrayOf<const IResolvedFile> all;
+    IArrayOf<const IResolvedFile> all; // released after the lock
+    Caches &caches = queryCaches();
+    LockScope block(caches.lock);
+    for (const CResolvedFileCache *cache : caches.living)
+        cache->appendFiles(all);
+    return all;
+}
+
+void CResolvedFileCache::appendFiles(IArrayOf<const IResolvedFile> &all) const
+{
     ReadLockScope block(lock);
     for (const FileMap &map : files)
         map.forEach([&all](const char *, const IResolvedFile *file) {
             if (file->isAliveAndLink())
                 all.append(file);
         });
-    return all;
 }

@@ -7,12 +7,17 @@
 class CResolvedFileCache final : public CInterfaceOf<IResolvedFileCache>
 {
 public:
+    CResolvedFileCache();
+    ~CResolvedFileCache() override;
+
     void addCache(const char *name, bool isPrivilegedUser, const IResolvedFile *file) override;
     const IResolvedFile *lookupCache(const char *name, bool isPrivilegedUser) const override;
     void removeCache(const IResolvedFile *file) override;
-    IArrayOf<const IResolvedFile> getFiles() const;
+    static IArrayOf<const IResolvedFile> getAllFiles(); // of all caches
 
 private:
+    void appendFiles(IArrayOf<const IResolvedFile> &all) const;
+
     using FileMap = CopyMapStringToMyClass<const IResolvedFile>;
     mutable ReadWriteLock lock;
     FileMap files[2]; // by whether the query is privileged

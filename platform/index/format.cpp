@@ -43,18 +43,31 @@ uint32_t hashOf(const byte *node, unsigned nodeSize, uint32_t number, uint64_t b
 
 // ---- Leaves --------------------------------------------------------------------------------------------------------
 
-LeafView::LeafView(const byte *node, const FileTail &tail, const NodeHeader &header)
-    : firstRow(header.firstRow), keys(bodyOf(node), tail.keyedSize, header.entries),
-      positions(keys.end(), positionSize, header.entries), isFixed(tail.fixedRow != 0), blockRows(header.blockRows),
-      blockEnds(positions.end())
+LeafView::LeafView(const byte *node, const FileTail &tail, const byte *end)
 {
+    const NodeHeader header = load<NodeHeader>(node);
+    const unsigned entries = header.entries;
+    if (entries > tail.head.nodeSize || !entries || !header.blockRows)
+        return;
+    // A table's first bytes lie before `end` when what is in front of them does: the file's tail is behind all leaves.
+    const Table ofKeys(bodyOf(node), tail.keyedSize, entries);
+    if (ofKeys.end() > end)
+        return;
+    positions = Table(ofKeys.end(), positionSize, entries);
+    blockEnds = positions.end();
+    isFixed = tail.fixedRow != 0;
     if (isFixed) {
         payload = tail.fixedRow - tail.keyedSize;
-    } else {
-        rowEnds = Table(blockEnds, 4, header.entries);
+    } else if (blockEnds <= end) {
+        rowEnds = Table(blockEnds, 4, entries);
         blockEnds = rowEnds.end();
     }
-    blocks = blockEnds + 2 * size_t(blockOf(header.entries - 1) + 1);
+    blockRows = header.blockRows;
+    blocks = blockEnds + 2 * size_t(blockOf(entries - 1) + 1);
+    if (blocks > end)
+        return;
+    firstRow = header.firstRow;
+    keys = ofKeys;
 }
 
 // Moves `at` behind a table; false when there is none.
@@ -79,7 +92,7 @@ bool LeafView::isValid(const byte *node, const FileTail &tail)
     if (!tail.fixedRow && !passTable(at, end, 4, rows))
         return false;
     unsigned numBlocks = (rows - 1) / header.blockRows + 1;
-    return end - at >= ptrdiff_t(2 * numBlocks) && LeafView(node, tail).hasValidBlocks(end);
+    return end - at >= ptrdiff_t(2 * numBlocks) && LeafView(node, tail, end).hasValidBlocks(end);
 }
 
 bool LeafView::hasValidBlocks(const byte *end) const
@@ -110,7 +123,8 @@ bool LeafView::hasValidBlocks(const byte *end) const
 const byte *LeafView::packed(unsigned block, size32_t &size) const
 {
     uint32_t start = block ? load<uint16_t>(blockEnds + 2 * block - 2) : 0;
-    size = load<uint16_t>(blockEnds + 2 * block) - start;
+    uint32_t end = load<uint16_t>(blockEnds + 2 * block);
+    size = end > start ? end - start : 0;
     return blocks + start;
 }
 

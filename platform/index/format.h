@@ -70,7 +70,8 @@ class LeafView
 {
 public:
     LeafView() = default;
-    LeafView(const byte *node, const FileTail &tail) : LeafView(node, tail, load<NodeHeader>(node)) {}
+    // Without rows when it would not end before `end`, as the file was changed since the node was checked.
+    LeafView(const byte *node, const FileTail &tail, const byte *end);
     static bool isValid(const byte *node, const FileTail &tail);
 
     unsigned count() const { return keys.count(); }
@@ -88,7 +89,6 @@ public:
     Table keys, positions;
 
 private:
-    LeafView(const byte *node, const FileTail &tail, const NodeHeader &header);
     bool hasValidBlocks(const byte *end) const;
     size32_t endOfRow(unsigned row) const { return __builtin_bswap32(uint32_t(rowEnds.getShort(row))); }
 
@@ -109,6 +109,11 @@ public:
     {
     }
     static bool isValid(const byte *node, uint32_t number, const FileTail &tail);
+    // Else the file was changed since the node was checked.
+    bool endsBefore(const byte *end) const
+    {
+        return count() && count() <= maxNodeSize && keys.end() <= end && uint64_t(end - keys.end()) >= 4 * uint64_t(count());
+    }
 
     unsigned count() const { return keys.count(); }
     void getKey(unsigned i, byte *out) const { keys.get(i, out); }
@@ -135,6 +140,11 @@ public:
     static bool isValid(const byte *node);
 
     unsigned count() const { return entries; }
+    bool endsBefore(const byte *end, unsigned slot) const // as for branches
+    {
+        return slot < entries && bodyOf(node) + 8 * (size_t(slot) + 1) <= end && bytes() + endOf(slot) <= end &&
+               (!slot || endOf(slot - 1) <= endOf(slot)) && sizeOf(slot) <= maxBlobSize;
+    }
     const byte *packed(unsigned slot, size32_t &packedSize, size32_t &size) const;
 
 private:

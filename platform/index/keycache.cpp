@@ -37,6 +37,14 @@ bool releaseNodeCaches()
     return any;
 }
 
+void noticeChangedIndexes()
+{
+    forEachOpenKey([](OpenKey &key) {
+        if (KeyFile *file = key.queryOpenFile())
+            file->noticeChange();
+    });
+}
+
 void getNodeCacheInfo(ICacheInfoRecorder &recorder)
 {
     static constexpr NodeType types[] = {NodeBranch, NodeLeaf, NodeBlob};

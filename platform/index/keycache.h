@@ -34,6 +34,9 @@ void clearKeyStoreCache(bool all);
 // Every version of that file.
 void clearKeyStoreCacheEntry(const char *fileName);
 
+// Looks whether mapped index files were changed in place. For one thread, every now and then.
+void noticeChangedIndexes();
+
 extern std::atomic<uint64_t> nodesLoaded; // nodes read from files since the start
 // One element a cache.
 StringBuffer &getIndexMetrics(StringBuffer &out);

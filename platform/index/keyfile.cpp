@@ -37,6 +37,8 @@ KeyFile::KeyFile(const char *name, unsigned fileIdx, IMappedFile *mapping, IFile
     readEnds();
     if (mapping) {
         mapped = mapping->queryData();
+        nodesEnd = mapped + offsetOf(numNodes - 1);
+        presentBuild = reinterpret_cast<const uint64_t *>(nodesEnd + offsetof(FileHead, build));
         checked = std::make_unique<std::atomic<uint64_t>[]>(numNodes / 64 + 1);
         madvise(const_cast<byte *>(mapped), mapping->querySize(), MADV_RANDOM); // else a fault reads far around it
     } else {
@@ -47,6 +49,15 @@ KeyFile::KeyFile(const char *name, unsigned fileIdx, IMappedFile *mapping, IFile
 }
 
 KeyFile::~KeyFile() { delete blooms.detach(); }
+
+void KeyFile::noticeChange()
+{
+    if (!mapped || !mapping->wasChanged())
+        return;
+    logOperatorWarning("Index %s was changed in place, not replaced: its nodes are checked again", queryName());
+    for (uint32_t word = 0; word <= numNodes / 64; word++)
+        checked[word].store(0, std::memory_order_relaxed);
+}
 
 void KeyFile::readEnds()
 {
@@ -196,6 +207,7 @@ void KeyFile::checkType(NodeRef &ref, NodeType type) const
 
 const byte *KeyFile::openMapped(uint32_t node, IndexStats::Cache &stats)
 {
+    checkWhole();
     const byte *at = mapped + offsetOf(node);
     std::atomic<uint64_t> &word = checked[node / 64];
     const uint64_t bit = 1ull << node % 64;
@@ -259,7 +271,7 @@ void KeyFile::openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexS
     if (isKept) {
         ref.pinned = std::exchange(claim.slot, nullptr);
         NodeCache::open(*ref.pinned, cacheId, fileIdx);
-        places[node].store(place * NumNodeCaches + kind, std::memory_order_relaxed);
+        places[node].store(place * NumNodeCaches + kind, std::memory_order_release); // after the slot was made
         stats.adds++;
     }
     ref.node = into;
@@ -291,7 +303,9 @@ void KeyFile::noteLoad(uint32_t node, uint64_t start, uint64_t fetched, IndexSta
 
 BranchBlock *KeyFile::getBranches(IndexStats &stats)
 {
-    if (!tail.rows)
+    NodeCache &cache = nodeCaches[BranchCache];
+    const uint64_t refused = refusedBranches.load(std::memory_order_relaxed);
+    if (!tail.rows || (refused && !cache.hasRoom(refused)))
         return nullptr;
     // Each lookup comes here, and nearly always holds the lock for less than it takes to fall asleep.
     for (int tries = 0; tries < 100; ++tries)
@@ -310,7 +324,9 @@ BranchBlock *KeyFile::getBranches(IndexStats &stats)
     byte rootStart[sizeof(NodeHeader)];
     read(tail.root, sizeof(rootStart), rootStart);
     const uint64_t size = offsetOf(root - first + spanOf(rootStart, root));
-    if (!nodeCaches[BranchCache].reserve(size))
+    const bool fits = cache.reserve(size);
+    refusedBranches.store(fits ? 0 : size, std::memory_order_relaxed);
+    if (!fits)
         return nullptr;
     Owned<BranchBlock> block(new BranchBlock(size)); // gives the reserve back if this fails
     block->nodes = allocateNodes(size);

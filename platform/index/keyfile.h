@@ -85,6 +85,18 @@ public:
     // The following nodes, of a mapped file, before they are needed.
     void bringNear(uint32_t node, unsigned count);
     bool isMapped() const { return mapped != nullptr; }
+    // A mapped file is read as it is: what was read of it counts only if it is still whole after that.
+    void checkWhole() const
+    {
+        std::atomic_thread_fence(std::memory_order_acquire);
+        if (__atomic_load_n(presentBuild, __ATOMIC_RELAXED) != tail.head.build)
+            throwDamaged(numNodes - 1);
+    }
+    // Where a node of a mapped file ends at the latest; one that was copied never leaves its bounds.
+    const byte *endOfNodes() const { return nodesEnd; }
+    // Whether a mapped file was changed in place. If so, its nodes are checked again before they are read. Called by one
+    // thread at a time.
+    void noticeChange();
 
     // Of a blob node, or one that is built like it.
     void expand(const BlobView &blobs, unsigned slot, uint32_t node, size32_t &size, NodeBuffer &out) const;
@@ -127,13 +139,16 @@ private:
     const Linked<IFileIO> file;
     const size32_t blockSize;
     const byte *mapped = nullptr;
+    const uint64_t *presentBuild = &tail.head.build; // as it stands at the end of a mapped file now
+    const byte *nodesEnd = reinterpret_cast<const byte *>(UINTPTR_MAX);
     unsigned nodeShift = 0;
     uint32_t numNodes = 0;
     std::unique_ptr<std::atomic<uint32_t>[]> places;  // of each node: the cache and slot that held it last
     std::unique_ptr<std::atomic<uint64_t>[]> checked; // of a mapped file: a bit for each node
 
     Singleton<BloomFilters> blooms;
-    alignas(64) CriticalSection branchLock; // each lookup takes it: away from what they only read
+    std::atomic<uint64_t> refusedBranches{0}; // their size, when they did not fit into the cache
+    alignas(64) CriticalSection branchLock;   // each lookup takes it: away from what they only read
     Owned<BranchBlock> branches;
     alignas(64) mutable CriticalSection lastBlockLock;
     mutable std::shared_ptr<const Block> lastBlock;

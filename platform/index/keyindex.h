@@ -44,6 +44,7 @@ class IDelayedFile : public IInterface // a file that opens on first use
 public:
     [[nodiscard]] virtual IMappedFile *getMappedFile() = 0; // new reference; null for a remote part
     [[nodiscard]] virtual IFileIO *getFileIO() = 0;         // new reference
+    virtual uint64_t getVersion() const { return 0; }       // differs for files that have had the same name
 };
 
 class IKeyIndex : public IInterface // one open index file; safe from any thread

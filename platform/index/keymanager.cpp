@@ -83,6 +83,7 @@ void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size
 void KeyManager::makeRow(KeyReader &reader, const KeyFile &file, Match &match)
 {
     const byte *row = reader.readRow(match.size);
+    file.checkWhole();
     checkLayout(file, row, match.size);
     if (translator) {
         const byte *position = row + match.size - positionSize;
@@ -110,8 +111,11 @@ bool KeyManager::acceptsPayload(KeyReader &reader, const KeyFile &file, Match &m
 uint64_t KeyManager::countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length,
                                uint64_t limit)
 {
-    if (!payloadFilter.numFilters())
-        return walker.count(leading, length, limit);
+    if (!payloadFilter.numFilters()) {
+        const uint64_t total = walker.count(leading, length, limit);
+        file.checkWhole();
+        return total;
+    }
     Match counted;
     std::vector<byte> key(file.tail.keyedSize);
     uint64_t total = 0;
@@ -121,6 +125,7 @@ uint64_t KeyManager::countFrom(KeyWalker &walker, const KeyFile &file, const byt
             break;
         total += accepts(walker.reader, file, counted);
     }
+    file.checkWhole();
     return total;
 }
 
@@ -141,10 +146,11 @@ const byte *KeyManager::fetchBlobFrom(KeyFile *file, uint64_t id, size32_t &size
     NodeRef ref;
     file->open(ref, NodeBlob, node, blobStats);
     BlobView view(ref.get());
-    if (slot >= view.count())
+    if (!view.endsBefore(file->endOfNodes(), unsigned(slot)))
         file->throwDamaged(node);
     NodeBuffer blob;
     file->expand(view, unsigned(slot), node, size, blob);
+    file->checkWhole();
     blobs.push_back(std::move(blob));
     blobStats.flush(blobLogger ? blobLogger : logger);
     return blobs.back().get();

@@ -338,6 +338,7 @@ bool KeyMerger::arrive()
         const uint32_t top = heap[0];
         matchSource = cursors[top].source;
         KeyReader &reader = payloadFilter.numFilters() ? walkTo(top).reader : sources[matchSource]->walker.reader;
+        sources[matchSource]->file->checkWhole();
         if (accepts(reader, *sources[matchSource]->file, match)) {
             stats.merges++;
             where = Where::onRow;
@@ -345,6 +346,8 @@ bool KeyMerger::arrive()
         }
         moveTop([](KeyWalker &walker) { return walker.next(); });
     }
+    for (const auto &source : sources)
+        source->file->checkWhole();
     match.row = nullptr;
     flush(fileName());
     return false;

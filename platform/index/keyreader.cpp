@@ -25,7 +25,8 @@ const byte *KeyReader::openBranch(uint32_t node, unsigned level)
     if (branches)
         return branches->get() + (file->offsetOf(node) - file->tail.firstBranch);
     file->open(branchRef, NodeBranch, node, stats);
-    if (load<NodeHeader>(branchRef.get()).level != level)
+    if (load<NodeHeader>(branchRef.get()).level != level ||
+        !BranchView(branchRef.get(), file->tail).endsBefore(file->endOfNodes()))
         file->throwDamaged(node);
     return branchRef.get();
 }
@@ -46,7 +47,9 @@ void KeyReader::parseLeaf()
     if (parsed)
         return;
     file->checkType(leafRef, NodeLeaf);
-    leaf = LeafView(leafRef.get(), file->tail);
+    leaf = LeafView(leafRef.get(), file->tail, file->endOfNodes());
+    if (!leaf.count())
+        file->throwDamaged(leafNumber());
     parsed = true;
 }
 
@@ -234,7 +237,10 @@ const byte *KeyReader::readRow(size32_t &size)
     if (row - unpackedFirst >= unpackedRows)
         unpack();
     const size32_t start = leaf.sizeBetween(unpackedFirst, row);
-    const size32_t length = leaf.sizeBetween(unpackedFirst, row + 1) - start, keyed = file->tail.keyedSize;
+    const size32_t end = leaf.sizeBetween(unpackedFirst, row + 1), keyed = file->tail.keyedSize;
+    if (start > end || end > unpackedSize)
+        file->throwDamaged(leafNumber());
+    const size32_t length = end - start;
     size = keyed + length + positionSize;
     if (rowRoom.size() < size)
         rowRoom.resize(size);
@@ -255,13 +261,16 @@ void KeyReader::unpack()
     unpackedRows = 0;
     unpackedFirst = first;
     const size32_t whole = leaf.sizeBetween(first, end);
+    if (whole > maxBlockSize || packed + packedSize > file->endOfNodes())
+        file->throwDamaged(leafNumber());
     if (packedSize == whole) {
         payload = packed;
+        unpackedSize = whole;
         unpackedRows = end - first;
         return;
     }
     const unsigned behind = isFurther ? end : row + 1;
-    const size32_t wanted = leaf.sizeBetween(first, behind);
+    const size32_t wanted = std::min(leaf.sizeBetween(first, behind), whole);
     if (blockRoom.size() < whole)
         blockRoom.resize(whole);
     const char *from = reinterpret_cast<const char *>(packed);
@@ -272,6 +281,7 @@ void KeyReader::unpack()
     if (unpacked < int(wanted))
         file->throwDamaged(leafNumber());
     payload = blockRoom.data();
+    unpackedSize = wanted;
     unpackedRows = behind - first;
 }
 

@@ -85,6 +85,7 @@ private:
     bool parsed = false, ended = false, readsOn = false;
 
     unsigned unpackedFirst = 0, unpackedRows = 0; // of the current block
+    size32_t unpackedSize = 0;
     const byte *payload = nullptr;
     std::vector<byte> blockRoom, rowRoom;
 };

@@ -99,6 +99,7 @@ struct KeyVersion
     std::string name;
     unsigned crc;
     bool isTopLevelKey;
+    uint64_t file; // its own version
     auto operator<=>(const KeyVersion &) const = default;
 };
 
@@ -176,7 +177,7 @@ KeyStore &keyStore()
 IKeyIndex *createKeyIndex(const char *name, unsigned crc, IDelayedFile *delayed, IFileIO *plain, unsigned fileIdx,
                           bool isTopLevelKey, size32_t blockedReadSize)
 {
-    const KeyVersion version{name ? name : "", crc, isTopLevelKey};
+    const KeyVersion version{name ? name : "", crc, isTopLevelKey, delayed ? delayed->getVersion() : 0};
     Owned<OpenKey> key(keyStore().find(version));
     if (!key) {
         key.take(new OpenKey(name, crc, delayed, plain, fileIdx, isTopLevelKey, blockedReadSize));

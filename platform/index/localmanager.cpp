@@ -92,7 +92,11 @@ public:
     uint64_t queryFilePosition() const override
     {
         REQUIRE(where == Where::onRow);
-        return ranges ? ranges->part(part) : rows.reader.filePosition();
+        if (ranges)
+            return ranges->part(part);
+        const uint64_t position = rows.reader.filePosition();
+        file->checkWhole();
+        return position;
     }
     unsigned selectedPartition() override
     {
@@ -196,6 +200,7 @@ private:
     }
     bool arrived(bool found)
     {
+        file->checkWhole();
         where = found ? Where::onRow : Where::end;
         if (!found && !(isOneOfMany && notesTogether()))
             flush(fileName());

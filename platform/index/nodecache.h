@@ -57,6 +57,10 @@ public:
     bool clear(); // true when anything went
     // For nodes that are kept outside the slots. False: over the limit.
     bool reserve(uint64_t size);
+    bool hasRoom(uint64_t size) const
+    {
+        return bytes.load(std::memory_order_relaxed) + size <= limit.load(std::memory_order_relaxed);
+    }
     void giveBack(uint64_t size) { bytes -= size; }
     template <class F> void forEachNode(F visit)
     {

@@ -31,7 +31,7 @@ public:
     {
         unsigned column = 0;
         for (;; used++) {
-            unsigned stop = used < table.stride ? load<uint16_t>(table.columns + 2 * used) : table.width;
+            unsigned stop = used < table.stride ? table.columnAt(used) : table.width;
             while (column < stop && key[column] == table.first[column])
                 column++;
             if (column < stop) {
@@ -76,7 +76,7 @@ private:
     {
         const byte *value = table.values + size_t(row) * table.stride;
         for (unsigned i = 8; i < used; i++)
-            if (int order = int(value[i]) - int(key[load<uint16_t>(table.columns + 2 * i)]))
+            if (int order = int(value[i]) - int(key[table.columnAt(i)]))
                 return order;
         return 0;
     }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "platform/core/types.h"
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -44,7 +45,7 @@ public:
         const byte *value = values + size_t(row) * stride;
         memcpy(out, first, width);
         for (unsigned i = 0; i < stride; i++)
-            out[load<uint16_t>(columns + 2 * i)] = value[i];
+            out[columnAt(i)] = value[i];
     }
     // Of up to 8 bytes, the first one lowest; above them stands anything.
     uint64_t getShort(unsigned row) const
@@ -73,6 +74,9 @@ public:
     double partOfWay(const byte *key, unsigned row) const;
 
 private:
+    // Of a file that is being changed it may be any, so it is held within the row.
+    unsigned columnAt(unsigned i) const { return std::min<unsigned>(load<uint16_t>(columns + 2 * i), width - 1); }
+
     class Search;
     unsigned find(const Search &search, unsigned from) const;
 

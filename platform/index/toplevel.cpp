@@ -21,6 +21,7 @@ TopLevelRanges::TopLevelRanges(KeyFile &file) : keySize(file.tail.keyedSize), nu
         const byte *row = reader.readRow(size);
         rows.insert(rows.end(), row, row + size);
     }
+    file.checkWhole();
 }
 
 // The range of an entry reaches up to the next one's key, both ends included.

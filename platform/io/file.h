@@ -14,6 +14,20 @@ enum StatisticKind : uint16_t;
 
 constexpr offset_t unknownFileSize = ~(offset_t)0;
 
+// The file that a path of this machine leads to: one that takes its name has another stamp, and so has the same one once
+// it was changed.
+struct FileStamp
+{
+    uint64_t device = 0, inode = 0; // 0: there is none
+    int64_t modifiedNs = 0;
+    offset_t size = 0;
+
+    bool exists() const { return inode != 0; }
+    bool isOf(const FileStamp &other) const { return inode == other.inode && device == other.device; }
+    bool operator==(const FileStamp &) const = default;
+};
+FileStamp getFileStamp(const char *path);
+
 enum IFOmode
 {
     IFOcreate, // create or truncate
@@ -44,11 +58,17 @@ public:
     virtual uint64_t getStatistic(StatisticKind kind) = 0;
 };
 
+// A page that cannot be read any more, for the file was cut off or the disk failed, holds zeros from then on, and so do the
+// last `mark` bytes: whoever keeps an eye on them knows whether to believe what he read.
 class IMappedFile : public IInterface
 {
 public:
+    static constexpr size_t mark = 0x10000;
+
     virtual const byte *queryData() const = 0;
     virtual size_t querySize() const = 0;
+    // That very file was changed since it was mapped, or since the last call. One caller at a time.
+    virtual bool wasChanged() = 0;
 };
 
 // A name: opens nothing by itself, and may be used from any thread.
@@ -66,8 +86,7 @@ public:
     virtual void setModified(const CDateTime &time) = 0;
     // A new reference; null when it cannot be opened, and errno says why.
     [[nodiscard]] virtual IFileIO *open(IFOmode mode) = 0;
-    // The whole file, read only; null as for open, and for remote files. Map only files that are replaced as a whole:
-    // reading behind the end of one that was cut off ends the process.
+    // The whole file, read only; null as for open, and for remote files.
     virtual IMappedFile *openMapped() = 0;
     // File, link or empty directory. False when it did not exist or is not empty.
     virtual bool remove() = 0;

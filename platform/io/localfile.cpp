@@ -11,7 +11,6 @@
 #include <fcntl.h>
 #include <memory>
 #include <string>
-#include <sys/mman.h>
 #include <sys/stat.h>
 
 namespace {
@@ -170,23 +169,6 @@ private:
     TransferCounts reads, writes;
 };
 
-class MappedFile final : public CInterfaceOf<IMappedFile>
-{
-public:
-    MappedFile(const void *_data, size_t _size) : data(_data), size(_size) {}
-    ~MappedFile() override
-    {
-        if (size)
-            munmap(const_cast<void *>(data), size);
-    }
-    const byte *queryData() const override { return static_cast<const byte *>(data); }
-    size_t querySize() const override { return size; }
-
-private:
-    const void *data;
-    size_t size;
-};
-
 int openLocal(const char *name, int flags, unsigned mode)
 {
     int fd;
@@ -194,24 +176,6 @@ int openLocal(const char *name, int flags, unsigned mode)
         fd = ::open(name, flags | O_CLOEXEC, mode);
     while (fd < 0 && errno == EINTR);
     return fd;
-}
-
-// A null result keeps the errno that explains it.
-IMappedFile *mapLocal(const char *name)
-{
-    Descriptor file(openLocal(name, O_RDONLY, 0));
-    Descriptor::Use fd(file);
-    struct stat info;
-    if (fd < 0 || fstat(fd, &info) != 0)
-        return nullptr;
-    if (!S_ISREG(info.st_mode)) {
-        errno = EINVAL;
-        return nullptr;
-    }
-    if (info.st_size == 0)
-        return new MappedFile("", 0);
-    void *data = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_SHARED, fd, 0);
-    return data == MAP_FAILED ? nullptr : new MappedFile(data, size_t(info.st_size));
 }
 
 int64_t microseconds(const CDateTime &time)
@@ -274,7 +238,7 @@ public:
         }
         return fd < 0 ? nullptr : new LocalFileIO(fd, name.get());
     }
-    IMappedFile *openMapped() override { return mapLocal(name.get()); }
+    IMappedFile *openMapped() override { return mapLocalFile(name.get()); }
     bool remove() override
     {
         struct stat info;
@@ -369,6 +333,12 @@ IFile *createRemoteFile(const char *name)
 }
 
 } // namespace
+
+FileStamp getFileStamp(const char *path)
+{
+    struct stat info;
+    return stat(path, &info) == 0 ? stampOf(info) : FileStamp();
+}
 
 bool isURLName(const char *name)
 {

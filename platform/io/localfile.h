@@ -1,9 +1,17 @@
 // Files of this machine, for the rest of this library.
 #pragma once
 #include "platform/io/file.h"
+#include <sys/stat.h>
 
 // "http://..." and the like.
 bool isURLName(const char *name);
+inline FileStamp stampOf(const struct stat &info)
+{
+    return {info.st_dev, info.st_ino, int64_t(info.st_mtim.tv_sec) * 1000000000 + info.st_mtim.tv_nsec,
+            offset_t(info.st_size)};
+}
+// Null with errno.
+IMappedFile *mapLocalFile(const char *name);
 // Takes the descriptor over.
 IFileIO *createLocalFileIO(int fd, const char *name);
 // A file that must not exist yet; null with errno.

@@ -148,8 +148,30 @@ static void waitFor(const std::atomic<bool> &done)
     }
 }
 
+static std::atomic<bool (*)(const void *)> busErrorHandler{nullptr};
+
+static bool isMended(int number, const siginfo_t *info)
+{
+    auto *handler = number == SIGBUS && info->si_code > 0 ? busErrorHandler.load() : nullptr;
+    const int saved = errno;
+    const bool mended = handler && handler(info->si_addr);
+    errno = saved;
+    return mended;
+}
+
+/// While other faults are left to the system.
+static void caughtBusError(int number, siginfo_t *info, void *)
+{
+    if (isMended(number, info))
+        return;
+    signal(number, SIG_DFL);
+    raise(number);
+}
+
 static void caughtFault(int number, siginfo_t *info, void *)
 {
+    if (isMended(number, info))
+        return;
     if (!faulted.exchange(true)) {
         writeFaultLine(number, info->si_addr);
         faultSignal.store(number);
@@ -380,6 +402,20 @@ void handleSignal(int signalNumber, void (*handler)(int))
         install(signalNumber);
     else
         signal(signalNumber, SIG_DFL);
+}
+
+void setBusErrorHandler(bool (*handler)(const void *address))
+{
+    busErrorHandler.store(handler);
+    if (faultsMapped.load())
+        return;
+    struct sigaction action
+    {
+    };
+    action.sa_sigaction = caughtBusError;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    sigemptyset(&action.sa_mask);
+    sigaction(SIGBUS, &action, nullptr);
 }
 
 void enableSEHtoExceptionMapping()

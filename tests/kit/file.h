@@ -37,6 +37,7 @@ public:
     const char *queryPhysicalName() const override { return nullptr; }
     void setCache(IResolvedFileCache *) override {}
     bool isAliveAndLink() const override { return true; }
+    bool isCurrent() const override { return true; }
     bool leaveIfReplaced() override { return false; }
     const IPropertyTree *queryProperties() const override { return nullptr; }
     void remove() override {}

@@ -41,21 +41,32 @@ TEST_F(FileCacheTest, ReadsTheNearestCopyThatIsAsPublished)
     }
 }
 
-TEST_F(FileCacheTest, SharesAPartUntilAnotherVersionComes)
+TEST_F(FileCacheTest, SharesAPartUntilAnotherFileHasItsName)
 {
+    auto replace = [this](const std::string &text) {
+        write("new", text);
+        std::filesystem::rename(pathOf("new"), pathOf("f.1"));
+    };
     write("f.1", "text");
-    Owned<IFileDescriptor> before = describe("f", "text"), after = describe("f", "longer text");
-    Owned<ILazyFileIO> part = find(*before);
-    EXPECT_EQ(find(*before).get(), part.get());
-    write("f.1", "longer text");
-    EXPECT_THAT(errorOf([&] { find(*after); }), HasSubstr("1411: Different version of f already loaded: sizes = 11 4"));
+    Owned<IFileDescriptor> file = describe("f", "text"), longer = describe("f", "longer text");
+    Owned<ILazyFileIO> first = find(*file);
+    EXPECT_EQ(readAll(*first), "text");
+    EXPECT_EQ(find(*file).get(), first.get());
+    EXPECT_THAT(errorOf([&] { find(*longer); }), HasSubstr("1411: Different version of f already loaded: sizes = 11 4"));
+
+    replace("more"); // of the same size and time
+    Owned<ILazyFileIO> second = find(*file);
+    replace("longer text");
+    EXPECT_EQ(find(*file).get(), second.get()) << "it is open, and what is wanted";
+    Owned<ILazyFileIO> third = find(*longer);
+    EXPECT_EQ(readAll(*first) + "," + readAll(*second) + "," + readAll(*third), "text,more,longer text");
+    EXPECT_EQ(find(*longer).get(), third.get());
+
     EXPECT_THAT(errorOf([&] { find(*describe("none", "")); }), HasSubstr("1420"));
     std::string errors;
     queryFileCache()->forEachFileError(
         [&](const char *name, const char *type) { errors += name + (" " + std::string(type)) + ";"; });
     EXPECT_EQ(errors, "f File;none File;");
-    part.clear();
-    EXPECT_EQ(readAll(*find(*after)), "longer text");
 }
 
 TEST_F(FileCacheTest, ComparesTimesByWholeSeconds)

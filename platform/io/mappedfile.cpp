@@ -1,0 +1,125 @@
+// Files mapped into memory.
+//
+// A page that cannot be read is a bus error on the thread that reads it. Its handler puts zeros there, and at the end of
+// the mapping, by which readers know.
+
+#include "platform/io/descriptor.h"
+#include "platform/io/localfile.h"
+#include "platform/threads/signals.h"
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <mutex>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace {
+
+// Of each mapping. The handler reads them at any moment: entries are used again, and never go.
+struct Range
+{
+    std::atomic<uintptr_t> start{0}, end{0}; // 0: free
+    Range *next = nullptr;
+};
+std::atomic<Range *> ranges{nullptr};
+std::mutex rangesLock; // of whoever takes one
+
+uintptr_t pageSize; // before the first of them
+
+bool fillWithZeros(uintptr_t from, uintptr_t end)
+{
+    from &= ~(pageSize - 1);
+    return mmap(reinterpret_cast<void *>(from), end - from, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1,
+                0) != MAP_FAILED;
+}
+
+// In a signal handler.
+bool mendMapping(const void *address)
+{
+    const auto at = uintptr_t(address);
+    for (const Range *range = ranges.load(std::memory_order_acquire); range; range = range->next) {
+        const uintptr_t start = range->start.load(std::memory_order_relaxed), end = range->end.load();
+        if (at >= start && at < end)
+            return fillWithZeros(end - std::min(end - start, IMappedFile::mark), end) && fillWithZeros(at, at + 1);
+    }
+    return false;
+}
+
+Range &takeRange(uintptr_t start, uintptr_t end)
+{
+    std::lock_guard<std::mutex> block(rangesLock);
+    Range *range = ranges.load();
+    while (range && range->end.load())
+        range = range->next;
+    if (!range) {
+        if (!ranges.load()) {
+            pageSize = uintptr_t(sysconf(_SC_PAGESIZE));
+            setBusErrorHandler(mendMapping);
+        }
+        range = new Range;
+        range->next = ranges.load();
+        ranges.store(range, std::memory_order_release);
+    }
+    range->start.store(start);
+    range->end.store(end);
+    return *range;
+}
+
+class MappedFile final : public CInterfaceOf<IMappedFile>
+{
+public:
+    MappedFile(const char *name, const FileStamp &stamp, const byte *data)
+        : name(name), data(data), size(size_t(stamp.size)), stamp(stamp),
+          range(takeRange(uintptr_t(data), uintptr_t(data) + size))
+    {
+    }
+    ~MappedFile() override
+    {
+        range.end.store(0);
+        munmap(const_cast<byte *>(data), size);
+    }
+    const byte *queryData() const override { return data; }
+    size_t querySize() const override { return size; }
+    bool wasChanged() override
+    {
+        const FileStamp now = getFileStamp(name.get());
+        if (!now.isOf(stamp) || now == stamp) // another one has taken its name, or nothing has happened
+            return false;
+        stamp = now;
+        return true;
+    }
+
+private:
+    const StringAttr name;
+    const byte *const data;
+    const size_t size;
+    FileStamp stamp;
+    Range &range;
+};
+
+class EmptyFile final : public CInterfaceOf<IMappedFile>
+{
+public:
+    const byte *queryData() const override { return reinterpret_cast<const byte *>(""); }
+    size_t querySize() const override { return 0; }
+    bool wasChanged() override { return false; }
+};
+
+} // namespace
+
+IMappedFile *mapLocalFile(const char *name)
+{
+    Descriptor file(::open(name, O_RDONLY | O_CLOEXEC));
+    Descriptor::Use fd(file);
+    struct stat info;
+    if (fd < 0 || fstat(fd, &info) != 0)
+        return nullptr;
+    if (!S_ISREG(info.st_mode)) {
+        errno = EINVAL;
+        return nullptr;
+    }
+    if (info.st_size == 0)
+        return new EmptyFile;
+    void *data = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_SHARED, fd, 0);
+    return data == MAP_FAILED ? nullptr : new MappedFile(name, stampOf(info), static_cast<const byte *>(data));
+}

@@ -1,0 +1,168 @@
+// New data under a running node, by every way that the documentation names.
+
+#include "platform/core/clock.h"
+#include "platform/index/keybuilder.h"
+#include "platform/io/file.h"
+#include "platform/io/stream.h"
+#include "platform/runtime/record.h"
+#include "platform/tree/tree.h"
+#include "tests/endtoend/node.h"
+#include "tests/kit/port.h"
+
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <sys/wait.h>
+#include <thread>
+
+using namespace std::string_literals;
+namespace fs = std::filesystem;
+
+class ReleaseTest : public NodeTest
+{
+protected:
+    static constexpr unsigned numRows = 500;
+
+    void SetUp() override
+    {
+        NodeTest::SetUp();
+        readerPort = reservePort();
+        std::ofstream(directory + "/reader.yaml")
+            << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: releases\n  queryDir: readers\n"
+            << "  localAgent: true\n  resolveLocally: true\n  useMemoryMappedIndexes: true\n"
+            << "  maxHttpConnectionRequests: 1000000\n  storeDirectory: " << storeDirectory()
+            << "\n  QuirnServerProcess:\n    - netAddress: \".\"\n  QuirnFarmProcess:\n    - port: " << readerPort << "\n";
+    }
+    void TearDown() override
+    {
+        if (reader > 0) {
+            int status = -1;
+            kill(reader, SIGTERM);
+            waitpid(reader, &status, 0);
+            EXPECT_EQ(status, 0) << readFile(directory + "/reader.log");
+        }
+        NodeTest::TearDown();
+    }
+    void startReader(const std::string &query)
+    {
+        ASSERT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", copyLibrary(query)}), 0);
+        reader = startProgram(directory, "quirn", {"--config=reader.yaml"}, "reader.log");
+        for (int i = 0; i < 3000 && ask(query, 1).status != 200; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    Reply ask(const std::string &query, unsigned n)
+    {
+        return HttpClient(readerPort).get("releases/" + query + "/json?n=" + std::to_string(n));
+    }
+    void reload() { EXPECT_EQ(HttpClient(readerPort).get("control/reload/json").status, 200); }
+    static std::string row(unsigned n, unsigned edition)
+    {
+        return "{\"n\": " + std::to_string(n) + ",\"edition\": " + std::to_string(edition) + "}";
+    }
+
+    /// Asks from several threads until the work is done: each reply has to be one of the latest two editions.
+    void askDuring(const std::string &query, const std::vector<std::string> &results, const std::function<void()> &work)
+    {
+        std::atomic<bool> isDone{false};
+        std::atomic<unsigned> numAsked{0}, numFailed{0};
+        std::string failure;
+        std::vector<std::thread> clients;
+        for (unsigned client = 0; client < 3; ++client)
+            clients.emplace_back([&, client] {
+                HttpClient http(readerPort);
+                for (unsigned n = client; !isDone; n = (n + 101) % numRows) {
+                    const unsigned oldest = edition > 1 ? edition - 1 : 1;
+                    const Reply reply = http.get("releases/" + query + "/json?n=" + std::to_string(n));
+                    const unsigned latest = edition;
+                    bool isRight = reply.status == 200;
+                    for (const std::string &result : results) {
+                        bool any = false;
+                        for (unsigned one = oldest; one <= latest; ++one)
+                            any |= reply.body.find("\"" + result + "\": {\"Row\": [" + row(n, one) + "]}") != std::string::npos;
+                        isRight &= any;
+                    }
+                    ++numAsked;
+                    if (!isRight && !numFailed++)
+                        failure = std::to_string(oldest) + " to " + std::to_string(latest) + ": " + reply.body;
+                }
+            });
+        work();
+        isDone = true;
+        for (std::thread &client : clients)
+            client.join();
+        EXPECT_EQ(numFailed, 0u) << "of " << numAsked << "\n" << failure;
+        EXPECT_GT(numAsked, 50u);
+    }
+
+    unsigned short readerPort = 0;
+    std::atomic<unsigned> edition{0};
+
+private:
+    int reader = 0;
+};
+
+/// Indexes that nobody published: they are replaced by others of their name.
+class ReplacedFiles : public ReleaseTest
+{
+protected:
+    void build(const std::string &name)
+    {
+        Owned<IOutputMetaData> layout(
+            createRecordMeta("bigunsigned4 n; payload: unsigned4 edition; bigunsigned8 place @fileposition"));
+        const std::string path = directory + "/" + name;
+        Owned<IFile> file(createFileObject((path + ".new").c_str()));
+        Owned<IFileIOStream> out(createBufferedIOStream(Owned<IFileIO>(file->open(IFOcreate)).get()));
+        Owned<IKeyBuilder> builder(createKeyBuilder(out.get(), 0, 8, 4096, 4, 0, nullptr, nullptr, true, false));
+        for (unsigned n = 0; n < numRows; ++n) {
+            const uint32_t fields[] = {__builtin_bswap32(n), edition};
+            builder->addRow(fields, 0, sizeof(fields));
+        }
+        Owned<IPropertyTree> metadata(createPTree("metadata"));
+        metadata->writeText("_record_OXT", layout->queryTypeInfo()->queryLayout());
+        builder->finish(metadata.get(), nullptr, 0, 0);
+        out->close();
+        fs::rename(path + ".new", path);
+    }
+    void publishMap()
+    {
+        CDateTime time;
+        StringBuffer text;
+        Owned<IFile>(createFileObject((directory + "/timed.key").c_str()))->getModified(time);
+        time.dropFraction();
+        std::ofstream(directory + "/map.xml")
+            << "<PackageMap><Package id='replaced'>"
+            << "<File id='replaced::timed' kind='key' directory='" << directory << "' partmask='timed.key' numparts='1'>"
+            << "<Part num='1' size='" << fs::file_size(directory + "/timed.key") << "' modified='"
+            << time.getText(text).text() << "'/></File>"
+            << "<File id='replaced::untimed' kind='key' directory='" << directory
+            << "' partmask='untimed.key' numparts='1'/></Package></PackageMap>";
+        std::string output;
+        EXPECT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", "--packages=map.xml"}, &output), 0)
+            << output;
+    }
+    void release()
+    {
+        ++edition;
+        for (const char *name : {"timed.key", "untimed.key", "local.key"})
+            build(name);
+        publishMap();
+    }
+};
+
+TEST_F(ReplacedFiles, ComeIntoServiceWithAReload)
+{
+    release();
+    startReader("replaced");
+    const std::vector<std::string> results{"Timed", "Untimed", "Local"};
+    askDuring("replaced", results, [&] {
+        for (unsigned i = 0; i < 10; ++i) {
+            release();
+            reload();
+            const std::string reply = ask("replaced", i).body;
+            for (const std::string &result : results)
+                EXPECT_NE(reply.find("\"" + result + "\": {\"Row\": [" + row(i, edition) + "]}"), reply.npos) << reply;
+        }
+    });
+}
