@@ -35,9 +35,10 @@ public:
 class IQuirnFileCache : public IInterface
 {
 public:
-    /// New reference. The same part for the same local place, size and time, until another file lies there: then who has
-    /// the old one keeps it. 1411: it is in use with another size or time than is wanted, and still lies there. `lfn`: under which a failure is listed. `remoteLocations`: where to look when this cluster has no
-    /// copy. `startFileCopy`: a remote part may be copied here, the only or last one of an index at once.
+    /// New reference. The same part for the same local place, size and time, until another file lies there: then who
+    /// has the old one keeps it. 1411: it is in use with another size or time than is wanted, and still lies there.
+    /// `lfn`: under which a failure is listed. `remoteLocations`: where to look when this cluster has no copy.
+    /// `startFileCopy`: a remote part may be copied here, the only or last one of an index at once.
     virtual ILazyFileIO *lookupFile(const char *lfn, QuirnFileType fileType, IPartDescriptor &part, unsigned numParts,
                                     unsigned channel, const StringArray &remoteLocations, bool startFileCopy) = 0;
     virtual ILazyFileIO *lookupLocalFile(const char *filename) = 0; ///< new; null: no such part is in use

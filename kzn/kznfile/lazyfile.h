@@ -108,7 +108,7 @@ private:
 
     const Linked<IFile> target;
     const PartVersion version;
-    const uint64_t id; // never used again
+    const uint64_t id;              // never used again
     Linked<IQuirnFileCache> cached; // may be null; constant once it is shared, as is fileIdx
     unsigned fileIdx = NotFound;
 

@@ -41,8 +41,8 @@ public:
 
     // ---- Loading
 
-    // The living query of that hash and channel. One whose files are others by now does not count, though the hash may not
-    // show it, and with `retryFailed` nor does one that failed to load. New references, whose init is the caller's.
+    // The living query of that hash and channel. One whose files are others by now does not count, though the hash may
+    // not show it, and with `retryFailed` nor does one that failed to load. New references, whose init is the caller's.
     static CQueryFactory *findCached(hash64_t hash, unsigned channel, bool retryFailed); // or null
     static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed,
                                  const std::function<CQueryFactory *()> &make);

@@ -112,7 +112,8 @@ public:
     // Else the file was changed since the node was checked.
     bool endsBefore(const byte *end) const
     {
-        return count() && count() <= maxNodeSize && keys.end() <= end && uint64_t(end - keys.end()) >= 4 * uint64_t(count());
+        return count() && count() <= maxNodeSize && keys.end() <= end &&
+               uint64_t(end - keys.end()) >= 4 * uint64_t(count());
     }
 
     unsigned count() const { return keys.count(); }

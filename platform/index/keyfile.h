@@ -94,8 +94,8 @@ public:
     }
     // Where a node of a mapped file ends at the latest; one that was copied never leaves its bounds.
     const byte *endOfNodes() const { return nodesEnd; }
-    // Whether a mapped file was changed in place. If so, its nodes are checked again before they are read. Called by one
-    // thread at a time.
+    // Whether a mapped file was changed in place. If so, its nodes are checked again before they are read. Called by
+    // one thread at a time.
     void noticeChange();
 
     // Of a blob node, or one that is built like it.

@@ -14,8 +14,8 @@ enum StatisticKind : uint16_t;
 
 constexpr offset_t unknownFileSize = ~(offset_t)0;
 
-// The file that a path of this machine leads to: one that takes its name has another stamp, and so has the same one once
-// it was changed.
+// The file that a path of this machine leads to: one that takes its name has another stamp, and so has the same one
+// once it was changed.
 struct FileStamp
 {
     uint64_t device = 0, inode = 0; // 0: there is none
@@ -58,8 +58,8 @@ public:
     virtual uint64_t getStatistic(StatisticKind kind) = 0;
 };
 
-// A page that cannot be read any more, for the file was cut off or the disk failed, holds zeros from then on, and so do the
-// last `mark` bytes: whoever keeps an eye on them knows whether to believe what he read.
+// A page that cannot be read any more, for the file was cut off or the disk failed, holds zeros from then on, and so do
+// the last `mark` bytes: whoever keeps an eye on them knows whether to believe what he read.
 class IMappedFile : public IInterface
 {
 public:

@@ -1,7 +1,7 @@
 // Files mapped into memory.
 //
-// A page that cannot be read is a bus error on the thread that reads it. Its handler puts zeros there, and at the end of
-// the mapping, by which readers know.
+// A page that cannot be read is a bus error on the thread that reads it. Its handler puts zeros there, and at the end
+// of the mapping, by which readers know.
 
 #include "platform/io/descriptor.h"
 #include "platform/io/localfile.h"

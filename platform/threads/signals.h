@@ -31,8 +31,8 @@ void handleSignal(int signalNumber, void (*handler)(int));
 /// most two seconds) as an IFatalSignalException, followed by the thread's stack, and then end the process as they
 /// would have without this.
 
-/// Asked first about each SIGBUS, on the faulting thread, where it may do no more than system calls: true when the memory
-/// can be read now, and the thread goes on.
+/// Asked first about each SIGBUS, on the faulting thread, where it may do no more than system calls: true when the
+/// memory can be read now, and the thread goes on.
 void setBusErrorHandler(bool (*handler)(const void *address));
 
 void enableSEHtoExceptionMapping();                        // may be called again

@@ -33,7 +33,8 @@ protected:
             << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: releases\n  queryDir: readers\n"
             << "  localAgent: true\n  resolveLocally: true\n  useMemoryMappedIndexes: true\n"
             << "  maxHttpConnectionRequests: 1000000\n  storeDirectory: " << storeDirectory()
-            << "\n  QuirnServerProcess:\n    - netAddress: \".\"\n  QuirnFarmProcess:\n    - port: " << readerPort << "\n";
+            << "\n  QuirnServerProcess:\n    - netAddress: \".\"\n  QuirnFarmProcess:\n    - port: " << readerPort
+            << "\n";
     }
     void TearDown() override
     {
@@ -80,7 +81,8 @@ protected:
                     for (const std::string &result : results) {
                         bool any = false;
                         for (unsigned one = oldest; one <= latest; ++one)
-                            any |= reply.body.find("\"" + result + "\": {\"Row\": [" + row(n, one) + "]}") != std::string::npos;
+                            any |= reply.body.find("\"" + result + "\": {\"Row\": [" + row(n, one) + "]}") !=
+                                   std::string::npos;
                         isRight &= any;
                     }
                     ++numAsked;
@@ -131,38 +133,55 @@ protected:
         StringBuffer text;
         Owned<IFile>(createFileObject((directory + "/timed.key").c_str()))->getModified(time);
         time.dropFraction();
-        std::ofstream(directory + "/map.xml")
-            << "<PackageMap><Package id='replaced'>"
-            << "<File id='replaced::timed' kind='key' directory='" << directory << "' partmask='timed.key' numparts='1'>"
-            << "<Part num='1' size='" << fs::file_size(directory + "/timed.key") << "' modified='"
-            << time.getText(text).text() << "'/></File>"
-            << "<File id='replaced::untimed' kind='key' directory='" << directory
-            << "' partmask='untimed.key' numparts='1'/></Package></PackageMap>";
+        std::ofstream(directory + "/map.xml") << "<PackageMap><Package id='replaced' resolveLocally='1'>"
+                                              << "<File id='replaced::timed' kind='key' directory='" << directory
+                                              << "' partmask='timed.key' numparts='1'>"
+                                              << "<Part num='1' size='" << fs::file_size(directory + "/timed.key")
+                                              << "' modified='" << time.getText(text).text() << "'/></File>"
+                                              << "<File id='replaced::untimed' kind='key' directory='" << directory
+                                              << "' partmask='untimed.key' numparts='1'/></Package></PackageMap>";
         std::string output;
-        EXPECT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", "--packages=map.xml"}, &output), 0)
+        EXPECT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", "--packages=map.xml"}, &output),
+                  0)
             << output;
     }
-    void release()
+    void release(const std::vector<const char *> &indexes)
     {
         ++edition;
-        for (const char *name : {"timed.key", "untimed.key", "local.key"})
+        for (const char *name : indexes)
             build(name);
-        publishMap();
+    }
+    void expectLatest(const std::vector<std::string> &results)
+    {
+        const std::string reply = ask("replaced", edition).body;
+        for (const std::string &result : results)
+            EXPECT_NE(reply.find("\"" + result + "\": {\"Row\": [" + row(edition, edition) + "]}"), reply.npos)
+                << reply;
     }
 };
 
 TEST_F(ReplacedFiles, ComeIntoServiceWithAReload)
 {
-    release();
+    release({"timed.key", "untimed.key", "local.key"});
+    publishMap();
     startReader("replaced");
-    const std::vector<std::string> results{"Timed", "Untimed", "Local"};
-    askDuring("replaced", results, [&] {
+    const std::vector<std::string> plain{"Untimed", "Local"}, all{"Timed", "Untimed", "Local"};
+    askDuring("replaced", plain, [&] {
         for (unsigned i = 0; i < 10; ++i) {
-            release();
+            release({"untimed.key", "local.key"});
             reload();
-            const std::string reply = ask("replaced", i).body;
-            for (const std::string &result : results)
-                EXPECT_NE(reply.find("\"" + result + "\": {\"Row\": [" + row(i, edition) + "]}"), reply.npos) << reply;
+            expectLatest(plain);
+        }
+    });
+    release({"timed.key", "untimed.key", "local.key"});
+    publishMap();
+    reload();
+    askDuring("replaced", all, [&] {
+        for (unsigned i = 0; i < 10; ++i) {
+            release({"timed.key", "untimed.key", "local.key"});
+            publishMap();
+            reload();
+            expectLatest(all);
         }
     });
 }

@@ -52,7 +52,8 @@ TEST_F(FileCacheTest, SharesAPartUntilAnotherFileHasItsName)
     Owned<ILazyFileIO> first = find(*file);
     EXPECT_EQ(readAll(*first), "text");
     EXPECT_EQ(find(*file).get(), first.get());
-    EXPECT_THAT(errorOf([&] { find(*longer); }), HasSubstr("1411: Different version of f already loaded: sizes = 11 4"));
+    EXPECT_THAT(errorOf([&] { find(*longer); }),
+                HasSubstr("1411: Different version of f already loaded: sizes = 11 4"));
 
     replace("more"); // of the same size and time
     Owned<ILazyFileIO> second = find(*file);

@@ -12,10 +12,7 @@ struct Wanted : CTakesValues<IHVundInlineTableArg>
 struct Found : KeyedJoin
 {
     Found() : KeyedJoin(issue, "editions::by_number", byNumber, "editions::all", issue, issue) {}
-    void choose(Conditions &conditions, const void *row) override
-    {
-        conditions.equals("n", issue.read(row).getInt(0));
-    }
+    void choose(Conditions &conditions, const void *row) override { conditions.equals("n", issue.read(row).getInt(0)); }
 };
 
 QUIRN_HELPER(2, Wanted)
