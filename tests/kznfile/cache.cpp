@@ -57,6 +57,7 @@ TEST_F(FileCacheTest, SharesAPartUntilAnotherFileHasItsName)
 
     replace("more"); // of the same size and time
     Owned<ILazyFileIO> second = find(*file);
+    EXPECT_EQ(readAll(*second), "more");
     replace("longer text");
     EXPECT_EQ(find(*file).get(), second.get()) << "it is open, and what is wanted";
     Owned<ILazyFileIO> third = find(*longer);
