@@ -256,6 +256,8 @@ void CQuirnServerContext::perform(IOxtProcess &query)
         performDebugged(query);
     else
         runWorkflow(query);
+    if (newFiles)
+        newFiles->publish();
 }
 
 void CQuirnServerContext::runWorkflow(IOxtProcess &query)

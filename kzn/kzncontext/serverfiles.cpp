@@ -3,7 +3,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/filecallback.h"
 #include "kzn/kzncontext/serverrun.h"
-#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznstate/package.h"
 #include "platform/fileservice/fileservice.h"
 #include "platform/io/socket.h"
@@ -33,8 +33,13 @@ const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool 
     LockScope block(resolveCrit);
     if (const IResolvedFile *known = fileCache.getValue(expanded.text()))
         return linked(known);
-    Owned<const IResolvedFile> found(
-        factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false, isPrivilegedUser));
+    Owned<const IResolvedFile> found;
+    if (Owned<IDistributedFile> file{findNewFile(expanded.text())})
+        found.take(createResolvedFile(expanded.text(), file.get(), Owned<IQuirnPilkHelper>(connectToPilk(0)).get(), true,
+                                      false));
+    else
+        found.take(factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false,
+                                                          isPrivilegedUser));
     if (found)
         fileCache.setValue(expanded.text(), found.get());
     return found.detach();
@@ -53,8 +58,23 @@ void CQuirnServerContext::endGraph(const ProcessInfo &startProcessInfo, uint64_t
 IQuirnWriteHandler *CQuirnServerContext::createWriteHandler(const char *filename, bool overwrite, bool extend,
                                                             const StringArray &clusters, bool isPrivilegedUser)
 {
-    return factory->queryPackage().createWriteHandler(filename, overwrite, extend, clusters, workUnit.get(),
-                                                      isPrivilegedUser);
+    StringBuffer expanded;
+    if (!overwrite && Owned<IDistributedFile>(findNewFile(expandName(expanded, filename, workUnit.get()).text())))
+        throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
+                    expanded.text());
+    Owned<IQuirnWriteHandler> handler(factory->queryPackage().createWriteHandler(
+        filename, overwrite, extend, clusters, workUnit.get(), isPrivilegedUser));
+    LockScope block(resolveCrit);
+    if (!newFiles)
+        newFiles.take(createNewFiles());
+    handler->publishWith(newFiles.get());
+    return handler.detach();
+}
+
+IDistributedFile *CQuirnServerContext::findNewFile(const char *expandedName)
+{
+    LockScope block(resolveCrit);
+    return newFiles ? newFiles->find(expandedName) : nullptr;
 }
 
 void CQuirnServerContext::onFileCallback(const QuirnPacketHeader &header, const char *lfn, bool isOpt, bool isLocal,
@@ -73,8 +93,10 @@ uint64_t CQuirnServerContext::getDatasetHash(const char *logicalName, uint64_t c
 {
     StringBuffer expanded;
     expandName(expanded, logicalName, workUnit.get());
-    Owned<IDistributedFile> file(lookupDistributedFile(expanded.text(), queryUserDescriptor(), AccessMode::read, false,
-                                                       false, nullptr, true, WAIT_FOREVER));
+    Owned<IDistributedFile> file(findNewFile(expanded.text()));
+    if (!file)
+        file.take(lookupDistributedFile(expanded.text(), queryUserDescriptor(), AccessMode::read, false, false, nullptr,
+                                        true, WAIT_FOREVER));
     if (!file)
         return crc;
     if (Owned<IWorkUnit> wu(updateWorkUnit()); wu)

@@ -8,6 +8,7 @@
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kzncontext/workflow.h"
 #include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznfile/writehandler.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/observe/termination.h"
 #include "platform/runtime/helperbase.h"
@@ -186,6 +187,8 @@ private:
     template <class Update> void updateResults(unsigned sequence, Update update);
     void noteLostUpdate(IException *e);
 
+    IDistributedFile *findNewFile(const char *expandedName); // new reference; null: this run has written none
+
     IQuirnPilkHelper &usePilk();
     IQuirnPilkHelper &needPilk(const char *operation); // 1424 without a connection
 
@@ -207,9 +210,10 @@ private:
     Owned<IQuirnPilkHelper> pilkHelperLink;
     Linked<IException> lostUpdate; // of results that go to the workunit alone
 
-    CriticalSection resolveCrit;                       // the next two
+    CriticalSection resolveCrit;                       // the next three
     MapStringToMyClass<const IResolvedFile> fileCache; // of the running graph, by expanded name
     Owned<IDistributedFileTransaction> superfileTransaction;
+    Owned<INewFiles> newFiles; // null until the run writes one
 
     // Switched by the run's own thread
     std::vector<StringAttr> clusterNames; // to be restored, the latest last; the last one is what the queries describe

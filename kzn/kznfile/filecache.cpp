@@ -11,11 +11,13 @@
 #include "platform/observe/log.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/store/filedesc.h"
+#include "platform/store/filemark.h"
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 
 #include <filesystem>
 #include <map>
+#include <set>
 #include <string>
 
 namespace {
@@ -38,6 +40,7 @@ public:
     void stop();
     void loadSavedOsCacheInfo() override { loadSavedCacheInfo(*this); }
     void startCacheReporter() override { reporter.startReporting(); }
+    void removeOldCopies() override;
 
     void closeExpired(bool remote) override { closer.schedule(remote ? RemoteFiles : LocalFiles); }
     unsigned numFilesToCopy() const override { return copier.length(); }
@@ -71,7 +74,8 @@ private:
     void noteFileError(const char *lfn, QuirnFileType fileType);
 
     LiveFiles live; // its lock is held while a part is looked for, so that each is made once
-    std::map<std::string, const char *> fileErrorList; // under the same lock
+    std::map<std::string, const char *> fileErrorList; // under the same lock, as the next
+    std::set<std::string> copyDirectories;             // where copies may lie
     PageRecord pages;
     FileCopier copier;
     HandleCloser closer{live};
@@ -235,6 +239,13 @@ void CQuirnFileCache::stop()
     closer.stop();
 }
 
+static std::string getDirectoryOf(const char *path)
+{
+    StringBuffer directory;
+    splitFilename(path, &directory, &directory, nullptr, nullptr);
+    return directory.isEmpty() ? "." : directory.text();
+}
+
 // ---- Looking up -----------------------------------------------------------------------------------------------------
 
 ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType, IPartDescriptor &part,
@@ -257,6 +268,8 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
             file = loaded ? replaceFile(wanted, Linked(loaded.get())) : createFile(wanted);
             if (file.get() == loaded.get())
                 return file.detach();
+            if (findUniqueSuffix(wanted.localName.text()))
+                copyDirectories.insert(getDirectoryOf(wanted.localName.text()));
             file->setCache(this, pages.addFile(wanted.localName.text(), channel));
             live.files.setValue(wanted.localName.text(), file.get());
 
@@ -335,6 +348,22 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         logLocations("Or", wanted.remoteLocations);
     }
     throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s", name);
+}
+
+void CQuirnFileCache::removeOldCopies()
+{
+    std::set<std::string> directories;
+    if (copyResources) {
+        LockScope block(live.crit);
+        directories = copyDirectories;
+    }
+    for (const std::string &directory : directories)
+        try {
+            clearOldCopies(directory.c_str());
+        } catch (IException *e) { // the next reload tries again
+            Owned<IException> failure(e);
+            logException(MCoperatorError, e, "While removing old copies from %s", directory.c_str());
+        }
 }
 
 void CQuirnFileCache::removeCache(const ILazyFileIO *file)

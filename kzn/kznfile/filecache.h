@@ -46,6 +46,8 @@ public:
     virtual void start() = 0; ///< background copies and the closing of idle handles
     virtual void loadSavedOsCacheInfo() = 0;
     virtual void startCacheReporter() = 0;
+    /// Those that the node has made, of files that the catalogue does not have any more.
+    virtual void removeOldCopies() = 0;
 
     // For operators
     virtual void closeExpired(bool remote) = 0; // idle handles of that kind, soon

@@ -2,6 +2,7 @@
 #include "kzn/kzn/settings.h"
 #include "platform/observe/log.h"
 #include "platform/observe/timing.h"
+#include "platform/store/filemark.h"
 
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -147,6 +148,7 @@ void FileCopier::copy(CQuirnLazyFileIO &file, const char *what)
     }
     if (!hasRoom(directory.text(), target, *source))
         return;
+    markCopy(target);
     if (!useHardLink || !file.createHardFileLink())
         copyData(*source, file.queryTarget(), what);
     if (!file.copyComplete())

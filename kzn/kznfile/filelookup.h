@@ -20,6 +20,8 @@ const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const File
 /// Names that were not found are looked for again, also by the queries that did without them, and so are files that
 /// other processes have replaced or removed.
 void refreshResolvedFiles();
+/// The latter alone; true when there were any.
+bool dropReplacedFiles();
 
 /// The next lookup finds what has the name now. Queries that have the file keep it as they found it.
 void forgetResolvedFile(const char *fileName);

@@ -1,6 +1,7 @@
 #include "kzn/kznfile/lazyfile.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/filelookup.h"
 #include "platform/io/compress.h"
 #include "platform/observe/log.h"
 #include "platform/remotefile/remotefile.h"
@@ -134,8 +135,16 @@ void CQuirnLazyFileIO::openAnySource()
                        : outcome == FileSizeMismatch ? ": FileSizeMismatch"
                                                      : "");
     }
+    askForReload();
     throwErrorf(MSGAUD_operator, errorFileOpen, "Failed to open file %s at any of the following remote locations %s",
                 queryFilename(), reasons.text());
+}
+
+/// It may have been replaced since it was looked up: then its queries find the new one. Once, as it may also be lost.
+void CQuirnLazyFileIO::askForReload()
+{
+    if (cached && !hasAskedForReload.exchange(true))
+        noteResolvedFileChanged();
 }
 
 QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)

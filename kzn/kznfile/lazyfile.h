@@ -102,6 +102,7 @@ private:
     Owned<OpenCopy> getOpenCopy();
     void openAnySource();
     QuirnFileStatus openSource(IFile &source);
+    void askForReload();
     void noteOpen();
     void closeCopy();
     void leaveSource(const OpenCopy &failed);
@@ -124,4 +125,5 @@ private:
     std::atomic<bool> open{false}; // `current` is not null
     std::atomic<bool> remote{false};
     std::atomic<bool> copying{false};
+    std::atomic<bool> hasAskedForReload{false};
 };

@@ -7,7 +7,9 @@
 #include "platform/store/catalogue.h"
 #include "platform/store/filemark.h"
 #include "platform/store/nodegroup.h"
+#include "platform/threads/lock.h"
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 
@@ -35,6 +37,8 @@ void removeFile(IFile &file)
     }
 }
 
+class NewFiles;
+
 class CQuirnWriteHandler final : public CInterfaceOf<IQuirnWriteHandler>
 {
 public:
@@ -49,6 +53,11 @@ public:
         for (unsigned i = 0; i < allClusters.length(); ++i)
             clusters.append(allClusters.item(i));
     }
+    void publishWith(INewFiles *others) override;
+
+    IDistributedFile &queryNewFile() const { return *newFile; } // finished, but not published
+    using Handlers = std::vector<Linked<CQuirnWriteHandler>>;
+    static void publishAll(const Handlers &handlers);
 
 private:
     struct Cluster
@@ -61,7 +70,7 @@ private:
     void flushToDisk();
     void moveIntoPlace();
     void copyPhysical();
-    void publish(const IQuirnPublishCallback *activity);
+    void prepare(const IQuirnPublishCallback *activity);
     Owned<IFileDescriptor> createDescriptor() const;
     void keep();
     void discard();
@@ -76,7 +85,52 @@ private:
     Cluster localCluster;  // of this node alone; no nodes: none of the clusters has it
     std::vector<Cluster> remoteClusters;
     StringArray allClusters;
+    Linked<NewFiles> others; // null: it is published at once
+    Owned<IDistributedFile> newFile;
 };
+
+class NewFiles final : public CInterfaceOf<INewFiles>
+{
+public:
+    IDistributedFile *find(const char *name) const override
+    {
+        CDfsLogicalFileName logical;
+        logical.set(name);
+        LockScope block(crit);
+        for (const auto &handler : handlers)
+            if (!strcmp(handler->queryNewFile().queryName(), logical.get()))
+                return linked(&handler->queryNewFile());
+        return nullptr;
+    }
+    void publish() override
+    {
+        CQuirnWriteHandler::Handlers all;
+        {
+            LockScope block(crit);
+            all.swap(handlers);
+        }
+        CQuirnWriteHandler::publishAll(all);
+    }
+    /// In the place of one that the run has written before under that name.
+    void add(CQuirnWriteHandler *added)
+    {
+        CQuirnWriteHandler::Handlers replaced; // released without the lock
+        LockScope block(crit);
+        auto isOther = [added](const auto &handler) {
+            return strcmp(handler->queryNewFile().queryName(), added->queryNewFile().queryName()) != 0;
+        };
+        auto end = std::stable_partition(handlers.begin(), handlers.end(), isOther);
+        replaced.assign(end, handlers.end());
+        handlers.erase(end, handlers.end());
+        handlers.emplace_back(added);
+    }
+
+private:
+    mutable CriticalSection crit;
+    CQuirnWriteHandler::Handlers handlers;
+};
+
+void CQuirnWriteHandler::publishWith(INewFiles *files) { others.link(static_cast<NewFiles *>(files)); }
 
 CQuirnWriteHandler::CQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDistributedFile *taken,
                                        const StringArray &clusters, bool overwrite)
@@ -146,7 +200,11 @@ void CQuirnWriteHandler::finish(bool success, const IQuirnPublishCallback *activ
     if (dFile->isExternal())
         return moveIntoPlace();
     copyPhysical();
-    publish(activity);
+    prepare(activity);
+    if (Linked<NewFiles> together = std::move(others); together && !newFile->queryProperties().readBool("@persistent"))
+        together->add(this);
+    else
+        publishAll({Linked(this)});
 }
 
 /// What is published must outlast a loss of power: what had the name before is gone then.
@@ -215,7 +273,7 @@ Owned<IFileDescriptor> CQuirnWriteHandler::createDescriptor() const
     return descriptor;
 }
 
-void CQuirnWriteHandler::publish(const IQuirnPublishCallback *activity)
+void CQuirnWriteHandler::prepare(const IQuirnPublishCallback *activity)
 {
     if (!pilkHelper || !pilkHelper->connected()) {
         keep(); // the rows may still be wanted
@@ -227,17 +285,33 @@ void CQuirnWriteHandler::publish(const IQuirnPublishCallback *activity)
     if (activity)
         activity->setFileProperties(descriptor.get());
     IUserDescriptor *user = activity ? activity->queryUserDescriptor() : pilkHelper->queryUserDescriptor();
-    Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(descriptor.get()));
-    mark->offer();
+    newFile.take(queryDistributedFileDirectory().createFile(descriptor.get()));
+    newFile->prepare(dFile->queryName(), user);
+}
+
+void CQuirnWriteHandler::publishAll(const Handlers &handlers)
+{
+    if (handlers.empty())
+        return;
+    std::vector<Publication> files;
+    for (const auto &handler : handlers) {
+        handler->mark->offer();
+        files.push_back({handler->newFile.get(), handler->overwrite});
+    }
+    auto keepAll = [&handlers] {
+        for (const auto &handler : handlers)
+            handler->keep();
+    };
     try {
-        file->publishAs(dFile->queryName(), user, overwrite);
+        publishTogether(files);
     } catch (IException *e) {
-        if (e->errorCode() != errorFileInCatalogue) // then the store may have it all the same
-            keep();
+        if (e->errorCode() != errorFileInCatalogue) // then the store may have them all the same
+            keepAll();
         throw;
     }
-    keep();
-    forgetResolvedFile(dFile->queryName());
+    keepAll();
+    for (const auto &handler : handlers)
+        forgetResolvedFile(handler->dFile->queryName());
 }
 
 } // namespace
@@ -247,3 +321,5 @@ IQuirnWriteHandler *createQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocal
 {
     return new CQuirnWriteHandler(pilkHelper, dFile, clusters, overwrite);
 }
+
+INewFiles *createNewFiles() { return new NewFiles; }

@@ -176,11 +176,19 @@ void refreshResolvedFiles()
 {
     if (traceLevel)
         DBGLOG("Clearing pilk misses cache");
-    bool isChanged = pilkMisses.clear(); // some of them may be there by now
-    for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
-        isChanged |= const_cast<IResolvedFile *>(file)->leaveIfReplaced();
-    if (isChanged)
+    if (pilkMisses.clear()) // some of them may be there by now
         ++resolvedFileChanges;
+    dropReplacedFiles();
+}
+
+bool dropReplacedFiles()
+{
+    bool any = false;
+    for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
+        any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced();
+    if (any)
+        ++resolvedFileChanges;
+    return any;
 }
 
 void noteResolvedFileChanged()

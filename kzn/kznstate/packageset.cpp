@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/filecache.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznstate/packagesetwatcher.h"
@@ -71,6 +72,7 @@ private:
     void serve(CQuirnPackageSetWatcher *taken, unsigned missedBefore);
     void saveState();
     void reload(bool forceRetry);
+    CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
     void reloadIncremental();
     void finishReload();
     void serve(ReloadQueue::Batch &batch);
@@ -127,9 +129,24 @@ void CQuirnPackageSetManager::reload(bool forceRetry)
     } else {
         Owned<const CQuirnPackageSetWatcher> old(Snapshot::Reader(allQueryPackages).getLink());
         const unsigned missed = missedLibraries;
-        serve(loadPackageSets(*pilkHelper, numChannels, old.get(), forceRetry), missed);
+        serve(settleFiles(loadPackageSets(*pilkHelper, numChannels, old.get(), forceRetry)), missed);
     }
     finishReload();
+}
+
+/// Files that belong together are replaced as one. Who looks them up one after another in that moment has some of the old
+/// and some of the new ones, or misses those that have gone: then all are looked up again.
+CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWatcher *taken) const
+{
+    constexpr unsigned maxTries = 5;
+    Owned<CQuirnPackageSetWatcher> next(taken);
+    for (unsigned tries = 0; tries < maxTries; ++tries) {
+        const bool mayHaveMissed = !tries && next->hasFailedQueries();
+        if (!dropReplacedFiles() && !mayHaveMissed)
+            break;
+        next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), true));
+    }
+    return next.detach();
 }
 
 void CQuirnPackageSetManager::reloadIncremental()
@@ -174,6 +191,7 @@ void CQuirnPackageSetManager::finishReload()
     if (queryReloadQueue().isPending()) // the next one does it
         return;
     clearKeyStoreCache(false);
+    queryFileCache()->removeOldCopies();
     saveState();
 }
 

@@ -5,6 +5,8 @@
 #include "platform/runtime/conversions.h"
 #include "platform/tree/xml.h"
 
+#include <algorithm>
+
 void CQuirnPackageSetWatcher::append(CQuirnQueryPackageManager *manager)
 {
     bindings.push_back({Linked(manager), Linked(manager->queryLoaded())});
@@ -18,6 +20,13 @@ void CQuirnPackageSetWatcher::preloadOnce() const
             binding.queries->server->preloadOnce();
             binding.queries->agents->preloadOnce();
         }
+}
+
+bool CQuirnPackageSetWatcher::hasFailedQueries() const
+{
+    return std::any_of(bindings.begin(), bindings.end(), [](const Binding &binding) {
+        return binding.isActive() && binding.queries->server->hasFailedQueries();
+    });
 }
 
 namespace {

@@ -17,6 +17,7 @@ public:
     const std::vector<Binding> &queryBindings() const { return bindings; }
     hash64_t queryHash() const { return stateHash; } // of all queries, and of their order
     void preloadOnce() const;
+    bool hasFailedQueries() const;
 
     void append(CQuirnQueryPackageManager *manager); // links; it has been loaded
 

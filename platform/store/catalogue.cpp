@@ -11,7 +11,6 @@
 #include <ctime>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <set>
 
 namespace {
@@ -209,7 +208,12 @@ public:
     }
     IFileDescriptor *getDescriptor(const char *cluster) override;
     IDistributedSuperFile *queryAsSuperFile() override { return nullptr; }
-    void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite) override;
+    void prepare(const char *logicalName, IUserDescriptor *user) override;
+    void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite) override
+    {
+        prepare(logicalName, user);
+        publishTogether({{this, overwrite}});
+    }
     void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *) override
     {
         remove(fileEntry(name.c_str()), desc.get(), timeoutMs);
@@ -243,7 +247,7 @@ Owned<IFileDescriptor> readFile(IStoreBackend &store, const std::string &entry, 
     return Owned<IFileDescriptor>(bytes.length() ? createFileDescriptor(deserializePTree(bytes)) : nullptr);
 }
 
-void PlainFile::publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite)
+void PlainFile::prepare(const char *logicalName, IUserDescriptor *user)
 {
     CDfsLogicalFileName logical;
     if (!logical.setChecked(logicalName) || logical.namesOtherStore() || logical.namesRemoteStorage())
@@ -267,29 +271,50 @@ void PlainFile::publishAs(const char *logicalName, IUserDescriptor *user, bool o
     if (user && *user->queryUserName())
         properties.setAttribute("@owner", user->queryUserName());
 
-    MemoryBuffer bytes;
-    serializePTree(&properties, bytes);
-    std::string entry = fileEntry(logical.get()), superEntry = superFileEntry(logical.get());
-    Owned<IStoreBackend> store = getStoreBackend();
-    std::optional<DyingParts> replaced;
-    uint64_t version = 0, superVersion = 0;
-    for (bool isWritten = false; !isWritten;) {
-        if (overwrite)
-            if (Owned<IFileDescriptor> old = readFile(*store, entry, version))
-                replaced.emplace(*old, getPaths(*desc));
-        StoreWrite writes[] = {{entry.c_str(), int64_t(version), &bytes}, {superEntry.c_str(), 0, nullptr}};
-        isWritten = store->write(writes, 2);
-        if (!isWritten && replaced) {
-            replaced->spare();
-            replaced.reset();
-        }
-        MemoryBuffer super;
-        if (!isWritten && (!overwrite || store->read(superEntry.c_str(), super, superVersion)))
-            throwErrorf(errorFileInCatalogue, "File %s already exists", logical.get());
-    }
     name = logical.get();
-    if (replaced)
-        replaced->remove();
+}
+
+/// One file that is about to enter the catalogue.
+struct NewEntry
+{
+    explicit NewEntry(const Publication &from)
+        : name(from.file->queryName()), entry(fileEntry(name)), superEntry(superFileEntry(name)),
+          parts(from.file->getDescriptor()), overwrite(from.overwrite)
+    {
+        serializePTree(&from.file->queryProperties(), bytes);
+    }
+    /// True also for a superfile of that name, which is never overwritten.
+    bool isTaken(IStoreBackend &store) const
+    {
+        MemoryBuffer tree;
+        uint64_t present;
+        return store.read(superEntry.c_str(), tree, present) || (!overwrite && store.read(entry.c_str(), tree, present));
+    }
+
+    const char *const name;
+    const std::string entry, superEntry;
+    const Owned<IFileDescriptor> parts;
+    const bool overwrite;
+    MemoryBuffer bytes;
+};
+
+/// False: another has changed one of the entries meanwhile.
+bool tryToPublish(IStoreBackend &store, const std::vector<NewEntry> &entries, const Paths &newPaths)
+{
+    std::vector<StoreWrite> writes;
+    std::vector<DyingParts> replaced;
+    for (const NewEntry &one : entries) {
+        uint64_t version = 0;
+        if (one.overwrite)
+            if (Owned<IFileDescriptor> old = readFile(store, one.entry, version))
+                replaced.emplace_back(*old, newPaths);
+        writes.push_back({one.entry.c_str(), int64_t(version), &one.bytes});
+        writes.push_back({one.superEntry.c_str(), 0, nullptr});
+    }
+    const bool isWritten = store.write(writes.data(), unsigned(writes.size()));
+    for (DyingParts &parts : replaced)
+        isWritten ? parts.remove() : parts.spare();
+    return isWritten;
 }
 
 class SuperFile final : public CatalogueFile<IDistributedSuperFile>
@@ -305,6 +330,7 @@ public:
     bool getChecksum(unsigned &out) override;
     IFileDescriptor *getDescriptor(const char *cluster) override;
     IDistributedSuperFile *queryAsSuperFile() override { return this; }
+    void prepare(const char *, IUserDescriptor *) override { throwUnexpected("naming a superfile"); }
     void publishAs(const char *logicalName, IUserDescriptor *, bool) override
     {
         throwErrorf(errorFileInCatalogue, "File %s already exists", name.c_str());
@@ -531,6 +557,19 @@ public:
 };
 
 } // namespace
+
+void publishTogether(const std::vector<Publication> &files)
+{
+    std::vector<NewEntry> entries(files.begin(), files.end());
+    Paths newPaths;
+    for (const NewEntry &one : entries)
+        newPaths.merge(getPaths(*one.parts));
+    Owned<IStoreBackend> store = getStoreBackend();
+    while (!tryToPublish(*store, entries, newPaths))
+        for (const NewEntry &one : entries)
+            if (one.isTaken(*store))
+                throwErrorf(errorFileInCatalogue, "File %s already exists", one.name);
+}
 
 IDistributedFileTransaction *createDistributedFileTransaction(IUserDescriptor *, ICodeContext *)
 {

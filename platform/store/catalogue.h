@@ -7,6 +7,7 @@
 #include "platform/store/filedesc.h"
 #include "platform/store/store.h"
 #include <string>
+#include <vector>
 
 constexpr int errorFileInCatalogue = 4125; // another file has that name
 
@@ -57,6 +58,8 @@ public:
     virtual bool isRestrictedAccess() = 0;
     [[nodiscard]] virtual IFileDescriptor *getDescriptor(const char *cluster = nullptr) = 0; // new reference
     virtual IDistributedSuperFile *queryAsSuperFile() = 0;                                   // null for a plain file
+    /// From then on it has that name, its owner and a time, but is not in the catalogue yet.
+    virtual void prepare(const char *logicalName, IUserDescriptor *user) = 0;
     /// 4125 when the name is taken. `overwrite`: it takes the place of a plain file, whose parts go afterwards.
     virtual void publishAs(const char *logicalName, IUserDescriptor *user, bool overwrite = false) = 0;
     virtual void removeFromCatalogue(unsigned timeoutMs, IUserDescriptor *user) = 0; // and deletes the parts
@@ -68,6 +71,15 @@ public:
     [[nodiscard]] virtual IDistributedFile *getSubFile(unsigned idx,
                                                        bool throughNested) = 0; // new reference, in the order stored
 };
+
+struct Publication
+{
+    IDistributedFile *file; // prepared; borrowed
+    bool overwrite;         // as for publishAs
+};
+/// As one change: who looks at the catalogue sees all of them or none. 4125 when one of the names is taken.
+void publishTogether(const std::vector<Publication> &files);
+
 class ISimpleSuperFileEnquiry : public IInterface
 {
 public:

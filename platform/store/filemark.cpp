@@ -17,6 +17,7 @@ constexpr unsigned uniqueBytes = 8;
 constexpr size_t suffixLength = 2 + 2 * uniqueBytes;
 constexpr char unfinished[] = ".unfinished"; // the catalogue has not heard of the files
 constexpr char offered[] = ".offered";       // only the catalogue knows whether it has them
+constexpr char copied[] = ".copied";         // they go when the catalogue does not have them any more
 
 struct Abandoned
 {
@@ -54,6 +55,28 @@ std::vector<Abandoned> findAbandoned(const char *directory)
     return found;
 }
 
+/// Asks whether the catalogue has files of a suffix.
+class Published
+{
+public:
+    Published()
+    {
+        Owned<IStoreBackend> store = getStoreBackend();
+        store->nextIds(1); // ends behind a commit that its writer has not outlived
+        store->readAll("Files", entries);
+    }
+    bool has(const std::string &suffix) const
+    {
+        return std::any_of(entries.begin(), entries.end(), [&suffix](const StoreEntry &entry) {
+            const std::string_view text(reinterpret_cast<const char *>(entry.tree.toByteArray()), entry.tree.length());
+            return text.find(suffix) != text.npos;
+        });
+    }
+
+private:
+    std::vector<StoreEntry> entries;
+};
+
 /// Takes out those whose files the catalogue has.
 void settlePublished(std::vector<Abandoned> &all)
 {
@@ -61,30 +84,23 @@ void settlePublished(std::vector<Abandoned> &all)
         std::erase_if(all, [](const Abandoned &one) { return one.isOffered; });
         return;
     }
-    Owned<IStoreBackend> store = getStoreBackend();
-    store->nextIds(1); // ends behind a commit that its writer has not outlived
-    std::vector<StoreEntry> entries;
-    store->readAll("Files", entries);
-    std::erase_if(all, [&entries](const Abandoned &one) {
-        const bool isPublished = one.isOffered && std::any_of(entries.begin(), entries.end(), [&](StoreEntry &entry) {
-                                     const std::string_view text(
-                                         reinterpret_cast<const char *>(entry.tree.toByteArray()), entry.tree.length());
-                                     return text.find(one.suffix) != text.npos;
-                                 });
+    const Published published;
+    std::erase_if(all, [&published](const Abandoned &one) {
+        const bool isPublished = one.isOffered && published.has(one.suffix);
         if (isPublished)
             unlink(one.path.c_str());
         return isPublished;
     });
 }
 
-void removeFilesOf(const std::vector<Abandoned> &all, const char *directory)
+void removeFilesOf(const std::vector<Abandoned> &all, const char *directory, const char *why)
 {
     StringArray names;
     Owned<IFile>(createFileObject(directory))->getEntries(names); // again: they may have come before the lock
     for (const Abandoned &one : all) {
         for (unsigned i = 0; i < names.length(); ++i)
             if (std::string_view(names.item(i)).ends_with(one.suffix) && unlink(names.item(i)) == 0)
-                DBGLOG("Removed %s, which its writer had not finished", names.item(i));
+                DBGLOG("Removed %s, %s", names.item(i), why);
         unlink(one.path.c_str());
     }
 }
@@ -153,9 +169,39 @@ void clearAbandonedFiles(const char *directory)
         if (std::any_of(all.begin(), all.end(), [](const Abandoned &one) { return one.isOffered; }))
             settlePublished(all);
         if (!all.empty())
-            removeFilesOf(all, directory);
+            removeFilesOf(all, directory, "which its writer had not finished");
     } catch (IException *e) { // one may write where one may not read; and the store may be away
         Owned<IException> failure(e);
         logException(e, "While clearing away what killed writers have left in %s", directory);
     }
+}
+
+void markCopy(const char *path)
+{
+    const char *suffix = findUniqueSuffix(path);
+    if (!suffix)
+        return;
+    StringBuffer mark;
+    splitFilename(path, &mark, &mark, nullptr, nullptr);
+    Descriptor(::open(mark.append(suffix).append(copied).text(), O_CREAT | O_RDWR | O_CLOEXEC, 0640));
+}
+
+void clearOldCopies(const char *directory)
+{
+    StringArray names;
+    Owned<IFile>(createFileObject(directory))->getEntries(names);
+    std::vector<Abandoned> all;
+    for (unsigned i = 0; i < names.length(); ++i) {
+        const std::string_view path = names.item(i);
+        if (!path.ends_with(copied))
+            continue;
+        const std::string marked(path.substr(0, path.size() - strlen(copied)));
+        if (const char *suffix = findUniqueSuffix(marked.c_str()))
+            all.push_back({std::string(path), suffix, false, nullptr});
+    }
+    if (all.empty() || !querySessionManager().queryOwnSession())
+        return;
+    const Published published;
+    std::erase_if(all, [&published](const Abandoned &one) { return published.has(one.suffix); });
+    removeFilesOf(all, directory, "a copy of a file that the catalogue has no more");
 }

@@ -30,3 +30,9 @@ const char *findUniqueSuffix(const char *path);
 
 /// Removes what killed writers have left there, except for files that the catalogue has.
 void clearAbandonedFiles(const char *directory);
+
+/// Notes that this node is about to put a copy of a published file there. Nothing for names without a suffix: the next
+/// version takes their place.
+void markCopy(const char *path);
+/// Removes the copies that were noted there and whose files the catalogue does not have any more.
+void clearOldCopies(const char *directory);
