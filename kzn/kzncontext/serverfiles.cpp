@@ -35,8 +35,8 @@ const IResolvedFile *CQuirnServerContext::resolveLFN(const char *filename, bool 
         return linked(known);
     Owned<const IResolvedFile> found;
     if (Owned<IDistributedFile> file{findNewFile(expanded.text())})
-        found.take(createResolvedFile(expanded.text(), file.get(), Owned<IQuirnPilkHelper>(connectToPilk(0)).get(), true,
-                                      false));
+        found.take(createResolvedFile(expanded.text(), file.get(), Owned<IQuirnPilkHelper>(connectToPilk(0)).get(),
+                                      true, false));
     else
         found.take(factory->queryPackage().lookupFileName(filename, isOpt, false, false, workUnit.get(), false,
                                                           isPrivilegedUser));
@@ -62,8 +62,8 @@ IQuirnWriteHandler *CQuirnServerContext::createWriteHandler(const char *filename
     if (!overwrite && Owned<IDistributedFile>(findNewFile(expandName(expanded, filename, workUnit.get()).text())))
         throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
                     expanded.text());
-    Owned<IQuirnWriteHandler> handler(factory->queryPackage().createWriteHandler(
-        filename, overwrite, extend, clusters, workUnit.get(), isPrivilegedUser));
+    Owned<IQuirnWriteHandler> handler(factory->queryPackage().createWriteHandler(filename, overwrite, extend, clusters,
+                                                                                 workUnit.get(), isPrivilegedUser));
     LockScope block(resolveCrit);
     if (!newFiles)
         newFiles.take(createNewFiles());

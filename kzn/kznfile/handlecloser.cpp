@@ -2,6 +2,7 @@
 #include "kzn/kzn/settings.h"
 #include "platform/index/keycache.h"
 #include "platform/observe/log.h"
+#include "platform/store/filemark.h"
 
 #include <algorithm>
 
@@ -39,6 +40,7 @@ void HandleCloser::run()
         if (isStopping())
             break;
         lookAtIndexes();
+        openUnused();
         if (sinceReport.elapsedMs() >= reportIntervalMs) {
             reportReopened(sinceReport.elapsedMs());
             sinceReport.restart();
@@ -64,20 +66,46 @@ void HandleCloser::reportReopened(unsigned elapsedMs)
     delayBefore = delay;
 }
 
+/// Released without the lock, which the last release of a file takes.
+std::vector<Owned<CQuirnLazyFileIO>> HandleCloser::getLiveFiles() const
+{
+    std::vector<Owned<CQuirnLazyFileIO>> all;
+    LockScope block(live.crit);
+    all.reserve(live.files.count());
+    live.files.forEach([&](const char *, CQuirnLazyFileIO *file) {
+        if (file->isAliveAndLink())
+            all.emplace_back(file);
+    });
+    return all;
+}
+
+void HandleCloser::openUnused()
+{
+    if (!lazyOpen)
+        return;
+    for (const Owned<CQuirnLazyFileIO> &file : getLiveFiles()) {
+        if (numFilesOpen[LocalFiles] >= maxFilesOpen[LocalFiles] || isStopping())
+            return;
+        if (!file->isUnused() || !findUniqueSuffix(file->queryFilename()))
+            continue;
+        try {
+            file->checkOpen();
+        } catch (IException *e) { // who reads it is told
+            Owned<IException> failure(e);
+            logException(MCoperatorError, e, "While opening a file before its use");
+        }
+    }
+}
+
 HandleCloser::Candidates HandleCloser::getOpenFiles(SettingLocality kind) const
 {
-    std::vector<Owned<CQuirnLazyFileIO>> all; // released without the lock, which the last release of a file takes
+    constexpr uint64_t never = ~uint64_t(0);
     {
         LockScope block(live.crit);
-        constexpr uint64_t never = ~uint64_t(0);
         if (live.files.count() <= maxFilesOpen[kind] && maxFileAgeNS[kind] == never)
             return {};
-        all.reserve(live.files.count());
-        live.files.forEach([&](const char *, CQuirnLazyFileIO *file) {
-            if (file->isAliveAndLink())
-                all.emplace_back(file);
-        });
     }
+    const std::vector<Owned<CQuirnLazyFileIO>> all = getLiveFiles();
     Candidates candidates;
     const uint64_t now = nsTick();
     for (const Owned<CQuirnLazyFileIO> &file : all)

@@ -4,7 +4,8 @@
 #include "kzn/kznfile/livefiles.h"
 
 /// Closes parts that were not used for long, and those used longest ago when too many are open. Local and remote parts
-/// have limits of their own.
+/// have limits of their own. Opens those that nobody has used yet, a moment after they were found: a published file
+/// goes when another takes its name, and only who has it open can go on with it.
 class HandleCloser final : public CacheThread
 {
 public:
@@ -23,7 +24,9 @@ private:
     using Candidates = std::vector<Candidate>;
 
     void run() override;
+    void openUnused();
     void closeExpired(SettingLocality kind);
+    std::vector<Owned<CQuirnLazyFileIO>> getLiveFiles() const;
     Candidates getOpenFiles(SettingLocality kind) const;
     void reportReopened(unsigned elapsedMs);
 

@@ -82,7 +82,8 @@ public:
     IFile &queryTarget() const { return *target; }
     void checkOpen() { (void)getOpenCopy(); } // 1420 when no source can be opened
     bool isOpen() const { return open; }
-    uint64_t getLastAccessed() const { return lastAccess; } // nanosecond tick; 0: never
+    bool isUnused() const { return !open && !remote && !lastAccess && !hasAskedForReload; } // and not known to be lost
+    uint64_t getLastAccessed() const { return lastAccess; }                                 // nanosecond tick; 0: never
 
     // While it is copied to its target
     void startCopying(); // from its first source if that can be read; 1420

@@ -210,7 +210,7 @@ private:
     std::vector<SubFile> subFiles;
     FilesOnDisk localFiles;
     IArrayOf<const IResolvedFile> subResolved; // those that were added whole
-    Linked<IPropertyTree> properties; // outside the catalogue: of the first sub file
+    Linked<IPropertyTree> properties;          // outside the catalogue: of the first sub file
     CDateTime fileTimeStamp;
     unsigned fileCheckSum = 0;
     offset_t fileSize = 0;

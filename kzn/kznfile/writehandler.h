@@ -21,9 +21,9 @@ protected:
     ~IQuirnPublishCallback() = default;
 };
 
-/// The files that a run has written. They enter the catalogue together once the run has ended well, so that nobody finds
-/// an index beside another version of the file that it was made from. Until then only the run sees them, and released
-/// unpublished they go. Any thread.
+/// The files that a run has written. They enter the catalogue together once the run has ended well, so that nobody
+/// finds an index beside another version of the file that it was made from. Until then only the run sees them, and
+/// released unpublished they go. Any thread.
 class INewFiles : public IInterface
 {
 public:

@@ -134,8 +134,8 @@ void CQuirnPackageSetManager::reload(bool forceRetry)
     finishReload();
 }
 
-/// Files that belong together are replaced as one. Who looks them up one after another in that moment has some of the old
-/// and some of the new ones, or misses those that have gone: then all are looked up again.
+/// Files that belong together are replaced as one. Who looks them up one after another in that moment has some of the
+/// old and some of the new ones, or misses those that have gone: then all are looked up again.
 CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWatcher *taken) const
 {
     constexpr unsigned maxTries = 5;

@@ -288,7 +288,8 @@ struct NewEntry
     {
         MemoryBuffer tree;
         uint64_t present;
-        return store.read(superEntry.c_str(), tree, present) || (!overwrite && store.read(entry.c_str(), tree, present));
+        return store.read(superEntry.c_str(), tree, present) ||
+               (!overwrite && store.read(entry.c_str(), tree, present));
     }
 
     const char *const name;

@@ -5,6 +5,7 @@
 #include "platform/fileservice/fileservice.h"
 #include "platform/remotefile/remotefile.h"
 #include "platform/store/catalogue.h"
+#include "platform/store/filemark.h"
 #include "tests/kznpilk/node.h"
 
 #include <csignal>
@@ -105,6 +106,55 @@ TEST_F(Writing, ReplacesAFileOnlyByAWholeOne)
         std::filesystem::remove_all(directory + "/data/s");
         std::filesystem::create_directories(directory + "/data/s");
     }
+}
+
+TEST_F(Writing, PublishesTheFilesOfARunTogether)
+{
+    auto writeWith = [this](INewFiles *files, const char *name, const char *text) {
+        Owned<IQuirnWriteHandler> handler = open(name, true);
+        handler->publishWith(files);
+        fill(*handler, text);
+        handler->finish(true, nullptr);
+    };
+    EXPECT_EQ(writeFile("s::f", "old", false), "");
+    Owned<INewFiles> files(createNewFiles());
+    for (const char *text : {"first", "second"}) // the run may write a file again
+        for (const char *name : {"s::f", "s::g"})
+            writeWith(files.get(), name, text);
+    EXPECT_EQ(readFile("s::f") + readFile("s::g"), "oldnone");
+    EXPECT_TRUE(Owned<IDistributedFile>(files->find("S::F")));
+    EXPECT_FALSE(Owned<IDistributedFile>(files->find("s::h")));
+    files->publish();
+    EXPECT_EQ(readFile("s::f") + readFile("s::g"), "secondsecond");
+
+    files.take(createNewFiles());
+    writeWith(files.get(), "s::f", "third");
+    files.clear(); // the run has failed
+    EXPECT_EQ(readFile("s::f"), "second");
+    EXPECT_EQ(filesIn("data").size(), 2u) << "nothing else is left";
+}
+
+TEST_F(Writing, RemovesCopiesOfWhatTheCatalogueHasNoMore)
+{
+    const std::string copies = directory + "/copies";
+    std::filesystem::create_directories(copies);
+    auto copy = [&](bool isMarked) {
+        for (const std::string &name : filesIn("data"))
+            if (findUniqueSuffix(name.c_str()) && name[0] != '.') {
+                if (isMarked)
+                    markCopy((copies + "/" + name).c_str());
+                std::ofstream(copies + "/" + name) << "copy";
+            }
+    };
+    EXPECT_EQ(writeFile("s::f", "first", false), "");
+    copy(false); // by somebody else
+    EXPECT_EQ(writeFile("s::f", "second", true), "");
+    copy(true);
+    clearOldCopies(copies.c_str());
+    EXPECT_EQ(filesIn("copies").size(), 3u) << "another's file, a copy and its mark";
+    EXPECT_EQ(writeFile("s::f", "third", true), "");
+    clearOldCopies(copies.c_str());
+    EXPECT_EQ(filesIn("copies").size(), 1u);
 }
 
 TEST_F(Writing, LaterQueriesSeeTheNewFile)
