@@ -153,9 +153,13 @@ QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)
     try {
         if (doTrace(traceQuirnFiles, traceDetailed))
             DBGLOG("Trying to open %s", source.queryFilename());
+        const FileStamp stamp = found.exists() ? getFileStamp(queryFilename()) : found;
         outcome = fileUpToDate(source, version, false);
+        if (outcome == FileIsValid && lastAccess && !(stamp == found))
+            outcome = FileDateMismatch; // of another file than its readers know
         if (outcome != FileIsValid)
             return outcome;
+        found = stamp;
         Owned<OpenCopy> copy(new OpenCopy);
         copy->source.link(&source);
         copy->kind = remote ? RemoteFiles : LocalFiles;
