@@ -97,9 +97,14 @@ public:
         CDfsLogicalFileName logical;
         logical.set(name);
         LockScope block(crit);
-        for (const auto &handler : handlers)
-            if (!strcmp(handler->queryNewFile().queryName(), logical.get()))
-                return linked(&handler->queryNewFile());
+        for (const auto &handler : handlers) {
+            IDistributedFile &file = handler->queryNewFile();
+            if (strcmp(file.queryName(), logical.get()) != 0)
+                continue;
+            Owned<IFileDescriptor> copy(
+                createFileDescriptor(copyPTree(&file.queryProperties()))); // readers note theirs
+            return queryDistributedFileDirectory().createFile(copy.get());
+        }
         return nullptr;
     }
     void publish() override

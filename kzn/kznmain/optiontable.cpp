@@ -607,7 +607,7 @@ const std::vector<OptionGroup> optionTable = {
           "Read remote files where they are. On in one-shot runs"},
          {"@checkFileDate", none, Bool, true, any, to(checkFileDate), "A copy must have the time of the original"},
          {"@lazyOpen", none, Text, "smart", any, by(readLazyOpen),
-          "Open files on first use: true, false, or `smart` for only after a restart"},
+          "Serve before all files are open: true, false, or `smart` for only after a restart"},
          {"@alwaysTrustFormatCrcs", none, Bool, true, any, to(alwaysTrustFormatCrcs),
           "Equal format checksums mean equal layouts"},
          {"@ignoreOrphans", none, Bool, true, any, to(ignoreOrphans), "Pass over outdated local copies"},

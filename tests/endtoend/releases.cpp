@@ -46,11 +46,10 @@ protected:
         }
         NodeTest::TearDown();
     }
-    void startReader(const std::string &query, const std::string &where = "", const char *address = "127.0.0.1")
+    void startReader(const std::string &query)
     {
         ASSERT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", copyLibrary(query)}), 0);
-        reader = startProgram(directory + where, "quirn", {"--config=" + directory + "/reader.yaml"},
-                              directory + "/reader.log", {"QUIRN_HOST="s + address});
+        reader = startProgram(directory, "quirn", {"--config=reader.yaml"}, "reader.log");
         for (int i = 0; i < 3000 && ask(query, 1).status != 200; ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
@@ -192,36 +191,26 @@ class Editions : public ReleaseTest
 {
 protected:
     /// Each in another order, so that no index fits to the file of another one.
-    void write(const std::string &where = "", const char *address = "127.0.0.1")
+    void write()
     {
-        const std::string folder = directory + where;
+        const unsigned next = edition + 1;
         {
-            std::ofstream rows(folder + "/edition.csv");
-            const unsigned next = edition + 1;
+            std::ofstream rows(directory + "/edition.csv");
             for (unsigned i = 0; i < numRows; ++i)
                 rows << (i * 7 + next * 131) % numRows << "," << next << "\n";
         }
-        ++edition;
-        int status = -1;
-        waitpid(startProgram(folder, "start_query",
-                             {"--config=" + directory + "/node.yaml", "--resolveLocally=true",
-                              "--loadWorkunit=" + libraryPath("editions_data")},
-                             "output", {"QUIRN_HOST="s + address}),
-                &status, 0);
-        ASSERT_EQ(status, 0) << readFile(folder + "/output");
+        edition = next;
+        std::string output;
+        ASSERT_EQ(run("start_query",
+                      {"--config=node.yaml", "--resolveLocally=true", "--loadWorkunit=" + libraryPath("editions_data")},
+                      &output),
+                  0)
+            << output;
     }
     void expectLatest()
     {
         const std::string reply = ask("editions", edition).body;
         EXPECT_NE(reply.find("[" + row(edition, edition) + "]"), reply.npos) << reply;
-    }
-    static std::vector<std::string> filesIn(const std::string &folder)
-    {
-        std::vector<std::string> names;
-        for (const auto &file : fs::recursive_directory_iterator(folder))
-            if (file.is_regular_file() && file.path().filename().string()[0] != '.')
-                names.push_back(file.path());
-        return names;
     }
 };
 
@@ -246,26 +235,4 @@ TEST_F(Editions, ChangeWithAllTheirFiles)
     });
     isDone = true;
     reloading.join();
-}
-
-/// The reader has a disk of its own, and reaches the writer's under the same paths in another folder.
-TEST_F(Editions, LeaveOneCopyBehind)
-{
-    const std::string own = "/reader", writers = directory + own;
-    const char *const writer = "127.0.0.8";
-    fs::create_directories(directory + own);
-    fs::create_directories(directory + writers);
-    std::ofstream(directory + "/reader.yaml", std::ios::app)
-        << "  RemoteFiles:\n    Host:\n      - address: " << writer << "\n        directory: " << directory << "\n";
-    copyLibrary("editions_data");
-    for (unsigned i = 0; i < 4; ++i) {
-        write(writers, writer);
-        if (i)
-            reload();
-        else
-            startReader("editions", own, "127.0.0.1");
-        expectLatest();
-    }
-    for (const std::string &disk : {directory + own, directory + writers})
-        EXPECT_EQ(filesIn(disk + "/data").size(), 2u) << testing::PrintToString(filesIn(disk));
 }

@@ -86,6 +86,20 @@ TEST_F(FileCacheTest, ComparesTimesByWholeSeconds)
     fileTimeFuzzySeconds = 0;
 }
 
+TEST_F(FileCacheTest, MarksItsCopiesOfPublishedFiles)
+{
+    copyResources = true;
+    const char *const name = "f.w0123456789abcdef", *const mark = ".w0123456789abcdef.copied";
+    for (const char *host : {far, static_cast<const char *>(nullptr)}) { // copied, and then found here
+        write(name, "text", host);
+        Owned<IFileDescriptor> file = describe("f", "text");
+        file->setMask(name);
+        EXPECT_EQ(readAll(*find(*file, 0, true)), "text");
+        EXPECT_EQ(std::filesystem::exists(pathOf(mark)), host != nullptr);
+        std::filesystem::remove_all(dataDirectory());
+    }
+}
+
 TEST_F(FileCacheTest, CopiesWhatItReadsElsewhere)
 {
     copyResources = true;
