@@ -21,7 +21,8 @@ function(quirn_add_query_library target)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process
   set_target_properties(${target} PROPERTIES PREFIX lib CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
-  target_compile_options(${target} PRIVATE -fno-gnu-unique) # else it could never be unloaded
+  target_compile_options(${target} PRIVATE
+    $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
   target_compile_options(${target} PRIVATE -Wno-error)       # its author may be in the middle of something
   target_link_options(${target} PRIVATE -Wl,-Bsymbolic)     # its own symbols first
   if(NOT QUIRN_SANITIZE)                                    # sanitizers leave theirs to the program

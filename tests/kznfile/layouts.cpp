@@ -45,7 +45,7 @@ TEST(FilePartMap, FindsThePartOfAPosition)
         EXPECT_EQ(map->getTotalSize(), c.total);
         for (auto [position, part] : c.positions) {
             unsigned found = 0;
-            const std::string outside = errorOf([&] { found = map->mapOffset(position); });
+            const std::string outside = errorOf([&, place = position] { found = map->mapOffset(place); });
             EXPECT_EQ(found, part) << position;
             EXPECT_EQ(outside.starts_with("1409: CFilePartMap: file position"), !part) << outside;
             if (part) {

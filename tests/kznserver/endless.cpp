@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    const ElapsedTimer timer;
+    const ElapsedTimer timer{};
 };
 
 std::string runWithLimit(TestGraph &graph)

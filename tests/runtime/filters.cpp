@@ -43,8 +43,8 @@ TEST(FieldFilter, ConditionsAreNormalized)
     };
     for (auto &[condition, described] : cases) {
         StringBuffer text;
-        std::string error = errorOf([&] {
-            Owned<IFieldFilter> filter(createFieldFilter(*meta->queryTypeInfo(), condition));
+        std::string error = errorOf([&, given = condition] {
+            Owned<IFieldFilter> filter(createFieldFilter(*meta->queryTypeInfo(), given));
             filter->describe(text);
         });
         if (described) {
