@@ -1,11 +1,12 @@
 #pragma once
 
 // Whether a finished query library keeps the contract with the engine: the version of the helper interface, a helper of
-// the right kind for every activity, rows of one format along each edge, and results that can be told apart. Throws
-// what is wrong.
+// the right kind for every activity, rows of one format along each edge, and whether a node could load it. Throws what
+// is wrong.
 
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznstate/package.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
@@ -27,12 +28,13 @@ public:
     void checkGraph(const IPropertyTree &graph)
     {
         activities.clear();
-        numbers.clear();
-        names.clear();
         for (const IPropertyTree &node : eachMatch(graph, "//node"))
             checkActivity(node);
         for (const IPropertyTree &edge : eachMatch(graph, "//edge"))
-            checkFormats(unsigned(edge.readInt("@source")), unsigned(edge.readInt("@target")));
+            checkNames(edge);
+        for (const IPropertyTree &subgraph : eachMatch(graph, "node/att/graph"))
+            for (auto &[id, activity] : activities)
+                checkChildQueries(subgraph, id, *activity.helper);
     }
 
 private:
@@ -56,38 +58,51 @@ private:
         if (!helper || !helperServesKind(*helper, kind))
             throwErrorf(MSGAUD_user, errorInternal, "Activity %u: its helper is not one for %s", id,
                         getActivityText(kind));
-        const bool isAlternative = node.readBool("att[@name='_internal']/@value"); // a condition runs it
-        if (auto *result = dynamic_cast<IHVundWorkUnitWriteArg *>(helper.get()); result && !isAlternative)
-            checkResult(id, *result);
         activities[id] = {kind, std::move(helper)};
     }
-    void checkResult(unsigned id, IHVundWorkUnitWriteArg &result)
+    /// Asks for child queries as the activity does when it first runs. What else it asks for has to wait for a run.
+    void checkChildQueries(const IPropertyTree &graph, unsigned id, IHVundArg &helper)
     {
-        const int number = result.getSequence();
-        const char *name = result.queryName();
-        if (number < 0 || (result.getFlags() & POFextend))
+        ChildQueryAsker asker;
+        for (const IPropertyTree &node : eachMatch(graph, "node"))
+            if (unsigned(node.readInt("att[@name='_parentActivity']/@value")) == id)
+                asker.known.insert(node.readInt("@id"));
+        if (asker.known.empty())
             return;
-        const bool isNew = numbers.insert(number).second;
-        if (!isNew || (name && !names.insert(name).second))
-            throwErrorf(MSGAUD_user, errorInternal, "Activity %u: another result has the %s %s", id,
-                        isNew ? "name" : "number", isNew ? name : std::to_string(number).c_str());
+        try {
+            helper.onCreate(&asker, nullptr, nullptr);
+        } catch (IException *e) {
+            Owned<IException> refused(e);
+        } catch (const std::exception &) {
+        }
+        if (asker.unknown)
+            throwErrorf(MSGAUD_user, errorInternal, "Activity %u asks for child query %lld, but its own is %lld", id,
+                        (long long)asker.unknown, (long long)*asker.known.begin());
     }
+    struct ChildQueryAsker : CRefusingCodeContext
+    {
+        struct Nothing : CInterfaceOf<IVundChildGraph>
+        {
+            IOxtGraphResults *evaluate(unsigned, const byte *) override { throwUnexpectedCall("evaluate"); }
+        };
+        IVundChildGraph *resolveChildQuery(int64_t id, IHVundArg *) override
+        {
+            if (!known.count(id))
+                unknown = id;
+            return new Nothing;
+        }
+        std::set<int64_t> known;
+        int64_t unknown = 0;
+    };
 
-    /// Their helpers say what they give, which is what they get.
-    static bool passesRowsOn(VundActivityKind kind)
+    /// Rows whose fields stand in another order can be read, but not as what they are.
+    void checkNames(const IPropertyTree &edge)
     {
-        for (VundActivityKind known : {VAKfilter, VAKsort, VAKtopn, VAKfirstn, VAKsample, VAKenth, VAKsplit, VAKfunnel,
-                                       VAKmerge, VAKsorted, VAKlimit, VAKworkunitwrite, VAKlocalresultwrite,
-                                       VAKdiskwrite, VAKindexwrite, VAKcsvwrite, VAKxmlwrite, VAKjsonwrite})
-            if (kind == known)
-                return true;
-        return false;
-    }
-    void checkFormats(unsigned from, unsigned to)
-    {
+        const auto from = unsigned(edge.readInt("@source")), to = unsigned(edge.readInt("@target"));
         const auto source = activities.find(from), target = activities.find(to);
+        const auto input = unsigned(edge.readInt("att[@name='_targetIndex']/@value"));
         if (source == activities.end() || target == activities.end() || source->second.kind == VAKlibrarycall ||
-            !passesRowsOn(target->second.kind))
+            !passesRowsOn(target->second.kind, input))
             return;
         const char *given = rtlLayoutText(source->second.helper->queryOutputMeta());
         const char *wanted = rtlLayoutText(target->second.helper->queryOutputMeta());
@@ -99,8 +114,6 @@ private:
     const IQueryDll &dll;
     // Of one graph
     std::map<unsigned, Activity> activities;
-    std::set<int> numbers; // of the results
-    std::set<std::string> names;
 };
 
 /// Loads it as a node does, but for its files, which each run would look for.
@@ -128,6 +141,7 @@ inline void checkQuery(const char *path)
         Owned<IPropertyTree> tree(graph->getTree(false));
         check.checkGraph(*tree);
     }
+    checkIsServable(*workunit);
     checkLoading(dll.getLink());
 }
 

@@ -2,13 +2,21 @@
 // Loads finished query libraries and looks whether they keep the contract with the engine.
 #include "launcher/checklibrary.h"
 
+#include "platform/observe/log.h"
+
 #include <cstdio>
+#include <cstring>
 
 int main(int argc, char **argv)
 {
+    const bool asksForHelp = argc == 2 && (!strcmp(argv[1], "--help") || !strcmp(argv[1], "-h"));
     int failures = argc < 2;
-    if (failures)
-        fputs("Usage: quirncheck LIBRARY...\n", stderr);
+    if (failures || asksForHelp) {
+        fputs("Usage: quirncheck LIBRARY...\nTells what is wrong with query libraries, before a node loads them.\n",
+              asksForHelp ? stdout : stderr);
+        return failures;
+    }
+    removeLog(); // it says on standard error what is wrong, and nothing else
     for (int i = 1; i < argc; i++) {
         try {
             checkLibrary(argv[i]);

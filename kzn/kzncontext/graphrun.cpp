@@ -188,6 +188,9 @@ IOxtGraphResults *CQuirnContextBase::resolveLocalQuery(int64_t id)
 
 IVundChildGraph *CQuirnContextBase::resolveChildQuery(int64_t activityId, IHVundArg *)
 {
+    if (activityId && !childGraphs.getValue(unsigned(activityId)))
+        throwErrorf(errorEdge, "There is no child query %lld: resolveChildQuery takes the id of a ChildQuery",
+                    (long long)activityId);
     return linked(queryChildGraph(unsigned(activityId))->queryChildGraph());
 }
 

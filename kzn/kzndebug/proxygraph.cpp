@@ -80,7 +80,8 @@ Owned<IMessageResult> CProxyDebugContext::waitForReply(const ReplyScope &replies
         DBGLOG("Retrying debug request");
         QOQ->sendPacket(&packet, logctx);
     }
-    throwInternalError();
+    StringBuffer name;
+    throwErrorf(errorDebugger, "Agent %s does not answer", agent.getText(name).text());
 }
 
 void CProxyDebugContext::sendProxyRequest(IXmlWriter *output, const DebugRequestBase &request) const
@@ -138,6 +139,11 @@ public:
     void printEdge(IXmlWriter *out, unsigned startRow, unsigned numRows) override
     {
         sendProxyRequest(out, DebugRequestPrintEdge(proxyId, startRow, numRows));
+    }
+    void setHistoryCapacity(unsigned) override
+    {
+        throwErrorf(errorDebugger, "Edge %s is on an agent, which keeps as many rows as `history` without edgeId says",
+                    edgeId.get());
     }
     const char *queryEdgeId() const override { return edgeId.get(); }
     IBreakpointInfo *debuggerCallback(unsigned, const void *) override { return nullptr; } // the agent has asked them

@@ -32,6 +32,7 @@ public:
     virtual const IntArray &queryDependencyControlIds() const = 0;
     virtual const StringArray &queryDependencyEdgeIds() const = 0;
     virtual IOutputMetaData *queryOutputMeta() const = 0;
+    virtual void setOutputMeta(IOutputMetaData *linked) = 0; // what the graph says of it, and the helper does not
     virtual IHVundArg &getHelper() const = 0; // new reference
     virtual IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const = 0;
     /// What an instance has done by its end, of its output `idx`.

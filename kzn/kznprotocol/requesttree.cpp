@@ -198,6 +198,18 @@ static void checkMember(const IPropertyTree &member)
                         option);
 }
 
+/// They run side by side, each in a session of its own: "ada.0", "ada.1".
+static void numberDebugIds(const char *idOfAll, const IArrayOf<IPropertyTree> &members)
+{
+    if (!idOfAll || members.length() < 2)
+        return;
+    for (unsigned i = 0; i < members.length(); ++i) {
+        IPropertyTree &member = *members.item(i);
+        if (member.readBool("@debug") && strcmp(member.queryAttribute("@uid"), idOfAll) == 0)
+            member.setAttribute("@uid", StringBuffer(idOfAll).append('.').append(i).text());
+    }
+}
+
 void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members)
 {
     if (!isArray && strcmp(request.queryName(), queryName) == 0) {
@@ -226,6 +238,7 @@ void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, I
             throwErrorf(MSGAUD_user, errorDataValue, "The requests of a %sArray are called %s, and not %.100s",
                         memberName.text(), memberName.text(), child.queryName());
         }
+    numberDebugIds(request.queryAttribute("@uid"), members);
 }
 
 void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)

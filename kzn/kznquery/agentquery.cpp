@@ -29,12 +29,22 @@ protected:
         for (const IPropertyTree &node : eachMatch(graph, "node"))
             loadOuterSubgraph(node, *activities);
         addDependencies(graph, *activities);
-        if (!suspended())
+        if (!suspended()) {
             checkGraph(*activities);
+            settleChildQueries(*activities);
+        }
         return activities.detach();
     }
 
 private:
+    static void settleChildQueries(const ActivityArray &activities)
+    {
+        for (unsigned i = 0; i < activities.ordinality(); ++i) {
+            unsigned childId;
+            for (unsigned j = 0; const ActivityArray *child = activities.item(i).queryChildQuery(j, childId); ++j)
+                settleFormats(*child);
+        }
+    }
     void loadOuterSubgraph(const IPropertyTree &node, ActivityArray &activities);
     void loadAgentNode(const IPropertyTree &node, unsigned subgraphId, ActivityArray &activities);
     void loadNested(const IPropertyTree &node, ActivityArray &activities);

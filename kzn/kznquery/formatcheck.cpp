@@ -12,6 +12,106 @@
 
 namespace {
 
+/// Where each row gives one of its own or passes on, the ends of groups pass on, too.
+bool keepsGroups(VundActivityKind kind)
+{
+    switch (kind) {
+    case VAKsort:
+    case VAKdedup:
+    case VAKfilter:
+    case VAKsplit:
+    case VAKproject:
+    case VAKrollup:
+    case VAKiterate:
+    case VAKfirstn:
+    case VAKhashdedup:
+    case VAKpull:
+    case VAKif:
+    case VAKcountproject:
+    case VAKspill:
+    case VAKcase:
+    case VAKlimit:
+    case VAKtopn:
+    case VAKchildif:
+    case VAKskiplimit:
+    case VAKchildcase:
+    case VAKprocess:
+    case VAKsorted:
+    case VAKcreaterowlimit:
+    case VAKprefetchproject:
+    case VAKfiltergroup:
+    case VAKmemoryspillsplit:
+    case VAKfilterproject:
+    case VAKcatch:
+    case VAKskipcatch:
+    case VAKcreaterowcatch:
+    case VAKwhen_dataset:
+    case VAKtrace:
+        return true;
+    default:
+        return false;
+    }
+}
+
+/// Gives activities the formats that follow from their inputs, from the sources on. A helper may leave its format out
+/// where rows pass on, and that they come in groups where its kind decides it.
+class FormatFlow
+{
+public:
+    explicit FormatFlow(const ActivityArray &activities) : activities(activities), isSettled(activities.ordinality()) {}
+
+    void settleAll()
+    {
+        for (unsigned i = 0; i < activities.ordinality(); ++i) {
+            settle(i);
+            unsigned childId;
+            for (unsigned j = 0; const ActivityArray *child = activities.item(i).queryChildQuery(j, childId); ++j)
+                FormatFlow(*child).settleAll();
+        }
+    }
+
+private:
+    void settle(unsigned position)
+    {
+        if (isSettled[position])
+            return;
+        isSettled[position] = true;
+        IQuirnServerActivityFactory &activity = activities.serverItem(position);
+        const VundActivityKind kind = activity.getKind();
+        Linked<IOutputMetaData> format(activity.queryOutputMeta());
+        bool isGrouped = kind == VAKgroup || (kind != VAKdegroup && format && format->isGrouped());
+        for (unsigned i = 0; i < activity.numInputs(); ++i) {
+            unsigned output = 0;
+            const unsigned source = activity.getInput(i, output);
+            if (source == NotFound)
+                continue;
+            settle(source);
+            Linked<IOutputMetaData> given = getOutputFormat(activities.serverItem(source), output);
+            if (!format && passesRowsOn(kind, i) && activity.countOutputs())
+                format.set(given.get());
+            isGrouped |= keepsGroups(kind) && given && given->isGrouped();
+        }
+        if (format && format->isGrouped() != isGrouped)
+            format = regrouped(activity, *format, isGrouped);
+        if (format.get() != activity.queryOutputMeta())
+            activity.setOutputMeta(format.get());
+    }
+    static Linked<IOutputMetaData> regrouped(const IQuirnServerActivityFactory &activity, IOutputMetaData &format,
+                                             bool isGrouped)
+    {
+        const char *layout = rtlLayoutText(&format);
+        StringBuffer name;
+        if (!layout)
+            throwErrorf(errorEdge, "Activity %s has a format that says %s", activity.describe(name).text(),
+                        isGrouped ? "nothing of the groups that its rows come in" : "that its rows come in groups");
+        Owned<IOutputMetaData> made(createRecordMeta(layout, isGrouped));
+        return Linked<IOutputMetaData>(made.get());
+    }
+
+    const ActivityArray &activities;
+    std::vector<bool> isSettled;
+};
+
 class FormatCheck
 {
 public:
@@ -53,23 +153,10 @@ private:
         const unsigned source = activity.getInput(input, output);
         if (source == NotFound)
             return;
-        Linked<IOutputMetaData> given = getGivenFormat(activities, source, output);
+        Linked<IOutputMetaData> given = getOutputFormat(activities.serverItem(source), output);
         compare(activities.serverItem(source), given.get(), activity, getReadFormat(activity, input).get());
     }
 
-    /// An activity without a format of its own passes its input's on.
-    static Linked<IOutputMetaData> getGivenFormat(const ActivityArray &activities, unsigned position, unsigned output)
-    {
-        for (;;) {
-            const IQuirnServerActivityFactory &activity = activities.serverItem(position);
-            Linked<IOutputMetaData> format = getOutputFormat(activity, output);
-            if (format || !passesRowsOn(activity.getKind(), 0) || !activity.numInputs())
-                return format;
-            position = activity.getInput(0, output);
-            if (position == NotFound)
-                return format;
-        }
-    }
     /// As what the activity reads its input; null when only its code knows.
     static Linked<IOutputMetaData> getReadFormat(const IQuirnServerActivityFactory &activity, unsigned input)
     {
@@ -133,4 +220,8 @@ private:
 
 } // namespace
 
-void checkFormats(const ActivityArray &graph) { FormatCheck().check(graph); }
+void settleFormats(const ActivityArray &graph)
+{
+    FormatFlow(graph).settleAll();
+    FormatCheck().check(graph);
+}

@@ -3,12 +3,18 @@
 #include "platform/core/containers.h"
 
 class ActivityArray;
+class IConstWorkUnit;
+struct IOxtProcess;
 
 /// Refuses a graph that could not run: an activity without an input that it reads, one that waits for itself, an output
 /// with two readers. Child queries included.
 void checkGraph(const ActivityArray &activities);
-/// Refuses a graph of the server in which an activity would read rows as something else than they are. The graph has
-/// passed checkGraph.
-void checkFormats(const ActivityArray &graph);
+/// Refuses a graph of the server in which an activity would read rows as something else than they are, and completes the
+/// formats by what follows from the graph: that rows come in groups. The graph has passed checkGraph.
+void settleFormats(const ActivityArray &graph);
 /// Refuses calls of a query's own graphs that lead back to the caller, or don't fit what they call.
 void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);
+/// Refuses a process that runs graphs which there are not, and results that a client could not tell apart.
+void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process);
+/// Refuses what only a workunit from a queue can do.
+void checkIsServable(const IConstWorkUnit &workunit);

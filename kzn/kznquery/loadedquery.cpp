@@ -169,6 +169,10 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
         return;
     try {
         checkCalls(graphMap);
+        if (ProcessFactory makeProcess = dll->getProcessFactory())
+            checkProcess(graphMap, *Owned<IOxtProcess>(makeProcess()));
+        if (!dynamic)
+            checkIsServable(workunit);
     } catch (IException *e) {
         Owned<IException> failure(e);
         suspend(e);

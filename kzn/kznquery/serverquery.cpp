@@ -71,7 +71,7 @@ protected:
         addDependencies(graph, *activities);
         if (!suspended()) {
             checkGraph(*activities);
-            checkFormats(*activities);
+            settleFormats(*activities);
         }
         return activities.detach();
     }

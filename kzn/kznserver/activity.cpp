@@ -69,7 +69,7 @@ const char *queryStateText(activityState state)
 
 CQuirnServerActivity::CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                            IProbeManager *probeManager)
-    : basehelper(&factory->getHelper()), ctx(ctx), factory(factory), meta(basehelper->queryOutputMeta()),
+    : basehelper(&factory->getHelper()), ctx(ctx), factory(factory), meta(factory->queryOutputMeta()),
       stats(factory->queryStatsMapping()), probeManager(probeManager), activityId(factory->queryId()),
       debugging(probeManager != nullptr), timeActivities(defaultTimeActivities),
       collectFactoryStatistics(!probeManager && defaultCollectFactoryStatistics),

@@ -25,6 +25,7 @@ public:
     const IntArray &queryDependencyControlIds() const override { return dependencyControlIds; }
     const StringArray &queryDependencyEdgeIds() const override { return dependencyEdgeIds; }
     IOutputMetaData *queryOutputMeta() const override { return meta; }
+    void setOutputMeta(IOutputMetaData *linked) override { meta.set(linked); }
     IHVundArg &getHelper() const override { return *helperFactory(); }
     IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
     void noteRuns(unsigned idx, unsigned starts, unsigned rows) const override;

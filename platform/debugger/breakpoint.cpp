@@ -52,11 +52,26 @@ bool CBreakpointInfo::equals(const IBreakpointInfo &other) const
     return mine.length() == theirs.length() && !memcmp(mine.toByteArray(), theirs.toByteArray(), mine.length());
 }
 
-bool CBreakpointInfo::isForEdge(const char *id) const
+bool isSameEdge(const char *wanted, const char *edgeId)
 {
-    if (!edgeId.get())
-        return true;
-    return strncmp(id, edgeId.get(), edgeId.length()) == 0 && strchr(".#", id[edgeId.length()]);
+    const size_t length = strlen(wanted);
+    return strncmp(edgeId, wanted, length) == 0 && strchr(".#", edgeId[length]);
+}
+
+bool CBreakpointInfo::isForEdge(const char *id) const { return !edgeId.get() || isSameEdge(edgeId.get(), id); }
+
+void CBreakpointInfo::describe(IXmlWriter &out) const
+{
+    if (edgeId.get())
+        out.outputString(edgeId.length(), edgeId.get(), "@edgeId");
+    if (matcher)
+        matcher->describe(out);
+    if (fromRow)
+        out.outputUInt(fromRow, sizeof fromRow, "@fromRow");
+    if (atEnd)
+        out.outputBool(true, "@atEnd");
+    const char *text = getBreakpointActionText(action);
+    out.outputString(unsigned(strlen(text)), text, "@action");
 }
 
 bool CBreakpointInfo::canApply(IOutputMetaData *meta) const { return !matcher || matcher->canMatchAny(meta); }

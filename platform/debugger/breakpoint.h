@@ -25,7 +25,11 @@ public:
     virtual BreakpointActionMode queryAction() const = 0;
     virtual bool equals(const IBreakpointInfo &other) const = 0;
     virtual void serialize(MemoryBuffer &out) const = 0;
+    virtual void describe(IXmlWriter &out) const = 0; // as attributes of the command that sets it
 };
+
+/// "12_0" stands for that edge in all child queries, loops and iterations, and on all channels.
+bool isSameEdge(const char *wanted, const char *edgeId);
 
 /// "break", "skip" or "limit"; an error for anything else.
 BreakpointActionMode parseBreakpointAction(const char *text);
@@ -39,7 +43,6 @@ public:
                     bool atEnd);
     explicit CBreakpointInfo(MemoryBuffer &in);
 
-    /// "12_0" stands for that edge in all iterations and on all channels.
     bool isForEdge(const char *id) const override;
     bool canApply(IOutputMetaData *meta) const override;
     bool matches(const void *row, bool forcedEnd, unsigned rowCount, IOutputMetaData *meta) override;
@@ -48,6 +51,7 @@ public:
     BreakpointActionMode queryAction() const override { return action; }
     bool equals(const IBreakpointInfo &other) const override;
     void serialize(MemoryBuffer &out) const override;
+    void describe(IXmlWriter &out) const override;
 
 private:
     StringAttr edgeId;

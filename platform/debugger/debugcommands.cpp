@@ -213,10 +213,13 @@ void CBaseServerDebugContext::doQuit(const IPropertyTree &, IXmlWriter &out)
 
 static IRowMatcher *createMatcher(const IPropertyTree &attributes)
 {
-    const char *value = textOf(attributes, "@value"), *condition = textOf(attributes, "@condition", "equals");
+    const char *value = attributes.queryAttribute("@value"); // may be the empty text
+    const char *field = textOf(attributes, "@field"), *condition = textOf(attributes, "@condition");
+    if (!value && (field || condition))
+        throwErrorf(errorDebugger, "%s needs a value, which may be value=''", field ? field : condition);
     if (!value)
         return nullptr;
-    return createRowMatcher(textOf(attributes, "@field"), parseRowMatchKind(condition), value,
+    return createRowMatcher(field, parseRowMatchKind(condition ? condition : "equals"), value,
                             attributes.readBool("@ignoreCase"));
 }
 
@@ -265,7 +268,7 @@ void CBaseServerDebugContext::doBreakpoints(const IPropertyTree &attributes, IXm
             continue;
         out.outputBeginNested("Breakpoint", true);
         out.outputUInt(i, 4, "@idx");
-        writeGivenText(out, "@action", getBreakpointActionText(breakpoints.item(i)->queryAction()));
+        breakpoints.item(i)->describe(out);
         out.outputEndNested("Breakpoint");
     }
     out.outputEndNested("Breakpoints");

@@ -76,7 +76,7 @@ bool CBaseDebugContext::isStopDue(DebugState state, IActivityDebugContext *probe
         if (state != DebugStateEdge)
             break;
         LockScope block(tableCrit);
-        if (runToEdgeId.isEmpty() || (probe && !strcmp(runToEdgeId.get(), probe->queryEdgeId())))
+        if (runToEdgeId.isEmpty() || (probe && isSameEdge(runToEdgeId.get(), probe->queryEdgeId())))
             return true;
         break;
     }

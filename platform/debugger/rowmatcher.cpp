@@ -5,6 +5,7 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/record.h"
 
+#include <cmath>
 #include <iterator>
 
 static const char *const kindNames[] = {"equals", "differs", "contains", "less", "greater"};
@@ -41,6 +42,16 @@ public:
             .append(field.get())
             .append(value.get());
     }
+    void describe(IXmlWriter &out) const override
+    {
+        auto write = [&](const char *name, const char *text) { out.outputString(unsigned(strlen(text)), text, name); };
+        if (field.get())
+            write("@field", field.get());
+        write("@condition", kindNames[kind]);
+        write("@value", value.get());
+        if (ignoreCase)
+            out.outputBool(true, "@ignoreCase");
+    }
 
     void outputBeginNested(const char *, bool) override {}
     void outputEndNested(const char *) override {}
@@ -57,13 +68,23 @@ public:
     }
     void outputInt(int64_t given, unsigned, const char *name) override
     {
-        compareText(StringBuffer().append(given), name);
+        if (isWanted(name))
+            compareNumber(given, StringBuffer().append(given));
     }
     void outputUInt(uint64_t given, unsigned, const char *name) override
     {
-        compareText(StringBuffer().append(given), name);
+        if (isWanted(name))
+            compareNumber(given, StringBuffer().append(given));
     }
-    void outputReal(double given, const char *name) override { compareText(StringBuffer().append(given), name); }
+    void outputReal(double given, const char *name) override
+    {
+        if (!isWanted(name))
+            return;
+        const StringBuffer text = StringBuffer().append(given);
+        Number shortest = given; // as people write it: 0.1 is no double
+        readNumber(text.text(), shortest);
+        compareNumber(shortest, text);
+    }
     void outputDecimal(const void *given, unsigned len, unsigned precision, bool isSigned, const char *name) override
     {
         if (!isWanted(name))
@@ -71,7 +92,9 @@ public:
         StringBuffer text;
         isSigned ? outputXmlDecimal(given, len, precision, nullptr, text)
                  : outputXmlUDecimal(given, len, precision, nullptr, text);
-        compare(text.length(), text.text());
+        Number other = 0;
+        readNumber(text.text(), other);
+        compareNumber(other, text);
     }
     void outputData(unsigned len, const void *given, const char *name) override
     {
@@ -86,11 +109,13 @@ private:
         out.toLowerCase();
         return out;
     }
-    static bool readNumber(const char *text, double &number)
+    using Number = long double; // which holds every whole number of 64 bits
+
+    static bool readNumber(const char *text, Number &number)
     {
         char *end;
-        number = strtod(text, &end);
-        return end != text && !*end;
+        number = strtold(text, &end);
+        return end != text && !*end && !std::isnan(number);
     }
     bool hasField(IOutputMetaData &meta) const
     {
@@ -115,14 +140,21 @@ private:
     }
     void compare(size_t length, const char *given)
     {
-        StringBuffer text = ignoreCase ? lower(length, given) : StringBuffer(length, given);
-        double other;
-        if (kind == rowMatchContains) {
+        const StringBuffer text = ignoreCase ? lower(length, given) : StringBuffer(length, given);
+        if (kind == rowMatchContains)
             found = std::string_view(text.text(), text.length()).find(value.get()) != std::string_view::npos;
-            return;
-        }
-        int order = isNumber && readNumber(text.text(), other) ? (other > number) - (other < number)
-                                                               : strcmp(text.text(), value.get());
+        else
+            decide(strcmp(text.text(), value.get()));
+    }
+    void compareNumber(Number given, const StringBuffer &text)
+    {
+        if (kind == rowMatchContains || !isNumber)
+            compare(text.length(), text.text());
+        else
+            decide((given > number) - (given < number));
+    }
+    void decide(int order)
+    {
         found = kind == rowMatchEquals    ? order == 0
                 : kind == rowMatchDiffers ? order != 0
                 : kind == rowMatchLess    ? order < 0
@@ -133,7 +165,7 @@ private:
     const RowMatchKind kind;
     StringAttr value;
     const bool ignoreCase;
-    double number = 0;
+    Number number = 0;
     const bool isNumber;
     bool found = false;
 };

@@ -13,9 +13,10 @@ public:
     virtual void reset() = 0;                                  // before each row
     virtual bool matched() const = 0;
     virtual void serialize(MemoryBuffer &out) const = 0;
+    virtual void describe(IXmlWriter &out) const = 0; // as attributes of a command
 };
 
-/// Numbers when both sides are, else text.
+/// The fields of numbers hold numbers; all others are compared as text.
 enum RowMatchKind : uint8_t
 {
     rowMatchEquals,

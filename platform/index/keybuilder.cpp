@@ -381,7 +381,10 @@ static void checkKeyedFields(const RtlRecord &record, size32_t keySize)
         if (!field.anchor && field.delta >= keySize)
             return;
         if (!isKeyedField(field, keySize) || !field.type.isByteOrdered())
-            throwErrorf(errorKeyedField, "Field %s cannot be a keyed field", record.nameOf(i));
+            throwErrorf(errorKeyedField,
+                        "Field %s cannot be a keyed field: these are texts and data of fixed size, as string20, and "
+                        "numbers as bigunsigned4 or bigint8. Other fields stand behind \"payload:\"",
+                        record.nameOf(i));
     }
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
 // Helpers that read and write files and indexes: what they do for most queries without code of their own, and what a
-// lookup adds. Part of querylib.h.
+// lookup adds. Part of querylib.h. Their members end in _, since a class of a query sees them before the query's own
+// names: a format called `left` has to stay that format in KeyedJoin(left, ...).
 
 #include "platform/core/buffer.h"
 #include "platform/loader/queryvalues.h"
@@ -18,25 +19,25 @@ public:
     void onStart(const byte *extract, MemoryBuffer *extra) override
     {
         CVundArgOf<I>::onStart(extract, extra);
-        for (RequestMember &value : values)
+        for (RequestMember &value : values_)
             extra ? value.read(*extra) : value.ask(this->ctx);
     }
     void serializeStartContext(MemoryBuffer &out) override
     {
-        for (const RequestMember &value : values)
+        for (const RequestMember &value : values_)
             value.write(out);
     }
 
 protected:
     template <class T> void fromRequest(const char *name, T &member)
     {
-        if (values.empty())
-            values.reserve(4);
-        values.push_back({name, &member});
+        if (values_.empty())
+            values_.reserve(4);
+        values_.push_back({name, &member});
     }
 
 private:
-    std::vector<RequestMember> values;
+    std::vector<RequestMember> values_;
 };
 
 // ---- Reading -----------------------------------------------------------------------------------------------------
@@ -97,11 +98,11 @@ template <class I> class CReadOf : public CTakesValues<I>
 {
 public:
     CReadOf(const char *file, IOutputMetaData *stored, IOutputMetaData *output)
-        : CTakesValues<I>(output), file(file), stored(stored)
+        : CTakesValues<I>(output), file_(file), stored_(stored)
     {
     }
-    char *getFileName() override { return rtlCopyText(file); }
-    IOutputMetaData *queryDiskRecordSize() override { return stored; }
+    char *getFileName() override { return rtlCopyText(file_); }
+    IOutputMetaData *queryDiskRecordSize() override { return stored_; }
     void createSegmentMonitors(IIndexReadContext *out) override
     {
         Conditions conditions(*this->queryProjectedDiskRecordSize()->queryTypeInfo());
@@ -111,8 +112,8 @@ public:
     virtual void choose(Conditions &) {} // all rows
 
 protected:
-    const char *const file;
-    IOutputMetaData *const stored;
+    const char *const file_;
+    IOutputMetaData *const stored_;
 };
 
 // indexread: rows of the output format, whose fields have the names that they have in the index
@@ -122,7 +123,7 @@ public:
     using CReadOf::CReadOf;
     size32_t transform(ARowBuilder &out, const void *row) override
     {
-        return rtlConvertRow(out, queryOutputMeta(), stored, row);
+        return rtlConvertRow(out, queryOutputMeta(), stored_, row);
     }
 };
 
@@ -133,7 +134,8 @@ public:
     using CReadOf::CReadOf;
     IOutputMetaData *queryProjectedDiskRecordSize() override
     {
-        return meta->queryTypeInfo()->hasVirtualFields() ? rtlDiskForm(meta) : stored;
+        IOutputMetaData *output = queryOutputMeta();
+        return output->queryTypeInfo()->hasVirtualFields() ? rtlDiskForm(output) : stored_;
     }
     bool needTransform() override { return true; }
 };
@@ -144,18 +146,18 @@ class CsvRead : public CVundArgOf<IHVundCsvReadArg>, private ICsvParameters
 {
 public:
     CsvRead(const char *file, const char *separator, unsigned headerLines, IOutputMetaData *format)
-        : CVundArgOf(format), file(file), separator(separator), headerLines(headerLines)
+        : CVundArgOf(format), file_(file), separator_(separator), headerLines_(headerLines)
     {
     }
-    char *getFileName() override { return rtlCopyText(file); }
+    char *getFileName() override { return rtlCopyText(file_); }
     ICsvParameters *queryCsvParameters() override { return this; }
 
 private:
-    unsigned getHeaderLines() override { return headerLines; }
-    const char *separatorAt(unsigned i) override { return i ? nullptr : separator; }
+    unsigned getHeaderLines() override { return headerLines_; }
+    const char *separatorAt(unsigned i) override { return i ? nullptr : separator_; }
 
-    const char *const file, *const separator;
-    const unsigned headerLines;
+    const char *const file_, *const separator_;
+    const unsigned headerLines_;
 };
 
 // keyedjoin: each row with the rows of an index that belong to it, or with the records of a flat file that these lead
@@ -169,45 +171,45 @@ public:
     }
     KeyedJoin(IOutputMetaData *left, const char *index, IOutputMetaData *key, const char *file, IOutputMetaData *record,
               IOutputMetaData *output)
-        : CVundArgOf(output), left(left), key(key), record(record), index(index), file(file),
-          conditions(*key->queryTypeInfo())
+        : CVundArgOf(output), left_(left), key_(key), record_(record), index_(index), file_(file),
+          conditions_(*key_->queryTypeInfo())
     {
     }
     virtual void choose(Conditions &, const void *leftRow) = 0; // on the fields of the index
 
-    char *getIndexFileName() override { return rtlCopyText(index); }
-    IOutputMetaData *queryIndexRecordSize() override { return key; }
-    IOutputMetaData *queryIndexReadInputMeta() override { return left; }
+    char *getIndexFileName() override { return rtlCopyText(index_); }
+    IOutputMetaData *queryIndexRecordSize() override { return key_; }
+    IOutputMetaData *queryIndexReadInputMeta() override { return left_; }
     size32_t extractIndexReadInput(ARowBuilder &out, const void *row) override
     {
-        return rtlConvertRow(out, left, left, row);
+        return rtlConvertRow(out, left_, left_, row);
     }
     void createSegmentMonitors(IIndexReadContext *out, const void *leftRow) override
     {
-        conditions.clear();
-        choose(conditions, leftRow);
-        conditions.handOver(*out);
+        conditions_.clear();
+        choose(conditions_, leftRow);
+        conditions_.handOver(*out);
     }
 
-    bool diskAccessRequired() override { return file != nullptr; }
-    char *getFileName() override { return rtlCopyText(file); }
-    IOutputMetaData *queryDiskRecordSize() override { return record; }
-    IOutputMetaData *queryFetchInputMeta() override { return left; }
+    bool diskAccessRequired() override { return file_ != nullptr; }
+    char *getFileName() override { return rtlCopyText(file_); }
+    IOutputMetaData *queryDiskRecordSize() override { return record_; }
+    IOutputMetaData *queryFetchInputMeta() override { return left_; }
     size32_t extractFetchInput(ARowBuilder &out, const void *row) override { return extractIndexReadInput(out, row); }
 
-    IOutputMetaData *queryJoinFieldsMeta() override { return record; }
+    IOutputMetaData *queryJoinFieldsMeta() override { return record_; }
     size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
     {
-        return rtlConvertRow(out, record, record, row);
+        return rtlConvertRow(out, record_, record_, row);
     }
     size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, uint64_t, unsigned) override
     {
-        if (sources.empty())
+        if (sources_.empty())
             findSources();
-        const RtlDynRow rows[] = {RtlDynRow(*left->queryTypeInfo(), leftRow),
-                                  RtlDynRow(*record->queryTypeInfo(), rightRow)};
+        const RtlDynRow rows[] = {RtlDynRow(*left_->queryTypeInfo(), leftRow),
+                                  RtlDynRow(*record_->queryTypeInfo(), rightRow)};
         RtlRowWriter writer(out, *queryOutputMeta()->queryTypeInfo());
-        for (const Source &source : sources) {
+        for (const Source &source : sources_) {
             const RtlDynRow &from = rows[source.isRight];
             if (source.field == NotFound)
                 writer.skip();
@@ -220,8 +222,8 @@ public:
     }
 
 protected:
-    IOutputMetaData *const left, *const key, *const record;
-    const char *const index, *const file;
+    IOutputMetaData *const left_, *const key_, *const record_;
+    const char *const index_, *const file_;
 
 private:
     struct Source // of a field of the output, or of several that one row has side by side
@@ -234,21 +236,21 @@ private:
     {
         const RtlRecord &wanted = *queryOutputMeta()->queryTypeInfo();
         for (unsigned i = 0; i < wanted.countFields(); ++i) {
-            const bool isRight = left->queryTypeInfo()->findField(wanted.nameOf(i)) == NotFound;
-            const RtlRecord &from = *(isRight ? record : left)->queryTypeInfo();
+            const bool isRight = left_->queryTypeInfo()->findField(wanted.nameOf(i)) == NotFound;
+            const RtlRecord &from = *(isRight ? record_ : left_)->queryTypeInfo();
             const unsigned field = from.findField(wanted.nameOf(i));
             const bool isCopied = field != NotFound && from.typeOf(field).text == wanted.typeOf(i).text &&
                                   from.typeOf(field).kind != RtlTypeKind::dataset;
-            Source *last = sources.empty() ? nullptr : &sources.back();
+            Source *last = sources_.empty() ? nullptr : &sources_.back();
             if (isCopied && last && last->isRight == isRight && last->run.count &&
                 last->field + last->run.count == field)
                 last->run = from.runOf(last->field, last->run.count + 1);
             else
-                sources.push_back({isRight, field, isCopied ? from.runOf(field, 1) : RtlFieldRun()});
+                sources_.push_back({isRight, field, isCopied ? from.runOf(field, 1) : RtlFieldRun()});
         }
     }
-    std::vector<Source> sources;
-    Conditions conditions; // of one row after another
+    std::vector<Source> sources_;
+    Conditions conditions_; // of one row after another
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
@@ -257,12 +259,12 @@ private:
 class DiskWrite : public CVundArgOf<IHVundDiskWriteArg>
 {
 public:
-    DiskWrite(const char *file, IOutputMetaData *format) : CVundArgOf(format), file(file) {}
+    DiskWrite(const char *file, IOutputMetaData *format) : CVundArgOf(format), file_(file) {}
     unsigned getFlags() override { return VDWoverwrite; }
-    char *getFileName() override { return rtlCopyText(file); }
+    char *getFileName() override { return rtlCopyText(file_); }
 
 private:
-    const char *const file;
+    const char *const file_;
 };
 
 // indexwrite: an index with the fields of `key`, which the sorted rows have under the same names. A file position at
@@ -270,28 +272,28 @@ private:
 class IndexWrite : public CVundArgOf<IHVundIndexWriteArg>
 {
 public:
-    IndexWrite(const char *file, IOutputMetaData *key, IOutputMetaData *rows) : CVundArgOf(rows), file(file), key(key)
+    IndexWrite(const char *file, IOutputMetaData *key, IOutputMetaData *rows) : CVundArgOf(rows), file_(file), key_(key)
     {
     }
     unsigned getFlags() override { return VIWoverwrite; }
-    char *getFileName() override { return rtlCopyText(file); }
-    IOutputMetaData *queryDiskRecordSize() override { return key; }
+    char *getFileName() override { return rtlCopyText(file_); }
+    IOutputMetaData *queryDiskRecordSize() override { return key_; }
     size32_t transform(ARowBuilder &out, const void *row, IVundBlobCreator *, uint64_t &filePosition) override
     {
-        const RtlRecord &record = *key->queryTypeInfo();
-        keyRow.clear();
-        RtlBufferRowBuilder whole(keyRow);
-        size32_t size = rtlConvertRow(whole, key, queryOutputMeta(), row);
+        const RtlRecord &record = *key_->queryTypeInfo();
+        keyRow_.clear();
+        RtlBufferRowBuilder whole(keyRow_);
+        size32_t size = rtlConvertRow(whole, key_, queryOutputMeta(), row);
         if (record.hasTrailingFileposition()) { // which is stored apart
             size -= record.typeOf(record.countFields() - 1).size;
-            filePosition = record.typeOf(record.countFields() - 1).getUInt(keyRow.toByteArray() + size);
+            filePosition = record.typeOf(record.countFields() - 1).getUInt(keyRow_.toByteArray() + size);
         }
-        memcpy(out.need(size, "key"), keyRow.toByteArray(), size);
+        memcpy(out.need(size, "key"), keyRow_.toByteArray(), size);
         return size;
     }
 
 private:
-    const char *const file;
-    IOutputMetaData *const key;
-    MemoryBuffer keyRow;
+    const char *const file_;
+    IOutputMetaData *const key_;
+    MemoryBuffer keyRow_;
 };

@@ -42,15 +42,16 @@ private:
 class QueryResult : public CVundArgOf<IHVundWorkUnitWriteArg>
 {
 public:
-    QueryResult(IOutputMetaData *format, int number, const char *name) : CVundArgOf(format), number(number), name(name)
+    QueryResult(IOutputMetaData *format, int number, const char *name)
+        : CVundArgOf(format), number_(number), name_(name)
     {
     }
-    int getSequence() override { return number; }
-    const char *queryName() override { return name; }
+    int getSequence() override { return number_; }
+    const char *queryName() override { return name_; }
 
 private:
-    const int number;
-    const char *const name;
+    const int number_;
+    const char *const name_;
 };
 
 // ---- Helpers that need no code of their own: QUIRN_HELPER(3, Sort(people, "surname, -age")) -----------------------
@@ -58,21 +59,21 @@ private:
 class Sort : public CVundArgOf<IHVundSortArg> // sort; "-": descending
 {
 public:
-    Sort(IOutputMetaData *format, const char *fields) : CVundArgOf(format), order(*format->queryTypeInfo(), fields) {}
-    ICompare *queryRowCompare() override { return &order; }
+    Sort(IOutputMetaData *format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
+    ICompare *queryRowCompare() override { return &order_; }
 
 private:
-    RtlFieldOrder order;
+    RtlFieldOrder order_;
 };
 
 class Split : public CVundArgOf<IHVundSplitArg> // split; its readers say in="3:0", in="3:1", ...
 {
 public:
-    Split(IOutputMetaData *format, unsigned branches) : CVundArgOf(format), branches(branches) {}
-    unsigned numBranches() override { return branches; }
+    Split(IOutputMetaData *format, unsigned branches) : CVundArgOf(format), branches_(branches) {}
+    unsigned numBranches() override { return branches_; }
 
 private:
-    const unsigned branches;
+    const unsigned branches_;
 };
 
 class Concatenate : public CVundArgOf<IHVundFunnelArg> // funnel: one input after the other
@@ -85,22 +86,22 @@ public:
 class FirstRows : public CVundArgOf<IHVundFirstNArg> // firstn
 {
 public:
-    FirstRows(IOutputMetaData *format, uint64_t limit) : CVundArgOf(format), limit(limit) {}
-    uint64_t getLimit() override { return limit; }
+    FirstRows(IOutputMetaData *format, uint64_t limit) : CVundArgOf(format), limit_(limit) {}
+    uint64_t getLimit() override { return limit_; }
 
 private:
-    const uint64_t limit;
+    const uint64_t limit_;
 };
 
 class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request has as `name`
 {
 public:
-    RequestRows(IOutputMetaData *format, const char *name) : CVundArgOf(format), name(name) {}
-    const char *queryName() override { return name; }
+    RequestRows(IOutputMetaData *format, const char *name) : CVundArgOf(format), name_(name) {}
+    const char *queryName() override { return name_; }
     int querySequence() override { return ResultSequenceStored; }
 
 private:
-    const char *const name;
+    const char *const name_;
 };
 
 // What a child query, the body of a loop or a library is given, and what it gives, has a number.
@@ -114,19 +115,19 @@ enum LoopRows : unsigned
 class GraphInput : public CVundArgOf<IHVundLocalResultReadArg> // localresultread, localstreamread
 {
 public:
-    GraphInput(IOutputMetaData *format, unsigned number) : CVundArgOf(format), number(number) {}
-    unsigned querySequence() override { return number; }
+    GraphInput(IOutputMetaData *format, unsigned number) : CVundArgOf(format), number_(number) {}
+    unsigned querySequence() override { return number_; }
 
 private:
-    const unsigned number;
+    const unsigned number_;
 };
 
 class GraphOutput : public CVundArgOf<IHVundLocalResultWriteArg> // localresultwrite
 {
 public:
-    GraphOutput(IOutputMetaData *format, unsigned number) : CVundArgOf(format), number(number) {}
-    unsigned querySequence() override { return number; }
+    GraphOutput(IOutputMetaData *format, unsigned number) : CVundArgOf(format), number_(number) {}
+    unsigned querySequence() override { return number_; }
 
 private:
-    const unsigned number;
+    const unsigned number_;
 };

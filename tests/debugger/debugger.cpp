@@ -131,6 +131,10 @@ TEST_F(DebuggerTest, ARunStopsWhereItIsTold)
               "<Breakpoint idx=\"0\"/>");
     EXPECT_EQ(command("<debug:addBreakpoint value='5' condition='greater'/>"), "<Breakpoint idx=\"1\"/>");
     EXPECT_EQ(command("<debug:addBreakpoint field='other' value='1'/>"), "<Breakpoint idx=\"2\"/>"); // fits no edge
+    EXPECT_EQ(command("<debug:addBreakpoint field='name'/>"), "1458: name needs a value, which may be value=''");
+    EXPECT_EQ(command("<debug:breakpoints idx='0'/>"),
+              "<Breakpoints><Breakpoint idx=\"0\" edgeId=\"1_0\" field=\"value\" condition=\"equals\" value=\"3\" "
+              "action=\"skip\"/></Breakpoints>");
     EXPECT_EQ(command("<debug:edge edgeId='1_0'/>"), "1458: No graph is active");
     command("<debug:run/>");
     waitForStop();
@@ -153,6 +157,41 @@ TEST_F(DebuggerTest, ARunStopsWhereItIsTold)
     command("<debug:pause/>"); // too late
     run.join();
     EXPECT_NE(seen.find("1458: Query was ended by its debugger"), std::string::npos);
+}
+
+TEST_F(DebuggerTest, TextIsComparedAsTextAndNumbersAsNumbers)
+{
+    const struct
+    {
+        RowMatchKind kind;
+        const char *value;
+        bool ofText, ofNumber; // "0E51" and "", 51 and 2^63 + 1
+    } cases[] = {
+        {rowMatchEquals, "0E58", false, false},
+        {rowMatchEquals, "0E51", true, false},
+        {rowMatchEquals, "", true, false},
+        {rowMatchEquals, "51.0", false, true},
+        {rowMatchEquals, "nan", false, false},
+        {rowMatchGreater, "1000", false, true},
+        {rowMatchEquals, "9223372036854775808", false, false},
+        {rowMatchEquals, "9223372036854775809", false, true},
+    };
+    for (const auto &one : cases) {
+        Owned<IRowMatcher> matcher(createRowMatcher("f", one.kind, one.value, false));
+        matcher->outputString(4, "0E51", "f");
+        matcher->outputString(0, "", "f");
+        EXPECT_EQ(matcher->matched(), one.ofText) << one.value;
+        matcher->reset();
+        matcher->outputInt(51, 8, "f");
+        matcher->outputUInt((uint64_t(1) << 63) + 1, 8, "f");
+        EXPECT_EQ(matcher->matched(), one.ofNumber) << one.value;
+    }
+}
+
+TEST_F(DebuggerTest, AnEdgeStandsForItselfInLoopsAndOnAgents)
+{
+    EXPECT_TRUE(isSameEdge("22_0", "22_0.3") && isSameEdge("22_0", "22_0#1") && isSameEdge("22_0", "22_0"));
+    EXPECT_FALSE(isSameEdge("22_0", "22_01") || isSameEdge("22_0.3", "22_0"));
 }
 
 TEST_F(DebuggerTest, StateTravelsAndRefusesWhatItCannotRead)

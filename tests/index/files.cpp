@@ -314,8 +314,9 @@ TEST(IndexFiles, KnowWhatTheyDoNotHold)
 
     TestRows unsorted("real8 a; payload: bigunsigned8 p @fileposition");
     WriteHelper refused(unsorted.meta.get(), onB);
-    EXPECT_EQ(errorOf([&] { unsorted.build(directory / "bad", {.helper = &refused}); }),
-              "4109: Field a cannot be a keyed field");
+    EXPECT_EQ(errorOf([&] { unsorted.build(directory / "bad", {.helper = &refused}); })
+                  .find("4109: Field a cannot be a keyed field: "),
+              0u);
 }
 
 TEST(IndexFiles, CountWithoutReadingThem)

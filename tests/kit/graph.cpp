@@ -301,7 +301,7 @@ struct TestGraph::Parts
             loadNodes(*subgraph.queryChild("att/graph"), unsigned(subgraph.readInt("@id")), *loaded);
         for (const IPropertyTree &edge : eachMatch(graph, "edge"))
             REQUIRE(addDependency(edge, *loaded));
-        checkFormats(*loaded);
+        settleFormats(*loaded);
     }
 
     void loadNodes(const IPropertyTree &graph, unsigned subgraphId, ActivityArray &into)

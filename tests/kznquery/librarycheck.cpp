@@ -43,16 +43,21 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
     };
     for (auto &one : cases) {
         TestLibrary library("libcheck.so", R"(<Graph name="graph1"><Subgraph id="1">
-            <Activity id="2" kind="split"/><Activity id="3" kind="filter" in="2:0"/>
+            <Activity id="9" kind="null"/><Activity id="2" kind="split" in="9"/><Activity id="3" kind="filter" in="2:0"/>
             <Activity id="4" kind="workunitwrite" in="3"/><Activity id="5" kind="workunitwrite" in="2:1"/>
             </Subgraph></Graph>)");
-        library.helper(2, makeArg<IHVundSplitArg>).helper(3, one.filter).helper(4, one.first);
+        library.helper(9, makeArg<IHVundArg>)
+            .helper(2, makeArg<IHVundSplitArg>)
+            .helper(3, one.filter)
+            .helper(4, one.first);
+        library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
         if (one.second)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
                       Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
                       LibraryCheck(*dll).checkGraph(*Owned<IPropertyTree>(graph->getTree(false)));
+                      checkLoading(dll.getLink());
                   }),
                   one.error);
     }

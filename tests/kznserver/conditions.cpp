@@ -51,11 +51,11 @@ TEST(Choice, RunsOneInput)
 {
     auto chooseIf = [](unsigned numInputs, bool cond) { return choose("if", numInputs, [=] { return new If(cond); }); };
     EXPECT_EQ(chooseIf(2, true), "1; 2 by 1");
-    EXPECT_EQ(chooseIf(2, false), "3; 4 by 2"); // the collector goes by the format that the helper says
+    EXPECT_EQ(chooseIf(2, false), "3 | 4 by 2"); // the collector goes by the format that the helper says
     EXPECT_EQ(chooseIf(1, true), "1; 2 by 1");
     EXPECT_EQ(chooseIf(1, false), "");
 
-    const char *expected[] = {"1; 2 by 1", "3; 4 by 2", "5 by 3", "5 by 3", "5 by 3"};
+    const char *expected[] = {"1; 2 by 1", "3 | 4 by 2", "5 by 3", "5 by 3", "5 by 3"};
     for (unsigned branch = 0; branch < 5; ++branch)
         EXPECT_EQ(choose("case", 3, [=] { return new Branch(branch); }), expected[branch]) << branch;
 }

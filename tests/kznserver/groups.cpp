@@ -329,6 +329,52 @@ TEST(Distribution, SendsWhatItGathered)
     EXPECT_EQ(sent, "<XML>7</XML> 7");
 }
 
+// ---- What the kind says ------------------------------------------------------------------------------------------
+
+struct FormatOnly : CVundArgOf<IHVundArg>
+{
+    FormatOnly() : CVundArgOf(idMeta()) {}
+};
+struct FirstOfAll : CVundArgOf<IHVundFirstNArg>
+{
+    FirstOfAll() : CVundArgOf(idMeta()) {}
+    uint64_t getLimit() override { return 1; }
+};
+struct PlainGroup : CVundArgOf<IHVundGroupArg>
+{
+    explicit PlainGroup(IOutputMetaData *meta = idMeta()) : CVundArgOf(meta) {}
+    bool sameGroup(const void *left, const void *right) override { return keyOf(left) == keyOf(right); }
+};
+struct EveryRow : CVundArgOf<IHVundFilterArg> // and no format
+{
+    bool accepts(const void *) override { return true; }
+};
+
+TEST(Groups, PassOnWhateverTheFormatsSay)
+{
+    const struct
+    {
+        const char *activities, *rows;
+    } cases[] = {
+        {"<Activity id='9' kind='aggregate' in='2'/>", "1,23; 2,43; 3,31"},
+        {"<Activity id='3' kind='filter' in='2'/><Activity id='9' kind='aggregate' in='3'/>", "1,23; 2,43; 3,31"},
+        {"<Activity id='3' kind='filter' in='2'/><Activity id='9' kind='firstn' in='3'/>", "11 | 21 | 31"},
+        {"<Activity id='4' kind='degroup' in='2'/><Activity id='9' kind='firstn' in='4'/>", "11"},
+    };
+    for (const auto &one : cases) {
+        TestGraph graph(("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='group' in='1'/>" +
+                         std::string(one.activities) + "<Activity id='10' kind='workunitwrite' in='9'/>")
+                            .c_str());
+        graph.rows(1, idLayout, "11; 12; 21; 22; 31").helper(2, [] { return new PlainGroup; });
+        graph.helper(3, [] { return new EveryRow; }).helper(4, [] { return new FormatOnly; });
+        const bool isSum = strstr(one.activities, "aggregate");
+        graph.helper(9, [=]() -> IHVundArg * {
+            return isSum ? static_cast<IHVundArg *>(new SumOf<IHVundAggregateArg>) : new FirstOfAll;
+        });
+        EXPECT_EQ(graph.run(), one.rows) << one.activities;
+    }
+}
+
 // ---- All of them -------------------------------------------------------------------------------------------------
 
 struct FirstRow : CVundArgOf<IHVundFirstNArg>

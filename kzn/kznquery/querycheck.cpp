@@ -1,0 +1,117 @@
+#include "kzn/kzn/errors.h"
+#include "kzn/kznplan/serverfactory.h"
+#include "kzn/kznquery/graphcheck.h"
+#include "platform/runtime/activities/result.h"
+#include "platform/workunit/workunit.h"
+
+#include <set>
+#include <string>
+#include <typeinfo>
+#include <vector>
+
+namespace {
+
+/// The results that a client gets from graphs that all run.
+class ResultCheck
+{
+public:
+    void add(const ActivityArray &graph)
+    {
+        for (unsigned i = 0; i < graph.ordinality(); ++i) {
+            const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+            if (activity.getKind() != VAKworkunitwrite || !activity.isSink()) // others run on a condition
+                continue;
+            Owned<IHVundArg> helper(&activity.getHelper());
+            add(activity, helperAs<IHVundWorkUnitWriteArg>(*helper, activity.queryId(), activity.getKind()));
+        }
+    }
+
+private:
+    void add(const IQuirnServerActivityFactory &activity, IHVundWorkUnitWriteArg &result)
+    {
+        const int number = result.getSequence();
+        const char *name = result.queryName();
+        if (number < 0 || (result.getFlags() & POFextend))
+            return;
+        if (!numbers.insert(number).second)
+            throwErrorf(errorEdge, "Activity %u: another result has the number %d", activity.queryId(), number);
+        if (name && !names.insert(name).second)
+            throwErrorf(errorEdge, "Activity %u: another result has the name %s", activity.queryId(), name);
+    }
+
+    std::set<int> numbers;
+    std::set<std::string> names;
+};
+
+/// Runs a process that does nothing but run graphs, and notes their names.
+class GraphNames final : public IGlobalCodeContext, public CRefusingCodeContext
+{
+public:
+    explicit GraphNames(IOxtProcess &process)
+    {
+        constexpr unsigned wholeQuery = 0;
+        process.perform(this, wholeQuery);
+    }
+    std::vector<std::string> names;
+
+private:
+    void executeGraph(const char *name, bool, unsigned, const void *) override { names.push_back(name); }
+    ICodeContext *queryCodeContext() override { return this; }
+
+    void fail(int, const char *) override { throwInternalError(); }
+    bool isResult(const char *, unsigned) override { throwInternalError(); }
+    unsigned getWorkflowIdDeprecated() override { throwInternalError(); }
+    void doNotify(const char *, const char *) override { throwInternalError(); }
+    int queryLastFailCode() override { throwInternalError(); }
+    void getLastFailMessage(unsigned &, char *&, const char *) override { throwInternalError(); }
+    bool fileExists(const char *) override { throwInternalError(); }
+    void deleteFile(const char *) override { throwInternalError(); }
+    void selectCluster(const char *) override { throwInternalError(); }
+    void restoreCluster() override { throwInternalError(); }
+    void setWorkflowCondition(bool) override { throwInternalError(); }
+    void returnPersistVersion(const char *, unsigned, uint64_t, bool) override { throwInternalError(); }
+    void setResultDataset(const char *, unsigned, unsigned, const void *, unsigned, bool) override
+    {
+        throwInternalError();
+    }
+    void getEventName(unsigned &, char *&) override { throwInternalError(); }
+    void getEventExtra(unsigned &, char *&, const char *) override { throwInternalError(); }
+    void doNotify(const char *, const char *, const char *) override { throwInternalError(); }
+};
+
+[[noreturn]] void refuseGraphName(const char *name, const MapStringToMyClass<ActivityArray> &graphs)
+{
+    std::string known;
+    graphs.forEach(
+        [&](const char *graph, ActivityArray *) { known += (known.empty() ? "" : ", ") + std::string(graph); });
+    throwErrorf(errorEdge, "QUIRN_PROCESS names a graph %s, which there is not. The query has %s", name,
+                known.empty() ? "none" : known.c_str());
+}
+
+} // namespace
+
+void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process)
+{
+    if (typeid(process) != typeid(CVundProcess)) { // its own code knows which graphs run
+        graphs.forEach([](const char *, ActivityArray *graph) { ResultCheck().add(*graph); });
+        return;
+    }
+    ResultCheck results;
+    std::set<std::string> checked;
+    for (const std::string &name : GraphNames(process).names) {
+        const ActivityArray *graph = graphs.getValue(name.c_str());
+        if (!graph)
+            refuseGraphName(name.c_str(), graphs);
+        if (checked.insert(name).second)
+            results.add(*graph);
+    }
+}
+
+void checkIsServable(const IConstWorkUnit &workunit)
+{
+    const IPropertyTree *workflow = workunit.queryWorkflowTree();
+    if (workflow && workflow->queryChild("Item[@mode='persist']"))
+        throwError(errorEdge,
+                   "A served query cannot keep values by mode=\"persist\": mode=\"once\" keeps them until the "
+                   "query is replaced, and a _data query writes them into a file");
+}
