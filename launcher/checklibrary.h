@@ -141,7 +141,6 @@ inline void checkQuery(const char *path)
         Owned<IPropertyTree> tree(graph->getTree(false));
         check.checkGraph(*tree);
     }
-    checkIsServable(*workunit);
     checkLoading(dll.getLink());
 }
 

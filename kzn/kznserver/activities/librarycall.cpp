@@ -8,6 +8,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "kzn/kznstate/packageset.h"
 #include "platform/core/stack.h"
 #include "platform/runtime/activities/framework.h"
 
@@ -374,7 +375,8 @@ CQuirnServerLibraryCallActivityFactory::CQuirnServerLibraryCallActivityFactory(c
     : CQuirnServerMultiOutputFactory(node), extra(describeCall(node.tree))
 {
     setNumOutputs(extra.outputs.length());
-    if (!extra.embedded && node.tree.readBool("hint[@name='required']/@value")) {
+    const bool knowsOthers = bool(globalPackageSetManager); // no program that only checks a query does
+    if (knowsOthers && !extra.embedded && node.tree.readBool("hint[@name='required']/@value")) {
         StringContextLogger logctx;
         Owned<IQueryFactory> found(
             node.queryFactory.lookupLibrary(extra.libraryName.get(), extra.interfaceHash, logctx));
