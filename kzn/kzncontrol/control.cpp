@@ -143,7 +143,8 @@ StringBuffer &describeControlCommands(StringBuffer &out)
             out.append(" |\n");
         }
     }
-    return out.append("\n## Commands of the listener\n\n| Command | Arguments | Effect |\n|---|---|---|\n"
-                      "| `lock` |  | Locks all servers for the next command on this connection |\n"
-                      "| `queryaclinfo` |  | The access rules of the listener that is asked |\n");
+    return out.append(
+        "\n## Commands of the listener\n\n| Command | Arguments | Effect |\n|---|---|---|\n"
+        "| `lock` |  | Locks all servers for the next command on this connection, which has 30 seconds to come |\n"
+        "| `queryaclinfo` |  | The access rules of the listener that is asked |\n");
 }
