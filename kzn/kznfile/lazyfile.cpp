@@ -140,10 +140,13 @@ void CQuirnLazyFileIO::openAnySource()
                 queryFilename(), reasons.text());
 }
 
-/// It may have been replaced since it was looked up: then its queries find the new one. Once, as it may also be lost.
+/// It may have been replaced since it was looked up: then its queries find the new one. Now and then, as it may be lost.
 void CQuirnLazyFileIO::askForReload()
 {
-    if (cached && !hasAskedForReload.exchange(true))
+    constexpr uint64_t intervalNs = 10'000'000'000;
+    const uint64_t now = nsTick();
+    uint64_t last = reloadAskedAt;
+    if (cached && (!last || now - last > intervalNs) && reloadAskedAt.compare_exchange_strong(last, now))
         noteResolvedFileChanged();
 }
 

@@ -82,7 +82,7 @@ public:
     IFile &queryTarget() const { return *target; }
     void checkOpen() { (void)getOpenCopy(); } // 1420 when no source can be opened
     bool isOpen() const { return open; }
-    bool isUnused() const { return !open && !remote && !lastAccess && !hasAskedForReload; } // and not known to be lost
+    bool isUnused() const { return !open && !remote && !lastAccess && !reloadAskedAt; } // and not known to be lost
     uint64_t getLastAccessed() const { return lastAccess; }                                 // nanosecond tick; 0: never
 
     // While it is copied to its target
@@ -126,5 +126,5 @@ private:
     std::atomic<bool> open{false}; // `current` is not null
     std::atomic<bool> remote{false};
     std::atomic<bool> copying{false};
-    std::atomic<bool> hasAskedForReload{false};
+    std::atomic<uint64_t> reloadAskedAt{0}; // nanosecond tick; 0: never
 };
