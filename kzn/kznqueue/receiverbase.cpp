@@ -164,6 +164,11 @@ void QuirnReceiverBase::endInProcess(const QuirnPacketHeader &header)
         [&](CQuirnWorker &worker) { return worker.abort(header, always) == CQuirnWorker::Abort::notServed; });
 }
 
+bool QuirnReceiverBase::isServerLost(const QuirnPacketHeader &header)
+{
+    return header.staysInProcess() && !Owned<CLocalMessageCollator>(receivers->findCollator(header.uid));
+}
+
 /// The first request of a reader waits for it. Further ones are work that can be done at the same time, and so are
 /// continuations, while their reader takes the rows before them.
 bool QuirnReceiverBase::hold(HeldRequest &request)

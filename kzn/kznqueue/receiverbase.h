@@ -19,6 +19,7 @@ public:
     IPendingCallback *notePendingCallback(const QuirnPacketHeader &header, const char *lfn) override;
     void removePendingCallback(IPendingCallback *callback) override;
     IReceiveManager *queryReceiveManager() override { return receivers.get(); }
+    bool isServerLost(const QuirnPacketHeader &header) override; // here: nobody waits for the reply any more
 
 protected:
     explicit QuirnReceiverBase(unsigned numWorkers);

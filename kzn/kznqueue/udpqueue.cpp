@@ -162,7 +162,10 @@ public:
         server.setIp(endpoint.address);
         sendManager->dropAll(server);
     }
-    bool isServerLost(const QuirnPacketHeader &header) override { return sendManager->isLost(header.serverId); }
+    bool isServerLost(const QuirnPacketHeader &header) override
+    {
+        return sendManager->isLost(header.serverId) || QuirnReceiverBase::isServerLost(header);
+    }
 
 private:
     void write(IQuirnQueryPacket &packet) const;

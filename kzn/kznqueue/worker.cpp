@@ -31,10 +31,8 @@ void CQuirnWorker::init(void *param)
 
 void CQuirnWorker::threadmain()
 {
-    while (Owned<ISerializedQuirnQueryPacket> request = queue->next(stopped)) {
-        begin(request->queryHeader());
+    while (Owned<ISerializedQuirnQueryPacket> request = queue->next(*this, stopped))
         serve(*request);
-    }
 }
 
 bool CQuirnWorker::stop()
@@ -293,9 +291,21 @@ void CQuirnWorker::dropBeforeStart()
     traceHeader(logctx, traceStandard, "Stop before processing - activity aborted", packet->queryHeader());
 }
 
+/// Looked at now and then: the server's word to end may have come while the request was on its way from one hand to
+/// the next, or not at all.
+bool CQuirnWorker::isForNobody()
+{
+    constexpr unsigned lookEveryMs = 100;
+    const unsigned now = msTick();
+    if (reader || now - lastLook < lookEveryMs)
+        return false;
+    lastLook = now;
+    return QOQ->isServerLost(packet->queryHeader());
+}
+
 void CQuirnWorker::checkAbort()
 {
-    if (logctx.isAborted() || isEndDue)
+    if (logctx.isAborted() || isEndDue || isForNobody())
         throwError(errorServerAborted, "Quirn server requested abort for running activity");
     if (!reader)
         return;

@@ -59,6 +59,7 @@ public:
 private:
     void serveOrReport(const ISerializedQuirnQueryPacket &request);
     void checkAbort() override; // of the request in hand
+    bool isForNobody();
     void serveTaken(const ISerializedQuirnQueryPacket &request);
     void setPacket(IQuirnQueryPacket *taken);
     void doActivity(const ISerializedQuirnQueryPacket &request);
@@ -90,4 +91,5 @@ private:
     std::atomic<bool> disowned{false};
     IRunCheck *reader = nullptr; // whose thread this is; null: a queue's
     std::atomic<bool> hasReaderEnded{false};
+    std::atomic<unsigned> lastLook{0}; // msTick
 };

@@ -219,7 +219,7 @@ void QuirnQueue::stop()
 
 void QuirnQueue::join() { workers.joinAll(); }
 
-Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(const std::atomic<bool> &stopped)
+Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(CQuirnWorker &taker, const std::atomic<bool> &stopped)
 {
     std::unique_lock<std::mutex> block(qcrit);
     const bool surplus = started > numWorkers + lent; // a place that it had borrowed was returned
@@ -239,6 +239,7 @@ Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(const std::atomic<bool> &sto
         return {};
     }
     Owned<ISerializedQuirnQueryPacket> request = waiting.takeFirst();
+    taker.begin(request->queryHeader());
     offerPlace(block);
     return request;
 }

@@ -84,8 +84,9 @@ public:
     void leavePlace();
 
     // For the workers
-    /// Waits for a request. Null: the worker's thread is to end, and is not counted any more.
-    Owned<ISerializedQuirnQueryPacket> next(const std::atomic<bool> &stopped);
+    /// Waits for a request, which `taker` has begun when it leaves the queue: at each moment who wants to end it finds
+    /// it here or there. Null: the worker's thread is to end, and is not counted any more.
+    Owned<ISerializedQuirnQueryPacket> next(CQuirnWorker &taker, const std::atomic<bool> &stopped);
     void lendPlace();
     void returnPlace();
 
