@@ -338,7 +338,6 @@ bool KeyMerger::arrive()
         const uint32_t top = heap[0];
         matchSource = cursors[top].source;
         KeyReader &reader = payloadFilter.numFilters() ? walkTo(top).reader : sources[matchSource]->walker.reader;
-        sources[matchSource]->file->checkWhole();
         if (accepts(reader, *sources[matchSource]->file, match)) {
             stats.merges++;
             where = Where::onRow;

@@ -237,10 +237,9 @@ const byte *KeyReader::readRow(size32_t &size)
     if (row - unpackedFirst >= unpackedRows)
         unpack();
     const size32_t start = leaf.sizeBetween(unpackedFirst, row);
-    const size32_t end = leaf.sizeBetween(unpackedFirst, row + 1), keyed = file->tail.keyedSize;
-    if (start > end || end > unpackedSize)
+    const size32_t length = leaf.sizeBetween(unpackedFirst, row + 1) - start, keyed = file->tail.keyedSize;
+    if (uint64_t(start) + length > unpackedSize) // also when it ends before its start
         file->throwDamaged(leafNumber());
-    const size32_t length = end - start;
     size = keyed + length + positionSize;
     if (rowRoom.size() < size)
         rowRoom.resize(size);

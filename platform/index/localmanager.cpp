@@ -200,7 +200,8 @@ private:
     }
     bool arrived(bool found)
     {
-        file->checkWhole();
+        if (!found) // else who reads the row checks that
+            file->checkWhole();
         where = found ? Where::onRow : Where::end;
         if (!found && !(isOneOfMany && notesTogether()))
             flush(fileName());
