@@ -58,24 +58,24 @@ private:
     Owned<const IResolvedFile> datafile;
 };
 
-class CQuirnServerFetchActivity final : public RemoteLookupActivity
+class CQuirnServerFetchActivity final : public RemoteLookups<>
 {
 public:
     CQuirnServerFetchActivity(IQuirnAgentContext *ctx, const CQuirnServerFetchActivityFactory *factory,
                               IProbeManager *probeManager)
-        : RemoteLookupActivity(ctx, factory, probeManager, remote), factory(*factory),
+        : RemoteLookups(remote, ctx, factory, probeManager), factory(*factory),
           remote(ctx, *this, factory->remoteId, meta, *basehelper, *this, true, false), map(factory->map)
     {
     }
     void onCreate(IHVundArg *newColocalParent) override
     {
-        RemoteLookupActivity::onCreate(newColocalParent);
+        RemoteLookups::onCreate(newColocalParent);
         // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
         remote.onCreate(newColocalParent, factory.isNamedAtRunTime);
     }
     void reset() override
     {
-        RemoteLookupActivity::reset();
+        RemoteLookups::reset();
         if (factory.isNamedAtRunTime) {
             varFileInfo.clear();
             map.clear();
@@ -116,7 +116,7 @@ public:
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        RemoteLookupActivity::doStart(parentExtractSize, parentExtract, paused);
+        RemoteLookups::doStart(parentExtractSize, parentExtract, paused);
         remote.onStart(parentExtractSize, parentExtract);
         remote.setLimits(helper.getRowLimit(), noRowLimit, noStopAfter);
         if (factory.isNamedAtRunTime) {

@@ -1,56 +1,80 @@
 #pragma once
 
-#include "kzn/kznserver/activity.h"
-#include "kzn/kznserver/recordpuller.h"
+#include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznserver/activities/pullingactivity.h"
 #include "kzn/kznserver/remoteadaptor.h"
 
-/// Base of activities that ask the agents for something to each row of their input. The rows are read ahead by a thread
-/// that writes the requests, while the consumer reads the replies.
-class RemoteLookupActivity : public CQuirnServerActivity, public IRecordPullerCallback, public IQuirnServerErrorHandler
+/// An activity that asks the agents for something to each row of its input. The rows are read ahead by a thread that
+/// writes the requests, while the consumer reads the replies.
+template <class Base = PullingActivity> class RemoteLookups : public Base, public IQuirnServerErrorHandler
 {
 public:
     /// `requests`: a member of the kind, which takes them.
-    RemoteLookupActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                         IProbeManager *probeManager, CRemoteResultAdaptor &requests)
-        : CQuirnServerActivity(ctx, factory, probeManager), requests(requests)
+    template <class... Arguments>
+    explicit RemoteLookups(CRemoteResultAdaptor &requests, Arguments &&...arguments)
+        : Base(std::forward<Arguments>(arguments)...), requests(requests)
     {
     }
-    void beforeDispose() override;
-
-    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override;
-    IFinalQuirnInput *queryInput(unsigned idx) const override { return idx == 0 ? puller.queryInput() : nullptr; }
-    void connectInputStreams(bool consumerOrdered) override;
-    void stop() override;
-    void reset() override;
-    uint64_t queryLocalCycles() const override;
-    void gatherStats(CRuntimeStatisticCollection &merged) const override;
+    void reset() override
+    {
+        Base::reset();
+        requests.onReset();
+        wasShort = inputDone && rowsRead < fewRows;
+    }
+    void gatherStats(CRuntimeStatisticCollection &merged) const override
+    {
+        Base::gatherStats(merged);
+        requests.gatherStats(merged);
+    }
 
     // On the thread that reads the input
-    void processRow(const void *takenRow) final;
+    void processRow(const void *takenRow) final
+    {
+        requests.setFlowControl(!wasShort || rowsRead >= fewRows);
+        ++rowsRead;
+        lookUp(takenRow);
+    }
     void processEOG() override {}
-    void processGroup(const ConstPointerArray &takenRows) override;
-    void processDone() override;
+    void processDone() override
+    {
+        inputDone = true;
+        requests.flush();
+        requests.senddone();
+    }
     bool fireException(IException *e) override { return requests.fireException(e); }
 
-    const void *createLimitFailRow(bool isKeyed) override;
+    const void *createLimitFailRow(bool) override { throwInternalError(); }
 
 protected:
-    QuirnSourceCharacteristics getAllInputsCharacteristics() const override
-    {
-        return puller.queryInput()->getSourceCharacteristics();
-    }
     QuirnSourceCharacteristics getActivityCharacteristics() const override
     {
-        return CQuirnServerActivity::getActivityCharacteristics() | QuirnSourceCharacteristics::hasRowLatency;
+        return Base::getActivityCharacteristics() | QuirnSourceCharacteristics::hasRowLatency;
     }
     virtual void lookUp(const void *takenRow) = 0; // on the thread that reads the input
     /// At the end of doStart.
-    void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused);
-    virtual void endThreads();                     // of a run
+    void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+    {
+        rowsRead = 0;
+        inputDone = false;
+        if (wasShort && !paused)
+            return this->puller.startShort(parentExtractSize, parentExtract, fewRows, this->ctx);
+        constexpr unsigned preload = 0; // the thread reads all
+        this->puller.start(parentExtractSize, parentExtract, paused, preload, false, this->ctx);
+    }
+    void endThreads() override
+    {
+        requests.onStop(); // the thread may wait to send one
+        Base::endThreads();
+    }
     bool isInputDone() const { return inputDone; } // all of it was looked up
-    void noteLimit(bool isKeyed);
-
-    RecordPullerThread puller{false};
+    void noteLimit(bool isKeyed)
+    {
+        if (doTrace(traceLimitExceeded, traceDetailed))
+            this->CTXLOG("onLimitExceeded isKeyed = %d  line = %d", isKeyed, __LINE__);
+        if (isKeyed)
+            throwInternalError();
+    }
 
 private:
     CRemoteResultAdaptor &requests;

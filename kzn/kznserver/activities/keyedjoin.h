@@ -1,0 +1,125 @@
+#pragma once
+
+#include "kzn/kznfile/filepartmap.h"
+#include "kzn/kznfile/resolvedfile.h"
+#include "kzn/kznplan/nodefiles.h"
+#include "kzn/kznserver/activities/joingroups.h"
+#include "kzn/kznserver/activities/keyedlookup.h"
+#include "kzn/kznserver/activities/pullingactivity.h"
+#include "kzn/kznserver/multiinput.h"
+#include "platform/streams/prefixedrows.h"
+
+class CQuirnServerKeyedJoinActivityFactory final : public CQuirnServerMultiInputFactory
+{
+public:
+    explicit CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node)
+        : CQuirnServerKeyedJoinActivityFactory(node, Owned<IHVundArg>(node.helperFactory()))
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override;
+    void getXrefInfo(IPropertyTree &reply, const IQuirnContextLogger &) const override;
+
+    ReadIndex openIndex(const IResolvedFile &file, bool isOpt) const;
+
+    const RemoteActivityId remoteId, recordsId; // of the halves on agents: one finds keys, the other one records
+    const bool isLocal;                         // the graph runs on an agent, for the parts of its channel
+    const IndexFormat format;
+    const unsigned joinFlags;
+    const bool isHalfKeyed; // the index has all that the join needs
+    const bool variableIndexFileName;
+    const bool variableFetchFileName;
+    ReadIndex index;          // of a fixed name
+    Linked<IFilePartMap> map; // likewise of the data file; null: it is missing, or not needed
+
+private:
+    CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &made)
+        : CQuirnServerKeyedJoinActivityFactory(node, helperAs<IHVundKeyedJoinArg>(*made, node.id, node.kind))
+    {
+    }
+    CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node, IHVundKeyedJoinArg &helper);
+    Owned<const IResolvedFile> findFile(const char *name, bool isOpt) const;
+    bool isOneKeyHere() const;
+
+    Owned<const IResolvedFile> indexfile, datafile;
+    bool isSimple; // every lookup can be done here
+};
+
+/// What the ways of a keyed join have in common: its inputs, the index of a run, and the output that left rows give
+/// once they were looked up.
+class CQuirnServerKeyedJoinBase : public PullingActivity
+{
+public:
+    CQuirnServerKeyedJoinBase(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
+                              IProbeManager *probeManager);
+
+    void onCreate(IHVundArg *colocalParent) override;
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override;
+    IFinalQuirnInput *queryInput(unsigned idx) const override
+    {
+        return idx == 1 ? indexReadInput : PullingActivity::queryInput(idx);
+    }
+    void connectInputStreams(bool consumerOrdered) override;
+    void stop() override;
+    void reset() override;
+    const IResolvedFile *queryVarFileInfo() const override { return varIndexFile.get(); }
+    void gatherStats(CRuntimeStatisticCollection &merged) const override;
+    const void *nextRow() override;
+
+protected:
+    /// The next left row that was looked up, in their order. Null: none is ready. Stays until the next call.
+    virtual LookedUpRow *nextLookedUp() = 0;
+    /// Does some of the work for those that follow. False: none do.
+    virtual bool readMore() = 0;
+
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    const void *nextCounted();
+    bool has(unsigned flag) const { return factory.joinFlags & flag; }
+
+    IHVundKeyedJoinArg &helper = helperOf<IHVundKeyedJoinArg>();
+    const CQuirnServerKeyedJoinActivityFactory &factory;
+    KeyedLookup lookup;
+    const Owned<CPrefixedOutputMeta> matchMeta; // a header and the join's fields; its allocators outlive the activity
+    Owned<IEngineRowAllocator> matchAllocator;
+
+    // Of a run
+    IIndexReadActivityInfo *rootIndex = nullptr; // a read that brings the index, and conditions of its own
+    Owned<const IResolvedFile> varIndexFile;
+    LookedUpRow *current = nullptr; // that is being joined
+    bool allRead = false;           // no further answers
+
+private:
+    void startIndexRead(unsigned parentExtractSize, const byte *parentExtract);
+    void findIndex();
+    void setLimits();
+
+    const void *nextJoined();
+    const void *startRow();
+    const void *nextMatch();
+    const void *denormalize();
+    const void *joinGroup(const void *left, const void *firstRight, unsigned count, const void **rights);
+    const void *unmatched(const void *left);
+    const void *limitExceeded(const void *left);
+    [[noreturn]] void failLimit(const void *left);
+    template <class Transform> const void *makeRow(Transform transform);
+
+    IFinalQuirnInput *indexReadInput = nullptr;
+    unsigned indexReadIdx = 0;
+    Owned<IStrandJunction> indexReadJunction;
+    IEngineRowStream *indexReadStream = nullptr;
+
+    quirnmem::OwnedRow defaultRight;
+    Owned<IEngineRowAllocator> defaultRightAllocator;
+    uint64_t rowLimit = noRowLimit, rowsOfRun = 0;
+    unsigned atMost = 0, abortLimit = 0, keepLimit = 0; // 0xFFFFFFFF: none
+    uint64_t atmostsTriggered = 0;
+    size_t nextRight = 0;    // of the current row's matches, for joins that return a row for each
+    unsigned kept = 0;       // of these rows
+    bool anyInGroup = false; // a row was returned since the last end of a group
+};
+
+// The ways: in this process, and through agents
+IQuirnServerActivity *createLocalKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
+                                           IProbeManager *probeManager);
+IQuirnServerActivity *createRemoteKeyedJoin(IQuirnAgentContext *ctx,
+                                            const CQuirnServerKeyedJoinActivityFactory &factory,
+                                            IProbeManager *probeManager);

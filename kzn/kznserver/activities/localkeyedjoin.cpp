@@ -1,0 +1,162 @@
+#include "kzn/kznserver/activities/keyedjoin.h"
+#include "kzn/kznserver/activities/parallellookup.h"
+#include "kzn/kznserver/rowruns.h"
+
+// The way of a keyed join in this process:
+//
+//     left input -> KeyedLookup -> consumer
+//
+// The consumer does it all himself. For a long input other threads help him with the lookups.
+
+namespace {
+
+class LocalKeyedJoin final : public CQuirnServerKeyedJoinBase, public IRowRuns
+{
+public:
+    using CQuirnServerKeyedJoinBase::CQuirnServerKeyedJoinBase;
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerKeyedJoinBase::onCreate(newColocalParent);
+        matchAllocator.take(createRowAllocator(matchMeta.get()));
+        lookup.setMatchAllocator(matchAllocator.get());
+        batch.emplace(ctx->queryRowManager(), *matchAllocator);
+    }
+    void reset() override
+    {
+        CQuirnServerKeyedJoinBase::reset();
+        if (batch)
+            batch->clear();
+        numLeft = 0;
+        failure.clear();
+    }
+
+    IRowRuns *queryRowRuns() override { return this; }
+    /// Ends with the rows that were looked up already, so that none is kept back for long.
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        taken.ensure(taken.length() + most);
+        const void *row;
+        do {
+            row = nextCounted();
+            taken.append(row);
+        } while (row && --most && batch->hasNext());
+    }
+
+    // Left rows
+    void processRow(const void *takenRow) override
+    {
+        ++numLeft;
+        batch->add(quirnmem::OwnedRow(takenRow));
+    }
+    void processEOG() override
+    {
+        if (meta.isGrouped())
+            batch->addEnd();
+    }
+    void processDone() override {}
+    bool fireException(IException *e) override
+    {
+        failure.set(e);
+        return true;
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override
+    {
+        CQuirnServerKeyedJoinBase::doStart(parentExtractSize, newParentExtract, paused);
+        parentExtract = newParentExtract;
+        puller.start(parentExtractSize, parentExtract, paused, unsigned(ctx->queryOptions().keyedJoinPreload), true,
+                     ctx);
+    }
+    void endThreads() override
+    {
+        ownCore.giveBack();
+        if (batch)
+            batch->endThreads();
+        for (const std::unique_ptr<Assistant> &assistant : assistants) {
+            lookup.accepted += assistant->lookup.accepted;
+            lookup.rejected += assistant->lookup.rejected;
+        }
+        lookups.clear();
+        assistants.clear();
+        CQuirnServerKeyedJoinBase::endThreads();
+    }
+    LookedUpRow *nextLookedUp() override { return batch->next(); }
+    bool readMore() override
+    {
+        if (!batch->hasMore()) {
+            batch->clear();
+            if (failure)
+                throw failure.getLink();
+            if (puller.atEOF())
+                return false;
+            gatherRows();
+        }
+        if (batch->hasMore())
+            lookUpBatch();
+        return true;
+    }
+
+private:
+    /// What another thread needs to look rows up.
+    struct Assistant
+    {
+        Assistant(LocalKeyedJoin &owner, IHVundArg &taken)
+            : ownHelper(&taken), lookup(helperAs<IHVundKeyedJoinArg>(taken, owner.activityId, owner.getKind()),
+                                        owner.factory.format.record, owner)
+        {
+            ownHelper->onCreate(&owner.interceptedCtx, owner.colocalParent, nullptr);
+            ownHelper->onStart(owner.parentExtract, nullptr);
+            lookup.setMatchAllocator(owner.matchAllocator.get());
+            lookup.startLike(owner.lookup);
+        }
+        const Owned<IHVundArg> ownHelper;
+        KeyedLookup lookup;
+    };
+
+    /// Who reads little of the output is not to wait for many rows. What else runs for the helper is not made for
+    /// several threads.
+    void gatherRows()
+    {
+        constexpr unsigned fewRows = 64;
+        const bool isBatchUseful = numLeft >= fewRows && !rootIndex && !childGraphs.length() && !debugging;
+        try {
+            puller.pullRecords(isBatchUseful ? unsigned(std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows)) : 1);
+        } catch (...) {
+            reportCurrent(*this, "Unexpected exception while the left side was read"); // behind the rows before it
+        }
+    }
+    void lookUpBatch()
+    {
+        if (const unsigned useful = batch->countUsefulThreads()) {
+            if (ownCore.isEmpty())
+                ownCore.takeOne();
+            CoreShare cores;
+            const unsigned numThreads = cores.takeFree(useful);
+            while (assistants.size() < numThreads) {
+                assistants.push_back(std::make_unique<Assistant>(*this, factory.getHelper()));
+                lookups.push_back(&assistants.back()->lookup);
+            }
+            if (numThreads)
+                batch->start(lookups, numThreads, std::move(cores));
+        }
+        batch->lookUpNext(lookup);
+    }
+
+    std::optional<ParallelLookup> batch; // from onCreate on
+    Linked<IException> failure;          // of the left input
+    const byte *parentExtract = nullptr;
+    uint64_t numLeft = 0; // rows of the run
+    CoreShare ownCore;
+    std::vector<std::unique_ptr<Assistant>> assistants;
+    std::vector<KeyedLookup *> lookups; // of the assistants
+};
+
+} // namespace
+
+IQuirnServerActivity *createLocalKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
+                                           IProbeManager *probeManager)
+{
+    return new LocalKeyedJoin(ctx, factory, probeManager);
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/recordpuller.h"
+
+/// Base of activities whose input a puller reads, which gives them its rows one by one.
+class PullingActivity : public CQuirnServerActivity, public IRecordPullerCallback
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    void beforeDispose() override;
+
+    void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override;
+    IFinalQuirnInput *queryInput(unsigned idx) const override { return idx == 0 ? puller.queryInput() : nullptr; }
+    void connectInputStreams(bool consumerOrdered) override;
+    void stop() override;
+    void reset() override;
+    uint64_t queryLocalCycles() const override;
+    void processGroup(const ConstPointerArray &takenRows) override;
+
+protected:
+    QuirnSourceCharacteristics getAllInputsCharacteristics() const override
+    {
+        return puller.queryInput()->getSourceCharacteristics();
+    }
+    virtual void endThreads() { puller.endThread(); } // of a run
+
+    RecordPullerThread puller{false};
+};

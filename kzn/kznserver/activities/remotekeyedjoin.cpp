@@ -1,0 +1,373 @@
+#include "kzn/kznplan/indexreadinfo.h"
+#include "kzn/kznserver/activities/keyedjoin.h"
+#include "kzn/kznserver/activities/remotelookup.h"
+#include "platform/rowmem/rowmem.h"
+
+// The way of a keyed join through agents:
+//
+//     left input -> [thread] KeyedLookup -> agents with the index -> consumer
+//
+// When the index has not all that the join needs, its keys lead to the records of a data file:
+//
+//     left input -> [thread] KeyedLookup -> agents with the index -> [thread] -> agents with the file -> consumer
+//
+// JoinGroups holds the left rows meanwhile. The consumer joins them in their order, each when all its matches have
+// come. It does the threads' work itself where inputs are short.
+
+namespace {
+
+/// Returns the agents' rows, each behind its header.
+class KeyedJoinRemoteAdaptor final : public CRemoteResultAdaptor
+{
+public:
+    /// `file`: the one of the run, if only that knows it; null: as the activity tells.
+    KeyedJoinRemoteAdaptor(IQuirnAgentContext *ctx, RemoteLookups<CQuirnServerKeyedJoinBase> &activity,
+                           const RemoteActivityId &remoteId, IHVundArg &helper, const Owned<const IResolvedFile> *file)
+        : CRemoteResultAdaptor(ctx, activity, remoteId, nullptr, helper, activity, true, false), file(file)
+    {
+    }
+    /// Matches own other rows, and come in their disk form.
+    void setMatches(IOutputMetaData &matches, IEngineRowAllocator *borrowed)
+    {
+        allocator = borrowed;
+        deserializer.take(matches.createDiskDeserializer(ctx->queryCodeContext(), activity.queryId()));
+        stream.take(createBufferSerialStream(buffer));
+        source.setStream(stream.get());
+    }
+
+protected:
+    void serializeFamily(MemoryBuffer &out) const override
+    {
+        if (!file)
+            CRemoteResultAdaptor::serializeFamily(out);
+        else if (*file)
+            serializeFile(out, file->get());
+    }
+    const void *makeRow(quirnmem::OwnedRow received, unsigned length) override
+    {
+        REQUIRE(length >= sizeof(KeyedJoinHeader));
+        if (!deserializer || KeyedJoinHeader::of(received.get()).isEnd())
+            return received.detach();
+        buffer.wrap(length, received.get());
+        RtlDynamicRowBuilder row(allocator);
+        const size32_t size = deserializer->deserialize(row, source);
+        return row.finish(size);
+    }
+
+private:
+    const Owned<const IResolvedFile> *const file;
+    IEngineRowAllocator *allocator = nullptr;
+    Owned<IOutputRowDeserializer> deserializer;
+    MemoryBuffer buffer;
+    Owned<ISerialInputStream> stream;
+    CStreamRowSource source;
+};
+
+class RemoteKeyedJoin final : public RemoteLookups<CQuirnServerKeyedJoinBase>
+{
+public:
+    RemoteKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
+                    IProbeManager *probeManager);
+
+    void onCreate(IHVundArg *colocalParent) override;
+    void reset() override;
+    void serializeExtra(MemoryBuffer &out) override;
+    void gatherStats(CRuntimeStatisticCollection &merged) const override;
+    void onLimitExceeded(bool isKeyed) override
+    {
+        noteLimit(isKeyed);
+        helper.onLimitExceeded();
+    }
+
+    // On the thread that reads the left input
+    void processEOG() override;
+    bool fireException(IException *e) override;
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    void lookUp(const void *takenRow) override;
+    void endThreads() override;
+    LookedUpRow *nextLookedUp() override;
+    bool readMore() override;
+
+private:
+    void findDataFile();
+    const void *makeHeader(const KeyedJoinHeader &header) const;
+    void injectMatches(uint64_t token);
+    void wake(CRemoteResultAdaptor &reader);
+
+    /// Asks for the records that keys lead to.
+    class RecordThread final : public RestartableThread
+    {
+    public:
+        explicit RecordThread(RemoteKeyedJoin &owner) : RestartableThread("KeyedFetch"), owner(owner) {}
+        int run() override;
+
+    private:
+        RemoteKeyedJoin &owner;
+    };
+    void startRecordThread();
+    bool requestRecords(unsigned most);
+    void requestRecord(KeyedJoinHeader key);
+
+    KeyedJoinRemoteAdaptor keys;                     // finds keys
+    std::unique_ptr<KeyedJoinRemoteAdaptor> records; // fetches what they lead to; null when that is not needed
+    RecordThread recordThread{*this};
+    JoinGroups groups;
+    SentRow fetchInput;
+
+    // Of a run
+    Owned<const IResolvedFile> varDataFile;
+    Linked<IFilePartMap> map;
+    quirnmem::RowArray arrived;   // matches of the lookup whose answer is being read
+    bool recordsMissing = false;  // some are to be asked for by the consumer
+    bool hasRecordThread = false; // which does that
+};
+
+RemoteKeyedJoin::RemoteKeyedJoin(IQuirnAgentContext *ctx, const CQuirnServerKeyedJoinActivityFactory &factory,
+                                 IProbeManager *probeManager)
+    : RemoteLookups(keys, ctx, factory, probeManager), keys(ctx, *this, factory.remoteId, helper, nullptr),
+      fetchInput(factory.isHalfKeyed ? nullptr : helper.queryFetchInputMeta())
+{
+    if (!factory.isHalfKeyed)
+        records = std::make_unique<KeyedJoinRemoteAdaptor>(ctx, *this, factory.recordsId, helper, &varDataFile);
+}
+
+void RemoteKeyedJoin::onCreate(IHVundArg *newColocalParent)
+{
+    RemoteLookups::onCreate(newColocalParent);
+    // Agents ask the server for a file that it has found at run time, and only who reads their replies answers.
+    keys.onCreate(newColocalParent, factory.variableIndexFileName);
+    if (records)
+        records->onCreate(newColocalParent, factory.variableFetchFileName);
+    const bool ownsRows = matchMeta->getMetaFlags() & MDFneedserializedisk;
+    if (ownsRows || !records)
+        matchAllocator.take(createRowAllocator(matchMeta.get()));
+    if (!records)
+        lookup.setMatchAllocator(matchAllocator.get());
+    if (ownsRows)
+        (records ? *records : keys).setMatches(*matchMeta, matchAllocator.get());
+}
+
+// ---- A run -------------------------------------------------------------------------------------------------------
+
+/// What the agents' half of the join reads back, with the time and checksum of the file that it expects because only
+/// the run knows the index.
+void RemoteKeyedJoin::serializeExtra(MemoryBuffer &out)
+{
+    if (!has(JFindexfromactivity))
+        return;
+    REQUIRE(rootIndex);
+    const RemoteActivityId &id = rootIndex->queryRemoteId();
+    out.append(id.activityId).append(id.queryHash);
+    const unsigned lengthPlace = out.length();
+    out.append(0u);
+    IQuirnServerActivity *indexRead = rootIndex->queryActivity();
+    indexRead->serializeCreateStartContext(out);
+    if (const IResolvedFile *file = indexRead->queryVarFileInfo())
+        CRemoteResultAdaptor::serializeFile(out, file);
+    out.writeAt(lengthPlace, unsigned(out.length() - lengthPlace - sizeof(unsigned)));
+    if (!varIndexFile)
+        CRemoteResultAdaptor::serializeFile(out, nullptr);
+}
+
+void RemoteKeyedJoin::findDataFile()
+{
+    map = factory.map;
+    if (records && factory.variableFetchFileName) {
+        varDataFile.take(resolveLFNFlat(RtlText(helper.getFileName()).get(),
+                                        helper.getFetchFlags() & FFdatafileoptional, factory.isActivityCodeSigned()));
+        map.take(varDataFile ? varDataFile->getFileMap() : nullptr);
+    }
+}
+
+void RemoteKeyedJoin::doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused)
+{
+    RemoteLookups::doStart(parentExtractSize, parentExtract, paused);
+    findDataFile();
+    keys.onStart(parentExtractSize, parentExtract);
+    if (records)
+        records->onStart(parentExtractSize, parentExtract);
+    startLookups(parentExtractSize, parentExtract, paused);
+    recordsMissing = records.get();
+    if (records && !isInputDone())
+        startRecordThread();
+}
+
+void RemoteKeyedJoin::endThreads()
+{
+    if (records)
+        records->onStop();
+    if (std::exchange(hasRecordThread, false)) {
+        keys.fireException(nullptr);
+        recordThread.giveUp();
+        recordThread.join();
+    }
+    RemoteLookups::endThreads();
+}
+
+void RemoteKeyedJoin::reset()
+{
+    RemoteLookups::reset();
+    if (records)
+        records->onReset();
+    groups.reset();
+    arrived.clear();
+    varDataFile.clear();
+    map.clear();
+}
+
+bool RemoteKeyedJoin::fireException(IException *e)
+{
+    if (records)
+        records->fireException(e);
+    return keys.fireException(e);
+}
+
+void RemoteKeyedJoin::gatherStats(CRuntimeStatisticCollection &merged) const
+{
+    RemoteLookups::gatherStats(merged);
+    if (records)
+        records->gatherStats(merged);
+}
+
+// ---- Left rows ---------------------------------------------------------------------------------------------------
+
+void RemoteKeyedJoin::lookUp(const void *takenRow)
+{
+    quirnmem::OwnedRow left(takenRow);
+    const uint64_t token = groups.queryNextToken();
+    lookup.find(left.get(), token);
+    unsigned pending = 0;
+    for (const KeyedLookup::Part &part : lookup.parts)
+        pending += part.partNo ? 1 : numChannels;
+    if (records && lookup.isReadHere) { // its keys lead to records
+        quirnmem::RowArray none;
+        groups.add(std::move(left), pending + 1, none, 0);
+        injectMatches(token);
+    } else if (groups.add(std::move(left), pending, lookup.matches, lookup.candidates) && !pending) {
+        wake(keys);
+    }
+    for (const KeyedLookup::Part &part : lookup.parts)
+        lookup.queryInput().writeEntry(keys, part.partNo, part.subFile, token, lookup.queryInput().isFixedSize());
+}
+
+void RemoteKeyedJoin::processEOG()
+{
+    if (meta.isGrouped() && groups.addEnd())
+        wake(keys);
+}
+
+const void *RemoteKeyedJoin::makeHeader(const KeyedJoinHeader &header) const
+{
+    void *row = ctx->queryRowManager().allocate(sizeof(header), activityId);
+    memcpy(row, &header, sizeof(header));
+    return row;
+}
+
+void RemoteKeyedJoin::injectMatches(uint64_t token)
+{
+    Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
+    while (lookup.matches.length())
+        result->append(lookup.matches.takeFirst());
+    result->append(makeHeader({lookup.candidates, token, KeyedJoinHeader::noPart}));
+    keys.injectResult(result.detach());
+}
+
+/// Whoever reads there may wait for answers while the first group needs none. The end of no group lets him look again.
+void RemoteKeyedJoin::wake(CRemoteResultAdaptor &reader)
+{
+    Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
+    result->append(makeHeader({0, 0, KeyedJoinHeader::noPart}));
+    reader.injectResult(result.detach());
+}
+
+// ---- Records -----------------------------------------------------------------------------------------------------
+
+int RemoteKeyedJoin::RecordThread::run()
+{
+    try {
+        owner.requestRecords(NotFound);
+    } catch (...) {
+        reportCurrent(owner, "Unexpected exception while records were requested");
+    }
+    return 0;
+}
+
+void RemoteKeyedJoin::startRecordThread()
+{
+    recordsMissing = false;
+    hasRecordThread = true;
+    records->setFlowControl(true);
+    StringBuffer prefix("[");
+    recordThread.start(ctx->getLogPrefix(prefix).append("] ").text(), true);
+}
+
+/// False: there are more. NotFound: no limit.
+bool RemoteKeyedJoin::requestRecords(unsigned most)
+{
+    for (; most; most -= most != NotFound) {
+        const quirnmem::OwnedRow row(keys.nextRow());
+        if (!row) {
+            records->flush();
+            records->senddone();
+            return true;
+        }
+        const KeyedJoinHeader header = KeyedJoinHeader::of(row.get());
+        if (!header.isEnd())
+            requestRecord(header);
+        else if (quirnmem::RowArray none; !header.thisGroup || groups.endLookup(header.thisGroup, header.fpos, none))
+            wake(*records);
+    }
+    return false;
+}
+
+void RemoteKeyedJoin::requestRecord(KeyedJoinHeader key)
+{
+    if (!map) // an optional file that is missing
+        return;
+    const unsigned partNo = findPart(*map, key.fpos);
+    const quirnmem::OwnedRow left = groups.expectRecord(key);
+    fetchInput.make([&](ARowBuilder &out) { return helper.extractFetchInput(out, left.get()); });
+    fetchInput.writeEntry(*records, partNo, 0, key, fetchInput.isFixedSize());
+}
+
+// ---- Replies -----------------------------------------------------------------------------------------------------
+
+LookedUpRow *RemoteKeyedJoin::nextLookedUp()
+{
+    LookedUpRow *next = groups.queryComplete(current);
+    REQUIRE(next || !allRead || groups.isEmpty());
+    return next;
+}
+
+bool RemoteKeyedJoin::readMore()
+{
+    if (recordsMissing) { // without a thread, as for a short input
+        constexpr unsigned fewKeys = 500;
+        records->setFlowControl(false);
+        recordsMissing = !requestRecords(fewKeys);
+        if (recordsMissing)
+            startRecordThread();
+    }
+    quirnmem::OwnedRow row((records ? *records : keys).nextRow());
+    if (!row)
+        return false;
+    const KeyedJoinHeader header = KeyedJoinHeader::of(row.get());
+    REQUIRE(!arrived.length() || header.thisGroup == KeyedJoinHeader::of(arrived.item(0)).thisGroup);
+    if (!header.isEnd())
+        arrived.append(row.detach());
+    // Of an index, the end of the lookup follows its matches. A record is an answer of its own.
+    if (header.isEnd() ? header.thisGroup != 0 : bool(records))
+        groups.endLookup(header.thisGroup, header.isEnd() ? header.fpos : 0, arrived);
+    return true;
+}
+
+} // namespace
+
+IQuirnServerActivity *createRemoteKeyedJoin(IQuirnAgentContext *ctx,
+                                            const CQuirnServerKeyedJoinActivityFactory &factory,
+                                            IProbeManager *probeManager)
+{
+    return new RemoteKeyedJoin(ctx, factory, probeManager);
+}
