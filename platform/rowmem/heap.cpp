@@ -1,5 +1,6 @@
 #include "platform/rowmem/heap.h"
 #include "platform/core/clock.h"
+#include "platform/core/keptfailure.h"
 #include "platform/core/text.h"
 #include "platform/observe/log.h"
 #include "platform/threads/carry.h"
@@ -11,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <queue>
+#include <thread>
 
 namespace quirnmem {
 
@@ -626,19 +628,20 @@ static IdleRuns &idleRuns()
 
 namespace {
 /// The last one that ended on this thread. The next run here gets it without a lock, and finds it in its core's cache.
-struct SpareRun
+constinit thread_local RunHeap *spareRun = nullptr;
+/// Rows may still be released while the thread's objects go: this outlives them, as it is none.
+constinit thread_local bool hasThreadEnded = false;
+struct ThreadEnd
 {
-    RunHeap *run = nullptr;
-    bool ended = false; // rows may still be released while the thread's other objects go
-    ~SpareRun()
+    void watch() {} // its first use on a thread
+    ~ThreadEnd()
     {
-        if (run)
+        hasThreadEnded = true;
+        if (RunHeap *run = std::exchange(spareRun, nullptr))
             idleRuns().put(run);
-        run = nullptr;
-        ended = true;
     }
 };
-thread_local SpareRun spareRun;
+thread_local ThreadEnd threadEnd;
 } // namespace
 
 IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId)
@@ -648,7 +651,7 @@ IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId)
 
 RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows)
 {
-    RunHeap *run = std::exchange(spareRun.run, nullptr);
+    RunHeap *run = std::exchange(spareRun, nullptr);
     if (!run)
         run = idleRuns().take();
     if (!run)
@@ -687,10 +690,12 @@ void RunHeap::drop()
 {
     if (holds.fetch_sub(1, std::memory_order_acq_rel) != 1)
         return;
-    if (spareRun.run || spareRun.ended)
+    if (spareRun || hasThreadEnded) {
         idleRuns().put(this);
-    else
-        spareRun.run = this;
+        return;
+    }
+    threadEnd.watch();
+    spareRun = this;
 }
 
 void RunHeap::setLimit(memsize_t bytes)
@@ -891,7 +896,7 @@ void RunHeap::removeReliever(IMemoryReliever *reliever)
 }
 
 /// Comes when a page was refused. False: nothing can be given up. One thread at a time asks, the others look again
-/// when it has ended.
+/// when it has ended. Nobody waits in here for one who may need memory itself.
 bool RunHeap::makeRoom(unsigned roundsSeen)
 {
     {
@@ -908,17 +913,33 @@ bool RunHeap::makeRoom(unsigned roundsSeen)
         relieving = true;
         relievingThread = pthread_self();
     }
-    bool freed = trim() || askRelievers();
-    std::lock_guard<std::mutex> block(reliefGuard);
-    relieving = false;
-    if (freed)
-        reliefRounds.fetch_add(1, std::memory_order_release);
-    reliefEnded.notify_all();
-    return freed;
+    Relief relief = Relief::nothing;
+    {
+        struct End // also after a failure
+        {
+            ~End()
+            {
+                std::lock_guard<std::mutex> block(heap.reliefGuard);
+                heap.relieving = false;
+                if (relief == Relief::given)
+                    heap.reliefRounds.fetch_add(1, std::memory_order_release);
+                heap.reliefEnded.notify_all();
+            }
+            RunHeap &heap;
+            const Relief &relief;
+        } end{*this, relief};
+        relief = trim() ? Relief::given : askRelievers();
+    }
+    if (relief == Relief::later)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return relief != Relief::nothing;
 }
 
-bool RunHeap::askRelievers()
+/// Until one has given something. Throws the first failure when none has, nor will soon.
+Relief RunHeap::askRelievers()
 {
+    KeptFailure failure;
+    Relief most = Relief::nothing;
     std::unique_lock<std::mutex> block(reliefGuard);
     std::vector<std::pair<unsigned, IMemoryReliever *>> byCost;
     for (IMemoryReliever *reliever : relievers)
@@ -929,22 +950,25 @@ bool RunHeap::askRelievers()
             continue; // removed meanwhile
         asked = reliever;
         block.unlock();
-        bool relieved = false;
+        Relief relief = Relief::nothing;
         try {
-            relieved = reliever->relieve();
+            relief = reliever->relieve();
         } catch (...) {
-            reportFailure("memory relief");
+            failure.keepCurrent();
         }
         block.lock();
         asked = nullptr;
         reliefEnded.notify_all();
-        if (relieved) {
+        if (relief == Relief::given) {
             block.unlock();
             trim();
-            return true;
+            return relief;
         }
+        most = std::max(most, relief);
     }
-    return false;
+    if (most == Relief::nothing)
+        failure.throwIfAny();
+    return most;
 }
 
 void RunHeap::detachRun()

@@ -266,7 +266,7 @@ private:
     bool trimSets();
     void noteTracedPeak();
     bool makeRoom(unsigned roundsSeen);
-    bool askRelievers();
+    Relief askRelievers();
 
     std::atomic<bool> closed{true};
     std::atomic<uint32_t> holds{0};

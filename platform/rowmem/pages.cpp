@@ -248,7 +248,11 @@ void PageSource::warnOfUse()
     {
     public:
         explicit Warning(IMemoryReliever *whom) : Thread("memorywarning"), whom(whom) {}
-        int run() override { return whom->relieve(); }
+        int run() override
+        {
+            whom->relieve();
+            return 0;
+        }
 
     private:
         IMemoryReliever *const whom;

@@ -217,6 +217,7 @@ public:
         return rows[first++];
     }
     size_t length() const { return last - first; }
+    bool isFull() const { return last == room; } // the next append takes memory
     const void **begin() { return rows + first; }
     const void **end() { return rows + last; }
     void removeFirst(size_t count); // releases them

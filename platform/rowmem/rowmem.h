@@ -46,14 +46,21 @@ protected:
     ~IRowEnd() = default;
 };
 
+enum class Relief
+{
+    nothing, // to give
+    later,   // another thread works on its rows: ask again soon. That thread must not allocate rows meanwhile
+    given
+};
+
 /// Can give up row memory when it runs short, for example by writing rows to disk.
 class IMemoryReliever
 {
 public:
     virtual unsigned reliefCost() const = 0; // lower ones are asked first
-    /// True = it released rows. Called on any thread that allocates: it must not wait for a lock that anyone holds
-    /// while allocating (try the lock, and answer false).
-    virtual bool relieve() = 0;
+    /// Called on any thread that allocates: it must not wait for a lock that anyone holds while allocating (try the
+    /// lock). What it throws is the failure of that allocation when nobody else gives anything.
+    virtual Relief relieve() = 0;
 
 protected:
     ~IMemoryReliever() = default;

@@ -89,7 +89,7 @@ private:
 /// later, while they are read. Reading merges the runs and what is left in memory.
 ///
 /// The request for memory can come on any thread, also from inside an allocation of this object itself. `busy` is taken
-/// by whoever works on the rows; a request that finds it taken gives nothing.
+/// by whoever works on the rows; a request that finds it taken comes again. So nobody allocates rows while he holds it.
 class SpillingSort : public MemorySort, private quirnmem::IMemoryReliever
 {
 public:
@@ -97,7 +97,7 @@ public:
                  const char *directory, unsigned activityId, bool inParallel)
         : MemorySort(compare, &manager, activityId, inParallel), manager(manager), directory(directory),
           allocator(context->getRowAllocator(format, activityId)), serializer(allocator->createDiskSerializer(context)),
-          deserializer(allocator->createDiskDeserializer(context))
+          deserializer(allocator->createDiskDeserializer(context)), activityId(activityId)
     {
         manager.addReliever(this);
     }
@@ -143,8 +143,13 @@ private:
         {
             while (sort.busy.exchange(true, std::memory_order_acquire))
                 std::this_thread::yield();
+            sort.worker.store(pthread_self(), std::memory_order_relaxed);
         }
-        ~Work() { sort.busy.store(false, std::memory_order_release); }
+        ~Work()
+        {
+            sort.worker.store(0, std::memory_order_relaxed);
+            sort.busy.store(false, std::memory_order_release);
+        }
         SpillingSort &sort;
     };
     struct Run
@@ -176,17 +181,31 @@ private:
 
     void add(const void *row) override
     {
+        while (size_t present = addInPlace(row))
+            growRows(2 * present);
+    }
+    /// 0, or how many rows there are when there is no place for another one.
+    size_t addInPlace(const void *row)
+    {
+        constexpr size_t fewest = 32;
         Work work(*this);
         failure.throwIfAny();
-        try {
-            rows.append(row);
-        } catch (IException *e) { // no memory, and nobody could ask this object for some meanwhile
-            Owned<IException> caught(e);
-            if (!rows.length())
-                throw caught.detach();
-            spill();
-            rows.append(row);
-        }
+        if (rows.isFull())
+            return std::max(fewest, rows.length());
+        rows.append(row);
+        return 0;
+    }
+    /// The larger array may need memory for which the rows have to go to disk. Then the present one does.
+    void growRows(size_t wanted)
+    {
+        RowArray larger(&manager, activityId);
+        larger.ensure(wanted);
+        Work work(*this);
+        if (!rows.isFull())
+            return;
+        while (rows.length())
+            larger.append(rows.takeFirst());
+        rows.swap(larger);
     }
     void finishGroup() override
     {
@@ -232,23 +251,29 @@ private:
     }
 
     unsigned reliefCost() const override { return 10; }
-    bool relieve() override
+    quirnmem::Relief relieve() override
     {
-        if (busy.exchange(true, std::memory_order_acquire))
-            return false;
-        bool released = false;
-        try {
-            if (!failure && isWorthSpilling()) {
-                spill();
-                released = true;
-                if (!isGathering)
-                    rest = openRun(runs.back());
-            }
-        } catch (...) {
-            failure.keepCurrent(); // for the thread that gathers or reads
+        if (busy.exchange(true, std::memory_order_acquire)) {
+            bool isMine = worker.load(std::memory_order_relaxed) == pthread_self();
+            return isMine ? quirnmem::Relief::nothing : quirnmem::Relief::later;
         }
-        busy.store(false, std::memory_order_release);
-        return released;
+        struct Leave
+        {
+            ~Leave() { busy.store(false, std::memory_order_release); }
+            std::atomic<bool> &busy;
+        } leave{busy};
+        failure.throwIfAny();
+        try {
+            if (!isWorthSpilling())
+                return quirnmem::Relief::nothing;
+            spill();
+            if (!isGathering)
+                rest = openRun(runs.back());
+            return quirnmem::Relief::given;
+        } catch (...) {
+            failure.keepCurrent(); // also for the thread that gathers or reads
+        }
+        failure.throwAgain();
     }
     /// A few small rows free next to nothing.
     bool isWorthSpilling()
@@ -291,7 +316,9 @@ private:
     const Owned<IOutputRowSerializer> serializer;
     const Owned<IOutputRowDeserializer> deserializer;
 
+    const unsigned activityId;
     std::atomic<bool> busy{false};
+    std::atomic<pthread_t> worker{0}; // who has taken it, but for a request
     bool isGathering = true;
     KeptFailure failure; // of a spill
     Owned<IFileIO> file; // all runs

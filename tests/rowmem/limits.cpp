@@ -22,18 +22,24 @@ struct Sorter : IMemoryReliever
             held.append(manager.allocate(1000, cost));
     }
     unsigned reliefCost() const override { return cost; }
-    bool relieve() override
+    Relief relieve() override
     {
         asked++;
+        if (busyFor && busyFor--)
+            return Relief::later;
+        if (isBroken)
+            throwError(77, "disk full");
         if (!held.length())
-            return false;
+            return Relief::nothing;
         held.clear();
-        return true;
+        return Relief::given;
     }
     IRowManager &manager;
     const unsigned cost;
     RowArray held;
     std::atomic<int> asked{0};
+    int busyFor = 0;
+    bool isBroken = false;
 };
 } // namespace
 
@@ -75,6 +81,23 @@ TEST(MemoryLimit, AsksForReliefCheapestFirst)
     EXPECT_EQ(codeOf([&] { OwnedRow third(manager->allocate(4 * MiB, 5)); }), 3030);
     EXPECT_EQ(cheap.asked, before);
     manager->removeReliever(&dear);
+}
+
+TEST(MemoryLimit, WaitsForAReliefThatIsBusyAndTellsWhyOneFailed)
+{
+    Owned<IRowManager> manager(createRowManager(8 * MiB));
+    Sorter sorter(*manager, 1), broken(*manager, 2);
+    sorter.fill(6000);
+    sorter.busyFor = 5;
+    broken.isBroken = true;
+    manager->addReliever(&sorter);
+    manager->addReliever(&broken);
+    OwnedRow first(manager->allocate(4 * MiB, 5));
+    EXPECT_EQ(sorter.asked, 6);
+    for (int i = 0; i < 2; i++) // the first failure does not keep the next thread waiting
+        EXPECT_EQ(codeOf([&] { OwnedRow second(manager->allocate(6 * MiB, 5)); }), 77);
+    manager->removeReliever(&sorter);
+    manager->removeReliever(&broken);
 }
 
 TEST(MemoryLimit, ReliefServesAllThreadsThatWait)
@@ -178,7 +201,7 @@ TEST_F(ProcessMemory, WarnsWhenUsePassesALevel)
     struct Warned : IMemoryReliever
     {
         unsigned reliefCost() const override { return 0; }
-        bool relieve() override { return times++, false; }
+        Relief relieve() override { return times++, Relief::nothing; }
         std::atomic<int> times{0};
     } static warned;
     setTotalMemoryLimit(false, false, true, false, 32 * MiB, 8 * MiB, &warned);
