@@ -4,6 +4,7 @@
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/threads/parallel.h"
+#include "platform/threads/readingrun.h"
 #include "platform/workunit/workunit.h"
 
 #include <algorithm>
@@ -14,7 +15,8 @@
 
 // Threads wait for items that run on another thread. That cannot end in a ring: items name each other without loops
 // (checked before the first runs), a thread holds only items that need the one it waits for, and it gives up its turn
-// at the single slots meanwhile.
+// at the single slots meanwhile. A clause runs while items are held that it does not need. When it may come to wait for
+// them, the workflow runs on one thread, which finds out that an item depends on itself.
 
 struct WorkflowMachine::Run
 {
@@ -102,7 +104,7 @@ private:
             run.singleHolder = 0;
             run.changed.notify_all();
         }
-        run.changed.wait(block, [&] { return !other.runner && (!depth || !run.singleHolder); });
+        waitInRun(run.changed, block, [&] { return !other.runner && (!depth || !run.singleHolder); });
         if (depth) {
             run.singleHolder = pthread_self();
             run.singleDepth = depth;
@@ -121,7 +123,7 @@ public:
     explicit SingleTurn(Run &run) : run(run)
     {
         std::unique_lock block(run.lock);
-        run.changed.wait(block, [&run] { return !run.singleHolder || run.singleHolder == pthread_self(); });
+        waitInRun(run.changed, block, [&run] { return !run.singleHolder || run.singleHolder == pthread_self(); });
         run.singleHolder = pthread_self();
         run.singleDepth++;
     }
@@ -129,6 +131,8 @@ public:
     {
         {
             std::lock_guard block(run.lock);
+            if (run.singleHolder != pthread_self()) // given up for a wait that failed
+                return;
             if (--run.singleDepth)
                 return;
             run.singleHolder = 0;
@@ -175,6 +179,36 @@ void checkLoops(const CWorkflowItems &items)
     };
     for (unsigned i = 0; i < items.ordinality(); i++)
         check(check, items.at(i).wfid);
+}
+
+/// Can a clause need an item that is held while it runs? That is one whose own it is, for a clause of a failure, and
+/// those that need this item.
+bool mayWaitInRing(const CWorkflowItems &items)
+{
+    enum class Seen
+    {
+        onTheWay,
+        done
+    };
+    std::unordered_map<unsigned, Seen> seen;
+    auto isInRing = [&](auto &self, unsigned wfid) -> bool {
+        if (!wfid)
+            return false;
+        auto [at, isNew] = seen.try_emplace(wfid, Seen::onTheWay);
+        if (!isNew)
+            return at->second == Seen::onTheWay;
+        const CWorkflowItem &item = items.item(wfid);
+        bool found = self(self, item.onFailure) || self(self, item.recoveryItem);
+        forEachInput(item, [&](unsigned input) {
+            found = found || self(self, input) || self(self, items.item(input).onSuccess);
+        });
+        seen[wfid] = Seen::done;
+        return found;
+    };
+    for (unsigned i = 0; i < items.ordinality(); i++)
+        if (isInRing(isInRing, items.at(i).wfid))
+            return true;
+    return false;
 }
 
 /// Those that no other item names. A clause that uses its own item names it, too: such an item is found because nothing
@@ -228,11 +262,11 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
     REQUIRE(!current->process);
     current->ctx = ctx;
     current->process = process;
-    current->inParallel = getParallelFlag() && getThreadNumFlag() > 1;
-    current->spareThreads = current->inParallel ? int(getThreadNumFlag()) - 1 : 0;
     begin();
     try {
         checkLoops(*workflow);
+        current->inParallel = getParallelFlag() && getThreadNumFlag() > 1 && !mayWaitInRing(*workflow);
+        current->spareThreads = current->inParallel ? int(getThreadNumFlag()) - 1 : 0;
         prepareVersions();
         runTopItems();
         runEventItems();

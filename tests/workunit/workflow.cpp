@@ -1,4 +1,5 @@
 #include "platform/workunit/workflow.h"
+#include "platform/core/clock.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/xml.h"
@@ -418,6 +419,27 @@ TEST(Workflow, ParallelItemsWithSingleSlotsNeverBlockEachOther)
         std::sort(machine.query->ran.begin(), machine.query->ran.end());
         EXPECT_EQ(std::unique(machine.query->ran.begin(), machine.query->ran.end()), machine.query->ran.end());
         EXPECT_EQ(machine.query->ran.size(), size_t(groups * 4 + 1));
+    }
+}
+
+/// A clause that needs what waits for the item that it belongs to.
+TEST(Workflow, ClausesNeverWaitForTheirOwnItem)
+{
+    const char *const failingItems[] = {
+        "<Item wfid='2' onFailure='4'/>",
+        "<Item wfid='2' retries='1' recovery='4'/>",
+        "<Item wfid='2' onFailure='5'/><Item wfid='5' mode='parallel'><Child wfid='4'/><Child wfid='6'/></Item>"
+        "<Item wfid='6'/>",
+    };
+    for (const char *failing : failingItems) {
+        std::string items = "<Workflow><Item wfid='1' mode='parallel'><Child wfid='2'/><Child wfid='3'/></Item>"
+                            "<Item wfid='3'><Dependency wfid='2'/></Item><Item wfid='4'><Dependency wfid='3'/></Item>";
+        Machine machine((items + failing + "</Workflow>").c_str(), 4);
+        machine.query->code[2] = [] {
+            sleepMs(20); // until others wait
+            throw makeError(7, "two");
+        };
+        EXPECT_EQ(machine.runAndFail(), "7: two") << failing;
     }
 }
 
