@@ -201,6 +201,26 @@ TEST(NWayMergeJoin, SeeksInsteadOfReading)
     EXPECT_LT(reads, 200u);
 }
 
+/// One row of each hundred thousand.
+struct FirstOfMany : CVundArgOf<IHVundDedupArg>
+{
+    FirstOfMany() : CVundArgOf(idMeta()) {}
+    bool matches(const void *left, const void *right) override { return idOf(left) / 100000 == idOf(right) / 100000; }
+    unsigned getFlags() override { return HDFkeepleft; }
+};
+
+TEST(NWayMergeJoin, FindsNoRowsThatADedupHasDropped)
+{
+    unsigned reads = 0;
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                    "<Activity id='3' kind='dedup' in='2'/><Activity id='4' kind='nwaymergejoin' in='1,3'/>"
+                    "<Activity id='5' kind='workunitwrite' in='4'/>");
+    graph.rows(1, idLayout, "7; 100002; 100009; 300006"); // the third is not the first of its hundred thousand
+    graph.activity(2, [&](auto... with) { return new Multiples(with..., 7, reads); });
+    graph.helper(3, [] { return new FirstOfMany; }).helper(4, [] { return new Join(idMeta(), MJFinner); });
+    EXPECT_EQ(graph.run(), "7; 100002; 300006");
+}
+
 // ---- Combine and regroup -----------------------------------------------------------------------------------------
 
 /// The digits of all rows side by side; a result that ends in 9 is dropped.

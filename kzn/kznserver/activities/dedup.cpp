@@ -11,10 +11,13 @@ namespace {
 // ---- Neighbours --------------------------------------------------------------------------------------------------
 
 /// Keeps the first rows of each run. Rows are matched with the last one that was kept.
-class CQuirnServerDedupKeepLeftActivity : public SeeksThrough<>
+///
+/// It cannot be sought: nobody knows by which fields the query matches, and a jump by more of them could miss the first
+/// row of a run, so that a later one would be kept.
+class CQuirnServerDedupKeepLeftActivity : public CQuirnServerActivity
 {
 public:
-    using SeeksThrough::SeeksThrough;
+    using CQuirnServerActivity::CQuirnServerActivity;
 
     const void *nextRow() override
     {
@@ -25,30 +28,10 @@ public:
                 return returned(next);
         }
     }
-    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
-                          const SmartStepExtra &stepExtra) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        for (;;) {
-            quirnmem::OwnedRow next(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
-            if (!wasCompleteMatch) {
-                REQUIRE(stepExtra.returnMismatches());
-                return next.detach();
-            }
-            if (isKept(next))
-                return returned(next);
-            bool liesBeyond = stepCompare && stepCompare->docompare(next.get(), seek, numFields) != 0;
-            if (stepExtra.returnMismatches() && liesBeyond) { // the seeker wants to know
-                wasCompleteMatch = false;
-                return returned(next);
-            }
-        }
-    }
-    void resetEOF() override { inputStream->resetEOF(); }
     void reset() override
     {
         prev.clear();
-        SeeksThrough::reset();
+        CQuirnServerActivity::reset();
     }
 
 protected:
@@ -56,10 +39,8 @@ protected:
     {
         prev.clear();
         numKept = 0;
-        SeeksThrough::doStart(parentExtractSize, parentExtract, paused);
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numToKeep = helper.numToKeep();
-        IInputSteppingMeta *stepping = input->querySteppingMeta();
-        stepCompare = stepping ? stepping->queryRangeCompare() : nullptr;
     }
 
 private:
@@ -82,9 +63,8 @@ private:
     }
 
     IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
-    IRangeCompare *stepCompare = nullptr; // null when the input cannot be sought
-    quirnmem::OwnedRow prev;              // returned last, in this group
-    unsigned numKept = 0;                 // of the run, without its first row
+    quirnmem::OwnedRow prev; // returned last, in this group
+    unsigned numKept = 0;    // of the run, without its first row
     unsigned numToKeep = 1;
 };
 
