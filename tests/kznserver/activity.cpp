@@ -229,6 +229,8 @@ TEST(GraphContext, AbortsAloneWithTheFirstReason)
     context.notifyAbort(late.get());
     EXPECT_EQ(errorOf([&] { context.checkAbort(); }), "1413: Query was aborted");
     f.context.checkAbort();
+    context.forgetAbort();
+    context.checkAbort();
 
     context.setPrefix("graph1");
     context.setLoopCounter(3);

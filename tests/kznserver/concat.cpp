@@ -77,6 +77,60 @@ TEST(Concat, StopsInputsThatAreBusy)
     EXPECT_EQ(graph.run(), "7");
 }
 
+/// Takes its time for the first row, and would end early for a reader who gives up.
+class SlowSource : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    IOutputMetaData *queryOutputMeta() const override { return idMeta(); }
+    const void *nextRow() override
+    {
+        for (unsigned waited = 0; !numGiven && waited < 50; ++waited) {
+            sleepMs(1);
+            checkAbort();
+        }
+        if (numGiven == 3)
+            return nullptr;
+        RtlDynamicRowBuilder builder(allocator.get());
+        return builder.finish(writeId(builder, ++numGiven));
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        allocator.take(createRowAllocator(idMeta()));
+        numGiven = 0;
+    }
+
+private:
+    unsigned numGiven = 0;
+    Owned<IEngineRowAllocator> allocator;
+};
+
+TEST(Concat, ReadersThatGiveUpLeaveASplitToOthers)
+{
+    TestGraph shared("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                     "<Activity id='3' kind='split' in='2'/><Activity id='4' kind='funnel' in='1,3:0'/>"
+                     "<Activity id='5' kind='sort' in='4'/><Activity id='6' kind='workunitwrite' in='5'/>"
+                     "<Activity id='7' kind='workunitwrite' in='3:1'/>");
+    shared.rows(1, idLayout, "7").activity(2, [](auto... with) { return new SlowSource(with...); });
+    shared.helper(3, [] { return new TwoWays; }).helper(4, [] { return new Funnel(idMeta(), false); });
+    shared.activity(5, firstRows(1));
+    EXPECT_EQ(shared.run(), "7 / 1; 2; 3");
+
+    // Both of its readers are behind the funnel
+    TestGraph own("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                  "<Activity id='3' kind='split' in='2'/><Activity id='8' kind='funnel' in='3:0,3:1'/>"
+                  "<Activity id='4' kind='funnel' in='1,8'/><Activity id='5' kind='sort' in='4'/>"
+                  "<Activity id='6' kind='workunitwrite' in='5'/>");
+    own.rows(1, idLayout, "7").activity(2, [](auto... with) { return new BusySource(with...); });
+    for (unsigned funnel : {4, 8})
+        own.helper(funnel, [] { return new Funnel(idMeta(), false); });
+    own.helper(3, [] { return new TwoWays; }).activity(5, firstRows(1));
+    EXPECT_EQ(own.run(), "7");
+}
+
 TEST(Concat, GivesRowsAsTheyArrive)
 {
     // More than a reader may be ahead, so that readers wait too

@@ -1,5 +1,6 @@
 #include "kzn/kzn/settings.h"
 #include "platform/core/clock.h"
+#include "platform/runtime/activities/control.h"
 #include "tests/kznserver/loopgraphs.h"
 
 #include <gmock/gmock.h>
@@ -286,6 +287,26 @@ TEST_F(LoopTest, LeavesOtherReadersOfItsInputAlone)
         setLoop(graph, settings, rows.c_str()).helper(3, [] { return new TwoWays; });
         graph.options().sinkMode = SinkMode::Sequential;
         EXPECT_EQ(graph.run(), rows + " / " + rows) << numParallel;
+    }
+}
+
+TEST_F(LoopTest, FailuresThatACatchDealsWithEndNothingElse)
+{
+    struct Catch : CVundArgOf<IHVundCatchArg>
+    {
+        Catch() : CVundArgOf(idMeta()) {}
+    };
+    for (unsigned flags : {0u, unsigned(LFparallel)}) {
+        LoopSettings settings{.flags = flags, .count = 3, .numParallel = 3};
+        TestGraph graph((describeLoop("loopcount", settings,
+                                      "<Activity id='22' kind='sort' in='21'/>"
+                                      "<Activity id='29' kind='localresultwrite' in='22' _graphId='20'/>") +
+                         "<Activity id='8' kind='skipcatch' in='2'/><Activity id='9' kind='workunitwrite' in='8'/>"
+                         "<Activity id='10' kind='inlinetable'/><Activity id='11' kind='workunitwrite' in='10'/>")
+                            .c_str());
+        setLoop(graph, settings, "1; 2").rows(10, idLayout, "3").helper(8, [] { return new Catch; });
+        graph.activity(22, through([](Through &, IEngineRowStream &) -> const void * { throwError(9, "broken"); }));
+        EXPECT_EQ(graph.run(), " / 3") << flags;
     }
 }
 

@@ -8,6 +8,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "kzn/kznserver/wholerun.h"
 #include "kzn/kznstate/packageset.h"
 #include "platform/core/stack.h"
 #include "platform/runtime/activities/framework.h"
@@ -213,6 +214,7 @@ private:
     unsigned numActiveOutputs = 0; // of those, not stopped in this run
     bool started = false;
     Linked<IException> error; // of the first start
+    WholeRun wholeRun{ctx};
 };
 
 // ---- Creating ----------------------------------------------------------------------------------------------------
@@ -273,6 +275,7 @@ void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentE
         return;
     started = true;
     uint64_t begun = timeActivities ? cycleCount() : 0;
+    RunScope scope(numUsedOutputs > 1 ? &wholeRun : currentRun);
     try {
         startLibrary(parentExtractSize, parentExtract, paused);
     } catch (IException *e) {
