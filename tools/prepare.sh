@@ -1,7 +1,7 @@
 # Sourced by ./run, ./test and bench/run: installs what is missing on a Debian machine and builds a preset.
 
 packages="g++ cmake ninja-build ccache mold libssl-dev libxxhash-dev libre2-dev libexpat1-dev rapidjson-dev
-  libyaml-cpp-dev liblz4-dev libjemalloc-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev unicode-data"
+  libyaml-cpp-dev liblz4-dev libjemalloc-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev unicode-data iso-codes"
 
 say() { printf '%s\n' "$*" >&2; }
 

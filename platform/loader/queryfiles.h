@@ -63,6 +63,16 @@ public:
     {
         return where(field, quoted(text) + ".." + quoted(text + '\xff')); // a byte above all of UTF-8
     }
+    // Both ends are in it, and texts may be shorter than the field: between("day", "2020-03", "2020-03-31")
+    template <class N>
+    requires std::is_arithmetic_v<N> Conditions &between(const char *field, N from, N to)
+    {
+        return where(field, std::to_string(from) + ".." + std::to_string(to));
+    }
+    Conditions &between(const char *field, const std::string &from, const std::string &to)
+    {
+        return where(field, quoted(from) + ".." + quoted(to));
+    }
     // Values and ranges: "5,10..20,(30..40)", "'m'..". Values of the request are no part of this text.
     Conditions &where(const char *field, const std::string &ranges)
     {
@@ -127,6 +137,21 @@ public:
     }
 };
 
+// indexread whose rows an nwaymergejoin matches with those of others by `fields`: the ones that follow in the index
+// behind those for which `choose` gives a single value
+class SteppedRead : public IndexRead
+{
+public:
+    SteppedRead(const char *file, IOutputMetaData *stored, const char *fields)
+        : IndexRead(file, stored, stored), stepping_(*stored->queryTypeInfo(), fields)
+    {
+    }
+    ISteppingMeta *queryRawSteppingMeta() override { return &stepping_; }
+
+private:
+    RtlSteppingMeta stepping_;
+};
+
 // diskread: the same of a flat file. The output format may add virtual fields.
 class DiskRead : public CReadOf<IHVundDiskReadArg>
 {
@@ -159,6 +184,22 @@ private:
     const char *const file_, *const separator_;
     const unsigned headerLines_;
 };
+
+// xmlread, jsonread: each element at `path` gives a row, its elements of the fields' names the values. The path begins
+// with the outermost element, "/Dataset/Row"; in JSON with a member of the outermost object, "/people".
+class XmlRead : public CVundArgOf<IHVundXmlReadArg>
+{
+public:
+    XmlRead(const char *file, const char *path, IOutputMetaData *format) : CVundArgOf(format), file_(file), path_(path)
+    {
+    }
+    char *getFileName() override { return rtlCopyText(file_); }
+    char *getIteratorPath() override { return rtlCopyText(path_); }
+
+private:
+    const char *const file_, *const path_;
+};
+using JsonRead = XmlRead;
 
 // keyedjoin: each row with the rows of an index that belong to it, or with the records of a flat file that these lead
 // to by their position. The output has the fields of both by name, the left row's first.
@@ -265,6 +306,25 @@ public:
 
 private:
     const char *const file_;
+};
+
+// csvwrite: the fields as columns, below a line of `headings` if there is one
+class CsvWrite : public CVundArgOf<IHVundCsvWriteArg>, private ICsvParameters
+{
+public:
+    CsvWrite(const char *file, const char *separator, const char *headings, IOutputMetaData *format)
+        : CVundArgOf(format), file_(file), separator_(separator), headings_(headings)
+    {
+    }
+    unsigned getFlags() override { return VDWoverwrite; }
+    char *getFileName() override { return rtlCopyText(file_); }
+    ICsvParameters *queryCsvParameters() override { return this; }
+
+private:
+    char *getHeader() override { return rtlCopyText(headings_); }
+    const char *separatorAt(unsigned i) override { return i ? nullptr : separator_; }
+
+    const char *const file_, *const separator_, *const headings_;
 };
 
 // indexwrite: an index with the fields of `key`, which the sorted rows have under the same names. A file position at

@@ -3,10 +3,12 @@
 // What an author of query libraries includes: the contract with the engine, and short forms of what every query needs.
 
 #include "platform/loader/queryfiles.h"
+#include "platform/loader/querytotals.h"
 #include "platform/loader/queryvalues.h"
 #include "platform/loader/resources.h"
 #include "platform/runtime/runtime.h"
 
+#include <numeric>
 #include <string>
 
 // The format of a query's rows, made once when the library is loaded: static const RowFormat people("string name");
@@ -93,6 +95,69 @@ private:
     const uint64_t limit_;
 };
 
+// firstn: the page of the rows that the request asks for by its values `limit` (without one `size`) and `offset`
+class Page : public CTakesValues<IHVundFirstNArg>
+{
+public:
+    Page(IOutputMetaData *format, unsigned size) : CTakesValues(format), size_(size)
+    {
+        fromRequest("limit", limit_);
+        fromRequest("offset", offset_);
+    }
+    uint64_t getLimit() override { return limit_ > 0 ? limit_ : size_; }
+    uint64_t getSkip() override { return std::max<int64_t>(offset_, 0); }
+
+private:
+    const unsigned size_;
+    int64_t limit_ = 0, offset_ = 0;
+};
+
+class TopRows : public CVundArgOf<IHVundTopNArg> // topn: what Sort and FirstRows give, without sorting the rest
+{
+public:
+    TopRows(IOutputMetaData *format, const char *fields, unsigned limit)
+        : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), limit_(limit)
+    {
+    }
+    ICompare *queryRowCompare() override { return &order_; }
+    int64_t getLimit() override { return limit_; }
+
+private:
+    RtlFieldOrder order_;
+    const unsigned limit_;
+};
+
+// nwayinput: as many of its inputs as a run needs, from the first. The others are not read.
+class FirstInputs : public CTakesValues<IHVundNWayInputArg>
+{
+public:
+    using CTakesValues::CTakesValues;
+    virtual unsigned countInputs() = 0;
+    void getSelection(VundNumberList &list) override
+    {
+        const unsigned count = countInputs();
+        list.isAll = false;
+        list.length = count * sizeof(unsigned);
+        list.numbers = malloc(list.length);
+        std::iota(static_cast<unsigned *>(list.numbers), static_cast<unsigned *>(list.numbers) + count, 1);
+    }
+};
+
+class MatchAll : public CVundArgOf<IHVundNWayMergeJoinArg> // nwaymergejoin: rows whose `fields` are in all inputs
+{
+public:
+    MatchAll(IOutputMetaData *format, const char *fields)
+        : CVundArgOf(format), order_(*format->queryTypeInfo(), fields), stepping_(*format->queryTypeInfo(), fields)
+    {
+    }
+    ICompare *queryRowCompare() override { return &order_; }
+    ISteppingMeta *queryStepping() override { return &stepping_; }
+
+private:
+    RtlFieldOrder order_;
+    RtlSteppingMeta stepping_;
+};
+
 class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request has as `name`
 {
 public:
@@ -130,4 +195,44 @@ public:
 
 private:
     const unsigned number_;
+};
+
+// project: each row with what its child query finds for it. Fields that the row has not are datasets: the first is the
+// child query's result 0, the next its result 1. Helpers in there have the row: people.read(parentExtract).getText(0)
+class WithChildren : public CVundArgOf<IHVundProjectArg>
+{
+public:
+    WithChildren(IOutputMetaData *rows, unsigned childQuery, IOutputMetaData *output)
+        : CVundArgOf(output), rows_(rows), childQuery_(childQuery)
+    {
+    }
+    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    {
+        CVundArgOf::onCreate(context, parent, extra);
+        graph_.take(ctx->resolveChildQuery(childQuery_, this));
+    }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        Owned<IOxtGraphResults> results(graph_->evaluate(rows_->getRecordSize(row), static_cast<const byte *>(row)));
+        const RtlRecord &given = *rows_->queryTypeInfo(), &wanted = *queryOutputMeta()->queryTypeInfo();
+        const RtlDynRow from(given, row);
+        RtlRowWriter writer(out, wanted);
+        for (unsigned i = 0, result = 0; i < wanted.countFields(); ++i) {
+            const unsigned field = given.findField(wanted.nameOf(i));
+            if (field != NotFound) {
+                writer.putField(given.typeOf(field), from.queryField(field));
+                continue;
+            }
+            unsigned count;
+            const byte **children;
+            results->getLinkedResult(count, children, result++);
+            writer.putRows(count, children);
+        }
+        return writer.finish();
+    }
+
+private:
+    IOutputMetaData *const rows_;
+    const unsigned childQuery_;
+    Owned<IVundChildGraph> graph_;
 };

@@ -32,7 +32,8 @@ enum RtlError : int
     RtlErrBadFilter = 3105,
     RtlErrWrongHelper = 3106,
     RtlErrTranslationMode = 3107,
-    RtlErrRowLimit = 3108
+    RtlErrRowLimit = 3108,
+    RtlErrNumberRange = 3109
 };
 
 [[noreturn]] void rtlMissingOperation(const char *name);

@@ -4,8 +4,8 @@
 //
 // RtlFieldOrder serves as compare and hash. Hash dedup: the hash gets input rows, the key compare two key rows, or two
 // whole rows with `keepBest`: let queryKeyMeta be the output format with createKey copying the row, or keep the key
-// fields in front. For aggregates over `in` giving `out` by the key k: RtlFieldOrder(in, k), (out, k), (in, k, out, k),
-// (out, k).
+// fields in front. For aggregates over `in` giving `out` by the key k: RtlFieldOrder(in, k, out, k) is the hash of rows
+// and their compare with groups, RtlFieldOrder(out, k) both of groups. RtlTotals has the two, and adds.
 
 #include "platform/core/sort.h"
 #include "platform/runtime/activities/flags.h"

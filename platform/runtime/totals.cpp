@@ -1,0 +1,146 @@
+#include "platform/runtime/totals.h"
+#include "platform/core/containers.h"
+#include "platform/core/error.h"
+#include "platform/core/text.h"
+#include "platform/runtime/basics.h"
+#include "platform/runtime/rowwriter.h"
+#include "platform/runtime/scalar.h"
+
+namespace {
+
+bool isWhole(const RtlFieldType &type) { return type.kind <= RtlTypeKind::bigInteger; }
+
+bool addWhole(const RtlFieldType &type, byte *total, RtlInteger more)
+{
+    const auto wide = [](const RtlInteger &number) {
+        return number.negative ? -__int128(number.magnitude) : __int128(number.magnitude);
+    };
+    const __int128 sum = wide(rtlLoadInteger(type, total)) + wide(more);
+    const unsigned __int128 magnitude = sum < 0 ? -sum : sum;
+    return magnitude <= UINT64_MAX && rtlStoreNumber(type, total, RtlInteger{sum < 0, uint64_t(magnitude)});
+}
+
+RtlDecimal loadDecimal(const RtlFieldType &type, const byte *at)
+{
+    if (!isWhole(type))
+        return rtlLoadDecimal(at, type.size, type.precision, type.isSigned);
+    const RtlInteger whole = rtlLoadInteger(type, at);
+    RtlDecimal decimal;
+    decimal.negative = whole.negative;
+    decimal.digits = whole.magnitude;
+    return decimal;
+}
+
+bool addDecimal(const RtlFieldType &type, byte *total, const RtlDecimal &more)
+{
+    const RtlDecimal before = loadDecimal(type, total);
+    RtlDecimal sum;
+    sum.scale = std::max(before.scale, more.scale);
+    const auto wide = [&sum](const RtlDecimal &number) {
+        const auto digits = __int128(number.digits * rtlPowerOf10(sum.scale - number.scale));
+        return number.negative ? -digits : digits;
+    };
+    const __int128 digits = wide(before) + wide(more);
+    sum.negative = digits < 0;
+    sum.digits = digits < 0 ? -digits : digits;
+    return rtlStoreNumber(type, total, sum);
+}
+
+/// False: the total has no room for it.
+bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
+{
+    if (isWhole(type) && isWhole(moreType))
+        return addWhole(type, total, rtlLoadInteger(moreType, more));
+    if (type.kind == RtlTypeKind::real || moreType.kind == RtlTypeKind::real)
+        return rtlStoreNumber(type, total, type.getReal(total) + moreType.getReal(more));
+    return addDecimal(type, total, loadDecimal(moreType, more));
+}
+
+const struct One // what a counted row adds
+{
+    One()
+    {
+        type.kind = RtlTypeKind::integer;
+        type.size = 1;
+    }
+    RtlFieldType type;
+    const byte value = 1;
+} one;
+
+[[noreturn, gnu::cold]] void failSum(const RtlField &field)
+{
+    throwErrorf(MSGAUD_user, RtlErrNumberRange, "The sum is too large for the field '%s' of type %s",
+                field.name.c_str(), field.type.queryText());
+}
+
+} // namespace
+
+RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &totals)
+    : rowsAndTotals(rows, key, totals, key), totalsAlone(totals, key), rows(rows), totals(totals)
+{
+    StringArray keyFields;
+    splitList(key, ',', keyFields);
+    std::vector<bool> isKey(totals.countFields());
+    for (unsigned i = 0; i < keyFields.length(); i++) {
+        const unsigned field = totals.findField(keyFields.item(i));
+        if (field == NotFound)
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The key of totals has no order: '%s'", keyFields.item(i));
+        isKey[field] = true;
+    }
+    for (unsigned field = 0; field < totals.countFields(); field++) {
+        if (isKey[field])
+            continue;
+        const unsigned added = rows.findField(totals.nameOf(field));
+        if (!totals.typeOf(field).isNumber() || (added != NotFound && !rows.typeOf(added).isNumber()))
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "%s is neither a part of the key nor a number to sum",
+                        totals.nameOf(field));
+        sums.push_back({field, added});
+    }
+}
+
+size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
+{
+    const RtlDynRow from(rows, row);
+    RtlRowWriter writer(out, totals);
+    auto sum = sums.begin();
+    for (unsigned field = 0; field < totals.countFields(); field++) {
+        if (sum != sums.end() && sum->field == field) {
+            writer.skip();
+            ++sum;
+            continue;
+        }
+        const unsigned key = rows.findField(totals.nameOf(field));
+        writer.putField(rows.typeOf(key), from.queryField(key));
+    }
+    writer.finish();
+    return add(out, row);
+}
+
+size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
+{
+    byte *to = total.row();
+    const byte *from = static_cast<const byte *>(row);
+    for (const Sum &sum : sums) {
+        const RtlField &field = totals.queryField(sum.field);
+        byte *at = to + totals.offsetOf(to, sum.field);
+        const bool fits = sum.added == NotFound ? addNumber(field.type, at, one.type, &one.value)
+                                                : addNumber(field.type, at, rows.typeOf(sum.added),
+                                                            from + rows.offsetOf(from, sum.added));
+        if (!fits)
+            failSum(field);
+    }
+    return totals.getRecordSize(to);
+}
+
+size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
+{
+    byte *to = total.row();
+    const byte *from = static_cast<const byte *>(partial);
+    for (const Sum &sum : sums) {
+        const RtlField &field = totals.queryField(sum.field);
+        if (!addNumber(field.type, to + totals.offsetOf(to, sum.field), field.type,
+                       from + totals.offsetOf(from, sum.field)))
+            failSum(field);
+    }
+    return totals.getRecordSize(to);
+}

@@ -1,0 +1,45 @@
+// Reads the countries and regions of the package iso-codes, and writes an index of each and one of the regions' words.
+#include "places.h"
+
+static const RowFormat given("string code; string name; string type");
+
+struct WithCountry : CVundArgOf<IHVundProjectArg>
+{
+    WithCountry() : CVundArgOf(region) {}
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        const RtlDynRow from = given.read(row);
+        const std::string_view code = from.getText(0); // "LU-CA"
+        return region.write(out).put(code).put(code.substr(0, 2)).put(from.getText(1)).put(from.getText(2)).finish();
+    }
+};
+
+struct Words : CVundArgOf<IHVundNormalizeArg>
+{
+    Words() : CVundArgOf(word) {}
+    unsigned getRowCount(const void *row) override
+    {
+        words = wordsOf(region.read(row).getText(name));
+        return words.size();
+    }
+    size32_t transform(ARowBuilder &out, const void *row, unsigned counter) override
+    {
+        return word.write(out).put(words[counter - 1]).put(region.read(row).getText(0)).finish();
+    }
+    const unsigned name = region.field("name");
+    std::vector<std::string> words;
+};
+
+QUIRN_HELPER(2, JsonRead("/usr/share/iso-codes/json/iso_3166-1.json", "/3166-1", country))
+QUIRN_HELPER(3, Sort(country, "alpha_2"))
+QUIRN_HELPER(4, IndexWrite("places::countries", countryByCode, country))
+
+QUIRN_HELPER(5, JsonRead("/usr/share/iso-codes/json/iso_3166-2.json", "/3166-2", given))
+QUIRN_HELPER(6, WithCountry)
+QUIRN_HELPER(7, Split(region, 2))
+QUIRN_HELPER(8, Sort(region, "code"))
+QUIRN_HELPER(9, IndexWrite("places::regions", regionByCode, region))
+QUIRN_HELPER(10, Words)
+QUIRN_HELPER(11, Sort(word, "word, code"))
+QUIRN_HELPER(12, IndexWrite("places::words", word, word))
+QUIRN_PROCESS("graph1")

@@ -1,0 +1,20 @@
+// The regions with all the codes of a request, in its order: {"regions": {"codes": [{"code": "LU-CA"}, {"code":
+// "AR-J"}]}}
+#include "places.h"
+
+static const RowFormat wanted("string code");
+
+struct Regions : KeyedJoin
+{
+    Regions() : KeyedJoin(wanted, "places::regions", regionByCode, region) {}
+    unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; } // also codes that no region has
+    void choose(Conditions &conditions, const void *row) override
+    {
+        conditions.equals("code", std::string(wanted.read(row).getText(0)));
+    }
+};
+
+QUIRN_HELPER(2, RequestRows(wanted, "codes"))
+QUIRN_HELPER(3, Regions)
+QUIRN_RESULT(4, 0, "Regions", region)
+QUIRN_PROCESS("graph1")

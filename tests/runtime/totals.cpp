@@ -1,0 +1,50 @@
+#include "platform/runtime/totals.h"
+#include "support.h"
+#include <gtest/gtest.h>
+
+using quirnmem::OwnedRow;
+
+TEST_F(RowTest, TotalsAreExactOrFail)
+{
+    struct
+    {
+        const char *type;
+        std::vector<const char *> values;
+        const char *totalType, *total;
+    } cases[] = {
+        {"unsigned4", {"1", "2", "4294967295"}, "unsigned8", "4294967298"},
+        {"int1", {"-128", "-1", "100"}, "bigint2", "-29"},
+        {"unsigned8", {"18446744073709551615", "1"}, "unsigned8", "3109: The sum is too large for the field 'n'"},
+        {"unsigned1", {"200", "100"}, "unsigned1", "3109: The sum is too large for the field 'n' of type unsigned1"},
+        {"decimal7_2", {"40000.00", "40000.01", "-0.02"}, "decimal9_2", "79999.99"},
+        {"decimal7_2", {"40000.00", "40000.00", "40000.00"}, "decimal7_2", "3109: The sum is too large"},
+        {"unsigned4", {"3", "4"}, "decimal9_2", "7.00"},
+        {"real8", {"0.5", "0.25"}, "real8", "0.75"},
+    };
+    for (auto &one : cases) {
+        Owned<IOutputMetaData> rows(createRecordMeta((std::string("string key; ") + one.type + " n").c_str()));
+        Owned<IOutputMetaData> totals(
+            createRecordMeta((std::string("unsigned2 rows; string key; ") + one.totalType + " n").c_str()));
+        const RtlTotals made(*rows->queryTypeInfo(), "key", *totals->queryTypeInfo());
+        RtlDynamicRowBuilder total(&allocatorOf(totals.get()));
+        std::string text;
+        const std::string error = errorOf([&] {
+            for (size_t i = 0; i < one.values.size(); ++i) {
+                const OwnedRow row = make(rows.get(), [&](RtlRowWriter &out) {
+                    return out.put(std::string_view("all")).put(std::string_view(one.values[i])).finish();
+                });
+                i ? made.add(total, row.get()) : made.addFirst(total, row.get());
+            }
+        });
+        const RtlDynRow result(*totals->queryTypeInfo(), total.row());
+        StringBuffer sum;
+        result.queryRecord().typeOf(2).appendText(result.queryField(2), sum);
+        EXPECT_EQ((error.empty() ? sum.text() : error).substr(0, strlen(one.total)), one.total) << one.type;
+        if (!error.empty())
+            continue;
+        EXPECT_EQ(result.getUInt(0), one.values.size());
+        made.merge(total, OwnedRow(make(totals.get(), [](RtlRowWriter &out) { return out.put(7).finish(); })).get());
+        EXPECT_EQ(result.getUInt(0), one.values.size() + 7);
+        EXPECT_EQ(result.getText(1), "all");
+    }
+}
