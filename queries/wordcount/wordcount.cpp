@@ -3,12 +3,6 @@
 
 static const RowFormat word("string word; unsigned4 count");
 
-static RtlFieldOrder orderBy(const char *fields)
-{
-    return RtlFieldOrder(*static_cast<IOutputMetaData *>(word)->queryTypeInfo(), fields);
-}
-static RtlFieldOrder byWord = orderBy("word"), byCount = orderBy("-count");
-
 struct Words : CVundArgOf<IHVundInlineTableArg>
 {
     Words() : CVundArgOf(word) {}
@@ -28,30 +22,8 @@ struct Words : CVundArgOf<IHVundInlineTableArg>
     std::vector<std::string> words;
 };
 
-struct CountWords : CVundArgOf<IHVundHashAggregateArg>
-{
-    CountWords() : CVundArgOf(word) {}
-    IHash *queryHash() override { return &byWord; }
-    IHash *queryGroupHash() override { return &byWord; }
-    ICompare *queryRowGroupCompare() override { return &byWord; }
-    ICompare *queryGroupCompare() override { return &byWord; }
-    size32_t clearAggregate(ARowBuilder &out) override { return rtlDefaultRow(out, word); }
-    size32_t processNext(ARowBuilder &out, const void *row) override
-    {
-        uint64_t count = word.read(out.row()).getUInt(1) + word.read(row).getUInt(1);
-        return word.write(out).put(word.read(row).getText(0)).put(count).finish();
-    }
-    size32_t mergeAggregate(ARowBuilder &out, const void *partial) override { return processNext(out, partial); }
-};
-
-struct MostFrequentFirst : CVundArgOf<IHVundSortArg>
-{
-    MostFrequentFirst() : CVundArgOf(word) {}
-    ICompare *queryRowCompare() override { return &byCount; }
-};
-
 QUIRN_HELPER(2, Words)
-QUIRN_HELPER(3, CountWords)
-QUIRN_HELPER(4, MostFrequentFirst)
+QUIRN_HELPER(3, TotalsBy(word, "word", word))
+QUIRN_HELPER(4, Sort(word, "-count"))
 QUIRN_RESULT(5, 0, "Words", word)
 QUIRN_PROCESS("graph1")
