@@ -1,5 +1,6 @@
 #include "kzn/kznfile/writehandler.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/fileservice/fileservice.h"
@@ -10,7 +11,9 @@
 #include "platform/threads/lock.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <optional>
 
 namespace {
@@ -35,6 +38,13 @@ void removeFile(IFile &file)
         Owned<IException> failure(e);
         logException(MCoperatorError, e, "Could not remove %s", file.queryFilename());
     }
+}
+
+/// For who runs a single query: the place depends on the folder that it was started in.
+void tellWhoWaits(const char *name, const IFile &file)
+{
+    if (runOnce)
+        fprintf(stderr, "Wrote %s to %s\n", name, std::filesystem::absolute(file.queryFilename()).c_str());
 }
 
 class NewFiles;
@@ -234,6 +244,7 @@ void CQuirnWriteHandler::moveIntoPlace()
         createHardLink(target->queryFilename(), localFile->queryFilename());
         removeFile(*localFile);
     }
+    tellWhoWaits(dFile->queryName(), *target);
     keep();
 }
 
@@ -315,8 +326,10 @@ void CQuirnWriteHandler::publishAll(const Handlers &handlers)
         throw;
     }
     keepAll();
-    for (const auto &handler : handlers)
+    for (const auto &handler : handlers) {
         forgetResolvedFile(handler->dFile->queryName());
+        tellWhoWaits(handler->dFile->queryName(), *handler->localFile);
+    }
 }
 
 } // namespace
