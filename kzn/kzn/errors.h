@@ -19,7 +19,7 @@
     ERROR(errorVersion, 1411, "Parts that do not fit each other: a query library and this engine, a file and its copy") \
     ERROR(errorPipeProgram, 1414, "A program failed, or an activity has no place in an agent") \
     ERROR(errorLock, 1415, "Not all servers could be locked") \
-    ERROR(errorKeepRight, 1417, "A DEDUP that keeps the last rows can keep only one") \
+    ERROR(errorKeepRight, 1417, "An operation that the engine does not offer, such as a DEDUP that keeps more than one of the last rows") \
     ERROR(errorAccessDenied, 1418, "Not permitted here") \
     ERROR(errorTooManyActiveQueries, 1419, "Too many queries are running") \
     ERROR(errorFileOpen, 1420, "A part of a file could not be opened anywhere") \
