@@ -52,6 +52,12 @@ std::string listKinds()
         std::string &list = kinds["| `" + headers[helper] + "` | `" + helper + "` | "];
         list += (list.empty() ? "`" : ", `") + (*found)[1].str() + "`";
     }
+    std::string &others = kinds["| `helperbase.h` | `IHVundArg` | "]; // which only says the format
+    const std::string served = contentOf(root / "kzn/kznserver/activities.h");
+    static const std::regex kind("VAK(\\w+)");
+    for (std::sregex_iterator found(served.begin(), served.end(), kind), end; found != end; ++found)
+        if (const std::string name = (*found)[1]; text.find("{VAK" + name + ",") == text.npos)
+            others += (others.empty() ? "`" : ", `") + name + "`";
     std::string table = "| Declared in | Helper | Kinds |\n|---|---|---|\n";
     for (const auto &[start, list] : kinds)
         table += start + list + " |\n";
