@@ -45,7 +45,7 @@ const std::vector<ControlGroup> controlTable = {
           "`Query/@name` text, `Query/@wuid` text",
           getQueryStats,
           "The graphs of a query with what their activities did. `@wuid`: into that workunit, `*` a new "
-          "one"},
+          "one, which is kept for a day"},
          {"queryAggregates",
           "`@from` time (the start), `@to` time (now), `Query/@id` text, `@rawStats` bool (false), `@all` bool (true)",
           getQueryAggregates, "Numbers and durations of runs over time, of one query or of all", onlyTells},
