@@ -371,16 +371,22 @@ static bool isDue(unsigned now, const std::atomic<unsigned> &last, unsigned inte
     return int(now - last.load(std::memory_order_relaxed)) >= int(intervalMs);
 }
 
+[[noreturn]] static void throwClientClosed()
+{
+    DBGLOG("Client socket close detected");
+    throwError(errorClientClosed, "Client socket closed");
+}
+
 void CQuirnServerContext::checkClient(unsigned now)
 {
     const unsigned interval = socketCheckInterval;
+    if (interval && protocol->isAbandoned())
+        throwClientClosed();
     if (interval && isDue(now, lastSocketCheckTime, interval)) {
         LockScope block(abortLock);
         if (isDue(now, lastSocketCheckTime, interval)) { // no other thread was faster
-            if (!protocol->checkConnection()) {
-                DBGLOG("Client socket close detected");
-                throwError(errorClientClosed, "Client socket closed");
-            }
+            if (!protocol->checkConnection())
+                throwClientClosed();
             lastSocketCheckTime = now;
         }
     }

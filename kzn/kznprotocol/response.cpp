@@ -58,6 +58,7 @@ public:
     IXmlWriter *writeAppendContent(const char *) override { throwInternalError(); }
     void finalize(unsigned seqNo) override;
     bool checkConnection() override { return !client || client->checkConnection(); }
+    bool isAbandoned() const override { return client && client->isAbandoned(); }
     void sendHeartBeat() override
     {
         if (client)

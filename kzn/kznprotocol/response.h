@@ -73,6 +73,8 @@ public:
     virtual bool checkConnection() = 0;        // the client is still there
     virtual void sendHeartBeat() = 0;
     virtual void flush() = 0; // no result goes on
+    /// Somebody has seen that the client left. Costs nothing to ask.
+    virtual bool isAbandoned() const { return false; }
 };
 
 class IZorvNativeProtocolResponse : public IZorvProtocolResponse

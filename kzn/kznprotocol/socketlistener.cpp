@@ -10,6 +10,7 @@ static constexpr unsigned spareThreads = 5; // so that clients are told that all
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
 static constexpr unsigned roomEveryMs = 50;     // while clients wait for a worker
+static constexpr unsigned lookEveryMs = 200;    // whether the clients of long runs are still there
 static constexpr unsigned finishReplyMs = 5000; // for running requests and their replies when the listener stops
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
@@ -60,7 +61,8 @@ int ProtocolSocketListener::run()
 
 void ProtocolSocketListener::serveClients()
 {
-    const bool wantsToConnect = idle->wait(hasWaitingClients() ? roomEveryMs : WAIT_FOREVER, ready);
+    const unsigned patienceMs = hasWaitingClients() ? roomEveryMs : isAnyServing() ? lookEveryMs : WAIT_FOREVER;
+    const bool wantsToConnect = idle->wait(patienceMs, ready);
     while (!ready.empty()) {
         std::unique_ptr<ClientSession> session = std::move(ready.front());
         ready.pop_front();
@@ -70,6 +72,7 @@ void ProtocolSocketListener::serveClients()
         acceptNext();
     if (hasWaitingClients())
         makeRoom();
+    lookForClients();
 }
 
 void ProtocolSocketListener::acceptNext()
@@ -100,6 +103,24 @@ bool ProtocolSocketListener::areMostFree()
 {
     LockScope block(crit);
     return numServing < sink->getPoolSize() / 2;
+}
+
+bool ProtocolSocketListener::isAnyServing()
+{
+    LockScope block(crit);
+    return numServing != 0;
+}
+
+void ProtocolSocketListener::lookForClients()
+{
+    const uint64_t now = nsTick();
+    if (now - lastLook < lookEveryMs * 1000000ull)
+        return;
+    lastLook = now;
+    pool->forEachRunning([](IPooledThread &worker) {
+        static_cast<QuirnSocketWorker &>(worker).lookForClient(lookEveryMs);
+        return true;
+    });
 }
 
 void ProtocolSocketListener::serve(std::unique_ptr<ClientSession> session)

@@ -48,10 +48,12 @@ private:
     void serveClients();
     void acceptNext();
     bool areMostFree();
+    bool isAnyServing();
     void serve(std::unique_ptr<ClientSession> session);
     bool takeWorker(std::unique_ptr<ClientSession> &session);
     void noteWaiting() NEEDS_LOCK(crit) { isCrowded = !waiting.empty(); }
     void makeRoom();
+    void lookForClients();
 
     const Linked<IZorvNativeProtocolMsgSink> sink;
     const SocketEndpoint ep;
@@ -65,6 +67,7 @@ private:
 
     IdleClients::Sessions ready; // the thread's: have said something, and are about to be served
     uint64_t lastRoomMade = 0;   // likewise; ns tick
+    uint64_t lastLook = 0;       // likewise
 
     CriticalSection crit;
     IdleClients::Sessions waiting GUARDED_BY(crit); // for a worker, as all are taken

@@ -126,6 +126,15 @@ void QuirnSocketWorker::noteQuery(const char *name)
     queryName.clear();
     queryName.append(name);
     queryStart = startNs;
+    if (client)
+        client->setAbandoned(false);
+}
+
+void QuirnSocketWorker::lookForClient(unsigned ms)
+{
+    LockScope block(clientCrit);
+    if (client && nsTick() - queryStart >= ms * 1000000ull && !client->checkConnection())
+        client->setAbandoned(true);
 }
 
 void QuirnSocketWorker::logQuery()

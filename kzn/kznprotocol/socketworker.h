@@ -23,6 +23,8 @@ public:
     /// Ends the connection of a client that has let this worker wait for that long, with the rest of a request or by
     /// not reading its reply. False: it does not.
     bool endStalled(unsigned ms);
+    /// Tells a run that lasts longer than that when its client has left.
+    void lookForClient(unsigned ms);
     void logQuery(); // what the listener's stop waits for
 
 private:

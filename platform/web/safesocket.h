@@ -80,6 +80,9 @@ public:
                                const IContextLogger &logger) = 0;
     virtual void sendHeartBeat(const IContextLogger &logger) = 0;
     virtual bool checkConnection() = 0; // false when the client has gone
+    /// Nobody waits for the present reply, as seen by whoever watches the connection for the run.
+    virtual void setAbandoned(bool on) = 0;
+    virtual bool isAbandoned() const = 0;
     // Now, on some thread; to be asked from any
     virtual bool isSending() const = 0;
     virtual bool isReceiving() const = 0; ///< the rest of something that has begun to come
@@ -134,6 +137,8 @@ public:
                        const IContextLogger &logger) override;
     void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
     bool checkConnection() override { return !broken && socket->isConnected(); }
+    void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
+    bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }
     bool isSending() const override { return sendingSince.load() != 0; }
     bool isReceiving() const override;
     uint64_t waitedForPeerNs() const override;
@@ -163,7 +168,7 @@ private:
     const std::unique_ptr<HttpReply> reply;
     const void *textSource GUARDED_BY(crit) = nullptr; // who has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit);            // of sources that ended while another had it
-    std::atomic<bool> broken{false};
+    std::atomic<bool> broken{false}, abandoned{false};
     OwnCount sendingSince;               // ns tick, less the time that the reply has taken before; 0: nobody sends
     bool hasUnreadRequest = false;       // one that was refused; the reader's
     OwnCount sentBytes, writes, writeNs; // the sender's

@@ -20,10 +20,11 @@ struct Planets : CVundArgOf<IHVundInlineTableArg>
     }
 };
 
-struct HasMoons : CVundArgOf<IHVundFilterArg>
+struct HasMoons : CTakesValues<IHVundFilterArg>
 {
-    HasMoons() : CVundArgOf(planet) {}
-    bool accepts(const void *row) override { return planet.read(row).getInt(1) >= requestInt(ctx, "moons"); }
+    HasMoons() : CTakesValues(planet) { fromRequest("moons", moons); }
+    bool accepts(const void *row) override { return planet.read(row).getInt(1) >= moons; }
+    int64_t moons = 0;
 };
 
 QUIRN_HELPER(2, Planets)

@@ -116,6 +116,10 @@ TEST(ServerRun, WatchesItsClient)
     RequestRun run(*query, "<Query/>");
     agentView(*run.context).checkAbort();
     EXPECT_EQ(run.reply->checks, 0u);
+    run.reply->isLeft = true; // somebody else has looked
+    sleepMs(2);
+    EXPECT_EQ(errorOf([&] { agentView(*run.context).checkAbort(); }), "1461: Client socket closed");
+    run.reply->isLeft = false;
     socketCheckInterval = 5;
     sleepMs(6);
     agentView(*run.context).checkAbort();

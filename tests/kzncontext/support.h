@@ -122,7 +122,7 @@ class ReplyRecord : public CInterfaceOf<IZorvProtocolResponse>, private IZorvPro
 public:
     COUNT_THROUGH(CInterfaceOf<IZorvProtocolResponse>)
     std::string sent;
-    bool isConnected = true;
+    bool isConnected = true, isLeft = false;
     unsigned checks = 0, heartBeats = 0;
 
     unsigned getFlags() const override { return 0; }
@@ -135,6 +135,7 @@ public:
         ++checks;
         return isConnected;
     }
+    bool isAbandoned() const override { return isLeft; }
     void sendHeartBeat() override { ++heartBeats; }
     void flush() override { sent += "flush "; }
 

@@ -297,6 +297,20 @@ TEST_F(ListenerTest, RepliesArriveThoughInputIsLeft)
     }
 }
 
+TEST_F(ListenerTest, LongRunsLearnThatTheirClientsHaveLeft)
+{
+    serve();
+    Owned<ISocket> client(connect());
+    say(*client, block("<foo><waitForEnd>1</waitForEnd><x>1</x></foo>"));
+    while (!sink->active)
+        sleepMs(1);
+    client.clear();
+    ElapsedTimer timer;
+    while (sink->active)
+        sleepMs(1);
+    EXPECT_LT(timer.elapsedMs(), 2000u);
+}
+
 TEST_F(ListenerTest, StopsThoughAClientDoesNotRead)
 {
     serve();

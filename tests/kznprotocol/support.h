@@ -94,6 +94,8 @@ public:
         figures.memused += 1;
         if (msg->readBool("wait"))
             mayGoOn.wait();
+        while (msg->readBool("waitForEnd") && !response->isAbandoned())
+            sleepMs(1);
         int x = msg->readInt("x");
         if (x < 0)
             throwError(1999, "x too small");
