@@ -119,6 +119,7 @@ public:
             else
                 type.headerSize = 4;
         } else {
+            at = start;
             fail("unknown type");
         }
         type.text.assign(start, at);

@@ -25,12 +25,13 @@ public:
     const std::vector<NamedText> &queryMembers() const { return members; }
     bool hasSameNames() const { return sameNames; } // as the one before
 
-    // With the comma before it unless it is the first of its list. False: nothing is taken, and the names are lost.
+    // With the comma before it unless it is the first of its list, which may not be empty. False: nothing is taken, and
+    // the names are lost.
     bool takeNext(bool isFirst)
     {
         const char *const start = at;
         sameNames = true;
-        if ((isFirst || takes(',')) && takes('{') && takeMembers())
+        if ((isFirst || takes(',')) && takes('{') && takeMembers() && !(isFirst && members.empty()))
             return true;
         at = start;
         return false;
@@ -314,6 +315,7 @@ private:
         bool hasItems = false;
         bool contentBegun = false;
         bool binary = false;
+        bool isFirstItem = false; // object: of a member's array
     };
 
     [[noreturn]] void fail(const char *reason) const { throwReadError(errorJSON, stream.position(), reason); }
@@ -389,13 +391,27 @@ private:
         return taken;
     }
 
-    // The only item of its array, and blank. As an element of the array's name it would say that there is none.
+    // The only item of an array, when it is blank or empty, is an element within that of the array's name, which alone
+    // would say that there is none.
     bool isLoneBlank()
     {
-        if (!isFirstItem || text.find_first_not_of(" \t\r\n") != std::string::npos)
-            return false;
+        return isFirstItem && text.find_first_not_of(" \t\r\n") == std::string::npos && isArrayOver();
+    }
+    bool isLoneEmptyRow()
+    {
+        const Open &row = open.back();
+        return row.isFirstItem && !row.hasItems && isParameter(open[open.size() - 2].name) && isArrayOver();
+    }
+    bool isArrayOver()
+    {
         stream.skipBlanks();
         return stream.Peek() == ']';
+    }
+    void addWithin(const char *name, std::string content)
+    {
+        target.begin(name);
+        target.beginContent();
+        target.end(content, false);
     }
 
     void beginContent()
@@ -419,6 +435,7 @@ private:
             target.begin(named ? std::string_view(name) : c == '{' ? "__object__" : "__array__");
             ++depth;
             open.push_back({c == '{' ? object : namelessItems, {}, {}});
+            open.back().isFirstItem = isFirstItem && c == '{';
             if (c == '[')
                 beginContent();
         } else {
@@ -427,11 +444,8 @@ private:
                 throwTooDeep(stream.position());
             target.begin(named ? std::string_view(name) : "__item__");
             target.beginContent();
-            if (!isNull && isLoneBlank()) {
-                target.begin("Item");
-                target.beginContent();
-                target.end(std::exchange(text, {}), false);
-            }
+            if (!isNull && isLoneBlank())
+                addWithin("Item", std::exchange(text, {}));
             target.end(text, false);
         }
     }
@@ -446,6 +460,8 @@ private:
     {
         if (open.back().kind != memberItems) {
             beginContent();
+            if (isLoneEmptyRow())
+                addWithin("Row", {});
             Open &element = open.back();
             if (element.binary) {
                 if (!decodeBase64(element.text, text))
@@ -471,7 +487,9 @@ private:
         constexpr unsigned flags = rapidjson::kParseStopWhenDoneFlag | rapidjson::kParseNumbersAsStringsFlag |
                                    rapidjson::kParseValidateEncodingFlag;
         if (!parser.Parse<flags>(stream, handler))
-            fail(rapidjson::GetParseError_En(parser.GetParseErrorCode()));
+            fail(parser.GetParseErrorCode() == rapidjson::kParseErrorDocumentEmpty
+                     ? "the text ends where a value belongs"
+                     : rapidjson::GetParseError_En(parser.GetParseErrorCode()));
         if (!mayHoldZeros && text.find('\0') != std::string::npos)
             fail("zero character in a string");
         char next = stream.Peek();

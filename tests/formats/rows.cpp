@@ -123,11 +123,14 @@ TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
         {R"({"lines":null,"tags":null})", "{}"},
         {R"({"tags":[""]})", R"({"tags":{"Item":""}})"},
         {R"({"tags":["",""]})", R"({"tags":{"Item":["",""]}})"},
+        {R"({"lines":[{}]})", R"({"lines":{"Row":{}}})"},
+        {R"({"lines":[{},{}]})", R"({"lines":{"Row":[{},{}]}})"},
     };
     for (auto [plain, wrapped] : sameRows)
         EXPECT_EQ(read(plain), read(wrapped)) << plain;
     EXPECT_NE(read(sameRows[0].first).find(R"("notes": {"Row": [{"n": "x"},{"n": "y"}]}})"), std::string::npos);
     EXPECT_NE(read(R"({"tags":[""]})"), read("{}"));
+    EXPECT_NE(read(R"({"lines":[{}]})"), read("{}"));
     EXPECT_EQ(read(R"({"lines":[{"sku":"a"},5]})"), "3002: lines is a dataset, and one of its values no row");
     EXPECT_EQ(read(R"({"lines":[{"sizes":[1,65536]}]})"), "3002: sizes has to be unsigned2, and \"65536\" is none");
 }

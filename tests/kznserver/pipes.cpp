@@ -104,7 +104,8 @@ TEST_F(Pipes, ReadPrograms)
 {
     EXPECT_EQ(read({"seq 3"}), "1; 2; 3");
     EXPECT_EQ(read({"true"}), "");
-    EXPECT_EQ(read({"printf abcde", 0}), "ERROR 1414: Pipe process printf abcde returned error 127") << "not allowed";
+    EXPECT_EQ(read({"printf abcde", 0}),
+              "ERROR 1414: Pipe process printf abcde returned error 127: not started. Is it in allowedPipePrograms?");
     EXPECT_EQ(read({"sh -c 'echo 1; echo bad >&2; exit 3'"}),
               "ERROR 1414: Pipe process sh -c 'echo 1; echo bad >&2; exit 3' returned error 3, stderr: 'bad\n'");
     EXPECT_EQ(read({"sh -c 'echo 1; exit 3'", asCsv | VPFnofail}), "1");
@@ -129,7 +130,9 @@ TEST_F(Pipes, GoThroughPrograms)
         {many.c_str(), {"head -n 2"}, "30001; 30002"},           // closes its input early
         {many.c_str(), {"true"}, ""},
         {"1", {"sh -c 'cat; exit 3'"}, "ERROR 1414: Pipe process sh -c 'cat; exit 3' returned error 3"},
-        {"1", {"nothing"}, "ERROR 1414: Pipe process nothing returned error 127"},
+        {"1",
+         {"nothing"},
+         "ERROR 1414: Pipe process nothing returned error 127: not started. Is it in allowedPipePrograms?"},
         {"1", {"nothing", asCsv | VPFnofail}, ""},
         {"1; 2; 3", {"cat", 0}, "1; 2; 3"}, // as they are
         {"1; 2 | 3", {"sh -c 'echo %0; cat'", asCsv, true}, "10; 1; 20; 2; 30; 3"},

@@ -31,7 +31,8 @@ public:
     void start(bool hasInput, bool hasOutput)
     {
         constexpr unsigned errorBufferSize = 0x10000;
-        if (!process->run(nullptr, command.get(), ".", hasInput, hasOutput, true, errorBufferSize))
+        hasStarted = process->run(nullptr, command.get(), ".", hasInput, hasOutput, true, errorBufferSize);
+        if (!hasStarted)
             logUserWarning(errorPipeProgram, "Could not run pipe process %s", command.get());
     }
     void checkExit(unsigned pipeFlags)
@@ -52,8 +53,14 @@ public:
     const Owned<IPipeProcess> process;
 
 private:
+    bool hasStarted = false;
+
     [[noreturn]] void throwFailure(unsigned exitCode)
     {
+        if (!hasStarted)
+            throwErrorf(errorPipeProgram,
+                        "Pipe process %s returned error %u: not started. Is it in allowedPipePrograms?", command.get(),
+                        exitCode);
         char text[512];
         size_t length = process->hasError() ? process->readError(sizeof(text), text) : 0;
         StringBuffer errors;
