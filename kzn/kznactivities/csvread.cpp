@@ -28,7 +28,9 @@ private:
         skipHeader();
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         while (const size32_t lineLength = nextLine()) {
-            const size32_t size = csvHelper.transform(rowBuilder, splitter.queryLengths(), splitter.queryData());
+            const size32_t size = namingLine(stream->tell(), [&] {
+                return csvHelper.transform(rowBuilder, splitter.queryLengths(), splitter.queryData());
+            });
             const size32_t written = rowBuilder.writeToOutput(size, false);
             stream->skip(lineLength);
             if (!noteRow(written))

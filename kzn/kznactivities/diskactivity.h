@@ -2,6 +2,7 @@
 
 #include "kzn/kznactivities/factory.h"
 #include "kzn/kznfile/indexmanager.h"
+#include "kzn/kznfile/textplace.h"
 #include "kzn/kznfile/translatorset.h"
 #include "platform/runtime/activities/disk.h"
 
@@ -96,6 +97,15 @@ protected:
             return processed != stopAfter;
         limitExceeded(false);
         return false;
+    }
+    /// Makes a row of the text at `pos` of the stream.
+    template <class Transform> size32_t namingLine(offset_t pos, const Transform &transform) const
+    {
+        try {
+            return transform();
+        } catch (IException *e) {
+            throw nameLine(e, *rows.manager, rows.translators.get(), *stream, pos);
+        }
     }
     bool isFull() const { return totalSizeSent > chunkSize; }
     /// Ends the reply behind the rows that are finished. The server will ask for more.

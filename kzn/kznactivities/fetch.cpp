@@ -121,7 +121,9 @@ private:
     {
         seek(position);
         splitter.splitLine(stream.get(), maxRowSize);
-        return helper.transform(out, splitter.queryLengths(), splitter.queryData(), extracted, position);
+        return namingRecord(position, [&] {
+            return helper.transform(out, splitter.queryLengths(), splitter.queryData(), extracted, position);
+        });
     }
 
     const unsigned maxColumns;
@@ -179,7 +181,7 @@ private:
         if (!findElement())
             throwErrorf(errorFetchedText, "XML parse error at position %lld", (long long)place);
         const Linked<IColumnProvider> element = std::move(lastMatch);
-        return helper.transform(out, element.get(), extracted, position);
+        return namingRecord(position, [&] { return helper.transform(out, element.get(), extracted, position); });
     }
     bool findElement()
     {

@@ -1,5 +1,6 @@
 #include "kzn/kznactivities/fetchactivity.h"
 
+#include "platform/runtime/activitytext.h"
 #include "platform/runtime/translate.h"
 
 // ---- Factory -------------------------------------------------------------------------------------------------------
@@ -67,13 +68,27 @@ offset_t FetchActivity::seek(uint64_t position)
     return place;
 }
 
+void FetchActivity::failRecord(const IException &failure, uint64_t position) const
+{
+    const IResolvedFile *resolved = varFileInfo ? varFileInfo.get() : factory.queryDataFile();
+    StringBuffer reason;
+    throwErrorf(failure.errorCode(), "%s %u cannot read the record at position %llu of %s: %s",
+                getActivityText(factory.getKind()), queryId(), (unsigned long long)position,
+                resolved ? resolved->queryFileName() : "its file", failure.errorMessage(reason).text());
+}
+
 const byte *FetchActivity::readRecord(uint64_t position)
 {
     if (!prefetcher)
         prefetcher.take(file.translators->getPrefetcher(0));
     seek(position);
     record.clear();
-    prefetcher->readAhead(record);
+    try {
+        prefetcher->readAhead(record);
+    } catch (IException *e) {
+        const Owned<IException> failure(e);
+        failRecord(*failure, position);
+    }
     const IDynamicTransform *translator = file.translators->queryTranslator(0);
     if (!translator)
         return record.queryRow();

@@ -55,6 +55,18 @@ protected:
     offset_t seek(uint64_t position);
     /// The stored record there, as the query wants it. Valid until the next call.
     const byte *readRecord(uint64_t position);
+    /// Makes a row of the text there. A value that does not fit its field is told with its place.
+    template <class Transform> size32_t namingRecord(uint64_t position, const Transform &transform) const
+    {
+        try {
+            return transform();
+        } catch (IException *e) {
+            const Owned<IException> failure(e);
+            if (e->errorCode() == errorBadText || e->errorCode() == RtlErrNumberRange)
+                failRecord(*failure, position);
+            throw failure.getLink();
+        }
+    }
     void noteStats(unsigned accepted, unsigned rejected);
 
     const FetchActivityFactory &factory;
@@ -62,6 +74,8 @@ protected:
     Owned<ISerialInputStream> stream; // over the open part
 
 private:
+    [[noreturn]] void failRecord(const IException &failure, uint64_t position) const;
+
     offset_t base = 0; // of the open part within its file
     CVundContiguousRowBuffer record;
     Owned<ISourceRowPrefetcher> prefetcher;

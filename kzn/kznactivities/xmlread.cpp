@@ -30,7 +30,8 @@ private:
         while (!isAborted() && parser->next()) {
             if (!lastMatch)
                 continue;
-            const size32_t size = transformer->transform(rowBuilder, lastMatch.get(), this);
+            const size32_t size =
+                namingLine(fileposition, [&] { return transformer->transform(rowBuilder, lastMatch.get(), this); });
             const size32_t written = rowBuilder.writeToOutput(size, false);
             lastMatch.clear();
             if (!noteRow(written))

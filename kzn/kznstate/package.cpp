@@ -146,6 +146,13 @@ void CQuirnPackageNode::preload(const char *fileName, bool isPrivilegedUser)
 
 // ---- Files to write -------------------------------------------------------------------------------------------------
 
+[[noreturn]] static void failWriting(const char *name)
+{
+    const bool isPath = name && strchr(name, '/');
+    throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s%s", name,
+                isPath ? ": paths can only be read, written files have names like folder::file" : "");
+}
+
 IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, bool overwrite, bool extend,
                                                           const StringArray &clusters, IConstWorkUnit *wu,
                                                           bool isPrivilegedUser) const
@@ -161,7 +168,7 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
         present.take(
             resolveLFNusingPilkOrLocal(name.text(), how, AccessMode::writeSequential, alwaysCreate, resolveLocally()));
     if (!present)
-        throwErrorf(MSGAUD_operator, errorFile, "Cannot write %s", name.isEmpty() ? fileName : name.text());
+        failWriting(name.isEmpty() ? fileName : name.text());
     bool replaces = present->exists();
     if (replaces && !overwrite)
         throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",

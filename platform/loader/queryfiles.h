@@ -343,6 +343,7 @@ public:
         const RtlRecord &record = *key_->queryTypeInfo();
         keyRow_.clear();
         RtlBufferRowBuilder whole(keyRow_);
+        whole.needWholeTexts();
         size32_t size = rtlConvertRow(whole, key_, queryOutputMeta(), row);
         if (record.hasTrailingFileposition()) { // which is stored apart
             size -= record.typeOf(record.countFields() - 1).size;

@@ -6,6 +6,7 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/scalar.h"
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cmath>
 
@@ -68,10 +69,37 @@ bool rtlStoreNumber(const RtlFieldType &type, byte *at, RtlInteger value)
     case RtlTypeKind::real:
         return storeReal(type, at, value.negative ? -double(value.magnitude) : double(value.magnitude));
     case RtlTypeKind::decimal:
-        return rtlStoreNumber(type, at, RtlDecimal{value.negative, value.magnitude, 0});
+        return rtlStoreNumber(type, at, RtlDecimal{value.magnitude, 0, value.negative});
     default:
         throwUnexpected("number for a field that holds none");
     }
+}
+
+/// Ties go to the even digit, as printf has it.
+static RtlDecimal nearestDecimal(double value, unsigned scale)
+{
+    constexpr int fractionBits = 52, bias = 1075;
+    constexpr unsigned maxScale = 18; // so that 128 bits hold all that is below 2^63
+    if (scale > maxScale || std::fabs(value) >= 0x1p63) {
+        char text[400];
+        const int len = snprintf(text, sizeof text, "%.*f", int(scale), value);
+        RtlDecimal parsed;
+        rtlParseDecimal(text, size32_t(len), scale, parsed);
+        return parsed;
+    }
+    const auto bits = std::bit_cast<uint64_t>(value);
+    const int exponent = int(bits >> fractionBits & 0x7FF);
+    const uint64_t fraction = bits & ((1ULL << fractionBits) - 1);
+    const unsigned __int128 scaled = (exponent ? fraction | 1ULL << fractionBits : fraction) * rtlPowerOf10(scale);
+    const int shift = bias - exponent;
+    if (shift <= 0)
+        return {scaled << -shift, scale, value < 0};
+    if (shift >= 128)
+        return {0, scale, false};
+    unsigned __int128 digits = scaled >> shift;
+    const unsigned __int128 rest = scaled - (digits << shift), half = (unsigned __int128)(1) << (shift - 1);
+    digits += rest > half || (rest == half && digits & 1);
+    return {digits, scale, value < 0};
 }
 
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, double value)
@@ -86,11 +114,8 @@ bool rtlStoreNumber(const RtlFieldType &type, byte *at, double value)
         rtlStoreNumber(type, at, RtlInteger());
         return false;
     }
-    if (type.kind == RtlTypeKind::decimal) {
-        char text[400];
-        int len = snprintf(text, sizeof text, "%.*f", type.precision, value);
-        return rtlStoreText(type, at, text, size32_t(len));
-    }
+    if (type.kind == RtlTypeKind::decimal)
+        return rtlStoreNumber(type, at, nearestDecimal(value, type.precision));
     double whole = std::trunc(value);
     if (std::fabs(whole) >= 0x1p64) {
         rtlStoreNumber(type, at, RtlInteger());
@@ -101,15 +126,8 @@ bool rtlStoreNumber(const RtlFieldType &type, byte *at, double value)
 
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, const RtlDecimal &value)
 {
-    if (type.kind == RtlTypeKind::decimal) {
-        // Digits that the packed form has room for but the type does not name are refused too.
-        bool fits = rtlStoreDecimal(at, type.size, type.precision, type.isSigned, value);
-        if (fits && rtlLoadDecimal(at, type.size, 0, type.isSigned).digits >= rtlPowerOf10(type.digits)) {
-            rtlStoreDecimal(at, type.size, type.precision, type.isSigned, RtlDecimal());
-            fits = false;
-        }
-        return fits;
-    }
+    if (type.kind == RtlTypeKind::decimal)
+        return rtlStoreDecimal(at, type.size, type.precision, type.isSigned, value, type.digits);
     unsigned __int128 divisor = rtlPowerOf10(value.scale);
     if (type.kind == RtlTypeKind::real)
         return storeReal(type, at, double((value.negative ? -1 : 1) * (long double)(value.digits) / divisor));
@@ -120,93 +138,7 @@ bool rtlStoreNumber(const RtlFieldType &type, byte *at, const RtlDecimal &value)
     return rtlStoreNumber(type, at, RtlInteger{value.negative && whole, fits ? uint64_t(whole) : 0}) && fits;
 }
 
-static std::string_view trim(std::string_view text)
-{
-    while (!text.empty() && static_cast<unsigned char>(text.front()) <= ' ')
-        text.remove_prefix(1);
-    while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ')
-        text.remove_suffix(1);
-    return text;
-}
-
-static double parseReal(std::string_view text)
-{
-    text = trim(text);
-    if (!text.empty() && text.front() == '+')
-        text.remove_prefix(1);
-    double value = 0;
-    auto result = std::from_chars(text.data(), text.data() + text.size(), value);
-    return result.ec == std::errc() ? value : 0;
-}
-
-static bool isFraction(std::string_view text)
-{
-    return std::any_of(text.begin(), text.end(), [](char c) { return c == '.' || (c | 0x20) == 'e'; });
-}
-
-// Most numbers are a few digits and nothing else.
-static bool parseDigits(const char *text, size32_t len, uint64_t &value)
-{
-    if (len - 1 >= 19)
-        return false;
-    value = 0;
-    for (size32_t i = 0; i < len; i++) {
-        const unsigned digit = unsigned(text[i] - '0');
-        if (digit > 9)
-            return false;
-        value = value * 10 + digit;
-    }
-    return true;
-}
-
-bool rtlStoreText(const RtlFieldType &type, byte *at, const char *chars, size32_t len)
-{
-    if (uint64_t digits; parseDigits(chars, len, digits))
-        return rtlStoreNumber(type, at, RtlInteger{false, digits});
-    std::string_view text = trim({chars, len});
-    if (type.kind == RtlTypeKind::decimal && text.find_first_of("eE") == text.npos) {
-        RtlDecimal value;
-        bool parsed = rtlParseDecimal(text.data(), text.size(), type.precision, value);
-        return rtlStoreNumber(type, at, parsed ? value : RtlDecimal()) && parsed;
-    }
-    if (type.kind == RtlTypeKind::boolean && text.size() == 4 && strncasecmp(text.data(), "true", 4) == 0) {
-        *at = 1;
-        return true;
-    }
-    if (type.kind == RtlTypeKind::real || isFraction(text))
-        return rtlStoreNumber(type, at, parseReal(text));
-
-    bool negative = !text.empty() && text.front() == '-';
-    if (negative || (!text.empty() && text.front() == '+'))
-        text.remove_prefix(1);
-    uint64_t magnitude = 0;
-    auto result = std::from_chars(text.data(), text.data() + text.size(), magnitude);
-    bool fits = result.ec == std::errc();
-    return rtlStoreNumber(type, at, RtlInteger{negative && magnitude, fits ? magnitude : 0}) && fits;
-}
-
-bool rtlFitsNumber(const RtlFieldType &type, std::string_view text)
-{
-    constexpr unsigned surelyFit = 2; // digits, for each byte of an integer
-    uint64_t digits;
-    if (type.kind <= RtlTypeKind::bigInteger && text.size() <= type.size * surelyFit &&
-        parseDigits(text.data(), size32_t(text.size()), digits))
-        return true;
-    text = trim(text);
-    std::string_view number = text.substr(text.starts_with('+'));
-    double value = 0;
-    const auto read = std::from_chars(number.data(), number.data() + number.size(), value);
-    if (read.ec != std::errc() || read.ptr != number.data() + number.size())
-        return false;
-    if (type.kind == RtlTypeKind::real && type.size == 8)
-        return true;
-    if (type.kind != RtlTypeKind::decimal && type.kind != RtlTypeKind::real && value != std::trunc(value))
-        return false;
-    byte stored[MaxDecimalBytes];
-    return rtlStoreText(type, stored, text.data(), size32_t(text.size()));
-}
-
-void rtlStoreFixed(const RtlFieldType &type, byte *at, std::string_view text)
+bool rtlStoreFixed(const RtlFieldType &type, byte *at, std::string_view text)
 {
     if (type.isText()) {
         rtlUtf8ToStr(type.size, reinterpret_cast<char *>(at), text.size(), text.data());
@@ -216,8 +148,9 @@ void rtlStoreFixed(const RtlFieldType &type, byte *at, std::string_view text)
             memcpy(at, text.data(), used);
         memset(at + used, 0, type.size - used);
     } else {
-        rtlStoreText(type, at, text.data(), text.size());
+        return rtlStoreText(type, at, text.data(), text.size());
     }
+    return true;
 }
 
 size32_t rtlDecodeHex(std::string_view text, byte *out)
@@ -295,22 +228,46 @@ uint64_t RtlFieldType::getUInt(const byte *value) const
     return uint64_t(std::max<int64_t>(0, getInt(value)));
 }
 
+static constexpr auto widePowersOf10 = [] {
+    std::array<long double, MaxDecimalDigits + 1> powers{};
+    for (unsigned i = 0; i < powers.size(); i++)
+        powers[i] = (long double)(rtlPowersOf10[i]);
+    return powers;
+}();
+
+/// Equal decimals give the same double whatever their scale: their digits and the power of ten are exact here.
+static double realOf(RtlDecimal value)
+{
+    constexpr unsigned exactPower = 27;
+    while ((value.digits > UINT64_MAX || value.scale > exactPower) && value.scale && value.digits % 10 == 0) {
+        value.digits /= 10;
+        value.scale--;
+    }
+    const long double digits = value.digits <= UINT64_MAX ? (long double)(uint64_t(value.digits)) : value.digits;
+    const double magnitude = double(digits / widePowersOf10[value.scale]);
+    return value.negative ? -magnitude : magnitude;
+}
+
+/// The number that a text begins with
+static double beginningReal(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
+    if (text.starts_with('+'))
+        text.remove_prefix(1);
+    double value = 0;
+    const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
+    return result.ec == std::errc() ? value : 0;
+}
+
 double RtlFieldType::getReal(const byte *value) const
 {
     switch (kind) {
     case RtlTypeKind::real:
         return rtlLoadReal(*this, value);
-    case RtlTypeKind::decimal: {
-        RtlDecimal v = rtlLoadDecimal(value, size, precision, isSigned);
-        while (v.scale && v.digits % 10 == 0) { // equal decimals give the same double whatever their scale
-            v.digits /= 10;
-            v.scale--;
-        }
-        double magnitude = double((long double)(v.digits) / (long double)(rtlPowerOf10(v.scale)));
-        return v.negative ? -magnitude : magnitude;
-    }
+    case RtlTypeKind::decimal:
+        return realOf(rtlLoadDecimal(value, size, precision, isSigned));
     case RtlTypeKind::text:
-        return parseReal(getText(value));
+        return beginningReal(getText(value));
     default:
         if (kind <= RtlTypeKind::bigInteger) {
             RtlInteger v = rtlLoadInteger(*this, value);
@@ -318,6 +275,16 @@ double RtlFieldType::getReal(const byte *value) const
         }
         throwUnexpected("number wanted from a field that holds none");
     }
+}
+
+RtlDecimal RtlFieldType::getDecimal(const byte *value) const
+{
+    if (kind == RtlTypeKind::decimal)
+        return rtlLoadDecimal(value, size, precision, isSigned);
+    if (kind > RtlTypeKind::bigInteger)
+        throwUnexpected("exact number wanted from a field that holds none");
+    const RtlInteger integer = rtlLoadInteger(*this, value);
+    return {integer.magnitude, 0, integer.negative};
 }
 
 std::string_view RtlFieldType::getText(const byte *value) const
@@ -423,10 +390,12 @@ int compareNumbers(const Number &left, const Number &right)
     return compareReals(wide(left), wide(right));
 }
 
-int compareDecimals(RtlDecimal left, RtlDecimal right)
+int compareDecimals(const RtlDecimal &left, const RtlDecimal &right)
 {
     if (left.negative != right.negative)
         return left.negative ? -1 : 1;
+    if (left.scale == right.scale)
+        return left.negative ? order(right.digits, left.digits) : order(left.digits, right.digits);
     unsigned __int128 leftUnit = rtlPowerOf10(left.scale), rightUnit = rtlPowerOf10(right.scale);
     int magnitude = order(left.digits / leftUnit, right.digits / rightUnit);
     if (!magnitude)

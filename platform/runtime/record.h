@@ -24,6 +24,7 @@
 #include "platform/core/hash.h"
 #include "platform/core/refcount.h"
 #include "platform/core/types.h"
+#include "platform/runtime/decimal.h"
 #include "platform/runtime/meta.h"
 #include <cstring>
 #include <memory>
@@ -78,6 +79,7 @@ struct RtlFieldType // immutable, part of its record
     int64_t getInt(const byte *value) const; // numbers saturate, texts are parsed
     uint64_t getUInt(const byte *value) const;
     double getReal(const byte *value) const;
+    RtlDecimal getDecimal(const byte *value) const;    // of decimals and whole numbers, exactly
     std::string_view getText(const byte *value) const; // texts and data, without the padding of fixed ones
     StringBuffer &appendText(const byte *value, StringBuffer &) const; // any scalar: data in hex
 
@@ -232,6 +234,7 @@ public:
     int64_t getInt(unsigned field) const { return record.typeOf(field).getInt(queryField(field)); }
     uint64_t getUInt(unsigned field) const { return record.typeOf(field).getUInt(queryField(field)); }
     double getReal(unsigned field) const { return record.typeOf(field).getReal(queryField(field)); }
+    RtlDecimal getDecimal(unsigned field) const { return record.typeOf(field).getDecimal(queryField(field)); }
     std::string_view getText(unsigned field) const { return record.typeOf(field).getText(queryField(field)); }
     const byte **queryRows(unsigned field, size32_t &count) const; // `dataset` fields; borrowed
 

@@ -33,9 +33,14 @@ public:
     }
     size32_t queryRoom() const { return known; } // bytes that need no further call
 
+    // A text that a field of fixed size would cut fails the row.
+    void needWholeTexts() { wholeTexts = true; }
+    bool needsWholeTexts() const { return wholeTexts; }
+
 protected:
     byte *self = nullptr;
     size32_t known = 0; // bytes of `self` that may be written; builders that do not keep it leave it 0
+    bool wholeTexts = false;
     ~ARowBuilder() {}
 };
 [[noreturn]] void rtlThrowFieldOverflow(size32_t required, size32_t capacity, const char *fieldName);

@@ -42,46 +42,70 @@ byte *RtlRowWriter::placeBlock(size32_t header, size32_t length)
     return at;
 }
 
-template <class N> static std::string textOf(N number)
+static std::string textOf(const RtlInteger &number)
+{
+    StringBuffer text;
+    return (number.negative ? text.append(int64_t(number.bits())) : text.append(number.magnitude)).text();
+}
+static std::string textOf(double number)
 {
     StringBuffer text;
     return text.append(number).text();
 }
+static std::string textOf(const RtlDecimal &number)
+{
+    StringBuffer text;
+    return number.appendText(text).text();
+}
 
-RtlRowWriter &RtlRowWriter::putInt(int64_t value)
+void rtlFailText(const char *field, const RtlFieldType &type, std::string_view text)
+{
+    constexpr size_t mostShown = 100;
+    throwErrorf(MSGAUD_user, errorBadText, "%s has to be %s, and \"%.*s\" is none", field, type.queryText(),
+                int(std::min(text.size(), mostShown)), text.data());
+}
+
+template <class N> inline RtlRowWriter &RtlRowWriter::putNumber(const N &value)
 {
     const RtlFieldType &type = next();
     if (!type.isNumber())
         return put(textOf(value));
-    rtlStoreNumber(type, place(type.size), RtlInteger::of(value));
+    if (!rtlStoreNumber(type, place(type.size), value))
+        throwErrorf(MSGAUD_user, RtlErrNumberRange, "Field '%s' of type %s cannot hold %s", field[-1].name.c_str(),
+                    type.queryText(), textOf(value).c_str());
     return *this;
 }
 
-RtlRowWriter &RtlRowWriter::putUInt(uint64_t value)
+RtlRowWriter &RtlRowWriter::putInt(int64_t value) { return putNumber(RtlInteger::of(value)); }
+RtlRowWriter &RtlRowWriter::putUInt(uint64_t value) { return putNumber(RtlInteger::of(value)); }
+RtlRowWriter &RtlRowWriter::putReal(double value) { return putNumber(value); }
+RtlRowWriter &RtlRowWriter::put(const RtlDecimal &value) { return putNumber(value); }
+
+/// The end of a text that a field of fixed size has no room for; padding is no loss.
+static void checkCut(const RtlField &field, std::string_view text)
 {
-    const RtlFieldType &type = next();
-    if (!type.isNumber())
-        return put(textOf(value));
-    rtlStoreNumber(type, place(type.size), RtlInteger::of(value));
-    return *this;
+    constexpr size_t mostShown = 100;
+    const char padding = field.type.isText() ? ' ' : '\0';
+    if (text.find_first_not_of(padding, field.type.size) != text.npos)
+        throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "Field '%s' holds %u bytes, but '%.*s' has %zu",
+                    field.name.c_str(), field.type.size, int(std::min(text.size(), mostShown)), text.data(),
+                    text.size());
 }
 
-RtlRowWriter &RtlRowWriter::putReal(double value)
+RtlRowWriter &RtlRowWriter::putFixed(const RtlFieldType &type, std::string_view text)
 {
-    const RtlFieldType &type = next();
-    if (!type.isNumber())
-        return put(textOf(value));
-    rtlStoreNumber(type, place(type.size), value);
+    if (!rtlStoreFixed(type, place(type.size), text))
+        rtlFailText(field[-1].name.c_str(), type, text);
+    if (text.size() > type.size && !type.isNumber() && out.needsWholeTexts())
+        checkCut(field[-1], text);
     return *this;
 }
 
 RtlRowWriter &RtlRowWriter::put(std::string_view text)
 {
     const RtlFieldType &type = next();
-    if (type.size && !type.hasRows()) {
-        rtlStoreFixed(type, place(type.size), text);
-        return *this;
-    }
+    if (type.size && !type.hasRows())
+        return putFixed(type, text);
     if (type.kind != RtlTypeKind::text && type.kind != RtlTypeKind::data)
         throwUnexpected("single value for a set or dataset field");
     if (text.size() > NotFound)
@@ -167,14 +191,11 @@ RtlRowWriter &RtlRowWriter::putField(const RtlFieldType &from, const byte *value
     if (toText && fromText && to.kind == from.kind)
         return put(from.getText(value));
     if (to.isNumber() && from.isNumber()) {
-        byte *at = place(to.size);
         if (from.kind == RtlTypeKind::real)
-            rtlStoreNumber(to, at, rtlLoadReal(from, value));
-        else if (from.kind == RtlTypeKind::decimal)
-            rtlStoreNumber(to, at, rtlLoadDecimal(value, from.size, from.precision, from.isSigned));
-        else
-            rtlStoreNumber(to, at, rtlLoadInteger(from, value));
-        return *this;
+            return putNumber(rtlLoadReal(from, value));
+        if (from.kind == RtlTypeKind::decimal)
+            return putNumber(from.getDecimal(value));
+        return putNumber(rtlLoadInteger(from, value));
     }
     if (to.isNumber() && from.isText())
         return put(from.getText(value));
@@ -201,6 +222,8 @@ void RtlRowWriter::putChildren(const RtlFieldType &to, const RtlFieldType &from,
         MemoryBuffer rows;
         rtlForEachChild(from, value, [&](const byte *row) {
             RtlBufferRowBuilder builder(rows);
+            if (out.needsWholeTexts())
+                builder.needWholeTexts();
             builder.finish(rtlConvertRow(builder, toMeta, fromMeta, row));
         });
         putInline(rows.length(), rows.toByteArray());

@@ -6,8 +6,10 @@
 #include "platform/runtime/rowbuilder.h"
 #include <type_traits>
 
-// Values go in the order of the layout and are converted to the field's type: a number that does not fit becomes 0, a
-// text too long is cut. Fields left out get their default. Until `finish` the writer owns the child rows put into it.
+// Values go in the order of the layout and are converted to the field's type. A number that does not fit fails
+// with 3109, a text that is no number of the type with 3002; a fraction that there is no room for is rounded in
+// decimals and cut in whole numbers. A text too long for a field of fixed size is cut, except in the rows of an index.
+// Fields left out get their default. Until `finish` the writer owns the child rows put into it.
 class RtlRowWriter
 {
 public:
@@ -33,6 +35,7 @@ public:
         else
             return putUInt(value);
     }
+    RtlRowWriter &put(const RtlDecimal &);
     RtlRowWriter &put(std::string_view);                                     // `data` fields: the bytes as they are
     RtlRowWriter &putRows(size32_t count, const byte **rows);                // takes the row set over
     RtlRowWriter &putSet(bool isAll, size32_t length, const void *elements); // elements of the field's type
@@ -49,6 +52,8 @@ private:
     RtlRowWriter &putInt(int64_t);
     RtlRowWriter &putUInt(uint64_t);
     RtlRowWriter &putReal(double);
+    template <class N> RtlRowWriter &putNumber(const N &);
+    RtlRowWriter &putFixed(const RtlFieldType &, std::string_view);
     const RtlFieldType &next();
     byte *place(size32_t length);
     void makeRoom(uint64_t required, const RtlField &current);

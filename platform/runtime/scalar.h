@@ -3,7 +3,9 @@
 // Numbers as fields store them. Used inside this library alone.
 
 #include "platform/core/types.h"
+#include "platform/runtime/decimal.h"
 #include "platform/runtime/record.h"
+#include <array>
 #include <cstring>
 
 struct RtlInteger // any 64-bit value, signed or not
@@ -16,15 +18,14 @@ struct RtlInteger // any 64-bit value, signed or not
     uint64_t bits() const { return negative ? 0 - magnitude : magnitude; }
 };
 
-struct RtlDecimal // up to 33 digits, `scale` of them after the point
-{
-    bool negative = false;
-    unsigned __int128 digits = 0;
-    unsigned scale = 0;
-};
 constexpr unsigned MaxDecimalBytes = 17;
-constexpr unsigned MaxDecimalDigits = 33;
-unsigned __int128 rtlPowerOf10(unsigned exponent); // up to 33
+inline constexpr auto rtlPowersOf10 = [] {
+    std::array<unsigned __int128, 39> powers{1};
+    for (size_t i = 1; i < powers.size(); i++)
+        powers[i] = powers[i - 1] * 10;
+    return powers;
+}();
+inline unsigned __int128 rtlPowerOf10(unsigned exponent) { return rtlPowersOf10[exponent]; } // up to 38
 
 inline uint64_t rtlLoadLittle(const byte *at, unsigned size)
 {
@@ -88,14 +89,18 @@ RtlDecimal rtlLoadDecimal(const byte *at, unsigned len, unsigned precision, bool
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, RtlInteger);
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, double);
 bool rtlStoreNumber(const RtlFieldType &type, byte *at, const RtlDecimal &);
-bool rtlStoreText(const RtlFieldType &type, byte *at, const char *text, size32_t len); // the number that a text names
-// Whether a number field can hold what the text says, without losing any of it but digits behind a decimal's last one.
-bool rtlFitsNumber(const RtlFieldType &type, std::string_view text);
-bool rtlStoreDecimal(byte *at, unsigned len, unsigned precision, bool isSigned, const RtlDecimal &);
-bool rtlParseDecimal(const char *text, size32_t len, unsigned precision, RtlDecimal &out); // false: too many digits
+// The number that a text names. False: it names none, or one that does not fit. A text without anything is zero.
+bool rtlStoreText(const RtlFieldType &type, byte *at, const char *text, size32_t len);
+// False: more than `maxDigits`, or than there is room for.
+bool rtlStoreDecimal(byte *at, unsigned len, unsigned precision, bool isSigned, const RtlDecimal &,
+                     unsigned maxDigits = 2 * MaxDecimalBytes);
+// Where the number ends; null: it has too many digits.
+const char *rtlParseDecimal(const char *text, size32_t len, unsigned precision, RtlDecimal &out);
 
-// A text, or bytes for a data field, into any field of fixed size: cut and padded, or converted to its number
-void rtlStoreFixed(const RtlFieldType &type, byte *at, std::string_view text);
+// A text, or bytes for a data field, into any field of fixed size: cut and padded, or converted to its number. False:
+// no number that fits.
+bool rtlStoreFixed(const RtlFieldType &type, byte *at, std::string_view text);
+[[noreturn]] void rtlFailText(const char *field, const RtlFieldType &, std::string_view text); // no number that fits
 size32_t rtlDecodeHex(std::string_view text,
                       byte *out); // stops at what is no hex digit; half a byte at the end is left
 

@@ -40,15 +40,6 @@ ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *meta)
 
 static bool isBlank(std::string_view text) { return text.find_first_not_of(" \t\r\n") == text.npos; }
 
-static void checkNumber(const RtlFieldType &type, const std::string &name, std::string_view text)
-{
-    if (!type.isNumber() || type.kind == RtlTypeKind::boolean || rtlFitsNumber(type, text) || isBlank(text))
-        return;
-    constexpr int longest = 100;
-    throwErrorf(MSGAUD_user, errorBadText, "%s has to be %s, and \"%.*s\" is none", name.c_str(), type.queryText(),
-                int(std::min<size_t>(text.size(), longest)), text.data());
-}
-
 // Texts are written with data in hex.
 static void putText(RtlRowWriter &out, const RtlFieldType &type, std::string_view text)
 {
@@ -62,10 +53,11 @@ static void putText(RtlRowWriter &out, const RtlFieldType &type, std::string_vie
     out.put(std::string_view(static_cast<const char *>(target), length));
 }
 
-static void appendItem(MemoryBuffer &out, const RtlFieldType &type, std::string_view text)
+static void appendItem(MemoryBuffer &out, const RtlFieldType &type, std::string_view text, const char *field)
 {
     if (type.size) {
-        rtlStoreFixed(type, static_cast<byte *>(out.reserve(type.size)), text);
+        if (!rtlStoreFixed(type, static_cast<byte *>(out.reserve(type.size)), text))
+            rtlFailText(field, type, text);
         return;
     }
     unsigned start = out.length();
@@ -135,10 +127,8 @@ static void putSet(RtlRowWriter &out, const RtlFieldType &type, const CRecordMet
     for (unsigned i = 0; i < elements.count(); i++) {
         Owned<IColumnProvider> item = elements.get(i);
         std::string_view text;
-        if (item && item->queryText("", text)) {
-            checkNumber(*type.element, name.path, text);
-            appendItem(items, *type.element, text);
-        }
+        if (item && item->queryText("", text))
+            appendItem(items, *type.element, text, name.path.c_str());
     }
     out.putSet(false, items.length(), items.toByteArray());
 }
@@ -205,7 +195,6 @@ size32_t RecordXmlTransformer::transform(ARowBuilder &builder, IColumnProvider *
         else if (field.type.kind == RtlTypeKind::set)
             putSet(out, field.type, name, *from);
         else if (from->queryText(name.path.c_str(), text)) {
-            checkNumber(field.type, name.path, text);
             putText(out, field.type, text);
         } else {
             out.skip();

@@ -93,7 +93,7 @@ struct ICsvFieldWriter
     virtual void writeData(unsigned len, const void *) = 0; // hex
 };
 
-// Transformers from a layout.
+// Transformers from a layout. Texts too long for their field are cut.
 //
 // Element or member per field. The rows of a dataset are elements "field/Row", or several of the field's own name, as
 // JSON's arrays give them; the items of a set "field/Item", or such elements. A text that is no number for a field of

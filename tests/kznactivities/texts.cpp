@@ -66,3 +66,18 @@ TEST_F(TextActivities, KnowWhereElementsStand)
     textLimit = 1;
     EXPECT_EQ(ask(VAKjsonread, make<XmlReader>), "LIMIT");
 }
+
+TEST_F(TextActivities, NameTheLineOfAValueThatDoesNotFit)
+{
+    numChannels = 1;
+    storeText({"name,size\n-\na,1\n\"b\nc\",2\n", "d,3\ne,4x\n"});
+    for (unsigned chunk : {60000, 1}) {
+        indexReadChunkSize = chunk;
+        EXPECT_THAT(
+            ask(VAKcsvread, make<CsvReader>),
+            testing::EndsWith("3002: size has to be unsigned4, and \"4x\" is none (line 2 of part 2 of a::file)"));
+    }
+    storeText({"name,size\n-\n\"a\nb\",1\nc,-1\n"});
+    EXPECT_EQ(ask(VAKcsvread, make<CsvReader>),
+              "3002: size has to be unsigned4, and \"-1\" is none (line 5 of a::file)");
+}

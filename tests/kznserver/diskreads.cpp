@@ -313,6 +313,26 @@ TEST_F(DiskReads, GiveTheSameRowsInAllWays)
     indexReadChunkSize = 60000;
 }
 
+TEST_F(DiskReads, FailWhereAValueDoesNotFit)
+{
+    const struct
+    {
+        VundActivityKind kind;
+        HelperFactory helper;
+        const char *text, *place;
+    } cases[] = {{VAKcsvread, make<CsvRows>, "1,2\n3,4294967296\n", "line 2"},
+                 {VAKxmlread, make<XmlRows>,
+                  "<Dataset>\n<Row><key>1</key></Row>\n<Row><amount>4294967296</amount></Row></Dataset>", "line 3"},
+                 {VAKjsonread, make<JsonRows>, "{\"Row\": [{\"key\": 1},\n {\"amount\": 4294967296}]}", "line 2"}};
+    for (const auto &c : cases) {
+        package->files["a::file"].take(writeDataFile(directory, {c.text}).detach());
+        for (bool onAgent : {false, true})
+            EXPECT_THAT(read(c.kind, c.helper, {1, 1, false, false, onAgent}),
+                        testing::HasSubstr("amount has to be unsigned4, and \"4294967296\" is none (" +
+                                           std::string(c.place) + " of a"));
+    }
+}
+
 TEST_F(DiskReads, KeepGroups)
 {
     std::string expected = "0,101";

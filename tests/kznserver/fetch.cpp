@@ -221,6 +221,8 @@ TEST_F(Fetches, Fail)
         fileName = "a::file";
         fetchFlags = 0;
     }
+    createFile(formats[0]);
+    EXPECT_THAT(fetch(formats[0], "3,0", 1), testing::HasSubstr("fetch 7 cannot read the record at position 3 of a"));
     createFile(formats[2]);
     EXPECT_THAT(fetch(formats[2], "3,0", 1), testing::StartsWith("ERROR 1430: XML parse error at position 3"));
 }

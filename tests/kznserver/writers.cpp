@@ -299,6 +299,24 @@ TEST_F(Writers, BuildIndexes)
     EXPECT_THAT(write<Long>(VAKindexwrite, "1,a", {VIWoverwrite | VIWmaxlength, "", true}),
                 HasSubstr("ERROR 99: Index maximum record length (40000) exceeds 32k internal limit"));
     EXPECT_THAT(write<Long>(VAKindexwrite, "1,longer than twenty", {VIWoverwrite | VIWmaxlength}), HasSubstr("3102"));
+    struct Cutting : IndexWriter
+    {
+        using IndexWriter::IndexWriter;
+        IOutputMetaData *queryDiskRecordSize() override
+        {
+            static const Owned<IOutputMetaData> meta(createRecordMeta("string4 name; payload: string2 end"));
+            return meta.get();
+        }
+        size32_t transform(ARowBuilder &out, const void *row, IVundBlobCreator *, uint64_t &) override
+        {
+            const std::string_view name = RtlDynRow(*queryOutputMeta()->queryTypeInfo(), row).getText(1);
+            return RtlRowWriter(out, *queryDiskRecordSize()->queryTypeInfo()).put(name).put(name.substr(2)).finish();
+        }
+    };
+    EXPECT_THAT(write<Cutting>(VAKindexwrite, "1,alph; 2,alpha", {VIWoverwrite}),
+                HasSubstr("Field 'name' holds 4 bytes, but 'alpha' has 5"));
+    EXPECT_THAT(write<Cutting>(VAKindexwrite, "1,al\xC3\xA4\xC3\xA4", {VIWoverwrite}),
+                HasSubstr("Field 'name' holds 4 bytes"));
     EXPECT_EQ(readKey(), "a@10 bb@20 c@3000 ");
     EXPECT_EQ(countDataFiles(), 1u);
 }

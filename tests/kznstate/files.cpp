@@ -151,7 +151,7 @@ TEST_F(Files, WritingNeedsLeaveToOverwrite)
     EXPECT_EQ(write("s::one", false), "99: Cannot write s::one, file already exists (missing OVERWRITE attribute?)");
     EXPECT_THAT(write("s::one", true), HasSubstr("Unimplemented"));
     EXPECT_EQ(contents("base", "s::one"), "s::one") << "not removed before there is something in its place";
-    EXPECT_THAT(write("a/b", true), HasSubstr("Cannot write a/b"));
+    EXPECT_THAT(write("a/b", true), HasSubstr("Cannot write a/b: paths can only be read"));
 }
 
 TEST_F(Files, ReplacedByOtherProcessesAreFoundAtTheNextFullReload)

@@ -2,6 +2,9 @@
 #include "platform/runtime/order.h"
 #include "support.h"
 #include <cmath>
+#include <gmock/gmock.h>
+#include <random>
+#include <variant>
 
 using quirnmem::OwnedRow;
 
@@ -29,15 +32,97 @@ TEST_F(RowTest, ValuesConvertToTheFieldsType)
     EXPECT_EQ(fill(5, -128, 255, -8388608, -2, UINT64_MAX, 1.5, -1.255, 12.34, std::string_view("abcdef"), 17,
                    std::string_view("\1\xff", 2)),
               "true|-128|255|-8388608|-2|18446744073709551615|1.5|-1.25|12.3|abcd|17|01FF");
-    // What does not fit becomes 0; texts are cut between characters.
-    EXPECT_EQ(fill(0, 128, -1, 8388608, 40000, -1, 1e300, 1000, 1000.0, std::string_view("abc\xC3\xA4"), -1.5,
+    // Texts are cut between characters.
+    EXPECT_EQ(fill(0, 127, 0, 8388607, 32767, 0, 1e30, 999.99, 999.94, std::string_view("abc\xC3\xA4"), -1.5,
                    std::string_view("")),
-              "false|0|0|0|0|0|0|0.00|0.0|abc|-1.5|0000");
+              "false|127|0|8388607|32767|0|1e+30|999.99|999.9|abc|-1.5|0000");
     // Numbers in texts
-    EXPECT_EQ(fill(std::string_view("true"), std::string_view(" -7 "), std::string_view("300"), std::string_view("12x"),
-                   std::string_view("-3.9"), std::string_view("18446744073709551615"), std::string_view("1e2"),
+    EXPECT_EQ(fill(std::string_view("true"), std::string_view(" -7 "), std::string_view(""), std::string_view("12.00"),
+                   std::string_view("-3e2"), std::string_view("18446744073709551615"), std::string_view("1e2"),
                    std::string_view("-0.005"), std::string_view("99.95"), 1, 2, std::string_view("abc")),
-              "true|-7|0|12|-3|18446744073709551615|100|-0.01|100.0|1|2|6162");
+              "true|-7|0|12|-300|18446744073709551615|100|-0.01|100.0|1|2|6162");
+}
+
+TEST_F(RowTest, ANumberThatDoesNotFitFailsTheRow)
+{
+    using Value = std::variant<int64_t, uint64_t, double, std::string_view>;
+    const std::pair<const char *, std::vector<Value>> cases[] = {
+        {"int1", {128, -129.0, "128", "1.5", "x", "1x", "-", "1e"}},
+        {"unsigned1", {-1, 300, "300", "-1", "4294967297", "1 2"}},
+        {"unsigned8", {-1, 0x1p64, "18446744073709551616"}},
+        {"bigint2", {40000, -32769}},
+        {"real4", {1e300, "1e39", "abc", "1,5"}},
+        {"real8", {"1e999", "1.2.3"}},
+        {"decimal7_2", {100000, 99999.995, -1e33, std::nan(""), "1234567.89", "1,234.50", "abc", ".", "1e5"}},
+        {"udecimal4_1", {-0.1, 1000, "-1"}}};
+    for (auto &[type, values] : cases) {
+        Owned<IOutputMetaData> meta(createRecordMeta((std::string("int4 first; ") + type + " fee").c_str()));
+        for (const Value &value : values) {
+            const std::string error = errorOf([&] {
+                make(meta.get(), [&](RtlRowWriter &out) {
+                    std::visit([&](auto v) { out.put(1).put(v); }, value);
+                    return out.finish();
+                });
+            });
+            const bool isText = std::holds_alternative<std::string_view>(value);
+            EXPECT_THAT(error, testing::StartsWith(isText ? "3002: fee has to be " + std::string(type) + ", and "
+                                                          : "3109: Field 'fee' of type " + std::string(type)));
+        }
+    }
+    // So it does on the way from another format.
+    Owned<IOutputMetaData> wide(createRecordMeta("int8 n")), narrow(createRecordMeta("int2 n"));
+    const OwnedRow row = make(wide.get(), [](RtlRowWriter &out) { return out.put(70000).finish(); });
+    RtlDynamicRowBuilder builder(&allocatorOf(narrow.get()));
+    EXPECT_EQ(errorOf([&] { rtlConvertRow(builder, narrow.get(), wide.get(), row.get()); }),
+              "3109: Field 'n' of type int2 cannot hold 70000");
+}
+
+TEST_F(RowTest, DecimalsStayExact)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("decimal32_2 sum; unsigned8 n; string text"));
+    const RtlRecord &record = *meta->queryTypeInfo();
+    OwnedRow row = make(meta.get(), [](RtlRowWriter &out) {
+        return out.put(std::string_view("123456789012345678901234567890.12")).put(UINT64_MAX).finish();
+    });
+    const RtlDecimal sum = RtlDynRow(record, row.get()).getDecimal(0), n = RtlDynRow(record, row.get()).getDecimal(1);
+    auto text = [&](const RtlDecimal &value) {
+        OwnedRow written =
+            make(meta.get(), [&](RtlRowWriter &out) { return out.put(value).put(0).put(value).finish(); });
+        return textOf(meta.get(), written.get());
+    };
+    EXPECT_EQ(text(sum + RtlDecimal::of(1)), "123456789012345678901234567891.12|0|123456789012345678901234567891.12");
+    EXPECT_EQ(text(n + RtlDecimal::of(5, 1)), "18446744073709551615.50|0|18446744073709551615.5");
+    EXPECT_EQ(text(RtlDecimal::of(-125, 2) - RtlDecimal::of(-2)), "0.75|0|0.75");
+    EXPECT_EQ(text(RtlDecimal::of(1) - RtlDecimal::of(1000, 3)), "0.00|0|0.000");
+    EXPECT_EQ(text(RtlDecimal::of(-1, 3)), "0.00|0|-0.001");
+    EXPECT_TRUE(errorOf([&] { sum + RtlDecimal::of(1, 9); }).starts_with("3109:"));
+}
+
+// The digits go through words of 16, the doubles through whole numbers: text is what they are measured by.
+TEST_F(RowTest, DecimalsOfAllSizesHoldWhatTheirTextSays)
+{
+    std::mt19937_64 random(1);
+    for (unsigned digits = 1; digits <= 32; digits++)
+        for (unsigned precision = 0; precision <= digits; precision++) {
+            const std::string type = "decimal" + std::to_string(digits) + "_" + std::to_string(precision);
+            Owned<IOutputMetaData> meta(createRecordMeta((type + " d; u" + type + " u").c_str()));
+            std::string text;
+            for (unsigned i = 0; i < digits; i++)
+                text += char('0' + random() % 10);
+            text.insert(digits - precision, precision ? "." : "");
+            text.erase(0, std::min(text.find_first_not_of('0'), digits - precision));
+            if (text.empty() || text[0] == '.')
+                text.insert(0, "0");
+            OwnedRow row = make(meta.get(), [&](RtlRowWriter &out) {
+                return out.put(std::string_view(text)).put(std::string_view(text)).finish();
+            });
+            ASSERT_EQ(textOf(meta.get(), row.get()), text + "|" + text) << type;
+            const double real = std::strtod(text.c_str(), nullptr) / 3;
+            char rounded[100];
+            snprintf(rounded, sizeof rounded, "%.*f", int(precision), real);
+            row = make(meta.get(), [&](RtlRowWriter &out) { return out.put(real).put(real).finish(); });
+            ASSERT_EQ(textOf(meta.get(), row.get()), std::string(rounded) + "|" + rounded) << type;
+        }
 }
 
 TEST_F(RowTest, MissingFieldsGetDefaults)
@@ -215,8 +300,10 @@ TEST_F(RowTest, NumbersOfAllTypesShareOneOrder)
     for (const char *type : types)
         for (double value : values) {
             Stored stored{value, Owned<IOutputMetaData>(createRecordMeta((std::string(type) + " v").c_str())), {}};
-            stored.row = make(stored.meta.get(), [&](RtlRowWriter &out) { return out.put(value).finish(); });
-            if (RtlDynRow(*stored.meta->queryTypeInfo(), stored.row.get()).getReal(0) == value)
+            const std::string tooLarge = errorOf([&] {
+                stored.row = make(stored.meta.get(), [&](RtlRowWriter &out) { return out.put(value).finish(); });
+            });
+            if (tooLarge.empty() && RtlDynRow(*stored.meta->queryTypeInfo(), stored.row.get()).getReal(0) == value)
                 all.push_back(std::move(stored));
         }
     ASSERT_GT(all.size(), 90u);

@@ -307,13 +307,17 @@ TEST_F(RowTest, JSONLeavesOutEmptyFieldsWhenAsked)
 TEST_F(RowTest, CsvColumnsBecomeFields)
 {
     Owned<IOutputMetaData> meta(createRecordMeta("int4 a; string b; real8 c; string d"));
-    const char *data[] = {"12", "x,y", "zz", nullptr};
-    unsigned lengths[] = {2, 3, 2, 0};
+    const char *data[] = {"12", "x,y", "", nullptr};
+    unsigned lengths[] = {2, 3, 0, 0};
     RtlDynamicRowBuilder builder(&allocatorOf(meta.get()));
     OwnedRow row(builder.finish(queryCsvTransformer(meta.get())->transform(builder, lengths, data)));
     SimpleOutputWriter out;
     meta->toXML(static_cast<const byte *>(row.get()), out);
     EXPECT_STREQ(out.str(), "12,x,y,0,");
+    data[2] = "zz";
+    lengths[2] = 2;
+    EXPECT_EQ(errorOf([&] { queryCsvTransformer(meta.get())->transform(builder, lengths, data); }),
+              "3002: c has to be real8, and \"zz\" is none");
     EXPECT_NE(errorOf([] { rtlNeedCsvTransformer(nullptr); }), "");
 }
 

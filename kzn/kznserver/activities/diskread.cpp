@@ -3,6 +3,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kzn/signals.h"
 #include "kzn/kznfile/markupparts.h"
+#include "kzn/kznfile/textplace.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
@@ -221,6 +222,17 @@ public:
 protected:
     virtual const void *makeRow(bool &isEnd) = 0;
 
+    /// Makes a row of the text at `pos`.
+    template <class Transform>
+    size32_t namingLine(const IDirectStreamReader &stream, offset_t pos, const Transform &transform) const
+    {
+        try {
+            return transform();
+        } catch (IException *e) {
+            throw nameLine(e, *localFile.manager, localFile.translators.get(), stream, pos);
+        }
+    }
+
     void setLimits() final
     {
         IHVundCompoundExtra *limits = helper.queryCompoundExtra();
@@ -343,7 +355,9 @@ protected:
             if (headerLines)
                 --headerLines;
             else
-                size = readHelper.transform(builder, csvSplitter.queryLengths(), csvSplitter.queryData());
+                size = namingLine(*streamReader, streamReader->tell(), [&] {
+                    return readHelper.transform(builder, csvSplitter.queryLengths(), csvSplitter.queryData());
+                });
             streamReader->skip(length);
             if (size)
                 return builder.finish(size);
@@ -399,7 +413,8 @@ protected:
             if (!lastMatch)
                 continue;
             RtlDynamicRowBuilder builder(rowAllocator.get());
-            const size32_t size = rowTransformer->transform(builder, lastMatch.get(), this);
+            const size32_t size = namingLine(*streamReader, fileoffset,
+                                             [&] { return rowTransformer->transform(builder, lastMatch.get(), this); });
             lastMatch.clear();
             if (size)
                 return builder.finish(size);

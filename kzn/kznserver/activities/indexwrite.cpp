@@ -166,6 +166,7 @@ size32_t CQuirnServerIndexWriteActivity::addRows(IKeyBuilder &builder, size32_t 
     while (quirnmem::OwnedRow row{nextUngroupedRow()}) {
         wrapped([&] {
             RtlFixedRowBuilder target(keyRow.data(), maxRecordSize);
+            target.needWholeTexts(); // nobody finds a key by an end that was cut
             uint64_t position = 0;
             const size32_t size = helper.transform(target, row.get(), &blobs, position);
             builder.addRow(keyRow.data(), position, size);
