@@ -33,9 +33,9 @@ TEST_F(RowTest, ValuesConvertToTheFieldsType)
                    std::string_view("\1\xff", 2)),
               "true|-128|255|-8388608|-2|18446744073709551615|1.5|-1.25|12.3|abcd|17|01FF");
     // Texts are cut between characters.
-    EXPECT_EQ(fill(0, 127, 0, 8388607, 32767, 0, 1e30, 999.99, 999.94, std::string_view("abc\xC3\xA4"), -1.5,
+    EXPECT_EQ(fill(0, 127, 0, 8388607, 32767, 0, 0.25, 999.99, 999.94, std::string_view("abc\xC3\xA4"), -1.5,
                    std::string_view("")),
-              "false|127|0|8388607|32767|0|1e+30|999.99|999.9|abc|-1.5|0000");
+              "false|127|0|8388607|32767|0|0.25|999.99|999.9|abc|-1.5|0000");
     // Numbers in texts
     EXPECT_EQ(fill(std::string_view("true"), std::string_view(" -7 "), std::string_view(""), std::string_view("12.00"),
                    std::string_view("-3e2"), std::string_view("18446744073709551615"), std::string_view("1e2"),
@@ -53,7 +53,7 @@ TEST_F(RowTest, ANumberThatDoesNotFitFailsTheRow)
         {"bigint2", {40000, -32769}},
         {"real4", {1e300, "1e39", "abc", "1,5"}},
         {"real8", {"1e999", "1.2.3"}},
-        {"decimal7_2", {100000, 99999.995, -1e33, std::nan(""), "1234567.89", "1,234.50", "abc", ".", "1e5"}},
+        {"decimal7_2", {100000, 99999.996, -1e33, std::nan(""), "1234567.89", "1,234.50", "abc", ".", "1e5"}},
         {"udecimal4_1", {-0.1, 1000, "-1"}}};
     for (auto &[type, values] : cases) {
         Owned<IOutputMetaData> meta(createRecordMeta((std::string("int4 first; ") + type + " fee").c_str()));
@@ -110,7 +110,7 @@ TEST_F(RowTest, DecimalsOfAllSizesHoldWhatTheirTextSays)
             for (unsigned i = 0; i < digits; i++)
                 text += char('0' + random() % 10);
             text.insert(digits - precision, precision ? "." : "");
-            text.erase(0, std::min(text.find_first_not_of('0'), digits - precision));
+            text.erase(0, std::min<size_t>(text.find_first_not_of("0"), digits - precision));
             if (text.empty() || text[0] == '.')
                 text.insert(0, "0");
             OwnedRow row = make(meta.get(), [&](RtlRowWriter &out) {

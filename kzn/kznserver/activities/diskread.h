@@ -74,13 +74,13 @@ protected:
     IHVundDiskReadBaseArg &helper = helperOf<IHVundDiskReadBaseArg>();
     CSkippableRemoteResultAdaptor remote;
     ScoredRowFilter postFilter;
+    LocalFileReader localFile;
     Owned<IDirectReader> reader; // null: the agents read, or nothing is to be read
 
 private:
     void openLocal();
 
     Owned<const IResolvedFile> varFileInfo; // of this run
-    LocalFileReader localFile;
 };
 
 [[nodiscard]] IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
