@@ -65,14 +65,20 @@ void rtlFailText(const char *field, const RtlFieldType &type, std::string_view t
                 int(std::min(text.size(), mostShown)), text.data());
 }
 
+// Apart, so that the usual way keeps few registers.
+template <class N> [[noreturn, gnu::noinline, gnu::cold]] static void failNumber(const RtlField &field, const N &value)
+{
+    throwErrorf(MSGAUD_user, RtlErrNumberRange, "Field '%s' of type %s cannot hold %s", field.name.c_str(),
+                field.type.queryText(), textOf(value).c_str());
+}
+
 template <class N> inline RtlRowWriter &RtlRowWriter::putNumber(const N &value)
 {
     const RtlFieldType &type = next();
     if (!type.isNumber())
         return put(textOf(value));
     if (!rtlStoreNumber(type, place(type.size), value))
-        throwErrorf(MSGAUD_user, RtlErrNumberRange, "Field '%s' of type %s cannot hold %s", field[-1].name.c_str(),
-                    type.queryText(), textOf(value).c_str());
+        failNumber(field[-1], value);
     return *this;
 }
 
@@ -82,7 +88,7 @@ RtlRowWriter &RtlRowWriter::putReal(double value) { return putNumber(value); }
 RtlRowWriter &RtlRowWriter::put(const RtlDecimal &value) { return putNumber(value); }
 
 /// The end of a text that a field of fixed size has no room for; padding is no loss.
-static void checkCut(const RtlField &field, std::string_view text)
+[[gnu::noinline, gnu::cold]] static void checkCut(const RtlField &field, std::string_view text)
 {
     constexpr size_t mostShown = 100;
     const char padding = field.type.isText() ? ' ' : '\0';
@@ -92,7 +98,7 @@ static void checkCut(const RtlField &field, std::string_view text)
                     text.size());
 }
 
-RtlRowWriter &RtlRowWriter::putFixed(const RtlFieldType &type, std::string_view text)
+inline RtlRowWriter &RtlRowWriter::putFixed(const RtlFieldType &type, std::string_view text)
 {
     if (!rtlStoreFixed(type, place(type.size), text))
         rtlFailText(field[-1].name.c_str(), type, text);
