@@ -8,6 +8,7 @@
 #include "platform/runtime/activities/write.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/rowwriter.h"
 #include "platform/store/catalogue.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/graph.h"
