@@ -4,6 +4,7 @@
 #include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/activities/joins.h"
 #include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
 #include "platform/rowmem/rowmem.h"
@@ -146,8 +147,6 @@ void CQuirnServerKeyedJoinBase::findIndex()
 }
 
 // ---- A run -------------------------------------------------------------------------------------------------------
-
-static unsigned limitOrNone(unsigned limit) { return limit ? limit : UINT32_MAX; }
 
 void CQuirnServerKeyedJoinBase::setLimits()
 {
