@@ -113,6 +113,9 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
         writer.putField(rows.typeOf(key), from.queryField(key));
     }
     writer.finish();
+    if (rowsAndTotals.docompare(row, out.row()) != 0) // no other row would find it again
+        throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "A key is too long for the fields of its total, \"%s\"",
+                    totals.queryLayout());
     return add(out, row);
 }
 

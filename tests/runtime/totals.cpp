@@ -48,3 +48,16 @@ TEST_F(RowTest, TotalsAreExactOrFail)
         EXPECT_EQ(result.getText(1), "all");
     }
 }
+
+TEST_F(RowTest, ATotalHoldsItsWholeKey)
+{
+    Owned<IOutputMetaData> rows(createRecordMeta("string town")), totals(createRecordMeta("string4 town; unsigned4 n"));
+    const RtlTotals made(*rows->queryTypeInfo(), "town", *totals->queryTypeInfo());
+    RtlDynamicRowBuilder total(&allocatorOf(totals.get()));
+    auto add = [&](std::string_view town) {
+        const OwnedRow row = make(rows.get(), [&](RtlRowWriter &out) { return out.put(town).finish(); });
+        made.addFirst(total, row.get());
+    };
+    add("Bonn");
+    EXPECT_NE(errorOf([&] { add("Berlin"); }).find("too long"), std::string::npos);
+}
