@@ -5,6 +5,7 @@
 #include "kzn/kznprotocol/requestrun.h"
 #include "platform/threads/lock.h"
 
+class ITlsContext;
 class ProtocolSocketListener;
 
 /// Serves one client after another, each as long as it has something to say.
