@@ -110,7 +110,7 @@ private:
     }
     IPropertyTree *loadOrMake(StateSection section, const char *element, const char *path, const char *id);
     IPropertyTree *loadPilkTree(StateSection section, const char *path, const char *id);
-    void noteConnectionLost(IException *taken);
+    static void noteConnectionLost(IException *taken, SessionId session);
     void takeUserOfWorkUnit(const char *wuid);
 
     Owned<IUserDescriptor> userdesc;
@@ -185,6 +185,7 @@ IPropertyTree *CQuirnPilkHelper::loadOrMake(StateSection section, const char *el
 IPropertyTree *CQuirnPilkHelper::loadPilkTree(StateSection section, const char *path, const char *id)
 {
     StringBuffer xpath = pathOf(path, id);
+    const SessionId session = querySessionManager().queryOwnSession();
     if (connected()) {
         try {
             constexpr unsigned timeoutMs = 30000;
@@ -194,7 +195,7 @@ IPropertyTree *CQuirnPilkHelper::loadPilkTree(StateSection section, const char *
                 setStateCacheEntry(section, id, tree.getLink());
             return tree.detach();
         } catch (IPilkClient_Exception *e) {
-            noteConnectionLost(e);
+            noteConnectionLost(e, session);
         }
     }
     if (oneShotQuirn)
@@ -203,12 +204,12 @@ IPropertyTree *CQuirnPilkHelper::loadPilkTree(StateSection section, const char *
     return getStateCacheEntry(section, id);
 }
 
-void CQuirnPilkHelper::noteConnectionLost(IException *taken)
+void CQuirnPilkHelper::noteConnectionLost(IException *taken, SessionId session)
 {
     Owned<IException> failure(taken);
     if (traceLevel)
         logException(taken, "quirn: Pilk connection lost");
-    disconnect();
+    queryPilkLink().noteUnanswered(session);
 }
 
 // ---- Files ----------------------------------------------------------------------------------------------------------
@@ -228,8 +229,13 @@ StoreAnswer CQuirnPilkHelper::findLFN(const char *logicalName, bool cacheIt, Acc
 {
     CDfsLogicalFileName name;
     name.set(logicalName);
-    if (!connected() || name.namesOtherStore() || name.namesRemoteStorage()) // this store cannot ask those
+    if (name.namesOtherStore() || name.namesRemoteStorage()) // this store cannot ask those
         return StoreAnswer::unknown;
+    const SessionId session = querySessionManager().queryOwnSession();
+    if (!connected()) {
+        queryPilkLink().noteUnanswered(0);
+        return StoreAnswer::unknown;
+    }
     ElapsedTimer timer;
     try {
         file.take(queryDistributedFileDirectory().lookup(name, userdesc.get(), accessMode, cacheIt, false, nullptr,
@@ -241,7 +247,7 @@ StoreAnswer CQuirnPilkHelper::findLFN(const char *logicalName, bool cacheIt, Acc
             keepDescriptor(logicalName, file ? Owned<IFileDescriptor>(file->getDescriptor()).get() : nullptr);
     } catch (IPilkClient_Exception *e) {
         file.clear();
-        noteConnectionLost(e);
+        noteConnectionLost(e, session);
         return StoreAnswer::unknown;
     } catch (IException *e) { // such as a file that this query may not read
         Owned<IException> failure(e);

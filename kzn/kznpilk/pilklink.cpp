@@ -5,12 +5,15 @@
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/statecache.h"
 #include "kzn/kznprotocol/listener.h"
+#include "platform/core/clock.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/planes.h"
 #include "platform/workunit/workunit.h"
+
+#include <algorithm>
 
 constexpr unsigned short defaultPilkPort = 7070;
 
@@ -102,6 +105,16 @@ bool PilkLink::reconnectIfLost()
     return true;
 }
 
+void PilkLink::noteUnanswered(SessionId asked)
+{
+    if (fileNameServicePilk.isEmpty() || isPilkLocked())
+        return; // nobody expects an answer
+    ++unanswered;
+    LockScope block(crit);
+    if (asked && asked == querySessionManager().queryOwnSession())
+        disconnect();
+}
+
 void CQuirnPilkConnectWatcher::stop()
 {
     aborted = true;
@@ -121,7 +134,19 @@ int CQuirnPilkConnectWatcher::run()
                 DBGLOG("CQuirnPilkConnectWatcher reconnected");
             wasConnected = isConnected;
         }
-        abortSem.wait(pilkCheckInterval);
+        waitForNextLook();
     }
     return 0;
+}
+
+/// A connection that is lost is renewed soon; a store that stays away is asked less and less often.
+void CQuirnPilkConnectWatcher::waitForNextLook()
+{
+    constexpr unsigned shortestPause = 1000;
+    const unsigned interval = pilkCheckInterval;
+    const bool isConnected = queryPilkLink().isConnected();
+    pause = isConnected ? 0 : std::clamp(pause * 2, std::min(shortestPause, interval), interval);
+    const unsigned limit = isConnected ? interval : pause;
+    for (ElapsedTimer timer; !aborted && timer.elapsedMs() < limit && queryPilkLink().isConnected() == isConnected;)
+        abortSem.wait(std::min(shortestPause, limit));
 }

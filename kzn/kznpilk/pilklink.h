@@ -20,6 +20,11 @@ public:
     void disconnect();
     /// A store that was moved away, replaced or has dropped the session counts as lost. False while there is none.
     bool reconnectIfLost();
+    /// Somebody who asked in that session (0: there was none) got no answer. The session ends, unless another one has
+    /// begun: with the next one, all who watch the store look again.
+    void noteUnanswered(SessionId asked);
+    /// Grows by them. What was loaded meanwhile may lack something.
+    unsigned countUnanswered() const { return unanswered; }
     /// Of the entry that tells others about this process. Nothing while there is no connection.
     template <class F> void changeStatus(F change)
     {
@@ -35,13 +40,14 @@ private:
 
     CriticalSection crit;
     std::atomic<bool> connected{false};
+    std::atomic<unsigned> unanswered{0};
     std::unique_ptr<CSDSServerStatus> status; // there while connected
 };
 PilkLink &queryPilkLink();
 
 bool isPilkLocked(); ///< an operator keeps the node from connecting
 
-/// How often the connection is looked at, in ms. Only tests change it.
+/// How often the connection is looked at, and the longest pause between tries to connect, in ms. Only tests change it.
 extern std::atomic<unsigned> pilkCheckInterval;
 
 /// Looks after the connection until it is stopped.
@@ -53,7 +59,10 @@ public:
     int run() override;
 
 private:
+    void waitForNextLook();
+
     std::atomic<bool> aborted{false};
     std::atomic<std::thread::id> runner; // a subscriber that it tells may let go of the last helper, which stops it
     Semaphore abortSem;
+    unsigned pause = 0; // ms before the next try to connect
 };

@@ -85,6 +85,7 @@ struct Secret
     };
     std::map<std::string, Entry> entries;
     unsigned version = 1;
+    bool hasRefused = false; // somebody may be mending that
     mutable std::atomic<uint64_t> readAt{nsTick()};
 };
 
@@ -107,6 +108,7 @@ std::shared_ptr<Secret> readSecret(const std::string &directory)
             content = hashBytes64(entry.value->length, entry.value->bytes.get(), content);
         } catch (IException *e) {
             entry.refused.take(e);
+            secret->hasRefused = true;
         }
     }
     secret->version = unsigned(content ^ content >> 32);
@@ -129,9 +131,7 @@ public:
             if (auto found = secrets.find(key); found != secrets.end())
                 known = found->second;
         }
-        if (known && (refreshed || nsTick() - known->readAt < uint64_t(defaultRefreshSeconds) * 1000000000))
-            return known;
-        return refresh(key, known);
+        return known && isFresh(*known) ? known : refresh(key, known);
     }
     void refreshAll()
     {
@@ -152,6 +152,11 @@ public:
     std::atomic<bool> refreshed{false}; // a thread does it
 
 private:
+    bool isFresh(const Secret &known) const
+    {
+        const uint64_t seconds = known.hasRefused ? 1 : defaultRefreshSeconds;
+        return (refreshed && !known.hasRefused) || nsTick() - known.readAt < seconds * 1000000000;
+    }
     // What cannot be read any more keeps its last value.
     std::shared_ptr<const Secret> refresh(const std::string &key, const std::shared_ptr<const Secret> &known)
     {

@@ -484,7 +484,11 @@ void noteAccess(IStoreBackend &store, const char *name, IPropertyTree &propertie
         MemoryBuffer bytes;
         serializePTree(known.get(), bytes);
         StoreWrite write{entry.c_str(), -1, &bytes};
-        store.write(&write, 1, false);
+        try {
+            store.write(&write, 1, false);
+        } catch (IPilkClient_Exception *e) { // whoever asks for the file gets it: the next one notes it again
+            e->Release();
+        }
     }
     properties.setAttribute("@accessed", known->queryAttribute("@accessed"));
 }

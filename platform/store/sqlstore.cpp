@@ -63,10 +63,27 @@ SqlStore::Reader::Reader(SqlStore &_store) : store(_store)
 
 SqlStore::Reader::~Reader()
 {
-    if (db->isLost())
-        return;
+    std::vector<std::unique_ptr<SqlDb>> dead; // those that were idle went with the same server
     std::lock_guard<std::mutex> block(store.readersLock);
-    store.readers.push_back(std::move(db));
+    if (db->isLost())
+        dead.swap(store.readers);
+    else
+        store.readers.push_back(std::move(db));
+}
+
+/// Reading may be done twice: a connection that is lost is replaced once.
+template <class Work> auto SqlStore::read(Work work)
+{
+    for (bool isRepeated = false;; isRepeated = true) {
+        Reader reader(*this);
+        try {
+            return work(*reader);
+        } catch (IPilkClient_Exception *e) {
+            if (isRepeated || !(*reader).isLost())
+                throw;
+            e->Release();
+        }
+    }
 }
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
@@ -111,14 +128,13 @@ void SqlStore::closeSession(SessionId session)
 
 bool SqlStore::getSession(SessionId session, StringBuffer &info)
 {
-    if (!isThere())
-        return false;
-    Reader reader(*this);
-    SqlQuery query(*reader, "SELECT info FROM session WHERE id=$1");
-    if (!query.bind(session).next() || !isAlive(*reader, session))
-        return false;
-    info.append(query.text(0).c_str());
-    return true;
+    return isThere() && read([&](SqlDb &db) {
+               SqlQuery query(db, "SELECT info FROM session WHERE id=$1");
+               if (!query.bind(session).next() || !isAlive(db, session))
+                   return false;
+               info.append(query.text(0).c_str());
+               return true;
+           });
 }
 
 void SqlStore::dropSession(SqlDb &db, SessionId session)
@@ -176,42 +192,45 @@ bool SqlStore::deleteEntry(SqlDb &db, std::string_view path)
 
 bool SqlStore::read(const char *entry, MemoryBuffer &tree, uint64_t &version)
 {
-    Reader reader(*this);
-    SqlQuery query(*reader, "SELECT version, tree FROM entry WHERE path=$1");
-    if (!query.bind(entry).next())
-        return false;
-    version = uint64_t(query.number(0));
-    std::string_view bytes = query.bytes(1);
-    tree.append(bytes.size(), bytes.data());
-    return true;
+    return read([&](SqlDb &db) {
+        SqlQuery query(db, "SELECT version, tree FROM entry WHERE path=$1");
+        if (!query.bind(entry).next())
+            return false;
+        version = uint64_t(query.number(0));
+        std::string_view bytes = query.bytes(1);
+        tree.append(bytes.size(), bytes.data());
+        return true;
+    });
 }
 
 // "a" holds "a" itself and all from "a/" to before "a0", the next character.
 void SqlStore::readAll(const char *prefix, std::vector<StoreEntry> &entries)
 {
     std::string first = std::string(prefix) + "/", end = std::string(prefix) + "0";
-    Reader reader(*this);
-    SqlQuery query(*reader, "SELECT path, version, tree FROM entry WHERE path=$1 UNION ALL "
-                            "SELECT path, version, tree FROM entry WHERE path>=$2 AND path<$3 ORDER BY path");
-    query.bind(prefix).bind(first).bind(end);
-    while (query.next()) {
-        StoreEntry &entry = entries.emplace_back();
-        entry.path = query.text(0);
-        entry.version = uint64_t(query.number(1));
-        std::string_view bytes = query.bytes(2);
-        entry.tree.append(bytes.size(), bytes.data());
-    }
+    read([&](SqlDb &db) {
+        SqlQuery query(db, "SELECT path, version, tree FROM entry WHERE path=$1 UNION ALL "
+                           "SELECT path, version, tree FROM entry WHERE path>=$2 AND path<$3 ORDER BY path");
+        query.bind(prefix).bind(first).bind(end);
+        while (query.next()) {
+            StoreEntry &entry = entries.emplace_back();
+            entry.path = query.text(0);
+            entry.version = uint64_t(query.number(1));
+            std::string_view bytes = query.bytes(2);
+            entry.tree.append(bytes.size(), bytes.data());
+        }
+    });
 }
 
 void SqlStore::list(const char *prefix, StringArray &entries)
 {
     std::string first = std::string(prefix) + "/", end = std::string(prefix) + "0";
-    Reader reader(*this);
-    SqlQuery query(*reader, "SELECT path FROM entry WHERE path=$1 UNION ALL "
-                            "SELECT path FROM entry WHERE path>=$2 AND path<$3 ORDER BY path");
-    query.bind(prefix).bind(first).bind(end);
-    while (query.next())
-        entries.append(query.text(0).c_str());
+    read([&](SqlDb &db) {
+        SqlQuery query(db, "SELECT path FROM entry WHERE path=$1 UNION ALL "
+                           "SELECT path FROM entry WHERE path>=$2 AND path<$3 ORDER BY path");
+        query.bind(prefix).bind(first).bind(end);
+        while (query.next())
+            entries.append(query.text(0).c_str());
+    });
 }
 
 bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, bool &changed)
@@ -319,15 +338,12 @@ SqlStore::Standing SqlStore::lookAtQueue(SqlDb &db, const char *path, uint64_t c
 
 bool SqlStore::lock(const char *path, uint64_t connection, SessionId session, unsigned mode, bool queue)
 {
-    {
-        Reader reader(*this); // most tries of waiters end here
-        Standing standing = lookAtQueue(*reader, path, connection, mode);
-        if (standing.blocked && !standing.dead && (standing.queued || !queue))
-            return false;
-    }
+    Standing standing = read([&](SqlDb &db) { return lookAtQueue(db, path, connection, mode); });
+    if (standing.blocked && !standing.dead && (standing.queued || !queue))
+        return false; // as most tries of waiters end
     Transaction transaction(*this, false);
     SqlDb &db = transaction.db();
-    Standing standing = lookAtQueue(db, path, connection, mode);
+    standing = lookAtQueue(db, path, connection, mode);
     while (standing.dead) {
         dropSession(db, standing.dead);
         standing = lookAtQueue(db, path, connection, mode);
@@ -401,22 +417,24 @@ void SqlStore::dropEphemeral(SqlDb &db, const std::string &path)
 
 uint64_t SqlStore::lastChange()
 {
-    Reader reader(*this);
-    SqlQuery query(*reader, "SELECT max(seq) FROM change");
-    return query.next() ? uint64_t(query.number(0)) : 0;
+    return read([](SqlDb &db) {
+        SqlQuery query(db, "SELECT max(seq) FROM change");
+        return query.next() ? uint64_t(query.number(0)) : 0;
+    });
 }
 
 bool SqlStore::changesSince(uint64_t &seq, StoreChanges &out)
 {
-    Reader reader(*this);
-    SqlQuery query(*reader, "SELECT seq, path, kind FROM change WHERE seq>$1 ORDER BY seq");
-    query.bind(int64_t(seq));
-    bool complete = true;
-    while (query.next()) {
-        uint64_t found = uint64_t(query.number(0));
-        complete = complete && found == seq + 1;
-        out.push_back({found, StringAttr(query.text(1).c_str()), StoreChange(query.number(2))});
-        seq = found;
-    }
-    return complete;
+    return read([&](SqlDb &db) {
+        SqlQuery query(db, "SELECT seq, path, kind FROM change WHERE seq>$1 ORDER BY seq");
+        query.bind(int64_t(seq));
+        bool complete = true;
+        while (query.next()) {
+            uint64_t found = uint64_t(query.number(0));
+            complete = complete && found == seq + 1;
+            out.push_back({found, StringAttr(query.text(1).c_str()), StoreChange(query.number(2))});
+            seq = found;
+        }
+        return complete;
+    });
 }

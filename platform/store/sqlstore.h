@@ -69,6 +69,7 @@ private:
         SqlStore &store;
         std::unique_ptr<SqlDb> db;
     };
+    template <class Work> auto read(Work work); // work(db), on a connection that answers if there is one
 
     struct Standing // of a connection that wants a lock
     {

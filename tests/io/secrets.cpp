@@ -105,6 +105,10 @@ TEST_F(Secrets, AreReadFromFilesThatOthersCannotTouch)
     EXPECT_NE(getSecretVersion("tls", "server"), 0u);
     EXPECT_EQ(errorCodeOf([&] { get("tls", "server", "cert"); }), 3021);
     EXPECT_EQ(errorCodeOf([&] { get("tls", "server", "script"); }), 3021);
+    for (const char *file : {"cert", "script"})
+        chmod((dir.path + "/tls/server/" + file).c_str(), 0600);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    EXPECT_EQ(get("tls", "server", "cert"), "C") << "as soon as it is mended";
     for (const char *bad : {"", "..", "../tls", "a/b", ".hidden"}) {
         EXPECT_EQ(errorCodeOf([&] { get("tls", "server", bad); }), 3021);
         EXPECT_EQ(errorCodeOf([&] { get("tls", bad, "key"); }), 3021);

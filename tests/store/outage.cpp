@@ -1,4 +1,5 @@
 // The store in a database whose server goes away.
+#include "platform/store/catalogue.h"
 #include "support.h"
 #include <thread>
 
@@ -42,6 +43,31 @@ TEST_F(StoreOutage, SessionAndLocksEndWithTheServerAndTheTreeStays)
     Owned<IRemoteConnection> again = connectTo("Held", StoreModeWrite);
     ASSERT_TRUE(again) << "free";
     EXPECT_EQ(again->queryTree()->readInt("@n"), 1);
+}
+
+TEST_F(StoreOutage, ReadersNoticeNothingOfARestart)
+{
+    Owned<IRemoteConnection>(connectTo("Held", StoreModeWrite | StoreModeCreate)).clear();
+    Owned<IFileDescriptor> parts(createFileDescriptor());
+    parts->setPartCount(1);
+    Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))->publishAs("some::file", nullptr);
+    std::vector<std::thread> readers; // each leaves a connection for later
+    for (int i = 0; i < 8; ++i)
+        readers.emplace_back([] {
+            for (int turn = 0; turn < 50; ++turn)
+                connectTo("Held", StoreModeNone);
+        });
+    for (std::thread &reader : readers)
+        reader.join();
+    queryPostgres()->stop();
+    queryPostgres()->start();
+    CDfsLogicalFileName name;
+    name.set("some::file");
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(connectTo("Held", StoreModeNone));
+        EXPECT_TRUE(Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(
+            name, nullptr, AccessMode::readRandom, false, false, nullptr, false, 0)));
+    }
 }
 
 TEST_F(StoreOutage, SubscribersHearOfChangesAfterIt)
