@@ -56,7 +56,8 @@ const std::vector<ControlGroup> controlTable = {
     {"The cluster store",
      {
          {"state", "", getState, "Whether the store is connected, and hashes of what is served", onlyTells},
-         {"reload", "`@forceRetry` bool (false)", reload, "Loads all query sets anew and waits for that"},
+         {"reload", "`@forceRetry` bool (false)", reload,
+          "Loads all query sets anew and waits for that. `Failed` elements name what stays as it was, and why"},
          {"waitForReload", "", waitForReload, "Waits while a reload is due"},
          {"lockPilk", "", lockPilk, "Leaves the cluster store and works from the saved state"},
          {"unlockPilk", "", unlockPilk, "Lets the node connect again"},

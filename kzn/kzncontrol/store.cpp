@@ -8,6 +8,7 @@
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/store/nodegroup.h"
+#include "platform/tree/xml.h"
 
 void getState(const ControlCall &call)
 {
@@ -34,10 +35,23 @@ void unlockPilk(const ControlCall &)
     saveTopology(false);
 }
 
+static void appendFailures(StringBuffer &reply)
+{
+    Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
+    if (!configuration)
+        return;
+    for (const CQuirnPackageSetWatcher::Failure &failure : configuration->queryFailures()) {
+        encodeXML(failure.querySet.c_str(), reply.append("<Failed querySet='"));
+        encodeXML(failure.packageMap.c_str(), reply.append("' packageMap='"));
+        encodeXML(failure.reason.c_str(), reply.append("' reason='")).append("'/>");
+    }
+}
+
 void reload(const ControlCall &call)
 {
     globalPackageSetManager->requestReload(true, call.request.readBool("@forceRetry"), false);
     getState(call);
+    appendFailures(call.reply);
 }
 
 void waitForReload(const ControlCall &)

@@ -176,6 +176,12 @@ void setStateCacheEntry(StateSection section, const char *key, IPropertyTree *ta
 {
     stateCache().set(section, key, taken);
 }
+IPropertyTree *readSavedPackageMap(const char *id)
+{
+    Owned<IPropertyTree> saved(readStateFile());
+    IPropertyTree *maps = saved ? saved->queryChildNamed("PackageMaps") : nullptr;
+    return maps ? linked(maps->findChild("PackageMap", "@id", id)) : nullptr;
+}
 void saveQuirnStateCache() { stateCache().save(); }
 void releaseQuirnStateCache() { stateCache().clear(); }
 bool hasSavedStateCache()

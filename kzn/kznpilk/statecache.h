@@ -18,6 +18,9 @@ enum class StateSection
 /// Takes the tree over; null: the store has none.
 void setStateCacheEntry(StateSection section, const char *key, IPropertyTree *taken);
 
+/// As the file has it: new, or null.
+[[nodiscard]] IPropertyTree *readSavedPackageMap(const char *id);
+
 /// Writes the file; the one before it stays as its ".bak".
 void saveQuirnStateCache();
 void releaseQuirnStateCache(); ///< from memory only: the next use reads the file again

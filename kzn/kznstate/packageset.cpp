@@ -165,7 +165,12 @@ void CQuirnPackageSetManager::serve(CQuirnPackageSetWatcher *taken, unsigned mis
         missedBefore = missedLibraries;
         const hash64_t hash = next->queryHash();
         nextQueryPackages.publish(next.getLink());
-        next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), true));
+        try {
+            next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), true));
+        } catch (IException *) {
+            nextQueryPackages.publish(nullptr);
+            throw;
+        }
         if (next->queryHash() == hash)
             break;
     }

@@ -1,5 +1,6 @@
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznpilk/statecache.h"
 #include "platform/core/pattern.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
@@ -11,6 +12,12 @@ void CQuirnPackageSetWatcher::append(CQuirnQueryPackageManager *manager)
 {
     bindings.push_back({Linked(manager), Linked(manager->queryLoaded())});
     stateHash = rtlHash64Data(sizeof(stateHash), &stateHash, manager->queryLoaded()->hash);
+}
+
+void CQuirnPackageSetWatcher::noteFailure(const char *querySet, const char *packageMap, const IException &reason)
+{
+    StringBuffer text;
+    failures.push_back({querySet, packageMap, reason.errorMessage(text).text()});
 }
 
 void CQuirnPackageSetWatcher::preloadOnce() const
@@ -50,6 +57,8 @@ public:
     {
         for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
             bindQuerySet(allQuerySetNames.item(i));
+        if (old && !isComplete)
+            throwStoreAway();
         return made.detach();
     }
 
@@ -57,6 +66,9 @@ private:
     void bindQuerySet(const char *querySet);
     void bindPackageSet(const char *querySet, const IPropertyTree &packageSet);
     void bindPackageMap(const char *querySet, const char *id, bool isActive);
+    void loadPackageMap(const char *querySet, const char *id, bool isActive, IPropertyTree &tree, hash64_t xmlHash);
+    void replaceFailedMap(const char *querySet, const char *id, bool isActive, const IException &failure);
+    bool loadLastWorkingMap(const char *querySet, const char *id, bool isActive);
     CQuirnQueryPackageManager *findOld(const char *querySet, const char *id) const; // borrowed, or null
     bool reuse(const char *querySet, const char *id, hash64_t xmlHash, bool isActive);
     void carryOver(CQuirnQueryPackageManager &manager);
@@ -65,7 +77,8 @@ private:
         ++loadedPackages;
         activePackages += isActive;
     }
-    void loadBinding(const char *querySet, CQuirnPackageMap *packages, hash64_t xmlHash);
+    void loadBinding(const char *querySet, CQuirnPackageMap *packages,
+                     const CQuirnQueryPackageManager::MapSource &source);
 
     IQuirnPilkHelper &pilkHelper;
     const unsigned numChannels;
@@ -74,6 +87,7 @@ private:
     const Owned<IPropertyTree> packageSets;
     Owned<CQuirnPackageSetWatcher> made{new CQuirnPackageSetWatcher};
     unsigned loadedPackages = 0, activePackages = 0; // of the present query set
+    bool isComplete = true;                          // the store answered all that new bindings asked
 };
 
 void PackageSetLoader::bindQuerySet(const char *querySet)
@@ -90,7 +104,7 @@ void PackageSetLoader::bindQuerySet(const char *querySet)
         DBGLOG("Loading empty package for QuerySet %s", querySet);
     CQuirnPackageMap &none = queryEmptyQuirnPackageMap();
     if (!reuse(querySet, none.queryPackageId(), 0, none.isActive()))
-        loadBinding(querySet, &none, 0);
+        loadBinding(querySet, &none, {});
 }
 
 void PackageSetLoader::bindPackageSet(const char *querySet, const IPropertyTree &packageSet)
@@ -112,14 +126,9 @@ void PackageSetLoader::bindPackageSet(const char *querySet, const IPropertyTree 
             bindPackageMap(querySet, id, isActive);
         } catch (IException *e) {
             Owned<IException> failure(e);
-            CQuirnQueryPackageManager *before = findOld(querySet, id);
-            logException(e, "Failed to load package map %s%s", id, before ? ", which goes on as it was" : "");
-            if (before) {
-                carryOver(*before);
-                countPackage(before->queryPackages().isActive());
-            } else if (!isActive) {
-                countPackage(false); // its query set is not served
-            }
+            logException(e, "Failed to load package map %s", id);
+            made->noteFailure(querySet, id, *e);
+            replaceFailedMap(querySet, id, isActive, *e);
         }
     }
 }
@@ -137,11 +146,52 @@ void PackageSetLoader::bindPackageMap(const char *querySet, const char *id, bool
     } else {
         if (traceLevel)
             DBGLOG("Loading package map %s, active %s", id, shown(isActive));
-        Owned<CQuirnPackageMap> packages(new CQuirnPackageMap(id, querySet, isActive));
-        packages->load(tree.get());
-        loadBinding(querySet, packages.get(), xmlHash);
+        loadPackageMap(querySet, id, isActive, *tree, xmlHash);
     }
     countPackage(isActive);
+}
+
+void PackageSetLoader::loadPackageMap(const char *querySet, const char *id, bool isActive, IPropertyTree &tree,
+                                      hash64_t xmlHash)
+{
+    Owned<CQuirnPackageMap> packages(new CQuirnPackageMap(id, querySet, isActive));
+    packages->load(&tree);
+    loadBinding(querySet, packages.get(), {&tree, xmlHash});
+}
+
+/// All nodes go on with the map before, those that start, too: without it a query would see other files than elsewhere.
+void PackageSetLoader::replaceFailedMap(const char *querySet, const char *id, bool isActive, const IException &failure)
+{
+    CQuirnQueryPackageManager *before = findOld(querySet, id);
+    if (before && before->queryMapTree()) {
+        setStateCacheEntry(StateSection::PackageMaps, id, linked(before->queryMapTree()));
+        carryOver(*before);
+        return countPackage(before->queryPackages().isActive());
+    }
+    if (!loadLastWorkingMap(querySet, id, isActive)) {
+        StringBuffer reason;
+        reason.appendFormat("the package map %s cannot be loaded: ", id);
+        failure.errorMessage(reason);
+        Owned<CQuirnPackageMap> none(new CQuirnPackageMap(id, querySet, isActive));
+        loadBinding(querySet, none.get(), {nullptr, 0, reason.text()});
+    }
+    countPackage(isActive);
+}
+
+bool PackageSetLoader::loadLastWorkingMap(const char *querySet, const char *id, bool isActive)
+{
+    try {
+        Owned<IPropertyTree> tree(readSavedPackageMap(id));
+        if (!tree)
+            return false;
+        loadPackageMap(querySet, id, isActive, *tree, 0);
+        setStateCacheEntry(StateSection::PackageMaps, id, tree.detach());
+        return true;
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "Failed to load the saved package map %s", id);
+        return false;
+    }
 }
 
 CQuirnQueryPackageManager *PackageSetLoader::findOld(const char *querySet, const char *id) const
@@ -172,15 +222,18 @@ void PackageSetLoader::carryOver(CQuirnQueryPackageManager &manager)
     } catch (IException *e) { // it goes on as it was
         Owned<IException> failure(e);
         logException(e, "Failed to reload query set %s", manager.queryQuerySetName());
+        made->noteFailure(manager.queryQuerySetName(), manager.queryPackageId(), *e);
     }
     made->append(&manager);
 }
 
-void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packages, hash64_t xmlHash)
+void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packages,
+                                   const CQuirnQueryPackageManager::MapSource &source)
 {
     Owned<CQuirnPilkQueryPackageManager> manager(
-        new CQuirnPilkQueryPackageManager(numChannels, querySet, packages, xmlHash));
+        new CQuirnPilkQueryPackageManager(numChannels, querySet, packages, source));
     manager->load(forceReload);
+    isComplete &= manager->isComplete();
     made->append(manager.get());
 }
 

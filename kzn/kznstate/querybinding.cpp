@@ -1,6 +1,8 @@
 #include "kzn/kznstate/querybinding.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/filelookup.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznstate/releaser.h"
 #include "kzn/kznstate/reloadqueue.h"
 
@@ -10,18 +12,25 @@ CLoadedQueries::~CLoadedQueries()
         delayedRelease(agents.detach(), agentQueryReleaseDelaySeconds);
 }
 
-void CQuirnQueryPackageManager::loadFrom(const IPropertyTree &tree, bool forceRetry, bool reuse)
+Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(const IPropertyTree &tree, bool forceRetry,
+                                                                bool reuse) const
 {
     Owned<CLoadedQueries> next(new CLoadedQueries(querySet.get(), numChannels));
     const CLoadedQueries *previous = reuse ? loaded.get() : nullptr;
-    QuerySetSource source{tree, *packages, forceRetry};
+    QuerySetSource source{tree, *packages, forceRetry, withheld.get()};
     next->hash = numChannels;
     next->server->load(source, next->hash, previous ? previous->server.get() : nullptr);
     next->agents->load(source, next->hash, previous ? previous->agents.get() : nullptr);
-    loaded = std::move(next);
+    return Owned<const CLoadedQueries>(next.detach());
 }
 
 // ---- From the cluster store -----------------------------------------------------------------------------------------
+
+void throwStoreAway()
+{
+    throwError(MSGAUD_operator, errorPilk,
+               "The cluster store does not answer: all queries stay as they are until then");
+}
 
 void CQuirnPilkQueryPackageManager::load(bool forceRetry)
 {
@@ -29,11 +38,18 @@ void CQuirnPilkQueryPackageManager::load(bool forceRetry)
     reload(forceRetry, false);
 }
 
+/// What the store was not there to tell about could be missing from the queries: those that run are better. The next
+/// session with the store brings the next try.
 void CQuirnPilkQueryPackageManager::reload(bool forceRetry, bool reuse)
 {
-    unsigned changes = countResolvedFileChanges();
+    const unsigned changes = countResolvedFileChanges(), unanswered = queryPilkLink().countUnanswered();
     Owned<IPropertyTree> tree(pilkHelper->getQuerySet(queryQuerySetName()));
-    loadFrom(*tree, forceRetry, reuse);
+    Owned<const CLoadedQueries> next = loadFrom(*tree, forceRetry, reuse && complete);
+    const bool isAnswered = unanswered == queryPilkLink().countUnanswered();
+    if (loaded && !isAnswered)
+        throwStoreAway();
+    loaded = std::move(next);
+    complete = isAnswered;
     fileChanges = changes;
 }
 
@@ -41,7 +57,7 @@ bool CQuirnPilkQueryPackageManager::reloadIncremental(bool forceRetry)
 {
     bool filesChanged = fileChanges != countResolvedFileChanges();
     bool wasDirty = dirty.exchange(false);
-    if (!wasDirty && !filesChanged && !forceRetry)
+    if (!wasDirty && !filesChanged && !forceRetry && complete)
         return false;
     try {
         reload(forceRetry, !filesChanged);
@@ -64,7 +80,7 @@ void CQuirnPilkQueryPackageManager::beforeDispose() { pilkHelper->releaseSubscri
 
 CStandaloneQueryPackageManager::CStandaloneQueryPackageManager(unsigned numChannels, const char *querySet,
                                                                const char *library)
-    : CQuirnQueryPackageManager(numChannels, querySet, &queryEmptyQuirnPackageMap(), 0), tree(createPTree("QuerySet"))
+    : CQuirnQueryPackageManager(numChannels, querySet, &queryEmptyQuirnPackageMap(), {}), tree(createPTree("QuerySet"))
 {
     tree->setAttribute("@name", "_standalone");
     IPropertyTree *query = tree->addChild(nullptr, createPTree("Query"));

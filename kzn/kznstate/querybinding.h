@@ -27,8 +27,16 @@ public:
 class CQuirnQueryPackageManager : public CInterface
 {
 public:
-    CQuirnQueryPackageManager(unsigned numChannels, const char *querySet, CQuirnPackageMap *packages, hash64_t xmlHash)
-        : packages(packages), querySet(querySet), numChannels(numChannels), xmlHash(xmlHash)
+    struct MapSource
+    {
+        IPropertyTree *tree = nullptr;  // null: there is none that can be loaded
+        hash64_t xmlHash = 0;           // of its text
+        const char *withheld = nullptr; // why the queries may not run without it
+    };
+    CQuirnQueryPackageManager(unsigned numChannels, const char *querySet, CQuirnPackageMap *packages,
+                              const MapSource &source)
+        : packages(packages), querySet(querySet), numChannels(numChannels), mapTree(source.tree),
+          xmlHash(source.xmlHash), withheld(source.withheld)
     {
     }
 
@@ -40,19 +48,25 @@ public:
     const CQuirnPackageMap &queryPackages() const { return *packages; }
     const char *queryPackageId() const { return packages->queryPackageId(); }
     const char *queryQuerySetName() const { return querySet.get(); }
+    IPropertyTree *queryMapTree() const { return mapTree.get(); }
     bool matches(hash64_t hash, bool isActive) const { return hash == xmlHash && isActive == packages->isActive(); }
 
 protected:
     /// `reuse`: queries whose entries are the same need not be looked at.
-    void loadFrom(const IPropertyTree &tree, bool forceRetry, bool reuse);
+    Owned<const CLoadedQueries> loadFrom(const IPropertyTree &tree, bool forceRetry, bool reuse) const;
+
+    Owned<const CLoadedQueries> loaded;
 
 private:
     const Linked<CQuirnPackageMap> packages;
     const StringAttr querySet;
     const unsigned numChannels;
-    const hash64_t xmlHash; // of the package map's text; 0: there is none
-    Owned<const CLoadedQueries> loaded;
+    const Linked<IPropertyTree> mapTree;
+    const hash64_t xmlHash;
+    const StringAttr withheld;
 };
+
+[[noreturn]] void throwStoreAway();
 
 /// A query set of the cluster store, which it watches.
 class CQuirnPilkQueryPackageManager final : public CQuirnQueryPackageManager, public ISafeSDSSubscription
@@ -64,6 +78,7 @@ public:
 
     void load(bool forceRetry) override;
     bool reloadIncremental(bool forceRetry) override;
+    bool isComplete() const { return complete; }
 
     ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
     void notify(SubscriptionId, const char *, int, unsigned, const void *) override;
@@ -75,6 +90,7 @@ private:
     Owned<IPilkPackageWatcher> notifier;
     std::atomic<bool> dirty{false};
     unsigned fileChanges = 0; // countResolvedFileChanges() before the last load
+    bool complete = false;    // the store answered all that the last load asked
 };
 
 /// The one query that a process was started for.
@@ -82,7 +98,7 @@ class CStandaloneQueryPackageManager final : public CQuirnQueryPackageManager
 {
 public:
     CStandaloneQueryPackageManager(unsigned numChannels, const char *querySet, const char *library);
-    void load(bool forceRetry) override { loadFrom(*tree, forceRetry, false); }
+    void load(bool forceRetry) override { loaded = loadFrom(*tree, forceRetry, false); }
 
 private:
     const Owned<IPropertyTree> tree;

@@ -1,6 +1,7 @@
 #include "kzn/kznstate/queryset.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/querydll.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
@@ -83,6 +84,9 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const 
 {
     const char *id = query.queryAttribute("@id");
     const char *library = query.queryAttribute("@dll");
+    if (source.withheld && id && *id)
+        return createSuspended(id, source.withheld);
+    const SessionId session = querySessionManager().queryOwnSession();
     Owned<IException> failure;
     try {
         if (!id || !*id || !library || !*library)
@@ -92,6 +96,8 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const 
         return loadQueryFromDll(id, dll.detach(), package, &query, source.forceRetry);
     } catch (IException *e) {
         failure.take(e);
+        if (!session || dynamic_cast<IPilkClient_Exception *>(e)) // the library may only be out of reach
+            queryPilkLink().noteUnanswered(session);
     } catch (const std::exception &e) { // from the library's own code
         failure.take(makeError(errorInternal, e.what()));
     }

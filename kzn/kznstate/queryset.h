@@ -14,7 +14,8 @@ struct QuerySetSource
 {
     const IPropertyTree &tree; // "Query" elements with "@id", "@dll", "@package", and "Alias" with "@name", "@id"
     const CQuirnPackageMap &packages;
-    bool forceRetry; // queries that failed to load are tried again
+    bool forceRetry;                // queries that failed to load are tried again
+    const char *withheld = nullptr; // why none of the queries may run: then all are suspended
 };
 
 /// Either the server's side of the queries or that of one channel.

@@ -232,6 +232,17 @@ TEST_F(Served, ABrokenPackageMapLeavesTheOneBeforeInForce)
     EXPECT_EQ(where(), "here");
     publish("sales", "second");
     EXPECT_TRUE(soon([&] { return find("second"); })) << "its queries go on changing";
+    for (bool hasState : {true, false}) {
+        globalPackageSetManager.clear();
+        releaseQuirnStateCache();
+        if (!hasState)
+            fs::remove_all(libraries());
+        start();
+        if (hasState)
+            EXPECT_EQ(where(), "here") << "as on the nodes that were not restarted";
+        else
+            EXPECT_THAT(errorOf([&] { find("people")->checkSuspended(); }), HasSubstr("base package none not found"));
+    }
     write("PackageMaps/PackageMap[@id='maps']",
           "<PackageMap><Package id='people'><Environment id='where' val='there'/></Package></PackageMap>");
     EXPECT_TRUE(soon([&] { return where() == "there"; }));
