@@ -5,6 +5,7 @@
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznpilk/statecache.h"
+#include "kzn/kznpilk/statsworkunits.h"
 #include "kzn/kznpilk/storefiles.h"
 #include "platform/core/clock.h"
 #include "platform/io/secret.h"
@@ -285,6 +286,7 @@ IConstWorkUnit *CQuirnPilkHelper::createStatsWorkUnit(const char *wuid, const ch
         for (size_t at; (at = name.find("lib")) != std::string::npos;)
             name.erase(at, 3);
         wu.take(factory->create("quirn", ""));
+        noteStatsWorkUnit(wu->queryId());
         wu->queryTree()->setAttribute("@clonedFromWorkunit", name.c_str());
         addTimeStamp(wu.get(), ScopeGlobal, nullptr, StWhenStarted);
         wu->setState(WUStateRunning);

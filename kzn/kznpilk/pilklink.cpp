@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/statecache.h"
+#include "kzn/kznpilk/statsworkunits.h"
 #include "kzn/kznprotocol/listener.h"
 #include "platform/core/clock.h"
 #include "platform/environment/environment.h"
@@ -133,10 +134,26 @@ int CQuirnPilkConnectWatcher::run()
             if (isConnected && !wasConnected && traceLevel)
                 DBGLOG("CQuirnPilkConnectWatcher reconnected");
             wasConnected = isConnected;
+            if (isConnected)
+                removeOldStatistics();
         }
         waitForNextLook();
     }
     return 0;
+}
+
+void CQuirnPilkConnectWatcher::removeOldStatistics()
+{
+    constexpr unsigned keptForSeconds = 24 * 3600, pauseMs = 600000;
+    if (sinceRemoval.elapsedMs() < pauseMs)
+        return;
+    sinceRemoval = ElapsedTimer();
+    try {
+        removeStatsWorkUnits(keptForSeconds);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(e, "While removing old statistics");
+    }
 }
 
 /// A connection that is lost is renewed soon; a store that stays away is asked less and less often.

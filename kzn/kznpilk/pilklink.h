@@ -2,6 +2,7 @@
 // the one before it goes.
 #pragma once
 
+#include "platform/core/clock.h"
 #include "platform/store/store.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/thread.h"
@@ -60,9 +61,11 @@ public:
 
 private:
     void waitForNextLook();
+    void removeOldStatistics();
 
     std::atomic<bool> aborted{false};
     std::atomic<std::thread::id> runner; // a subscriber that it tells may let go of the last helper, which stops it
     Semaphore abortSem;
+    ElapsedTimer sinceRemoval;
     unsigned pause = 0; // ms before the next try to connect
 };

@@ -23,6 +23,7 @@ constexpr Collection collections[] = {
     {"QuerySets/QuerySet", "@id"},
     {"Schedule/Wait", "@wuid"},
     {"Servers/Server", "@session"},
+    {"StatsWorkUnits/WorkUnit", "@id"},
     {"StoragePlanes/Plane", "@name"},
     {"WorkUnits/Abort", "@id"},
     {"WorkUnits/WorkUnit", "@id"},

@@ -1,7 +1,9 @@
 // What a node knows of the cluster store, with and without it.
 #include "kzn/kznpilk/packagewatcher.h"
+#include "kzn/kznpilk/statsworkunits.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
+#include "platform/workunit/workunit.h"
 #include "tests/kznpilk/node.h"
 
 #include <atomic>
@@ -183,6 +185,25 @@ TEST_F(Pilk, OnlyTheStoresNoCountsAsMissing)
     pilk->disconnect();
     EXPECT_EQ(find("sales::nobody", false), StoreAnswer::unknown);
     EXPECT_TRUE(Owned<IFileDescriptor>(pilk->resolveCachedLFN("sales::people", false)));
+}
+
+TEST_F(Pilk, StatisticsOfRunsGoWhenTheyAreOld)
+{
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
+    const std::string own = Owned<IWorkUnit>(workunits->create("test", "me"))->queryId();
+    std::string made;
+    {
+        Owned<IConstWorkUnit> stats(pilk->createStatsWorkUnit("*", "libpeople.so"));
+        made = stats->queryId();
+    }
+    auto exists = [&](const std::string &wuid) { return bool(Owned<IConstWorkUnit>(workunits->open(wuid.c_str()))); };
+    removeStatsWorkUnits(3600);
+    EXPECT_TRUE(exists(made));
+    sleepMs(1100); // ids tell seconds
+    removeStatsWorkUnits(0);
+    EXPECT_FALSE(exists(made));
+    EXPECT_TRUE(exists(own));
 }
 
 TEST_F(Pilk, FindsWhereAFileWasCopiedFrom)

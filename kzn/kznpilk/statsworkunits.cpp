@@ -1,0 +1,52 @@
+#include "kzn/kznpilk/statsworkunits.h"
+#include "platform/store/backend.h"
+#include "platform/store/storepath.h"
+#include "platform/workunit/workunit.h"
+
+#include <ctime>
+#include <string>
+
+void noteStatsWorkUnit(const char *wuid)
+{
+    const std::string entry = collectionEntry("StatsWorkUnits/WorkUnit", wuid);
+    const MemoryBuffer nothing;
+    const StoreWrite write{entry.c_str(), -1, &nothing};
+    getStoreBackend()->write(&write, 1, false);
+}
+
+/// What a workunit made at that moment could be called at the earliest.
+static std::string firstIdOf(time_t moment)
+{
+    tm utc;
+    char text[32];
+    strftime(text, sizeof(text), "wu-%Y%m%dT%H%M%S", gmtime_r(&moment, &utc));
+    return text;
+}
+
+void removeStatsWorkUnits(unsigned olderThanSeconds)
+{
+    constexpr unsigned mostAtOnce = 1000; // others want to write, too
+    Owned<IStoreBackend> store = getStoreBackend();
+    StringArray entries;
+    store->list("StatsWorkUnits", entries);
+    if (!entries.length())
+        return;
+    Owned<IRemoteConnection> turn;
+    try {
+        turn.take(querySDS().connect("StatsRemoval", 0, StoreModeWrite | StoreModeCreate | StoreModeEphemeral, 0));
+    } catch (IStoreLockTimeout *e) {
+        e->Release();
+        return;
+    }
+    const std::string end = firstIdOf(time(nullptr) - time_t(olderThanSeconds));
+    Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
+    for (unsigned i = 0; i < entries.length() && i < mostAtOnce; ++i) {
+        const StorePath path(entries.item(i));
+        const char *wuid = path.parsed.steps.back().predicates[0].value.get();
+        if (wuid >= end)
+            return;
+        workunits->remove(wuid);
+        const StoreWrite forget{entries.item(i), -1, nullptr};
+        store->write(&forget, 1, false);
+    }
+}
