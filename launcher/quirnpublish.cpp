@@ -1,6 +1,9 @@
 // Publishes query libraries, or a package map that tells which files they see, in the cluster store, for all engines
-// that serve the query set; or takes a query away. With --createStore a store that is missing is made.
+// that serve the query set; or takes a query away. Returns when they have loaded that. With --createStore a store that
+// is missing is made.
 #include "launcher/checklibrary.h"
+#include "launcher/checkpackages.h"
+#include "launcher/servingnodes.h"
 #include "launcher/storeclient.h"
 #include "platform/loader/publish.h"
 #include "platform/workunit/queryregistry.h"
@@ -69,12 +72,16 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
         checkLibrary(library);
     }
     connectToStore(options, true);
+    const ServingNodes nodes(querySet.c_str());
+    if (packages)
+        checkPackageMap(packages, querySet.c_str(), id ? id : querySet.c_str());
     if (packages)
         publishPackageMap(packages, querySet.c_str(), id ? id : querySet.c_str());
     if (removed && !unpublishQuery(querySet.c_str(), removed))
         throwErrorf(MSGAUD_user, DllErrNotFound, "The query set %s has no query %s", querySet.c_str(), removed);
     for (const char *library : libraries)
         publish(library, querySet.c_str(), id);
+    nodes.waitForLoad();
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kznfile/filelookup.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/published.h"
@@ -12,6 +13,7 @@
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
+#include "platform/store/backend.h"
 #include "platform/threads/thread.h"
 #include "platform/udp/topology.h"
 
@@ -75,6 +77,8 @@ private:
     CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
     void reloadIncremental();
     void finishReload();
+    static uint64_t queryLastChange();
+    static void noteLoaded(uint64_t change);
     void serve(ReloadQueue::Batch &batch);
 
     const Owned<IQueryDll> standAloneDll; // null: the query sets of the cluster store
@@ -99,9 +103,11 @@ CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
 
 void CQuirnPackageSetManager::load()
 {
+    const uint64_t change = queryLastChange();
     try {
         reload(false);
         saveState();
+        noteLoaded(change);
     } catch (IException *e) {
         logException(e, "No configuration could be loaded");
         throw;
@@ -200,6 +206,32 @@ void CQuirnPackageSetManager::finishReload()
     saveState();
 }
 
+/// Of the cluster store; 0 without it.
+uint64_t CQuirnPackageSetManager::queryLastChange()
+{
+    try {
+        return querySessionManager().queryOwnSession() ? getStoreBackend()->lastChange() : 0;
+    } catch (IException *e) {
+        e->Release();
+        return 0;
+    }
+}
+
+/// For those who have published something and wait until it is served.
+void CQuirnPackageSetManager::noteLoaded(uint64_t change)
+{
+    try {
+        queryPilkLink().changeStatus([&](IPropertyTree &status) {
+            status.writeInt64("@loadedChange", int64_t(change));
+            for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
+                if (const char *name = allQuerySetNames.item(i); !status.findChild("Serves", "@querySet", name))
+                    status.addChild("Serves", createPTree("Serves"))->setAttribute("@querySet", name);
+        });
+    } catch (IException *e) { // the next session brings a reload
+        e->Release();
+    }
+}
+
 int CQuirnPackageSetManager::AutoReloadThread::run()
 {
     if (traceLevel)
@@ -221,11 +253,13 @@ void CQuirnPackageSetManager::serve(ReloadQueue::Batch &batch)
                batch.changes, batch.waits, batch.delayedMs);
     ElapsedTimer timer;
     Owned<IException> failure;
+    const uint64_t change = queryLastChange();
     try {
         if (batch.incremental)
             reloadIncremental();
         else
             reload(batch.forceRetry);
+        noteLoaded(change);
     } catch (IException *e) {
         failure.take(e);
         logException(MCoperatorError, e, "AutoReloadThread");

@@ -106,8 +106,7 @@ private:
     {
         Owned<IConstWorkUnit> wu(factory->open(wuid));
         if (!wu) {
-            addLine(err, "Query %s has no workunit %s", id, wuid);
-            ok = false;
+            addLine(warn, "Query %s has no workunit %s: its files are not checked", id, wuid);
             return;
         }
         std::vector<const IZorvPackage *> libraryPackages = findLibraryPackages(*wu);

@@ -4,6 +4,10 @@
 #include "platform/core/clock.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowwriter.h"
+#include "platform/store/catalogue.h"
+#include "platform/store/nodegroup.h"
+#include "platform/tree/config.h"
+#include "platform/tree/xml.h"
 #include "tests/endtoend/debugclient.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/port.h"
@@ -131,6 +135,57 @@ protected:
         for (const auto &file : fs::directory_iterator(directory))
             if (file.path().extension() == ".so") // nodes have them from the store
                 fs::remove(file);
+    }
+    /// The same rows as other files, which only the catalogue knows, and another build of the query. A store that is
+    /// away makes it fail.
+    bool publishRelease(unsigned number)
+    {
+        const std::string id = std::to_string(number), own = directory + "/release" + id;
+        fs::create_directory(own);
+        for (const auto &file : fs::directory_iterator(directory + "/data"))
+            fs::create_hard_link(file, own + "/" + file.path().filename().string());
+        const std::string config = "--config=" + directory + "/node.yaml";
+        std::vector<std::string> arguments{"publisher", config};
+        std::vector<const char *> argv{arguments[0].c_str(), arguments[1].c_str(), nullptr};
+        Owned<IPropertyTree> options(
+            loadConfiguration("version: \"1.0\"\nquirn:\n", argv.data(), "quirn", "QUIRN", nullptr));
+        Owned<IGroup> servers(createIGroup(".", 7070));
+        if (!initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, true))
+            return false;
+        bool done = true;
+        try {
+            publishFiles(own, id);
+        } catch (IException *e) {
+            e->Release();
+            done = false;
+        }
+        closedownClientProcess();
+        releaseComponentConfig();
+        const std::string library = own + "/libcensus.so";
+        fs::copy_file(builtFile("lib/libcensus.so"), library);
+        std::ofstream(library, std::ios::app) << std::string(number, '\0');
+        for (const std::string &what : {"--packages=" + own + "/packages.xml", library}) {
+            int status = -1;
+            waitpid(startProgram(directory, "quirnpublish", {config, "--querySet=examples", what}, "output"), &status,
+                    0);
+            done = done && status == 0;
+        }
+        return done;
+    }
+    void publishFiles(const std::string &own, const std::string &id)
+    {
+        Owned<IPropertyTree> packages(createPTreeFromXMLFile((directory + "/packages.xml").c_str()));
+        std::ofstream changed(own + "/packages.xml");
+        changed << "<PackageMap><Package id='census'>";
+        for (IPropertyTree &file : eachMatch(packages->queryChild("Package[@id='data']"), "File")) {
+            const std::string name = file.queryAttribute("@id"), released = "release" + id + "::" + name;
+            file.setAttribute("@directory", own.c_str());
+            Owned<IFileDescriptor> parts(createFileDescriptorFromQuirnXML(&file, nullptr));
+            Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(parts.get()))
+                ->publishAs(released.c_str(), nullptr);
+            changed << "<SuperFile id='" << name << "'><SubFile value='" << released << "'/></SuperFile>";
+        }
+        changed << "</Package></PackageMap>";
     }
     void run(Node &node, unsigned faults = 0)
     {
@@ -287,6 +342,37 @@ TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
     phase("withoutStore");
     database.start();
     phase("withStore");
+}
+
+TEST_F(Cluster, TakesNewDataAndQueriesWhileTheStoreRestarts)
+{
+    start(4, 2);
+    Load load(*this, {0, 1, 2, 3});
+    constexpr unsigned restarts = 2, releasesBetween = 5;
+    unsigned published = 0, last = 0;
+    for (unsigned number = 1; number <= (restarts + 1) * releasesBetween; ++number) {
+        if (publishRelease(number)) {
+            ++published;
+            last = number;
+        }
+        sleepMs(1000);
+        if (number % releasesBetween == 0 && number < (restarts + 1) * releasesBetween) {
+            database.stop();
+            sleepMs(500);
+            database.start();
+        }
+    }
+    EXPECT_GE(published, restarts * releasesBetween);
+    for (const Node &node : nodes) {
+        auto files = [&] { return HttpClient(port, node.host).get("control/getQueryXrefInfo/json").body; };
+        const std::string wanted = "release" + std::to_string(last) + "::";
+        for (int i = 0; i < 400 && files().find(wanted) == std::string::npos; ++i)
+            sleepMs(100);
+        EXPECT_THAT(files(), HasSubstr(wanted)) << node.host;
+    }
+    load.end();
+    printf("%u releases, %u answers, the slowest after %u ms\n", published, unsigned(load.answers),
+           unsigned(load.longestMs));
 }
 
 /// Each channel's graph runs on another node, and questions and answers get lost.
