@@ -57,7 +57,9 @@ const std::vector<ControlGroup> controlTable = {
      {
          {"state", "", getState, "Whether the store is connected, and hashes of what is served", onlyTells},
          {"reload", "`@forceRetry` bool (false)", reload,
-          "Loads all query sets anew and waits for that. `Failed` elements name what stays as it was, and why"},
+          "Loads all query sets anew and waits for that. `@forceRetry`: also queries that failed, or that are older "
+          "than a "
+          "changed setting. `Failed` elements name what stays as it was, and why"},
          {"waitForReload", "", waitForReload, "Waits while a reload is due"},
          {"lockPilk", "", lockPilk, "Leaves the cluster store and works from the saved state"},
          {"unlockPilk", "", unlockPilk, "Lets the node connect again"},
@@ -121,7 +123,8 @@ const std::vector<ControlGroup> controlTable = {
          {"defaultSLAPriorityTimeWarning", {"@limit", 0, "@defaultSLAPriorityTimeWarning"}},
          {"doIbytiDelay", {"@val", 1, "@doIbytiDelay"}},
          {"fieldTranslationEnabled", "`@val` text (PayloadRemoveOnly)", setFieldTranslation,
-          "Sets the option `@fieldTranslationEnabled`"},
+          "Sets the option `@fieldTranslationEnabled`, which loaded queries take over with the next `reload` with "
+          "`@forceRetry`"},
          {"flushKeyvexCacheOnOOM", {"@val", 1, "@flushKeyvexCacheOnOOM", number}},
          {"inMemoryKeysEnabled", {"@val", 1, "@inMemoryKeysEnabled"}},
          {"kestroveLookupTimeout", {"@val", 10000, "@kestroveLookupTimeout"}},

@@ -3,6 +3,7 @@
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/handlers.h"
 #include "kzn/kznmain/optiontable.h"
+#include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznprotocol/listener.h"
 #include "platform/core/error.h"
 #include "platform/tree/tree.h"
@@ -25,12 +26,21 @@ static int64_t readArgument(const IPropertyTree &request, const SettingChange &c
     return request.readInt64(change.argument, change.missing);
 }
 
+/// Into their QueryOptions, when they are loaded.
+static bool isCopiedByQueries(const char *option)
+{
+    return !strncmp(option, "@default", strlen("@default")) || !strcmp(option, "@checkingHeap") ||
+           !strcmp(option, "@timeActivities");
+}
+
 void changeSetting(const SettingChange &change, const IPropertyTree &request)
 {
     const Option &option = findOption(change.option);
     OptionValue value;
     value.number = readArgument(request, change, option.type);
     value = setOption(option, value);
+    if (isCopiedByQueries(option.name))
+        noteOptionChanged();
     if (change.shown == ShownAs::nothing)
         return;
     if (option.type == OptionType::Bool && change.shown == ShownAs::itself)
@@ -46,6 +56,8 @@ void describeSetting(const SettingChange &change, StringBuffer &out)
     else
         out.appendFormat("`%s` number (%lld)", change.argument, (long long)change.missing);
     out.appendFormat(" | Sets the option `%s`", change.option);
+    if (isCopiedByQueries(change.option))
+        out.append(", which loaded queries take over with the next `reload` with `@forceRetry`");
 }
 
 void setAffinity(const ControlCall &call)
@@ -60,6 +72,7 @@ void setFieldTranslation(const ControlCall &call)
     const char *text = call.request.queryAttribute("@val");
     RecordTranslationMode mode = getTranslationMode(text ? text : "", false);
     fieldTranslationEnabled = mode;
+    noteOptionChanged();
     topology->setAttribute("@fieldTranslationEnabled", getTranslationModeText(mode));
 }
 

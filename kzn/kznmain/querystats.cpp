@@ -202,8 +202,10 @@ private:
     QueryStatsAggregateRecord &slotOf(time_t startTime);
     std::vector<AlikeQueries> copyRecords(time_t from, time_t to);
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
+    IPropertyTree *createReport() const;
 
     const StringAttr queryName; ///< null: all queries
+    const time_t countsSince = time(nullptr);
     const unsigned expirySeconds;
     // All that most requests touch, in one cache line
     alignas(64) std::atomic<Waiting *> waiting{nullptr}; ///< the latest first
@@ -322,10 +324,18 @@ std::vector<QueryStatsAggregateRecord> CQueryStatsAggregator::copySlots(time_t f
     return slots;
 }
 
-IPropertyTree *CQueryStatsAggregator::getStats(time_t from, time_t to)
+/// A reload that makes the query anew begins to count anew.
+IPropertyTree *CQueryStatsAggregator::createReport() const
 {
     Owned<IPropertyTree> tree(createPTree("Query"));
     tree->writeText("@id", queryId());
+    writeTime(*tree, "@countsSince", countsSince);
+    return tree.detach();
+}
+
+IPropertyTree *CQueryStatsAggregator::getStats(time_t from, time_t to)
+{
+    Owned<IPropertyTree> tree(createReport());
     if (expirySeconds && from >= std::max<time_t>(time(nullptr) - time_t(expirySeconds), completeFrom)) {
         writeExact(*tree, copyRecords(from, to), from, to);
     } else {
@@ -339,8 +349,7 @@ IPropertyTree *CQueryStatsAggregator::getStats(time_t from, time_t to)
 
 IPropertyTree *CQueryStatsAggregator::getRawStats(time_t from, time_t to)
 {
-    Owned<IPropertyTree> tree(createPTree("Query"));
-    tree->writeText("@id", queryId());
+    Owned<IPropertyTree> tree(createReport());
     constexpr size_t mostReported = 10000;
     std::vector<AlikeQueries> records = copyRecords(from, to);
     size_t first = records.size() > mostReported ? records.size() - mostReported : 0;

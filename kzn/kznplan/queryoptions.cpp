@@ -1,6 +1,7 @@
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzn/traceoptions.h"
+#include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznprotocol/requesttree.h"
 #include "platform/observe/traceflags.h"
 #include "platform/tree/tree.h"
@@ -118,6 +119,10 @@ void makeSound(QueryOptions &options)
 }
 
 } // namespace
+
+static std::atomic<unsigned> optionChanges{0};
+void noteOptionChanged() { ++optionChanges; }
+unsigned countOptionChanges() { return optionChanges; }
 
 QueryOptions::QueryOptions()
     : timeLimit(unsigned(defaultTimeLimit[LowPriority])), warnTimeLimit(unsigned(defaultWarnTimeLimit[LowPriority])),

@@ -56,7 +56,7 @@ CQueryFactory *CQueryFactory::findCached(hash64_t hash, unsigned channel, bool r
 
 bool CQueryFactory::isUsable(bool retryFailed) const
 {
-    return !(retryFailed && loadFailed()) &&
+    return !(retryFailed && (loadFailed() || optionChanges != countOptionChanges())) &&
            std::all_of(files.begin(), files.end(), [](const auto &file) { return file->isCurrent(); });
 }
 

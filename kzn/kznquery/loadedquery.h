@@ -3,6 +3,7 @@
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/activityarray.h"
 #include "kzn/kznplan/activitynode.h"
+#include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/queryoptions.h"
@@ -42,7 +43,8 @@ public:
     // ---- Loading
 
     // The living query of that hash and channel. One whose files are others by now does not count, though the hash may
-    // not show it, and with `retryFailed` nor does one that failed to load. New references, whose init is the caller's.
+    // not show it, and with `retryFailed` nor does one that failed to load or is older than a change of the process's
+    // options. New references, whose init is the caller's.
     static CQueryFactory *findCached(hash64_t hash, unsigned channel, bool retryFailed); // or null
     static CQueryFactory *obtain(hash64_t hash, unsigned channel, bool retryFailed,
                                  const std::function<CQueryFactory *()> &make);
@@ -156,6 +158,7 @@ private:
     const unsigned channelNo;
     const bool dynamic;
     std::vector<Linked<const IResolvedFile>> files;
+    const unsigned optionChanges = countOptionChanges(); // before they are read
     QueryOptions options;
     unsigned libraryInterfaceHash = 0;
 

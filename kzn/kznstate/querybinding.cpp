@@ -3,6 +3,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilklink.h"
+#include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznstate/releaser.h"
 #include "kzn/kznstate/reloadqueue.h"
 
@@ -43,6 +44,7 @@ void CQuirnPilkQueryPackageManager::load(bool forceRetry)
 void CQuirnPilkQueryPackageManager::reload(bool forceRetry, bool reuse)
 {
     const unsigned changes = countResolvedFileChanges(), unanswered = queryPilkLink().countUnanswered();
+    const unsigned options = countOptionChanges();
     Owned<IPropertyTree> tree(pilkHelper->getQuerySet(queryQuerySetName()));
     Owned<const CLoadedQueries> next = loadFrom(*tree, forceRetry, reuse && complete);
     const bool isAnswered = unanswered == queryPilkLink().countUnanswered();
@@ -51,16 +53,19 @@ void CQuirnPilkQueryPackageManager::reload(bool forceRetry, bool reuse)
     loaded = std::move(next);
     complete = isAnswered;
     fileChanges = changes;
+    if (!reuse)
+        optionChanges = options;
 }
 
 bool CQuirnPilkQueryPackageManager::reloadIncremental(bool forceRetry)
 {
     bool filesChanged = fileChanges != countResolvedFileChanges();
+    bool optionsChanged = forceRetry && optionChanges != countOptionChanges();
     bool wasDirty = dirty.exchange(false);
     if (!wasDirty && !filesChanged && !forceRetry && complete)
         return false;
     try {
-        reload(forceRetry, !filesChanged);
+        reload(forceRetry, !filesChanged && !optionsChanged);
     } catch (IException *) {
         dirty = true;
         throw;

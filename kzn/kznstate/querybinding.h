@@ -89,8 +89,9 @@ private:
     const Owned<IQuirnPilkHelper> pilkHelper{connectToPilk(0)};
     Owned<IPilkPackageWatcher> notifier;
     std::atomic<bool> dirty{false};
-    unsigned fileChanges = 0; // countResolvedFileChanges() before the last load
-    bool complete = false;    // the store answered all that the last load asked
+    unsigned fileChanges = 0;   // countResolvedFileChanges() before the last load
+    unsigned optionChanges = 0; // countOptionChanges() before the last load that looked at all queries
+    bool complete = false;      // the store answered all that the last load asked
 };
 
 /// The one query that a process was started for.

@@ -263,6 +263,20 @@ TEST_F(Commands, SecretsAreNotShownAndFilesStayInTheLogDirectory)
     EXPECT_FALSE(fs::exists(outside));
 }
 
+TEST_F(Commands, AForcedReloadGivesLoadedQueriesTheChangedSettings)
+{
+    serve("people");
+    auto warningTime = [&] {
+        return run("<control:getQueryWarningTime><Query id='people'/></control:getQueryWarningTime>");
+    };
+    const std::string before = warningTime();
+    run("<control:defaultLowPriorityTimeWarning limit='777'/>");
+    EXPECT_EQ(warningTime(), before);
+    run("<control:reload forceRetry='1'/>");
+    EXPECT_EQ(warningTime(), "<QueryTimeWarning val='777'/>");
+    run("<control:defaultLowPriorityTimeWarning/>");
+}
+
 // To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST_F(Commands, ReferenceIsUpToDate)
 {
