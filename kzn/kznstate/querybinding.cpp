@@ -53,7 +53,7 @@ void CQuirnPilkQueryPackageManager::reload(bool forceRetry, bool reuse)
     loaded = std::move(next);
     complete = isAnswered;
     fileChanges = changes;
-    if (!reuse)
+    if (forceRetry)
         optionChanges = options;
 }
 

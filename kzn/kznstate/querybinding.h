@@ -90,7 +90,7 @@ private:
     Owned<IPilkPackageWatcher> notifier;
     std::atomic<bool> dirty{false};
     unsigned fileChanges = 0;   // countResolvedFileChanges() before the last load
-    unsigned optionChanges = 0; // countOptionChanges() before the last load that looked at all queries
+    unsigned optionChanges = 0; // countOptionChanges() before the last load that was forced
     bool complete = false;      // the store answered all that the last load asked
 };
 
