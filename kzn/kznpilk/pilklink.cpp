@@ -10,6 +10,7 @@
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
+#include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/planes.h"
 #include "platform/workunit/workunit.h"
@@ -156,6 +157,16 @@ void CQuirnPilkConnectWatcher::removeOldStatistics()
     }
 }
 
+static bool isStoreThere()
+{
+    try {
+        return getStoreBackend()->isThere();
+    } catch (IException *e) {
+        e->Release();
+        return false;
+    }
+}
+
 /// A connection that is lost is renewed soon; a store that stays away is asked less and less often.
 void CQuirnPilkConnectWatcher::waitForNextLook()
 {
@@ -164,6 +175,9 @@ void CQuirnPilkConnectWatcher::waitForNextLook()
     const bool isConnected = queryPilkLink().isConnected();
     pause = isConnected ? 0 : std::clamp(pause * 2, std::min(shortestPause, interval), interval);
     const unsigned limit = isConnected ? interval : pause;
-    for (ElapsedTimer timer; !aborted && timer.elapsedMs() < limit && queryPilkLink().isConnected() == isConnected;)
+    for (ElapsedTimer timer; !aborted && timer.elapsedMs() < limit;) {
         abortSem.wait(std::min(shortestPause, limit));
+        if (queryPilkLink().isConnected() != isConnected || (isConnected && !isStoreThere()))
+            return;
+    }
 }

@@ -42,6 +42,10 @@ public:
     /// Machines that have no disk in common use it: files that all need go into it.
     virtual bool isForManyMachines() const = 0;
 
+    /// False: the store that was opened has been removed or replaced, or its server has gone and the session with it.
+    /// Cheap; true proves nothing.
+    virtual bool isThere() = 0;
+
     virtual SessionId openSession(const char *info) = 0;
     /// With all that belongs to it: locks, waiters, ephemeral entries, its place among the servers.
     virtual void closeSession(SessionId session) = 0;

@@ -163,7 +163,11 @@ private:
     std::unique_ptr<SqlDb> connect() override { return access.open(); }
     void begin(SqlDb &db, bool durable) override { db.execute(durable ? beginWriting : beginWritingLightly); }
     void commit(SqlDb &db) override { db.execute("NOTIFY quirn; COMMIT"); }
-    bool isThere() override { return !writer->isLost(); }
+    bool isThere() override
+    {
+        pollfd server{writerSocket, POLLRDHUP, 0};
+        return !writer->isLost() && poll(&server, 1, 0) <= 0;
+    }
     bool isAlive(SqlDb &db, SessionId session) override;
     void markAlive(SqlDb &db, SessionId session) override
     {
@@ -175,12 +179,15 @@ private:
     }
 
     Access access;
+    int writerSocket;
     Owned<ChangeListener> listener;
 };
 
 PostgresStore::PostgresStore(const Access &_access, bool mustExist) : access(_access)
 {
-    writer = access.open();
+    std::unique_ptr<PostgresDb> db = access.open();
+    writerSocket = db->querySocket();
+    writer = std::move(db);
     if (mustExist && !SqlQuery(*writer, "SELECT 1 FROM pg_namespace WHERE nspname='quirn'").next())
         throwStoreError("the database holds no store");
     writer->execute(beginWriting);

@@ -30,7 +30,6 @@ protected:
     virtual std::unique_ptr<SqlDb> connect() = 0; // one more connection, for reading
     virtual void begin(SqlDb &db, bool durable) = 0;
     virtual void commit(SqlDb &db) = 0; // also wakes those who wait for changes
-    virtual bool isThere() = 0;         // false: the store that was opened has been removed or replaced
     virtual bool isAlive(SqlDb &db, SessionId session) = 0;
     virtual void markAlive(SqlDb &db, SessionId session) = 0; // until markEnded, or until this process ends in any way
     virtual void markEnded(SqlDb &db, SessionId session) = 0;

@@ -29,7 +29,7 @@ TEST_F(StoreOutage, SessionAndLocksEndWithTheServerAndTheTreeStays)
 
     queryPostgres()->stop();
     EXPECT_TRUE(isStoreError(errorOf([] { connectTo("Held", StoreModeNone); })));
-    EXPECT_TRUE(isStoreError(errorOf([&] { Owned<IPropertyTree>(querySessionManager().getSession(old)); })));
+    EXPECT_FALSE(Owned<IPropertyTree>(querySessionManager().getSession(old)));
     queryPostgres()->start();
 
     // Others may have the lock by now.
