@@ -117,6 +117,8 @@ void findQueryName(const StringBuffer &text, TextMarkupFormat markup, const Http
         return;
     scanName(text, markup, out);
     const char *named = http.queryQueryName();
+    if (*named) // it is a query, so that a proxy can tell by the address what to let through
+        out.prefix.clear();
     if (equalNoCase(out.name.text(), named))
         return;
     out.isRequestArray = cutEnding(out.name, "RequestArray");

@@ -241,21 +241,26 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
 void RequestRun::identify()
 {
     connection.watcher.noteQuery(request.name.text());
-    RequestIdentity identity(*queryPT);
+    RequestIdentity identity(*queryPT, request.isRequestArray);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);
-    isBlind = identity.isBlind || (request.isRequestArray && hasBlindMember(*queryPT));
+    isBlind = identity.isBlind;
     sanitizedText.set(queryPT.get(), isBlind);
     msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
                      isHttp() ? &source.http.queryHeaders() : &identity.traceHeaders, received);
     const bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
-    StringBuffer name(isDebugCommand ? "debug:" : "");
-    if (client)
-        connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
+    auto checkAccess = [this](const char *kind) {
+        StringBuffer name(kind);
+        if (client)
+            connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
+    };
+    checkAccess(isDebugCommand ? "debug:" : "");
     if (isDebugCommand || identity.isDebug)
         refuseWebPages(source.http);
-    if (identity.isDebug)
+    if (identity.isDebug) {
+        checkAccess("debug:"); // to hold a run is for those alone who may let it go on
         msgctx.verifyAllowDebug();
+    }
     bool wasBlind = isBlind;
     isBlind = msgctx.checkSetBlind(isBlind);
     if (isBlind && !wasBlind)

@@ -150,21 +150,19 @@ static bool wantsBlind(const IPropertyTree &request)
     return request.readBool("@blind") || request.readBool("_blind");
 }
 
-bool hasBlindMember(const IPropertyTree &requestArray)
+RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray) : hasOptions(mayHoldOptions(request))
 {
-    for (const IPropertyTree &member : eachMatch(requestArray, "*"))
-        if (wantsBlind(member))
-            return true;
-    return false;
-}
-
-RequestIdentity::RequestIdentity(const IPropertyTree &request) : hasOptions(mayHoldOptions(request))
-{
+    auto readWishes = [this](const IPropertyTree &from) {
+        isBlind |= wantsBlind(from);
+        isDebug |= from.readBool("@debug");
+    };
+    if (isArray)
+        for (const IPropertyTree &member : eachMatch(request, "*"))
+            readWishes(member);
     if (!hasOptions)
         return;
+    readWishes(request);
     uid = request.queryAttribute("@uid");
-    isBlind = wantsBlind(request);
-    isDebug = request.readBool("@debug");
     if (!uid)
         if (const IPropertyTree *id = request.queryChildNamed("_TransactionId"))
             uid = id->queryText(nullptr);

@@ -19,16 +19,15 @@ bool mayHoldOptions(const IPropertyTree &request);
 /// What a query request says about itself.
 struct RequestIdentity
 {
-    explicit RequestIdentity(const IPropertyTree &request);
+    RequestIdentity(const IPropertyTree &request, bool isArray);
 
     bool hasOptions;           // else there is nothing but the query's parameters
     const char *uid = nullptr; // borrowed from the tree; null when it gives none
-    bool isBlind = false;      // its values are not to be logged
+    // Of an array also when a member wants it:
+    bool isBlind = false; // its values are not to be logged
     bool isDebug = false;
     NameValueSet traceHeaders{true};
 };
-
-bool hasBlindMember(const IPropertyTree &requestArray); ///< its members are logged as one text
 
 /// The requests that an HTTP request runs: one, or those of an array. Their elements are shared with the request.
 void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, IArrayOf<IPropertyTree> &members);

@@ -190,8 +190,9 @@ void ProtocolSocketListener::makeRoom()
     }
     if (next)
         return serve(std::move(next));
-    const auto patienceMs =
-        unsigned(std::clamp<size_t>(longestMs * workers / std::max<size_t>(wanted, 1), shortestMs, longestMs));
+    if (!wanted) // a worker has just taken the last one
+        return;
+    const auto patienceMs = unsigned(std::clamp<size_t>(longestMs * workers / wanted, shortestMs, longestMs));
     pool->forEachRunning([&](IPooledThread &worker) {
         wanted -= static_cast<QuirnSocketWorker &>(worker).endStalled(patienceMs);
         return wanted != 0;

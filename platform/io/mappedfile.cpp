@@ -38,8 +38,8 @@ bool mendMapping(const void *address)
 {
     const auto at = uintptr_t(address);
     for (const Range *range = ranges.load(std::memory_order_acquire); range; range = range->next) {
-        const uintptr_t start = range->start.load(std::memory_order_relaxed), end = range->end.load();
-        if (at >= start && at < end)
+        const uintptr_t end = range->end.load(), start = range->start.load();
+        if (at >= start && at < end && range->end.load() == end) // else it was another's start
             return fillWithZeros(end - std::min(end - start, IMappedFile::mark), end) && fillWithZeros(at, at + 1);
     }
     return false;

@@ -42,7 +42,7 @@ void readRequest(HttpHelper &http, const StringBuffer &text)
     findQueryName(text, http.requestMarkup(), http, name);
     Owned<IPropertyTree> tree =
         createQueryPTree(http, text, ipt_caseInsensitive | ipt_fast, ptr_ignoreWhiteSpace, name.name.text());
-    RequestIdentity identity(*tree);
+    RequestIdentity identity(*tree, name.isRequestArray);
     IArrayOf<IPropertyTree> members;
     splitRequest(*tree, name.name.text(), name.isRequestArray, members);
     SanitizedText shown;

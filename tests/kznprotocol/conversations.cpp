@@ -244,6 +244,28 @@ TEST_F(ListenerTest, WebPagesChangeNothing)
     }
 }
 
+TEST_F(ListenerTest, OnlyThoseWhoMayLetARunGoOnMayHoldIt)
+{
+    serve();
+    sink->refused = "debug:foo";
+    for (const std::string &request :
+         {block("<foo debug='1'/>"), post("/any", "text/xml", "<foo debug='1'/>"),
+          post("/any", "application/json", R"({"fooRequestArray": {"fooRequest": [{"x": 1}, {"@debug": "1"}]}})")}) {
+        const std::string answer = ask(request);
+        EXPECT_NE(answer.find("refused"), answer.npos) << request << answer;
+    }
+    EXPECT_EQ(ask(block("<foo><x>1</x></foo>")), block(result) + end);
+}
+
+TEST_F(ListenerTest, AnAddressThatNamesAQueryRunsNoCommand)
+{
+    serve();
+    for (const char *command : {"<control:foo><x>1</x></control:foo>", "<debug:foo uid='u1'><x>1</x></debug:foo>"}) {
+        const std::string answer = ask(post("/any/foo", "text/xml", command));
+        EXPECT_NE(answer.find("<x>1</x>"), answer.npos) << answer;
+    }
+}
+
 TEST_F(ListenerTest, TooManyClientsAreToldSo)
 {
     serve({}, 1);

@@ -68,7 +68,7 @@ public:
     void addAccess(bool, bool, const char *, const char *, const char *, const char *, int) override {}
     void checkAccess(const IpAddress &, const char *queryName, const IRequestText &text, bool) override
     {
-        if (strstr(queryName, "secret") || strstr(text.text(), "secret"))
+        if (strstr(queryName, refused) || strstr(text.text(), refused))
             throwError(1418, "refused");
     }
     void queryAccessInfo(StringBuffer &) override {}
@@ -142,7 +142,8 @@ public:
     }
     std::atomic<unsigned> requests{0}, failed{0}, memused{0};
     std::atomic<unsigned> active{0};
-    Semaphore mayGoOn; // for requests that wait
+    const char *refused = "secret"; // in the name or text of a request
+    Semaphore mayGoOn;              // for requests that wait
 
 private:
     static void runFoo(int x, int numRows, IZorvProtocolResultsWriter &results)
