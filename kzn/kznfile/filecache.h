@@ -29,6 +29,7 @@ public:
     virtual IDelayedFile *queryDelayedFile() = 0;  ///< itself, for indexes that open with their first use
     virtual unsigned getFileIdx() const = 0;       ///< in the record of pages read; all ones: not recorded
     virtual unsigned getCrc() const = 0;           ///< as published; 0: unknown
+    virtual bool isRestored() const = 0; ///< what is open was damaged in place, and the file is as it was before
 };
 
 /// Any thread.

@@ -109,7 +109,7 @@ HandleCloser::Candidates HandleCloser::getOpenFiles(SettingLocality kind) const
     Candidates candidates;
     const uint64_t now = nsTick();
     for (const Owned<CQuirnLazyFileIO> &file : all)
-        if (file->isOpen() && !file->isCopying() && file->isRemote() == (kind == RemoteFiles)) {
+        if (file->isOpen() && !file->isCopying() && file->isRemote() == (kind == RemoteFiles) && !file->hasLostName()) {
             uint64_t last = file->getLastAccessed();
             candidates.push_back({Linked(file.get()), now > last ? now - last : 0});
         }

@@ -99,7 +99,21 @@ bool CQuirnLazyFileIO::isReplaced() const
         return false;
     LockScope block(crit);
     const FileStamp now = getFileStamp(queryFilename());
-    return found.exists() && now.exists() && !(now == found);
+    return (found.exists() && now.exists() && !(now == found)) || isRestored();
+}
+
+bool CQuirnLazyFileIO::hasLostName() const
+{
+    if (remote)
+        return false;
+    LockScope block(crit);
+    return found.exists() && !(getFileStamp(queryFilename()) == found);
+}
+
+bool CQuirnLazyFileIO::isRestored() const
+{
+    LockScope block(crit);
+    return mapped && mapped->isDamaged() && getFileStamp(queryFilename()) == found;
 }
 
 // ---- Opening and closing --------------------------------------------------------------------------------------------
@@ -140,7 +154,8 @@ void CQuirnLazyFileIO::openAnySource()
                 queryFilename(), reasons.text());
 }
 
-/// It may have been replaced since it was looked up: then its queries find the new one. Now and then, as it may be lost.
+/// It may have been replaced since it was looked up: then its queries find the new one. Now and then, as it may be
+/// lost.
 void CQuirnLazyFileIO::askForReload()
 {
     constexpr uint64_t intervalNs = 10'000'000'000;

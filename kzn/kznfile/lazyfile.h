@@ -76,6 +76,9 @@ public:
 
     /// Another file has its name on the local disk by now, or it was changed.
     bool isReplaced() const;
+    bool isRestored() const override;
+    /// Nobody finds the file by its name any more: whoever reads it needs the handle.
+    bool hasLostName() const;
 
     using CInterface::isAliveAndLink;
     const PartVersion &queryVersion() const { return version; }
@@ -83,7 +86,7 @@ public:
     void checkOpen() { (void)getOpenCopy(); } // 1420 when no source can be opened
     bool isOpen() const { return open; }
     bool isUnused() const { return !open && !remote && !lastAccess && !reloadAskedAt; } // and not known to be lost
-    uint64_t getLastAccessed() const { return lastAccess; }                                 // nanosecond tick; 0: never
+    uint64_t getLastAccessed() const { return lastAccess; }                             // nanosecond tick; 0: never
 
     // While it is copied to its target
     void startCopying(); // from its first source if that can be read; 1420

@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
+#include "kzn/kznfile/filecache.h"
 #include "kzn/kznfile/fileioarray.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznfile/filepartmap.h"
@@ -94,7 +95,10 @@ public:
     {
         return std::any_of(found.begin(), found.end(), [](const auto &file) {
             const FileStamp now = getFileStamp(file.first.c_str());
-            return now.exists() && !(now == file.second);
+            if (!(now == file.second))
+                return now.exists();
+            const Owned<ILazyFileIO> open(queryFileCache()->lookupLocalFile(file.first.c_str()));
+            return open && open->isRestored();
         });
     }
     hash64_t addHash64(hash64_t hash) const

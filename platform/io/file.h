@@ -67,6 +67,8 @@ public:
 
     virtual const byte *queryData() const = 0;
     virtual size_t querySize() const = 0;
+    // Some of it could not be read, and stays lost here whatever becomes of the file.
+    virtual bool isDamaged() const = 0;
     // That very file was changed since it was mapped, or since the last call. One caller at a time.
     virtual bool wasChanged() = 0;
 };

@@ -19,6 +19,7 @@ namespace {
 struct Range
 {
     std::atomic<uintptr_t> start{0}, end{0}; // 0: free
+    std::atomic<bool> isDamaged{false};
     Range *next = nullptr;
 };
 std::atomic<Range *> ranges{nullptr};
@@ -37,10 +38,12 @@ bool fillWithZeros(uintptr_t from, uintptr_t end)
 bool mendMapping(const void *address)
 {
     const auto at = uintptr_t(address);
-    for (const Range *range = ranges.load(std::memory_order_acquire); range; range = range->next) {
+    for (Range *range = ranges.load(std::memory_order_acquire); range; range = range->next) {
         const uintptr_t end = range->end.load(), start = range->start.load();
-        if (at >= start && at < end && range->end.load() == end) // else it was another's start
-            return fillWithZeros(end - std::min(end - start, IMappedFile::mark), end) && fillWithZeros(at, at + 1);
+        if (at < start || at >= end || range->end.load() != end) // the last: it was another's start
+            continue;
+        range->isDamaged = true;
+        return fillWithZeros(end - std::min(end - start, IMappedFile::mark), end) && fillWithZeros(at, at + 1);
     }
     return false;
 }
@@ -60,6 +63,7 @@ Range &takeRange(uintptr_t start, uintptr_t end)
         range->next = ranges.load();
         ranges.store(range, std::memory_order_release);
     }
+    range->isDamaged = false;
     range->start.store(start);
     range->end.store(end);
     return *range;
@@ -80,6 +84,7 @@ public:
     }
     const byte *queryData() const override { return data; }
     size_t querySize() const override { return size; }
+    bool isDamaged() const override { return range.isDamaged; }
     bool wasChanged() override
     {
         const FileStamp now = getFileStamp(name.get());
@@ -102,6 +107,7 @@ class EmptyFile final : public CInterfaceOf<IMappedFile>
 public:
     const byte *queryData() const override { return reinterpret_cast<const byte *>(""); }
     size_t querySize() const override { return 0; }
+    bool isDamaged() const override { return false; }
     bool wasChanged() override { return false; }
 };
 

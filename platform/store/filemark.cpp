@@ -8,6 +8,7 @@
 
 #include <cstring>
 #include <fcntl.h>
+#include <sstream>
 #include <sys/file.h>
 #include <sys/stat.h>
 
@@ -55,7 +56,7 @@ std::vector<Abandoned> findAbandoned(const char *directory)
     return found;
 }
 
-/// Asks whether the catalogue has files of a suffix.
+/// Asks whether the catalogue has files of a suffix, or a package map names some.
 class Published
 {
 public:
@@ -64,6 +65,7 @@ public:
         Owned<IStoreBackend> store = getStoreBackend();
         store->nextIds(1); // ends behind a commit that its writer has not outlived
         store->readAll("Files", entries);
+        store->readAll("PackageMaps", entries);
     }
     bool has(const std::string &suffix) const
     {
@@ -181,27 +183,43 @@ void markCopy(const char *path)
     const char *suffix = findUniqueSuffix(path);
     if (!suffix)
         return;
-    StringBuffer mark;
-    splitFilename(path, &mark, &mark, nullptr, nullptr);
-    Descriptor(::open(mark.append(suffix).append(copied).text(), O_CREAT | O_RDWR | O_CLOEXEC, 0640));
+    StringBuffer mark, name;
+    splitFilename(path, &mark, &mark, &name, nullptr);
+    name.append('\n');
+    const Descriptor file(
+        ::open(mark.append(suffix).append(copied).text(), O_CREAT | O_WRONLY | O_APPEND | O_CLOEXEC, 0640));
+    if (file.query() < 0 || ::write(file.query(), name.text(), name.length()) != ssize_t(name.length()))
+        logOperatorWarning("%s cannot be written: the copy will have to be removed by hand", mark.text());
+}
+
+/// Others may have put further parts there.
+static void removeCopiesOf(const std::string &mark, const char *suffix)
+{
+    StringBuffer names;
+    readWholeFile(mark.c_str(), names);
+    const std::string directory = mark.substr(0, mark.rfind('/') + 1);
+    std::istringstream lines(names.text());
+    for (std::string name; std::getline(lines, name);)
+        if (name.ends_with(suffix) && name.find('/') == name.npos && unlink((directory + name).c_str()) == 0)
+            DBGLOG("Removed %s%s, a copy of a file that the catalogue has no more", directory.c_str(), name.c_str());
+    unlink(mark.c_str());
 }
 
 void clearOldCopies(const char *directory)
 {
     StringArray names;
     Owned<IFile>(createFileObject(directory))->getEntries(names);
-    std::vector<Abandoned> all;
-    for (unsigned i = 0; i < names.length(); ++i) {
-        const std::string_view path = names.item(i);
-        if (!path.ends_with(copied))
-            continue;
-        const std::string marked(path.substr(0, path.size() - strlen(copied)));
-        if (const char *suffix = findUniqueSuffix(marked.c_str()))
-            all.push_back({std::string(path), suffix, false, nullptr});
-    }
-    if (all.empty() || !querySessionManager().queryOwnSession())
+    std::vector<std::string> marks;
+    for (unsigned i = 0; i < names.length(); ++i)
+        if (std::string_view(names.item(i)).ends_with(copied))
+            marks.emplace_back(names.item(i));
+    if (marks.empty() || !querySessionManager().queryOwnSession())
         return;
     const Published published;
-    std::erase_if(all, [&published](const Abandoned &one) { return published.has(one.suffix); });
-    removeFilesOf(all, directory, "a copy of a file that the catalogue has no more");
+    for (const std::string &mark : marks) {
+        const std::string marked = mark.substr(0, mark.size() - strlen(copied));
+        const char *suffix = findUniqueSuffix(marked.c_str());
+        if (suffix && !published.has(suffix))
+            removeCopiesOf(mark, suffix);
+    }
 }

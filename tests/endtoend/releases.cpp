@@ -186,6 +186,25 @@ TEST_F(ReplacedFiles, ComeIntoServiceWithAReload)
     });
 }
 
+TEST_F(ReplacedFiles, ServeAgainOnceTheyAreRestored)
+{
+    release({"timed.key", "untimed.key", "local.key"});
+    publishMap();
+    startReader("replaced");
+    const std::string path = directory + "/local.key", content = readFile(path);
+    const fs::file_time_type time = fs::last_write_time(path);
+    for (const bool isReloadedBetween : {false, true}) {
+        fs::resize_file(path, 0);
+        EXPECT_NE(ask("replaced", 1).status, 200);
+        if (isReloadedBetween)
+            reload();
+        std::ofstream(path) << content; // into the same file
+        fs::last_write_time(path, time);
+        reload();
+        expectLatest({"Timed", "Untimed", "Local"});
+    }
+}
+
 /// Files and indexes that a data program writes, and the index leads to places in the file.
 class Editions : public ReleaseTest
 {

@@ -55,6 +55,7 @@ public:
     }
     const byte *queryData() const override { return bytes.get(); }
     size_t querySize() const override { return size; }
+    bool isDamaged() const override { return false; }
     bool wasChanged() override { return false; }
 
 private:

@@ -162,9 +162,11 @@ TEST_F(FileCacheTest, ClosesThePartsThatWereUsedLongestAgo)
     EXPECT_EQ(readAll(*parts[0]), "text");
     EXPECT_EQ(filesReopened, reopened + 1);
 
+    std::filesystem::remove(pathOf("f.1")); // nobody could open it again
     maxFileAgeNS[LocalFiles] = 1;
     queryFileCache()->closeExpired(false);
-    EXPECT_TRUE(soon([&] { return numFilesOpen[LocalFiles] == 0; }));
+    EXPECT_TRUE(soon([&] { return numFilesOpen[LocalFiles] == 1; }));
+    EXPECT_EQ(readAll(*parts[0]), "text");
     maxFileAgeNS[LocalFiles] = ~uint64_t(0);
     maxFilesOpen[LocalFiles] = 20000;
     minFilesOpen[LocalFiles] = 10000;

@@ -144,6 +144,7 @@ TEST_F(Writing, RemovesCopiesOfWhatTheCatalogueHasNoMore)
                 if (isMarked)
                     markCopy((copies + "/" + name).c_str());
                 std::ofstream(copies + "/" + name) << "copy";
+                std::ofstream(copies + "/another-part" + findUniqueSuffix(name.c_str())) << "by somebody else";
             }
     };
     EXPECT_EQ(writeFile("s::f", "first", false), "");
@@ -151,10 +152,10 @@ TEST_F(Writing, RemovesCopiesOfWhatTheCatalogueHasNoMore)
     EXPECT_EQ(writeFile("s::f", "second", true), "");
     copy(true);
     clearOldCopies(copies.c_str());
-    EXPECT_EQ(filesIn("copies").size(), 3u) << "another's file, a copy and its mark";
+    EXPECT_EQ(filesIn("copies").size(), 5u) << "another's files, a copy and its mark";
     EXPECT_EQ(writeFile("s::f", "third", true), "");
     clearOldCopies(copies.c_str());
-    EXPECT_EQ(filesIn("copies").size(), 1u);
+    EXPECT_EQ(filesIn("copies").size(), 3u);
 }
 
 TEST_F(Writing, LaterQueriesSeeTheNewFile)
