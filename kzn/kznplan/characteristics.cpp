@@ -13,7 +13,8 @@ StringBuffer &getText(QuirnSourceCharacteristics characteristics, StringBuffer &
                  {QuirnSourceCharacteristics::hasRowLatency, "hasRowLatency"},
                  {QuirnSourceCharacteristics::hasDependencies, "hasDependencies"},
                  {QuirnSourceCharacteristics::slowDependencies, "slowDependencies"},
-                 {QuirnSourceCharacteristics::actsAtEnd, "actsAtEnd"}};
+                 {QuirnSourceCharacteristics::actsAtEnd, "actsAtEnd"},
+                 {QuirnSourceCharacteristics::isLongWork, "isLongWork"}};
     const char *separator = "";
     for (const auto &entry : names) {
         if (hasAny(characteristics, entry.bit)) {

@@ -11,7 +11,8 @@ enum class QuirnSourceCharacteristics : byte
     hasRowLatency = 2, // rows arrive with a delay
     hasDependencies = 4,
     slowDependencies = 8, // one of them has a bit of `worthStartingEarly`
-    actsAtEnd = 16        // something is done only when all of its rows were read
+    actsAtEnd = 16,       // something is done only when all of its rows were read
+    isLongWork = 32       // of a sink: a thread of its own pays
 };
 
 constexpr QuirnSourceCharacteristics operator|(QuirnSourceCharacteristics a, QuirnSourceCharacteristics b)

@@ -92,7 +92,8 @@ void CActivityGraph::addSink(IQuirnServerActivity *sink)
 {
     if (probeManager)
         probeManager->noteSink(sink);
-    if (sinkMode < SinkMode::Automatic || hasAny(sink->getSourceCharacteristics(), worthStartingEarly)) {
+    constexpr auto worthAThread = worthStartingEarly | QuirnSourceCharacteristics::isLongWork;
+    if (sinkMode < SinkMode::Automatic || hasAny(sink->getSourceCharacteristics(), worthAThread)) {
         sinks.append(sink);
         return;
     }

@@ -117,6 +117,8 @@ public:
     virtual void aim() = 0;
     // False at the end, and from then on. Of a top-level key: each entry whose range can hold a match.
     virtual bool nextMatch() = 0;
+    // As that many calls of nextMatch. Returns how many of them were true.
+    virtual uint64_t skipMatches(uint64_t count) = 0;
     // To the first match whose bytes at `offset` are at or above the value, compared as unsigned bytes. Never moves
     // back, and stays where it is when that row was not returned yet. A merger takes only its stepping offset.
     virtual bool skipTo(size32_t offset, size32_t length, const void *value) = 0;

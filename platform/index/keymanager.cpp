@@ -64,6 +64,14 @@ size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
     return last.delta + last.type.size;
 }
 
+uint64_t KeyManager::skipMatches(uint64_t count)
+{
+    for (uint64_t passed = 0; passed < count; passed++)
+        if (!nextMatch())
+            return passed;
+    return count;
+}
+
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 // Rows come from a file that may be of another layout than the catalogue says.

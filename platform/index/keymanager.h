@@ -19,6 +19,7 @@ public:
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
     void aim() override {} // unless it pays
+    uint64_t skipMatches(uint64_t count) override;
     void dropBlobs() override { blobs.clear(); }
 
 protected:

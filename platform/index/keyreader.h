@@ -44,6 +44,7 @@ public:
         if (++row == leaf.count())
             nextLeaf();
     }
+    void skip(unsigned rows) { row += rows; } // of this leaf
     // Rows of this leaf from the current one on that are not above `key`.
     unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
 

@@ -42,6 +42,15 @@ public:
         reader.next();
         return true;
     }
+    // Over allowed rows that follow, as far as they are known. Returns how many.
+    unsigned skipKnown(unsigned most)
+    {
+        const unsigned skipped = std::min(most, knownRows);
+        stats.scans += skipped;
+        knownRows -= skipped;
+        reader.skip(skipped);
+        return skipped;
+    }
     bool nextFrom(const byte *leading, size32_t length); // ... is behind this one and begins with these or higher ones
     // ... is the reader's row, wherever that was put, or behind it
     bool settle() { return findAllowed(false); }

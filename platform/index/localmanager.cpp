@@ -61,6 +61,16 @@ public:
         }
         throwUnexpected("read of an index before rewind");
     }
+    uint64_t skipMatches(uint64_t count) override
+    {
+        uint64_t passed = 0;
+        while (passed < count && nextMatch()) {
+            passed++;
+            if (!ranges && !payloadFilter.numFilters() && passed < count)
+                passed += skipKnown(unsigned(std::min<uint64_t>(count - passed, UINT32_MAX)));
+        }
+        return passed;
+    }
     bool skipTo(size32_t offset, size32_t length, const void *value) override
     {
         REQUIRE(where != Where::nowhere && where != Where::aimed && !ranges);
@@ -191,6 +201,14 @@ private:
         while (found && !accepts(rows.reader, *file, match))
             found = rows.next();
         return arrived(found);
+    }
+    unsigned skipKnown(unsigned most)
+    {
+        const unsigned skipped = rows.skipKnown(most);
+        if (skipped)
+            match.row = nullptr;
+        matches += skipped;
+        return skipped;
     }
     bool arriveAtPart(unsigned from)
     {

@@ -135,6 +135,18 @@ public:
     {
         return rtlConvertRow(out, queryOutputMeta(), stored_, row);
     }
+    unsigned getFlags() override { return CReadOf::getFlags() | (keepsRows_ ? VIRkeepsrows : 0); }
+    template <class T> void noteClass(const T *)
+    {
+        keepsRows_ = requires
+        {
+            requires std::is_same_v<decltype(&T::transform), decltype(&IndexRead::transform)>;
+            requires std::is_same_v<decltype(&T::canMatch), decltype(&IndexRead::canMatch)>;
+        };
+    }
+
+private:
+    bool keepsRows_ = false; // rows can be passed over without a look
 };
 
 // indexread whose rows an nwaymergejoin matches with those of others by `fields`: the ones that follow in the index

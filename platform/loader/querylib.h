@@ -58,11 +58,12 @@ private:
 
 // ---- Helpers that need no code of their own: QUIRN_HELPER(3, Sort(people, "surname, -age")) -----------------------
 
-class Sort : public CVundArgOf<IHVundSortArg> // sort; "-": descending
+class Sort : public CVundArgOf<IHVundSortArg> // sort; "-": descending. Many rows are sorted by several threads
 {
 public:
     Sort(IOutputMetaData *format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
     ICompare *queryRowCompare() override { return &order_; }
+    char *getAlgorithmName() override { return rtlCopyText("parmergesort"); }
 
 private:
     RtlFieldOrder order_;

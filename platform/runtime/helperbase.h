@@ -82,7 +82,15 @@ template <class I> class CVundSinkArgOf : public CVundArgOf<I>
 
 #define QUIRN_EXPORT extern "C" __attribute__((visibility("default"))) // query libraries are built with hidden symbols
 #define QUIRN_HELPER(id, Class)                                                                                        \
-    QUIRN_EXPORT IHVundArg *fAc##id() { return new Class; }
+    QUIRN_EXPORT IHVundArg *fAc##id() { return rtlShowClass(new Class); }
+
+/// A helper that has noteClass learns in this way which of its operations the author has written.
+template <class T> T *rtlShowClass(T *helper)
+{
+    if constexpr (requires { helper->noteClass(helper); })
+        helper->noteClass(helper);
+    return helper;
+}
 
 constexpr unsigned CurrentHelperVersion = 655;    // accepted: 650 to 655
 constexpr const char *CurrentHelperBuild = "1.0"; // the workunit's build version

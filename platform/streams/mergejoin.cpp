@@ -27,6 +27,12 @@ public:
             take(stream->nextInputRow());
         return next.get();
     }
+    /// The same, and the caller's.
+    const void *takeNext()
+    {
+        peek();
+        return next.detach();
+    }
     /// Moves to the first row whose first fields are not before those of `key`.
     void seek(const void *key, unsigned keyFields)
     {
@@ -116,6 +122,7 @@ void CMergeJoinProcessor::beforeProcessing(IEngineRowAllocator *, IEngineRowAllo
 {
     outputAllocator = allocator;
     numFields = helper.queryStepping()->countFields();
+    passesRows = inputs.size() == 1 && !(flags & (MJFtransform | MJFdedup)) && matchesAlone();
 }
 
 void CMergeJoinProcessor::afterProcessing()
@@ -224,6 +231,8 @@ const void *CMergeJoinProcessor::makeRow()
 
 const void *CMergeJoinProcessor::nextRow()
 {
+    if (passesRows)
+        return inputs.front()->takeNext();
     for (;;) {
         checkStep();
         if (!key && !nextMatch())
@@ -291,6 +300,8 @@ void CAndLeftMergeJoinProcessor::offerStepping(CSteppingMeta &offered)
 {
     offered.intersect(inputs.empty() ? nullptr : inputs.front()->stream->queryInputSteppingMeta());
 }
+
+bool CMofNMergeJoinProcessor::matchesAlone() const { return helper.getMinMatches() <= 1; }
 
 bool CMofNMergeJoinProcessor::findMatch(std::vector<Input *> &members)
 {

@@ -47,6 +47,8 @@ protected:
 
     /// Moves the inputs to the next match and names those whose groups are combined. False at the end.
     virtual bool findMatch(std::vector<Input *> &members) = 0;
+    /// Whether each row of an only input is a match.
+    virtual bool matchesAlone() const { return true; }
     /// Whether this choice of rows goes into the output.
     virtual bool accepts(unsigned count, const void *const *rows) { return true; }
     virtual void offerStepping(CSteppingMeta &offered) = 0;
@@ -67,6 +69,7 @@ private:
 
     const unsigned flags;
     unsigned numFields = 0;
+    bool passesRows = false; // each row of the only input is one of the output
     IEngineRowAllocator *outputAllocator = nullptr;
     std::vector<Input *> members; // of the current match; the first one is streamed
     quirnmem::OwnedRow key;       // a row of the current match; null between matches
@@ -105,6 +108,7 @@ public:
     using CMergeJoinProcessor::CMergeJoinProcessor;
 
 private:
+    bool matchesAlone() const override;
     bool findMatch(std::vector<Input *> &members) override;
     void offerStepping(CSteppingMeta &offered) override;
 };

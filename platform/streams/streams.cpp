@@ -39,6 +39,14 @@ void IEngineRowStream::readAll(RtlLinkedDatasetBuilder &to)
     }
 }
 
+uint64_t IEngineRowStream::skipRows(uint64_t count)
+{
+    for (uint64_t passed = 0; passed < count; ++passed)
+        if (!quirnmem::OwnedRow(nextRow()))
+            return passed;
+    return count;
+}
+
 const void *IEngineRowStream::nextRowGE(const void *, unsigned, bool &, const SmartStepExtra &)
 {
     throwUnexpectedCall("nextRowGE");

@@ -37,6 +37,9 @@ public:
                                   const SmartStepExtra &extra);
     /// A stream that has ended may be read on after its source was moved.
     virtual void resetEOF() = 0;
+    /// Passes over that many rows, which it need not make. Returns how many there were: fewer when a null came next,
+    /// which is then read.
+    virtual uint64_t skipRows(uint64_t count);
     virtual IRowRuns *queryRowRuns() { return nullptr; } // null: it has its rows only one by one
 };
 

@@ -300,6 +300,14 @@ private:
     std::vector<Seek> ahead;
 };
 
+struct Page : CVundArgOf<IHVundFirstNArg>
+{
+    Page(uint64_t skip, uint64_t limit) : CVundArgOf(personMeta()), skip(skip), limit(limit) {}
+    uint64_t getSkip() override { return skip; }
+    uint64_t getLimit() override { return limit; }
+    const uint64_t skip, limit;
+};
+
 struct Way // to read an index
 {
     const char *name;
@@ -325,12 +333,18 @@ protected:
             package.files["people"].take(writePeople(way.numParts).detach());
         LocalAgents agents(kind, make<Helper>, package, way.isDynamic, way.numChannels);
         std::string activities = "<Activity id='7' kind='" + std::to_string(kind) + "'/>";
-        activities += seeker ? "<Activity id='8' kind='filter' in='7'/><Activity id='9' kind='workunitwrite' in='8'/>"
-                             : "<Activity id='9' kind='workunitwrite' in='7'/>";
+        if (page.second)
+            activities += "<Activity id='8' kind='firstn' in='7'/><Activity id='9' kind='workunitwrite' in='8'/>";
+        else
+            activities += seeker
+                              ? "<Activity id='8' kind='filter' in='7'/><Activity id='9' kind='workunitwrite' in='8'/>"
+                              : "<Activity id='9' kind='workunitwrite' in='7'/>";
         TestGraph graph(activities.c_str());
         graph.helper(7, make<Helper>).files(package, way.isDynamic);
         if (seeker)
             graph.activity(8, seeker).helper(8, [] { return new CVundArgOf<IHVundArg>(personMeta()); });
+        if (page.second)
+            graph.helper(8, [this] { return new Page(page.first, page.second); });
         graph.options().disableLocalOptimizations = way.throughAgents;
         const std::string result = graph.run();
         return result.substr(0, result.find(" (in ")); // who failed
@@ -364,7 +378,9 @@ protected:
     TestPackage package;
     bool hasFile = true;
     unsigned numSubFiles = 1;
-    ActivityMaker seeker; // between the read and the result, when set
+    // One of them stands between the read and the result, when set.
+    ActivityMaker seeker;
+    std::pair<uint64_t, uint64_t> page{0, 0}; // rows before it, and on it
 };
 INSTANTIATE_TEST_SUITE_P(Ways, IndexReads, testing::ValuesIn(ways),
                          [](const auto &way) { return std::string(way.param.name); });
@@ -381,6 +397,45 @@ TEST_P(IndexReads, Find)
               expect([](const Person &p) { return (p.city == 2 || p.city == 5) && p.age <= 10; }));
     EXPECT_EQ(read(), expect(isAnybody));
     EXPECT_EQ(read({.canMatchAny = false}), "");
+}
+
+TEST_P(IndexReads, PassOverRowsBeforeAPage)
+{
+    const Wanted cities{{"city=2,5,7"}}, young{{"city=2..7", "age=..30"}};
+    const std::string ofCities = expect([](const Person &p) { return p.city == 2 || p.city == 5 || p.city == 7; });
+    const std::string ofYoung = expect([](const Person &p) { return p.city >= 2 && p.city <= 7 && p.age <= 30; });
+    auto rowsOf = [](const std::string &all) {
+        std::vector<std::string> rows;
+        for (size_t at = 0; at < all.size(); at = std::min(all.size(), all.find("; ", at)) + 2)
+            rows.push_back(all.substr(at, all.find("; ", at) - at));
+        return rows;
+    };
+    auto read = [&](Wanted now, unsigned skip, unsigned limit) {
+        page = {skip, limit};
+        now.flags |= VIRkeepsrows;
+        return this->read(now);
+    };
+    for (const auto &[now, all] : {std::pair(cities, ofCities), std::pair(young, ofYoung)}) {
+        const std::vector<std::string> rows = rowsOf(all);
+        for (unsigned skip : {1u, 41u, unsigned(rows.size()) - 1, unsigned(rows.size()), 500u}) {
+            std::string expected;
+            for (unsigned i = skip; i < std::min<size_t>(skip + 3, rows.size()); ++i)
+                expected += (expected.empty() ? "" : "; ") + rows[i];
+            EXPECT_EQ(read(now, skip, 3), expected) << skip;
+        }
+    }
+    const Wanted none{{"city=99"}};
+    EXPECT_EQ(read(none, 5, 3), "");
+    Wanted limited = cities;
+    limited.rowLimit = 50;
+    EXPECT_EQ(read(limited, 60, 1), "ERROR 1: too many rows");
+    limited = cities;
+    limited.keyedLimit = 50;
+    EXPECT_EQ(read(limited, 60, 1), "ERROR 2: too many keys");
+    limited = cities;
+    limited.chooseN = 50;
+    EXPECT_EQ(read(limited, 49, 3), rowsOf(ofCities)[49]);
+    EXPECT_EQ(read(limited, 60, 3), "");
 }
 
 TEST_P(IndexReads, GoOnWhereAReplyEnded)

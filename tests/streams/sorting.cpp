@@ -389,7 +389,20 @@ TEST_F(SortingTest, MergeJoinsOfEachKind)
         EXPECT_EQ(join(two, canSeek), (Numbers{2012, 4012}));
         helper.flags = MJFtransform;
     }
-    inputs[1] = {2002, 1003};
+    inputs.resize(1);
+    helper.flags = helper.least = 0;
+    CAndMergeJoinProcessor alone(helper);
+    EXPECT_EQ(join(alone, true), inputs[0]);
+    EXPECT_EQ(join(alone, true, from2.get()), (Numbers{2001, 3001, 3002, 5001}));
+    helper.flags = MJFdedup;
+    CAndMergeJoinProcessor firsts(helper);
+    EXPECT_EQ(join(firsts, true), (Numbers{1001, 2001, 3001, 5001}));
+    helper.flags = MJFmofn;
+    helper.least = 2;
+    CMofNMergeJoinProcessor tooFew(helper);
+    EXPECT_EQ(join(tooFew, true), Numbers());
+
+    inputs.push_back({2002, 1003});
     helper.flags = MJFassertsorted;
     CAndMergeJoinProcessor strict(helper);
     EXPECT_EQ(errorOf([&] { join(strict, false); }), "3221: Input 1 of merge join is not sorted");

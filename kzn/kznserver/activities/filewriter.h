@@ -50,6 +50,10 @@ public:
     }
 
 protected:
+    QuirnSourceCharacteristics getActivityCharacteristics() const override
+    {
+        return CQuirnServerInternalSinkActivity::getActivityCharacteristics() | QuirnSourceCharacteristics::isLongWork;
+    }
     virtual void writeFile() = 0; // into the writer's file, which is closed then
     /// Tells the workunit of the published file.
     virtual void noteFile(IWorkUnit &wu, const char *expandedName, const IQuirnWriteHandler &file) = 0;

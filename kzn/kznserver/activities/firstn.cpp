@@ -15,6 +15,8 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
+        if (doneThisGroup < skip && !grouped && !eof)
+            eof = !passSkipped();
         while (!eof) {
             // The next row may be far away: it is not looked for when it could not be returned, and nobody waits for
             // the end.
@@ -67,6 +69,18 @@ protected:
     }
 
 private:
+    /// Of the whole input. False: it ended before.
+    bool passSkipped()
+    {
+        for (bool wasNull = false; doneThisGroup < skip; wasNull = true) {
+            const uint64_t passed = inputStream->skipRows(skip - doneThisGroup);
+            if (!passed && wasNull)
+                return false;
+            doneThisGroup += passed;
+        }
+        return true;
+    }
+
     IHVundFirstNArg &helper = helperOf<IHVundFirstNArg>();
     bool grouped = false;
     uint64_t skip = 0;

@@ -43,6 +43,23 @@ public:
         }
         return endOfData();
     }
+    /// The row that a limit no longer allows has to be read.
+    uint64_t skipRows(uint64_t count) override
+    {
+        uint64_t passed = 0;
+        if (indexFactory.flags & VIRkeepsrows) {
+            ActivityTimer timer(activityStats, timeActivities);
+            if (!eof && firstRead && !openKeys())
+                endOfData();
+            if (!eof)
+                passed = tlk->skipMatches(std::min({count, keyedLimit - keyedCount, rowLimit - accepted,
+                                                    chooseNLimit - std::min(chooseNLimit, accepted)}));
+            keyedCount += passed;
+            accepted += passed;
+            processed += passed;
+        }
+        return passed + IndexReadWithInfo::skipRows(count - passed);
+    }
     void reset() override
     {
         releaseKeys();

@@ -11,9 +11,10 @@
 // own pace.
 //
 // Positions count the items of the input, rows and ends of groups, from 0 at each start. The output that is furthest
-// ahead reads the input at `headIdx`. Its rows wait in `buffer`, which holds the positions from `tailIdx` up to
-// `headIdx`, until every other output that still reads has passed them. A single output that is left reads straight
-// from the input.
+// ahead reads the input, never further than its consumer asks. What it has read lies in `unseen`, and from time to
+// time, or when another output comes there, moves on into `buffer`, which holds the positions from `tailIdx` up to
+// `headIdx` until every other output that still reads has passed them. These take their rows from there by the block. A
+// single output that is left reads straight from the input.
 //
 // Whoever reads the input does it for all outputs: that goes on until none of their readers wants rows any more.
 
@@ -95,6 +96,7 @@ private:
 
         void init()
         {
+            taken.clear();
             position = 0;
             eof = eofpending = false;
             stopped = false;
@@ -102,27 +104,30 @@ private:
 
         CQuirnServerThroughSpillActivity &parent;
         const unsigned oid;
-        /// Of the next item; changed by its reader under bufferLock unless it is the only one left.
-        uint64_t position = 0;
+        /// Of the first item that it did not take out of `buffer`; changed under bufferLock unless it is the only one
+        /// left.
+        std::atomic<uint64_t> position{0};
+        quirnmem::RowArray taken;         // its next items; of its own thread
         IRunCheck *reader = nullptr;      // what it reads for, from its start to its stop; under readersLock
         std::atomic<bool> stopped{false}; // set under bufferLock, perhaps while a row is read
         bool used = false;                // has a consumer
         unsigned processed = 0;
         unsigned numStarts = 0;
+        OwnThreadCounter totalCycles;
 
     private:
         bool eofpending = false; // the last item was a null
         bool eof = false;
-        OwnThreadCounter totalCycles;
     };
 
     void startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract, bool paused);
     void stopOutput(OutputAdaptor &output);
     void initOutputs();
     const void *readRow(OutputAdaptor &output);
-    const void *readHead(OutputAdaptor &output);
-    const void *readInput();
-    const void *readBuffered(OutputAdaptor &output);
+    const void *readHead(OutputAdaptor &output) NEEDS_LOCK(inputLock);
+    const void *readInput() NEEDS_LOCK(inputLock);
+    void showUnseen() NEEDS_LOCK(inputLock);
+    void takeBlock(OutputAdaptor &output);
     bool isOnlyReader(const OutputAdaptor &output) const { return activeOutputs == 1 && !output.stopped; }
     uint64_t lowestPosition(const OutputAdaptor &except) const;
     void releaseBuffer() UNCHECKED_LOCKS; // when all outputs have stopped
@@ -141,6 +146,7 @@ private:
     };
 
     static constexpr uint64_t none = ~uint64_t(0);
+    static constexpr unsigned blockLength = 64;
 
     std::vector<Owned<OutputAdaptor>> adaptors;
     std::atomic<unsigned> activeOutputs{0}; // not stopped in this run
@@ -158,16 +164,18 @@ private:
 
     CriticalSection inputLock; // taken before bufferLock; reading the input
     Linked<IException> readError;
+    quirnmem::RowArray unseen GUARDED_BY(inputLock);        // items from headIdx on, which only one output has
+    OutputAdaptor *readsOn GUARDED_BY(inputLock) = nullptr; // that one, whose position is headIdx; null: there are none
 };
 
 // ---- Rows --------------------------------------------------------------------------------------------------------
 
 const void *CQuirnServerThroughSpillActivity::OutputAdaptor::nextRow()
 {
-    CycleScope timer(totalCycles, parent.timeActivities);
+    checkStep();
     if (eof || stopped)
         return nullptr;
-    const void *row = parent.readRow(*this);
+    const void *row = taken.length() ? taken.takeFirst() : parent.readRow(*this);
     if (row) {
         ++processed;
         eofpending = false;
@@ -178,31 +186,58 @@ const void *CQuirnServerThroughSpillActivity::OutputAdaptor::nextRow()
     return row;
 }
 
+/// Others may change an output's position without a lock that this one holds: what it finds is looked at again.
 const void *CQuirnServerThroughSpillActivity::readRow(OutputAdaptor &output)
 {
-    if (output.position == headIdx) {
-        LockScope block(inputLock);
-        if (output.position == headIdx) // else another output was faster
-            return readHead(output);
+    while (!output.stopped) {
+        if (output.position == headIdx) {
+            LockScope block(inputLock);
+            if (readsOn != &output)
+                showUnseen();
+            if (output.position == headIdx) // else another output was faster
+                return readHead(output);
+        }
+        CycleScope timer(output.totalCycles, timeActivities);
+        takeBlock(output);
+        if (output.taken.length())
+            return output.taken.takeFirst();
+        checkStep();
     }
-    return readBuffered(output);
+    return nullptr;
 }
 
 const void *CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output)
 {
+    if (unseen.length() >= blockLength || (readsOn && isOnlyReader(output)))
+        showUnseen();
+    const uint64_t cyclesBefore = activityStats.totalCycles;
     quirnmem::OwnedRow row(readInput());
+    output.totalCycles += activityStats.totalCycles - cyclesBefore;
     if (isOnlyReader(output)) {
+        showUnseen(); // the others have stopped meanwhile
         output.position = ++headIdx;
         return row.detach();
     }
-    LockScope block(bufferLock);
-    bool isWantedByOthers = activeOutputs > (output.stopped ? 0 : 1);
-    if (isWantedByOthers) {
-        buffer.enqueue(row.get());
-        quirnmem::linkRow(row.get());
-    }
-    output.position = ++headIdx;
+    unseen.append(row.get());
+    quirnmem::linkRow(row.get());
+    readsOn = &output;
     return row.detach();
+}
+
+/// The rows stay only when another output still wants them.
+void CQuirnServerThroughSpillActivity::showUnseen()
+{
+    if (!readsOn)
+        return;
+    OutputAdaptor &output = *std::exchange(readsOn, nullptr);
+    LockScope block(bufferLock);
+    const size_t count = unseen.length();
+    bool isWantedByOthers = activeOutputs > (output.stopped ? 0 : 1);
+    if (isWantedByOthers)
+        while (unseen.length())
+            buffer.enqueue(unseen.takeFirst());
+    unseen.clear();
+    output.position = headIdx += count;
 }
 
 /// A failure is kept for the outputs that come here later.
@@ -224,21 +259,22 @@ const void *CQuirnServerThroughSpillActivity::readInput()
     }
 }
 
-const void *CQuirnServerThroughSpillActivity::readBuffered(OutputAdaptor &output)
+void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
 {
+    output.taken.clear();
+    output.taken.ensure(blockLength);
     LockScope block(bufferLock);
-    if (output.stopped)
-        return nullptr;
-    uint64_t fromTail = output.position++ - tailIdx;
-    if (fromTail == 0 && lowestPosition(output) > tailIdx) { // nobody else needs it
-        ++tailIdx;
-        return buffer.dequeue();
+    const uint64_t needed = lowestPosition(output);
+    for (unsigned i = 0; i < blockLength && output.position < tailIdx + buffer.ordinality(); ++i, ++output.position) {
+        if (output.position == tailIdx && tailIdx < needed) { // nobody else needs it
+            ++tailIdx;
+            output.taken.append(buffer.dequeue());
+            continue;
+        }
+        const void *row = buffer.item(unsigned(output.position - tailIdx));
+        quirnmem::linkRow(row);
+        output.taken.append(row);
     }
-    if (fromTail >= buffer.ordinality())
-        return nullptr;
-    const void *row = buffer.item(unsigned(fromTail));
-    quirnmem::linkRow(row);
-    return row;
 }
 
 uint64_t CQuirnServerThroughSpillActivity::lowestPosition(const OutputAdaptor &except) const
@@ -246,7 +282,7 @@ uint64_t CQuirnServerThroughSpillActivity::lowestPosition(const OutputAdaptor &e
     uint64_t lowest = none;
     for (const auto &output : adaptors)
         if (output.get() != &except && output->used && !output->stopped)
-            lowest = std::min(lowest, output->position);
+            lowest = std::min(lowest, output->position.load());
     return lowest;
 }
 
@@ -357,6 +393,8 @@ void CQuirnServerThroughSpillActivity::releaseBuffer()
 {
     while (buffer.ordinality())
         quirnmem::releaseRow(buffer.dequeue());
+    unseen.clear();
+    readsOn = nullptr;
 }
 
 // ---- Reports -----------------------------------------------------------------------------------------------------

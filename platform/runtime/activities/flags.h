@@ -146,7 +146,8 @@ enum : unsigned // index reads
     VIRlimitcreates = 0x2000,
     VIRcountkeyedlimit = 0x10000,
     VIRunfilteredtransform = 0x20000,
-    VIRnewfilters = 0x40000
+    VIRnewfilters = 0x40000,
+    VIRkeepsrows = 0x80000 // each row that the field filters allow becomes a row of the output
 };
 
 // Index writes
