@@ -121,13 +121,17 @@ protected:
     PGconn *const connection;
 };
 
-/// Its buffers hold the table and its index.
+/// Its buffers hold the table and its index. All of its processes get as much time as one other program: see
+/// preload/onesession.cpp.
 inline void keepInMemory(PrivatePostgres &server)
 {
+    const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     Database(server.settings()).run("ALTER SYSTEM SET shared_buffers = '3GB'");
     Database(server.settings()).run("ALTER SYSTEM SET jit = off");
     server.stop();
+    setenv("LD_PRELOAD", (build / "lib/libbenchonesession.so").c_str(), 1);
     server.start();
+    unsetenv("LD_PRELOAD");
 }
 
 /// A connection to Redis.

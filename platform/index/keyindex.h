@@ -122,6 +122,8 @@ public:
     // To the first match whose bytes at `offset` are at or above the value, compared as unsigned bytes. Never moves
     // back, and stays where it is when that row was not returned yet. A merger takes only its stepping offset.
     virtual bool skipTo(size32_t offset, size32_t length, const void *value) = 0;
+    // Whether the rows that the filter allows have the order of their keyed bytes from there on.
+    virtual bool isOrderedFrom(size32_t offset) = 0;
     // Valid until the next move. The last 8 bytes are the file position, big-endian; the size counts them.
     virtual const byte *queryRow() const = 0;
     virtual size32_t queryRowSize() const = 0;

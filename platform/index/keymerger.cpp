@@ -68,6 +68,8 @@ public:
         return arrive();
     }
 
+    bool isOrderedFrom(size32_t offset) override { return offset == stepOffset; }
+
     const byte *queryRow() const override { return currentMatch().row; }
     size32_t queryRowSize() const override { return currentMatch().size; }
     uint64_t queryFilePosition() const override

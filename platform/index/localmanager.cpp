@@ -76,7 +76,12 @@ public:
         REQUIRE(where != Where::nowhere && where != Where::aimed && !ranges);
         REQUIRE(uint64_t(offset) + length <= file->tail.keyedSize);
         const byte *wanted = static_cast<const byte *>(value);
-        if (offset) {
+        if (offset && isOrderedFrom(offset)) {
+            leading.resize(offset);
+            leading.insert(leading.end(), wanted, wanted + length);
+            wanted = leading.data();
+            length += offset;
+        } else if (offset) {
             std::vector<byte> key(file->tail.keyedSize);
             do {
                 if (!nextMatch())
@@ -95,6 +100,13 @@ public:
         default:
             return false;
         }
+    }
+
+    bool isOrderedFrom(size32_t offset) override
+    {
+        prepare();
+        leading.resize(offset);
+        return !ranges && keyFilter.isSingleValue(0, offset, leading.data());
     }
 
     const byte *queryRow() const override { return currentMatch().row; }
@@ -257,6 +269,7 @@ private:
     Where where = Where::nowhere;
     bool isOneOfMany = false; // lookups, as far as is known
     unsigned part = 0;
+    std::vector<byte> leading; // the only value of these bytes, and what is sought behind it
     Match match;
 };
 

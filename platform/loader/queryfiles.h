@@ -135,7 +135,7 @@ public:
     {
         return rtlConvertRow(out, queryOutputMeta(), stored_, row);
     }
-    unsigned getFlags() override { return CReadOf::getFlags() | (keepsRows_ ? VIRkeepsrows : 0); }
+    unsigned getFlags() override { return CReadOf::getFlags() | (keepsRows_ ? unsigned(VIRkeepsrows) : 0); }
     template <class T> void noteClass(const T *)
     {
         keepsRows_ = requires

@@ -575,6 +575,8 @@ TEST_P(IndexReads, AreSought)
                     all);
             }
     indexReadChunkSize = chunkBefore;
+    EXPECT_EQ(seek({.filter = {"city=10"}, .flags = VIRunfilteredtransform}, SSEFreturnMismatches, false),
+              expect([](const Person &p) { return p.city == 10 && p.id % stride == 0; }));
 }
 
 } // namespace

@@ -60,7 +60,8 @@ private:
         TransformCallbackAssociation association(callback, &keys, this);
         uint64_t count = 0;
         while (count < choosenLimit && keys.nextMatch()) {
-            checkAbort();
+            if (isCheckedAt(keysRead))
+                checkAbort();
             if (++keysRead > keyedLimit)
                 onLimitExceeded(true);
             count += wrapped([&] { return countHelper.numValid(keys.queryRow()); });
@@ -154,7 +155,8 @@ protected:
         RtlDynamicRowBuilder total(rowAllocator.get());
         bool any = false;
         while (keys->nextMatch()) {
-            checkAbort();
+            if (isCheckedAt(accepted))
+                checkAbort();
             wrapped([&] {
                 if (!std::exchange(any, true))
                     aggregateHelper.clearAggregate(total);
@@ -210,9 +212,11 @@ protected:
     bool processSingleKey(Owned<IKeyManager> keys, bool isTranslated) override
     {
         TransformCallbackAssociation association(callback, keys.get(), this);
+        uint64_t row = 0;
         accepted += wrapped([&] {
-            return addIndexGroups(resultAggregator, *keys, callback, aggregateHelper, getKind(), isTranslated, [this] {
-                checkAbort();
+            return addIndexGroups(resultAggregator, *keys, callback, aggregateHelper, getKind(), isTranslated, [&] {
+                if (isCheckedAt(row++))
+                    checkAbort();
                 return false;
             });
         });

@@ -23,7 +23,8 @@ protected:
         TransformCallbackAssociation association(callback, keys.get(), this);
         Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
         while (accepted < chooseNLimit && keys->nextMatch()) {
-            checkAbort();
+            if (isCheckedAt(keysRead))
+                checkAbort();
             if (++keysRead > keyedLimit)
                 onLimitExceeded(true);
             wrapped([&] { addChildren(keys->queryRow(), *result); });

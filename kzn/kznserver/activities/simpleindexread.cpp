@@ -33,7 +33,8 @@ public:
                                 : Seek{};
         bool found = wanted.value ? tlk->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : tlk->nextMatch();
         for (; found; found = tlk->nextMatch()) {
-            checkAbort();
+            if (isCheckedAt(keyedCount))
+                checkAbort();
             if (++keyedCount > keyedLimit) {
                 helper.onKeyedLimitExceeded();
                 break;
@@ -128,12 +129,12 @@ private:
     bool openKeys()
     {
         findIndex();
-        if (tlk)
-            tlk->useKey(index.allKeys->queryKey(0));
-        else if (!createManager())
+        if (!index.allKeys)
+            ownIndex.joinKeys(stepping.isPossible());
+        if (!index.allKeys->count())
             return false;
+        openManager();
         firstRead = false;
-        applyFilter(*tlk, helper);
         reportFilter(*tlk, *this, probeManager);
         keyedLimit = helper.getKeyedLimit();
         if (keyedLimit != NoLimit64 && (indexFactory.flags & VIRcountkeyedlimit)) {
@@ -147,20 +148,29 @@ private:
         callback.setManager(tlk.get(), this);
         return true;
     }
-    bool createManager()
+    /// A merger brings the rows of several files, or those of all leading values, into one order. Not so when only one
+    /// value is wanted of one file.
+    void openManager()
     {
-        if (!index.allKeys)
-            ownIndex.joinKeys(stepping.isPossible());
-        if (!index.allKeys->count())
-            return false;
         const RtlRecord &record = indexFactory.format.record;
-        tlk.take(isMerged()
-                     ? createKeyMerger(record, index.allKeys.get(), stepping.queryOffset(), this, true, !isBlind())
-                     : createLocalKeyManager(record, index.allKeys->queryKey(0), this, true, !isBlind()));
-        tlk->useTranslator(index.queryTranslator(0));
-        return true;
+        if (index.allKeys->count() == 1) {
+            if (tlk)
+                tlk->useKey(index.allKeys->queryKey(0));
+            else
+                useManager(createLocalKeyManager(record, index.allKeys->queryKey(0), this, true, !isBlind()));
+            applyFilter(*tlk, helper);
+            if (!stepping.isPossible() || tlk->isOrderedFrom(stepping.queryOffset()))
+                return;
+        }
+        useManager(createKeyMerger(record, index.allKeys.get(), stepping.queryOffset(), this, true, !isBlind()));
+        applyFilter(*tlk, helper);
+        isMerged = true;
     }
-    bool isMerged() const { return stepping.isPossible() || index.allKeys->count() > 1; }
+    void useManager(IKeyManager *taken)
+    {
+        tlk.take(taken);
+        tlk->useTranslator(index.queryTranslator(0));
+    }
     /// Also hands in what the manager counted. A merger is made for its keys.
     void releaseKeys()
     {
@@ -168,7 +178,7 @@ private:
         if (!tlk)
             return;
         tlk->useKey(nullptr);
-        if (isMerged())
+        if (std::exchange(isMerged, false))
             tlk.clear();
     }
     const void *endOfData()
@@ -185,6 +195,7 @@ private:
     uint64_t rowLimit = 0, keyedLimit = 0, chooseNLimit = 0;
     uint64_t keyedCount = 0; // key rows read
     bool eof = false, firstRead = true;
+    bool isMerged = false;
 };
 
 } // namespace

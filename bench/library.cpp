@@ -1,0 +1,498 @@
+// What a library asks of its catalogue: books by several words, in pages and with their numbers by subject and year,
+// what readers of a book borrowed, too, authors by the beginnings of their names, and fees. Six queries for 16 clients
+// at once, and the loading of the data, beside PostgreSQL with prepared statements and beside SQLite behind a small
+// HTTP server with a connection for each client. All is in memory, and all share the machine with their clients.
+//
+// library [thousand books]
+
+#include "bench/databases.h"
+#include "bench/lookupnode.h"
+#include "platform/core/clock.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <set>
+#include <sqlite3.h>
+
+namespace {
+
+unsigned numBooks = 200000;
+constexpr unsigned loansOfBook = 4, numClients = 16, rounds = 3, requestsOfKind = 500;
+constexpr std::chrono::milliseconds roundTime(700);
+
+// ---- The catalogue -------------------------------------------------------------------------------------------------
+
+uint64_t below(uint64_t n)
+{
+    static uint64_t number = 0;
+    return mix(number++) % n;
+}
+/// Few are frequent, many are rare. The lower the exponent, the more even.
+uint64_t skewed(uint64_t n, double exponent)
+{
+    const double place = double(below(1 << 30)) / (1 << 30);
+    return std::min<uint64_t>(n - 1, uint64_t(std::exp(std::pow(place, exponent) * std::log(double(n) + 1)) - 1));
+}
+
+std::vector<std::string> makeNames(size_t count)
+{
+    static const char *const syllables[] = {"ba",  "ri",  "to",  "mel", "an", "dor", "si", "ka",
+                                            "ver", "lin", "mo",  "shu", "pe", "gu",  "en", "ost",
+                                            "wa",  "fri", "cho", "de",  "lé", "ñu",  "rø", "ter"};
+    std::set<std::string> names;
+    while (names.size() < count) {
+        std::string name;
+        for (uint64_t left = 2 + below(3); left--;)
+            name += syllables[below(std::size(syllables))];
+        names.insert(name);
+    }
+    std::vector<std::string> mixed(names.begin(), names.end());
+    for (size_t i = mixed.size(); i > 1; --i)
+        std::swap(mixed[i - 1], mixed[below(i)]);
+    return mixed;
+}
+
+struct Request
+{
+    std::vector<std::pair<const char *, std::string>> values;
+    std::string query() const // as a part of a URL
+    {
+        std::string text;
+        char code[4];
+        for (const auto &[name, value] : values) {
+            text.append(text.empty() ? "?" : "&").append(name).append("=");
+            for (const unsigned char c : value) {
+                snprintf(code, sizeof(code), "%%%02X", c);
+                text += code;
+            }
+        }
+        return text;
+    }
+};
+using Requests = std::map<std::string, std::vector<Request>>; // by the name of their query
+
+std::string dayAt(uint64_t i) // of ten years
+{
+    char day[32];
+    snprintf(day, sizeof(day), "%04u-%02u-%02u", unsigned(2015 + i / 336), unsigned(i / 28 % 12 + 1),
+             unsigned(i % 28 + 1));
+    return day;
+}
+
+std::string beginningOf(const std::string &name) // whole letters
+{
+    size_t end = 3;
+    while (end < name.size() && (name[end] & 0xC0) == 0x80)
+        ++end;
+    return name.substr(0, end);
+}
+
+/// Writes books.csv and loans.csv, and chooses requests that find something.
+Requests writeCatalogue(const Directory &directory)
+{
+    const std::vector<std::string> words = makeNames(12000), people = makeNames(30000), subjects = makeNames(300);
+    Requests requests;
+    std::string text = "id,title,author,subject,year,words\n";
+    for (unsigned id = 1; id <= numBooks; ++id) {
+        std::set<std::string> ofTitle;
+        for (uint64_t left = 2 + below(6); left--;)
+            ofTitle.insert(words[skewed(words.size(), 0.8)]);
+        std::string title;
+        for (const std::string &word : ofTitle)
+            title.append(title.empty() ? "" : " ").append(word);
+        const std::string &author = people[skewed(people.size(), 0.5)], &subject = subjects[skewed(300, 0.8)];
+        text.append(std::to_string(id)).append(",").append(title).append(",").append(author).append(",");
+        text.append(subject).append(",").append(std::to_string(2025 - skewed(226, 0.7))).append(",");
+        text.append(title).append("\n");
+        if (id % (numBooks / requestsOfKind))
+            continue;
+        std::string some;
+        for (auto word = ofTitle.begin(); word != ofTitle.end() && std::count(some.begin(), some.end(), ' ') < 2;
+             ++word)
+            if (some.empty() || below(2))
+                some.append(some.empty() ? "" : " ").append(*word);
+        requests["search"].push_back({{{"q", some}}});
+        requests["facets"].push_back({{{"q", some}}});
+        requests["page"].push_back({{{"subject", subject}, {"skip", std::to_string(20 * skewed(250, 1))}}});
+        requests["authors"].push_back({{{"name", beginningOf(author)}}});
+        const uint64_t day = below(3300);
+        requests["fees"].push_back({{{"from", dayAt(day)}, {"to", dayAt(day + below(14))}}});
+    }
+    directory.write("books.csv", text);
+
+    text = "reader,book,day,fee\n";
+    for (unsigned i = 0; i < numBooks * loansOfBook; ++i) {
+        const uint64_t reader = 1 + skewed(numBooks / 5, 0.35);
+        const uint64_t book = 1 + (skewed(numBooks, 0.4) * 7919 + reader % 50 * 13) % numBooks;
+        char line[100];
+        snprintf(line, sizeof(line), "%u,%u,%s,%u.%02u\n", unsigned(reader), unsigned(book), dayAt(below(3360)).c_str(),
+                 unsigned(skewed(900, 1.5)), unsigned(below(100)));
+        text += line;
+        if (i % (numBooks * loansOfBook / requestsOfKind) == 0)
+            requests["also"].push_back({{{"book", std::to_string(book)}}});
+    }
+    directory.write("loans.csv", text);
+    return requests;
+}
+
+// ---- PostgreSQL ----------------------------------------------------------------------------------------------------
+
+#define HITS                                                                                                           \
+    "WITH h AS MATERIALIZED (SELECT id, year, subject FROM books WHERE string_to_array(words, ' ') @> "                \
+    "string_to_array($1, ' ')) "
+const std::map<std::string, const char *> statements = {
+    {"search", HITS "SELECT (SELECT count(*) FROM h), b.id, b.title, b.author, b.year FROM (SELECT id, year FROM h "
+                    "ORDER BY year DESC, id LIMIT 20) t JOIN books b USING (id) ORDER BY t.year DESC, b.id"},
+    {"facets", HITS "(SELECT subject, count(*) FROM h GROUP BY 1 ORDER BY 2 DESC, 1 LIMIT 10) UNION ALL "
+                    "(SELECT year::text, count(*) FROM h GROUP BY 1, year ORDER BY 2 DESC, year LIMIT 10)"},
+    {"also", "SELECT t.book, t.n, b.title, b.author FROM (SELECT l.book, count(DISTINCT l.reader) n FROM (SELECT "
+             "DISTINCT reader FROM loans WHERE book = $1::int) r JOIN loans l USING (reader) WHERE l.book <> $1::int "
+             "GROUP BY l.book ORDER BY 2 DESC, 1 LIMIT 10) t JOIN books b ON b.id = t.book ORDER BY t.n DESC, t.book"},
+    {"page", "SELECT b.id, b.title, b.author, b.year FROM (SELECT id, title FROM books WHERE subject = $1 ORDER BY "
+             "title, id LIMIT 20 OFFSET $2::int) t JOIN books b USING (id) ORDER BY t.title, t.id"},
+    {"authors", "SELECT author, books FROM authors WHERE author >= $1 AND author < $1 || U&'\\+10FFFF' ORDER BY author "
+                "LIMIT 10"},
+    {"fees", "SELECT reader, sum(fee), count(*) FROM loans WHERE day BETWEEN $1::date AND $2::date GROUP BY reader "
+             "ORDER BY 2 DESC, 1 LIMIT 20"}};
+
+class CatalogueDatabase : public Database
+{
+public:
+    using Database::Database;
+    void load(const Directory &directory)
+    {
+        const std::string folder = directory.place;
+        run("SET maintenance_work_mem = '512MB'");
+        run("CREATE TABLE books(id int PRIMARY KEY, title text, author text, subject text, year int, words text)");
+        run("CREATE TABLE loans(reader int, book int, day date, fee numeric(7,2))");
+        run(("COPY books FROM '" + folder + "/books.csv' (FORMAT csv, HEADER)").c_str());
+        run(("COPY loans FROM '" + folder + "/loans.csv' (FORMAT csv, HEADER)").c_str());
+        run("CREATE INDEX ON books USING gin (string_to_array(words, ' ')) WITH (fastupdate = off)");
+        run("CREATE INDEX ON books(subject, title, id)");
+        run("CREATE TABLE authors AS SELECT author, count(*)::int AS books FROM books GROUP BY author");
+        run("CREATE UNIQUE INDEX ON authors(author) INCLUDE (books)");
+        run("CREATE INDEX ON loans(book, reader)");
+        run("CREATE INDEX ON loans(reader, book)");
+        run("CREATE INDEX ON loans(day) INCLUDE (reader, fee)");
+        run("VACUUM ANALYZE");
+    }
+    std::string ask(const std::string &kind, const Request &request)
+    {
+        if (prepared.insert(kind).second)
+            PQclear(PQprepare(connection, kind.c_str(), statements.at(kind), 0, nullptr));
+        const char *values[2] = {};
+        for (size_t i = 0; i < request.values.size(); ++i)
+            values[i] = request.values[i].second.c_str();
+        std::unique_ptr<PGresult, void (*)(PGresult *)> result(
+            PQexecPrepared(connection, kind.c_str(), int(request.values.size()), values, nullptr, nullptr, 0), PQclear);
+        if (PQresultStatus(result.get()) != PGRES_TUPLES_OK)
+            fail();
+        std::string text;
+        for (int row = 0; row < PQntuples(result.get()); ++row)
+            for (int column = 0; column < PQnfields(result.get()); ++column)
+                text.append(PQgetvalue(result.get(), row, column)).append(" ");
+        return text;
+    }
+
+private:
+    std::set<std::string> prepared;
+};
+
+// ---- SQLite, in a process of its own -------------------------------------------------------------------------------
+
+#define FOUND                                                                                                          \
+    "WITH h AS MATERIALIZED (SELECT b.id, b.year, b.subject FROM found f JOIN books b ON b.id = f.rowid WHERE found "  \
+    "MATCH ?1) "
+const std::map<std::string, const char *> statementsOfSqlite = {
+    {"search", FOUND "SELECT t.n, b.id, b.title, b.author, b.year FROM (SELECT id, year, count(*) OVER () n FROM h "
+                     "ORDER BY year DESC, id LIMIT 20) t JOIN books b ON b.id = t.id ORDER BY t.year DESC, b.id"},
+    {"facets", FOUND "SELECT * FROM (SELECT subject, count(*) FROM h GROUP BY 1 ORDER BY 2 DESC, 1 LIMIT 10) UNION ALL "
+                     "SELECT * FROM (SELECT year, count(*) FROM h GROUP BY 1 ORDER BY 2 DESC, 1 LIMIT 10)"},
+    {"also", "SELECT t.book, t.n, b.title, b.author FROM (SELECT l.book, count(DISTINCT l.reader) n FROM (SELECT "
+             "DISTINCT reader FROM loans WHERE book = ?1 + 0) r CROSS JOIN loans l ON l.reader = r.reader WHERE l.book "
+             "<> ?1 + 0 GROUP BY l.book ORDER BY 2 DESC, 1 LIMIT 10) t JOIN books b ON b.id = t.book ORDER BY t.n "
+             "DESC, t.book"},
+    {"page", "SELECT b.id, b.title, b.author, b.year FROM (SELECT id, title FROM books WHERE subject = ?1 ORDER BY "
+             "title, id LIMIT 20 OFFSET ?2 + 0) t JOIN books b ON b.id = t.id ORDER BY t.title, t.id"},
+    {"authors", "SELECT author, books FROM authors WHERE author >= ?1 AND author < ?1 || char(1114111) ORDER BY author "
+                "LIMIT 10"},
+    {"fees", "SELECT reader, printf('%d.%02d', c / 100, c % 100), n FROM (SELECT reader, sum(cents) c, count(*) n FROM "
+             "loans WHERE day BETWEEN ?1 AND ?2 GROUP BY reader ORDER BY 2 DESC, 1 LIMIT 20)"}};
+
+class Sqlite
+{
+public:
+    explicit Sqlite(const std::string &file)
+    {
+        if (sqlite3_open(file.c_str(), &database) != SQLITE_OK)
+            fail();
+    }
+    ~Sqlite()
+    {
+        for (const auto &each : prepared)
+            sqlite3_finalize(each.second);
+        sqlite3_close(database);
+    }
+    Sqlite(const Sqlite &) = delete;
+    Sqlite &operator=(const Sqlite &) = delete;
+
+    void run(const char *sql)
+    {
+        if (sqlite3_exec(database, sql, nullptr, nullptr, nullptr) != SQLITE_OK)
+            fail();
+    }
+    void copy(const std::filesystem::path &csv, const char *insert) // no value is quoted
+    {
+        sqlite3_stmt *row = prepare(insert);
+        std::ifstream lines(csv);
+        std::string line;
+        for (std::getline(lines, line); std::getline(lines, line); sqlite3_reset(row)) {
+            int column = 0;
+            for (size_t at = 0, end; at <= line.size(); at = end + 1) {
+                end = std::min(line.find(',', at), line.size());
+                sqlite3_bind_text(row, ++column, line.data() + at, int(end - at), SQLITE_STATIC);
+            }
+            if (sqlite3_step(row) != SQLITE_DONE)
+                fail();
+        }
+    }
+    void load(const Directory &directory)
+    {
+        run("PRAGMA journal_mode = off; PRAGMA synchronous = off; PRAGMA cache_size = -1000000; PRAGMA threads = 4;"
+            "PRAGMA temp_store = memory; BEGIN;"
+            "CREATE TABLE books(id integer PRIMARY KEY, title text, author text, subject text, year int, words text);"
+            "CREATE TABLE loans(reader int, book int, day text, cents int);"
+            "CREATE VIRTUAL TABLE found USING fts5(words, content='', detail=none, "
+            "tokenize='unicode61 remove_diacritics 0');");
+        copy(directory.place / "books.csv", "INSERT INTO books VALUES(?,?,?,?,?,?)");
+        copy(directory.place / "loans.csv", "INSERT INTO loans VALUES(?,?,?,round(?*100))");
+        run("INSERT INTO found(rowid, words) SELECT id, words FROM books; INSERT INTO found(found) VALUES('optimize');"
+            "CREATE INDEX by_subject ON books(subject, title, id);"
+            "CREATE TABLE authors(author text PRIMARY KEY, books int) WITHOUT ROWID;"
+            "INSERT INTO authors SELECT author, count(*) FROM books GROUP BY author;"
+            "CREATE INDEX loans_book ON loans(book, reader); CREATE INDEX loans_reader ON loans(reader, book);"
+            "CREATE INDEX loans_day ON loans(day, reader, cents); ANALYZE; COMMIT");
+    }
+    std::string ask(const std::string &kind, std::vector<std::string> values)
+    {
+        if (kind == "search" || kind == "facets") { // "a" "b": both
+            for (size_t at = 0; (at = values[0].find(' ', at)) != std::string::npos; at += 3)
+                values[0].replace(at, 1, "\" \"");
+            values[0] = '"' + values[0] + '"';
+        }
+        sqlite3_stmt *&rows = prepared[kind];
+        if (!rows)
+            rows = prepare(statementsOfSqlite.at(kind));
+        for (size_t i = 0; i < values.size(); ++i)
+            sqlite3_bind_text(rows, int(i + 1), values[i].data(), int(values[i].size()), SQLITE_STATIC);
+        std::string json = "[";
+        int state;
+        while ((state = sqlite3_step(rows)) == SQLITE_ROW) {
+            json += json.size() > 1 ? ",[" : "[";
+            for (int i = 0; i < sqlite3_column_count(rows); ++i) {
+                const bool isText = sqlite3_column_type(rows, i) == SQLITE_TEXT;
+                json.append(i ? "," : "").append(isText ? "\"" : "");
+                json.append(reinterpret_cast<const char *>(sqlite3_column_text(rows, i))).append(isText ? "\"" : "");
+            }
+            json += ']';
+        }
+        if (state != SQLITE_DONE)
+            fail();
+        sqlite3_reset(rows);
+        return json + "]";
+    }
+
+private:
+    [[noreturn]] void fail() { throw std::runtime_error(sqlite3_errmsg(database)); }
+    sqlite3_stmt *prepare(const char *sql)
+    {
+        sqlite3_stmt *statement = nullptr;
+        if (sqlite3_prepare_v2(database, sql, -1, &statement, nullptr) != SQLITE_OK)
+            fail();
+        return statement;
+    }
+
+    sqlite3 *database = nullptr;
+    std::map<std::string, sqlite3_stmt *> prepared;
+};
+
+/// "/kind?name=value&..." with all bytes of the values as codes.
+std::string answerOfSqlite(Sqlite &database, const std::string &path)
+{
+    std::vector<std::string> values;
+    for (size_t at = path.find('='); at != std::string::npos; at = path.find('=', at)) {
+        values.emplace_back();
+        for (++at; at < path.size() && path[at] == '%'; at += 3)
+            values.back() += char(std::stoi(path.substr(at + 1, 2), nullptr, 16));
+    }
+    return database.ask(path.substr(1, path.find('?') - 1), values);
+}
+
+void serveSqlite(const char *file, uint16_t port)
+{
+    sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0); // a lock that all threads would take
+    Owned<IListenSocket> listener(createListenSocket(port, numClients * 2));
+    for (;;)
+        std::thread([file, client = Owned<ISocket>(listener->accept())] {
+            Sqlite database(file);
+            database.run("PRAGMA mmap_size = 4000000000; PRAGMA cache_size = -20000; PRAGMA temp_store = memory");
+            char room[8192];
+            while (const size_t got = read(client->queryHandle(), room, sizeof(room))) {
+                const std::string request(room, got); // clients send one at a time
+                const std::string body = answerOfSqlite(database, request.substr(4, request.find(' ', 4) - 4));
+                const std::string reply = "HTTP/1.1 200 OK\r\nContent-Type: application/json\r\nContent-Length: " +
+                                          std::to_string(body.size()) + "\r\n\r\n" + body;
+                client->write(size32_t(reply.size()), reply.data());
+            }
+        }).detach();
+}
+
+// ---- Measuring -----------------------------------------------------------------------------------------------------
+
+using Ask = std::function<std::string(const std::string &kind, const Request &)>; // of one client
+
+struct Contender
+{
+    /// A new connection to PostgreSQL takes seconds to map its buffers: all of them are made once.
+    Contender(const char *name, const std::function<Ask()> &connect) : name(name)
+    {
+        for (unsigned i = 0; i < numClients; ++i)
+            clients.push_back(connect());
+    }
+    const char *const name;
+    std::vector<Ask> clients;
+    std::map<std::string, double> rates; // of its best rounds
+};
+
+Ask connectTo(uint16_t port, const std::string &prefix, const std::string &suffix)
+{
+    return [=, connection = std::make_shared<Connection>(port)](const std::string &kind, const Request &request) {
+        connection->send(prefix + kind + suffix + request.query());
+        return std::string(connection->receiveLong());
+    };
+}
+
+/// Names have none. The numbers tell whether two answers are the same, however they are written.
+std::set<uint64_t> numbersOf(const std::string &answer)
+{
+    std::set<uint64_t> numbers;
+    for (const char *at = answer.c_str(); *(at += strcspn(at, "0123456789"));)
+        numbers.insert(strtoull(at, const_cast<char **>(&at), 10));
+    numbers.erase(0); // stands in what the node says of the request
+    return numbers;
+}
+
+void compareAnswers(const std::vector<Contender> &contenders, const Requests &requests)
+{
+    for (const auto &[kind, all] : requests)
+        for (const Request &request : all) {
+            const std::string expected = contenders[0].clients[0](kind, request);
+            for (size_t i = 1; i < contenders.size(); ++i)
+                if (const std::string other = contenders[i].clients[0](kind, request);
+                    numbersOf(other) != numbersOf(expected))
+                    throw std::runtime_error(kind + request.query() + ": " + expected + "\n" + contenders[i].name +
+                                             " finds " + other);
+        }
+}
+
+double requestsPerSecond(const Contender &contender, const std::string &kind, const std::vector<Request> &requests)
+{
+    std::atomic<unsigned> count{0};
+    for (const Ask &ask : contender.clients)
+        ask(kind, requests[0]); // also prepares
+    const auto begun = std::chrono::steady_clock::now();
+    std::vector<std::jthread> threads;
+    for (unsigned i = 0; i < numClients; ++i)
+        threads.emplace_back([&, i] {
+            for (size_t at = i * requests.size() / numClients; std::chrono::steady_clock::now() - begun < roundTime;
+                 ++at, ++count)
+                contender.clients[i](kind, requests[at % requests.size()]);
+        });
+    threads.clear();
+    return count / std::chrono::duration<double>(std::chrono::steady_clock::now() - begun).count();
+}
+
+double secondsOf(const std::function<void()> &work)
+{
+    const uint64_t begun = nsTick();
+    work();
+    return double(nsTick() - begun) / 1e9;
+}
+
+void measure()
+{
+    Directory directory;
+    const Requests requests = writeCatalogue(directory);
+    PrivatePostgres postgres;
+    keepInMemory(postgres);
+    NodeProgram node(directory, numClients);
+    const std::string file = directory.place / "library.db";
+
+    const double loadOfNode = secondsOf([&] {
+        node.prepare("start_query",
+                     {"--resolveLocally=true", "--loadWorkunit=" + NodeProgram::library("benchlibrary_data")});
+    });
+    const double loadOfPostgres = secondsOf([&] { CatalogueDatabase(postgres.settings()).load(directory); });
+    const double loadOfSqlite = secondsOf([&] { Sqlite(file).load(directory); });
+
+    std::vector<std::string> publish = {"--createStore", "--querySet=bench"};
+    for (const auto &each : requests)
+        publish.push_back(NodeProgram::library("benchlibrary_" + each.first));
+    node.prepare("quirnpublish", publish);
+    node.start();
+    const uint16_t port = findPort();
+    Program sqlite(directory, "sqlite.log",
+                   {std::filesystem::read_symlink("/proc/self/exe"), "serve", file, std::to_string(port)});
+    askUntilServed(node.port, "/control/queries/json");
+    askUntilServed(port, "/authors" + requests.at("authors")[0].query());
+
+    std::vector<Contender> contenders = {
+        {"node", [&] { return connectTo(node.port, "/bench/benchlibrary_", "/json"); }},
+        {"PostgreSQL",
+         [&]() -> Ask {
+             return [database = std::make_shared<CatalogueDatabase>(postgres.settings())](
+                        const std::string &kind, const Request &request) { return database->ask(kind, request); };
+         }},
+        {"SQLite", [&] { return connectTo(port, "/", ""); }}};
+    compareAnswers(contenders, requests);
+    for (unsigned round = 0; round < rounds; ++round)
+        for (const auto &[kind, all] : requests)
+            for (Contender &contender : contenders) {
+                double &best = contender.rates[kind];
+                best = std::max(best, requestsPerSecond(contender, kind, all));
+            }
+
+    static const struct
+    {
+        const char *kind;
+        double byPostgres, bySqlite;
+    } bounds[] = {{"search", 4, 4}, {"facets", 4, 4}, {"also", 4, 3},
+                  {"page", 2, 1},   {"fees", 4, 2},   {"authors", 1.2, 1.2}};
+    for (const auto &[kind, byPostgres, bySqlite] : bounds) {
+        const double ofNode = contenders[0].rates[kind];
+        printf("# %s: %.0f requests a second; PostgreSQL %.0f, SQLite %.0f\n", kind, ofNode, contenders[1].rates[kind],
+               contenders[2].rates[kind]);
+        const std::string name = std::string("library.") + kind;
+        report((name + "_by_postgresql").c_str(), ofNode / contenders[1].rates[kind], atLeast, byPostgres);
+        report((name + "_by_sqlite").c_str(), ofNode / contenders[2].rates[kind], atLeast, bySqlite);
+    }
+    printf("# Loading takes %.1f s; PostgreSQL %.1f s, SQLite %.1f s\n", loadOfNode, loadOfPostgres, loadOfSqlite);
+    report("library.loading_by_postgresql", loadOfNode / loadOfPostgres, atMost, 0.7);
+    report("library.loading_by_sqlite", loadOfNode / loadOfSqlite, atMost, 0.3);
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    if (argc == 4) { // as measure starts it
+        serveSqlite(argv[2], uint16_t(std::atoi(argv[3])));
+        return 0;
+    }
+    if (argc > 1)
+        numBooks = unsigned(std::atof(argv[1]) * 1000);
+    return runMeasure(measure);
+}

@@ -1,0 +1,16 @@
+// The first ten authors whose names begin with `name`, with their number of books.
+#include "catalogue.h"
+
+static const RowFormat found("string author; unsigned4 books");
+
+struct Authors : IndexRead
+{
+    Authors() : IndexRead("library::by_author", byAuthor, found) { fromRequest("name", name); }
+    void choose(Conditions &conditions) override { conditions.beginsWith("author", name); }
+    std::string name;
+};
+
+QUIRN_HELPER(2, Authors)
+QUIRN_HELPER(3, FirstRows(found, 10))
+QUIRN_RESULT(4, 0, "Authors", found)
+QUIRN_PROCESS("graph1")

@@ -1,0 +1,51 @@
+// Reads books.csv and loans.csv of the folder that it runs in, and writes the indexes.
+#include "catalogue.h"
+#include <filesystem>
+
+static const std::string books = std::filesystem::current_path() / "books.csv",
+                         loans = std::filesystem::current_path() / "loans.csv";
+static const RowFormat wordRow("string word; unsigned4 id; unsigned2 year; string subject"),
+    authorRow("string author; unsigned4 books"), loan("unsigned4 reader; unsigned4 book; string10 day; decimal7_2 fee");
+
+struct Words : CVundArgOf<IHVundNormalizeArg>
+{
+    Words() : CVundArgOf(wordRow) {}
+    unsigned getRowCount(const void *row) override
+    {
+        words = wordsOf(std::string(book.read(row).getText(5)));
+        return unsigned(words.size());
+    }
+    size32_t transform(ARowBuilder &out, const void *row, unsigned counter) override
+    {
+        RtlDynRow from = book.read(row);
+        return wordRow.write(out)
+            .put(words[counter - 1])
+            .put(from.getUInt(0))
+            .put(from.getUInt(4))
+            .put(from.getText(3))
+            .finish();
+    }
+    std::vector<std::string> words;
+};
+
+QUIRN_HELPER(2, CsvRead(books.c_str(), ",", 1, book))
+QUIRN_HELPER(3, Split(book, 4))
+QUIRN_HELPER(4, IndexWrite("library::by_id", byId, book))
+QUIRN_HELPER(5, Sort(book, "subject, title, id"))
+QUIRN_HELPER(6, IndexWrite("library::by_subject", bySubject, book))
+QUIRN_HELPER(7, Words)
+QUIRN_HELPER(8, Sort(wordRow, "word, id"))
+QUIRN_HELPER(9, IndexWrite("library::by_word", byWord, wordRow))
+QUIRN_HELPER(10, CountBy(book, "author", authorRow))
+QUIRN_HELPER(11, Sort(authorRow, "author"))
+QUIRN_HELPER(12, IndexWrite("library::by_author", byAuthor, authorRow))
+
+QUIRN_HELPER(20, CsvRead(loans.c_str(), ",", 1, loan))
+QUIRN_HELPER(21, Split(loan, 3))
+QUIRN_HELPER(22, Sort(loan, "book, reader"))
+QUIRN_HELPER(23, IndexWrite("library::loans_by_book", loansByBook, loan))
+QUIRN_HELPER(24, Sort(loan, "reader, book"))
+QUIRN_HELPER(25, IndexWrite("library::loans_by_reader", loansByReader, loan))
+QUIRN_HELPER(26, Sort(loan, "day"))
+QUIRN_HELPER(27, IndexWrite("library::loans_by_day", loansByDay, loan))
+QUIRN_PROCESS("books", "loans")
