@@ -95,8 +95,8 @@ private:
             checkPartChanged(entry.part);
             if (tlk && findMatches(entry, writer, output) == Next::nothing)
                 return;
-            writer.writeHeader({candidateCount, entry.group, KeyedJoinHeader::noPart});
-            candidateCount = keepCount = 0;
+            writer.writeHeader({found.candidates, entry.group, KeyedJoinHeader::noPart});
+            found = {};
         }
         if (!isAborted())
             noteStats();
@@ -148,7 +148,7 @@ private:
             tlk->restoreCursor(cursor);
             REQUIRE_AS(!cursor.remaining(), "resentInfo.remaining() == 0");
         } else if (isCountedFirst && tlk->countMatches(limits.candidates) > limits.candidates) {
-            candidateCount = limits.candidates + 1; // the server drops the matches, or fails
+            found.candidates = limits.candidates + 1; // the server drops the matches, or fails
             return false;
         }
         tlk->rewind(isResumed);
@@ -161,12 +161,9 @@ private:
         if (!startLookup())
             return Next::entry;
         TransformCallbackAssociation association(callback, tlk.get(), &logctx);
-        while (!limits.isPassed(candidateCount) && !isAborted() && tlk->nextMatch()) {
-            ++candidateCount;
-            const bool isKept = !limits.matches || keepCount < limits.matches;
-            if (!isKept && !limits.candidates)
-                break;
-            if (!isKept) // only the number matters
+        while (limits.wantsKey(found) && !isAborted() && tlk->nextMatch()) {
+            ++found.candidates;
+            if (!limits.wantsRow(found))
                 continue;
             const byte *row = tlk->queryRow();
             if (!helper.indexMatches(entry.input, row, &callback)) {
@@ -174,7 +171,7 @@ private:
                 callback.finishedRow();
                 continue;
             }
-            ++keepCount;
+            ++found.matches;
             if (++processed > rowLimit) {
                 noteStats();
                 limitExceeded(false);
@@ -201,7 +198,7 @@ private:
     bool sendContinuation(IMessagePacker &output)
     {
         MemoryBuffer rest;
-        rest.append(inputDone).append(processed).append(candidateCount).append(keepCount);
+        rest.append(inputDone).append(processed).append(found.candidates).append(found.matches);
         rest.append(lastPartNo.partNo).append(lastPartNo.fileNo);
         tlk->saveCursor(rest);
         isContinuationRefused = !sendContinuationBlock(output, MemoryBuffer(), rest);
@@ -217,7 +214,8 @@ private:
         MemoryBuffer expanded;
         MemoryBuffer &rest = openContinuation(isCompressed, expanded);
         PartNoType part;
-        rest.read(inputDone).read(processed).read(candidateCount).read(keepCount).read(part.partNo).read(part.fileNo);
+        rest.read(inputDone).read(processed).read(found.candidates).read(found.matches);
+        rest.read(part.partNo).read(part.fileNo);
         cursor.append(rest.remaining(), rest.current());
         REQUIRE(inputDone < entries.size() && entries[inputDone].part == part);
         processedBefore = processed;
@@ -246,7 +244,7 @@ private:
     unsigned inputDone = 0; // entries before the present one
     unsigned processed = 0; // matches sent, earlier replies included
     unsigned processedBefore = 0;
-    unsigned candidateCount = 0, keepCount = 0; // of the present entry
+    KeyedJoinCount found; // of the present entry
     unsigned rejected = 0;
     MemoryBuffer cursor; // where the present entry goes on
     bool isContinuationRefused = false;

@@ -24,6 +24,12 @@ void ReadIndex::clear()
     allKeys.clear();
 }
 
+IKeyIndex *ReadIndex::queryOnlyKey() const
+{
+    IKeyIndexSet *part = keySet && keySet->length() == 1 ? keySet->querySet(0) : nullptr;
+    return part && part->count() == 1 ? part->queryKey(0) : nullptr;
+}
+
 void ReadIndex::joinKeys(bool isStepped)
 {
     if (allKeys)

@@ -37,6 +37,12 @@ struct ReadIndex
     /// apart.
     void joinKeys(bool isStepped);
     bool isEmpty() const { return !keySet || !keySet->length(); }
+    IKeyIndex *queryOnlyKey() const; // null: there are several, or none
+    bool isOneKeyHere() const        // with all rows
+    {
+        IKeyIndex *key = queryOnlyKey();
+        return key && !key->isTopLevelKey();
+    }
     const IDynamicTransform *queryTranslator(unsigned subFile) const
     {
         return translators ? translators->queryTranslator(subFile) : nullptr;

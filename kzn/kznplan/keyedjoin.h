@@ -18,12 +18,23 @@ struct __attribute__((packed)) KeyedJoinHeader
 };
 static_assert(sizeof(KeyedJoinHeader) == 18);
 
-/// Up to where the keys of a left row matter. 0: no limit.
+/// The keys of a left row so far.
+struct KeyedJoinCount
+{
+    unsigned candidates = 0; // all that its filter has found
+    unsigned matches = 0;    // those that the join's condition kept
+};
+
+/// Which keys of a left row matter. 0: no limit.
 struct KeyedJoinLimits
 {
     KeyedJoinLimits() = default;
     explicit KeyedJoinLimits(IHVundKeyedJoinArg &helper); // which was started
-    bool isPassed(uint64_t found) const { return candidates && found > candidates; }
+    bool wantsKey(const KeyedJoinCount &found) const      // one more
+    {
+        return candidates ? found.candidates <= candidates : wantsRow(found);
+    }
+    bool wantsRow(const KeyedJoinCount &found) const { return !matches || found.matches < matches; } // not only the key
 
     unsigned candidates = 0; // with more, the matches are dropped or the query fails
     unsigned matches = 0;

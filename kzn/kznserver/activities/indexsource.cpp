@@ -24,17 +24,9 @@ CQuirnServerBaseIndexActivityFactory::CQuirnServerBaseIndexActivityFactory(const
         indexfile.take(findFile(indexHelper, flags & VIRoptional, true));
         openIndex(index, indexfile.get());
     }
-    isSimple = isLocal || (!maySkip && isOnePartHere() && !queryFactory.queryOptions().disableLocalOptimizations);
-    if (isOnePartHere())
+    isSimple = isLocal || (!maySkip && index.isOneKeyHere() && !queryFactory.queryOptions().disableLocalOptimizations);
+    if (index.isOneKeyHere())
         index.joinKeys(false); // once for all runs
-}
-
-bool CQuirnServerBaseIndexActivityFactory::isOnePartHere() const
-{
-    if (!index.keySet || index.keySet->length() != 1)
-        return false;
-    IKeyIndexSet *part = index.keySet->querySet(0);
-    return part && part->count() == 1 && part->queryKey(0) && !part->queryKey(0)->isTopLevelKey();
 }
 
 const IResolvedFile *CQuirnServerBaseIndexActivityFactory::findFile(IHVundIndexReadBaseArg &helper, bool isOpt,

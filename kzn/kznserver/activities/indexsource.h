@@ -40,7 +40,6 @@ protected:
 private:
     CQuirnServerBaseIndexActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &helper);
     const IResolvedFile *findFile(IHVundIndexReadBaseArg &helper, bool isOpt, bool cacheResult) const; // new or null
-    bool isOnePartHere() const;
 
     Owned<const IResolvedFile> indexfile;
 };

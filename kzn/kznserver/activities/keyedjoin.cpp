@@ -44,7 +44,7 @@ CQuirnServerKeyedJoinActivityFactory::CQuirnServerKeyedJoinActivityFactory(const
         if (datafile)
             map.take(datafile->getFileMap());
     }
-    const bool isAllHere = isLocal || (isOneKeyHere() && !queryFactory.queryOptions().disableLocalOptimizations);
+    const bool isAllHere = isLocal || (index.isOneKeyHere() && !queryFactory.queryOptions().disableLocalOptimizations);
     isSimple = isHalfKeyed && isAllHere && simpleLocalKeyedJoins;
 }
 
@@ -68,13 +68,6 @@ Owned<const IResolvedFile> CQuirnServerKeyedJoinActivityFactory::findFile(const 
 {
     return Owned<const IResolvedFile>(queryFactory.queryPackage().lookupFileName(
         name, isOpt, true, true, queryFactory.queryWorkUnit(), true, isCodeSigned));
-}
-
-bool CQuirnServerKeyedJoinActivityFactory::isOneKeyHere() const
-{
-    IKeyIndexSet *part = index.keySet && index.keySet->length() == 1 ? index.keySet->querySet(0) : nullptr;
-    IKeyIndex *key = part && part->count() == 1 ? part->queryKey(0) : nullptr;
-    return key && !key->isTopLevelKey();
 }
 
 IQuirnServerActivity *CQuirnServerKeyedJoinActivityFactory::createActivity(IQuirnAgentContext *ctx,

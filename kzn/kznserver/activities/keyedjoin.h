@@ -38,7 +38,6 @@ private:
     }
     CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node, IHVundKeyedJoinArg &helper);
     Owned<const IResolvedFile> findFile(const char *name, bool isOpt) const;
-    bool isOneKeyHere() const;
 
     Owned<const IResolvedFile> indexfile, datafile;
     bool isSimple; // every lookup can be done here

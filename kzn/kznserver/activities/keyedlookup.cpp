@@ -19,8 +19,7 @@ KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, co
 void KeyedLookup::start(const ReadIndex &searched, const IIndexReadActivityInfo *filtering)
 {
     index = searched;
-    IKeyIndexSet *subFiles = index.keySet && index.keySet->length() == 1 ? index.keySet->querySet(0) : nullptr;
-    onlyKey = subFiles && subFiles->count() == 1 ? subFiles->queryKey(0) : nullptr;
+    onlyKey = index.queryOnlyKey();
     rootIndex = filtering;
     accepted = rejected = 0;
     limits = KeyedJoinLimits(helper);
@@ -50,8 +49,7 @@ void KeyedLookup::find(const void *left, uint64_t token, const void *following)
     checkAbort();
     parts.clear();
     matches.clear();
-    mostAccepted = limits.matches ? accepted + limits.matches : UINT64_MAX;
-    candidates = 0;
+    found = {};
     isReadHere = isNextPrepared = false;
     if (next && next->madeFor == left)
         std::swap(now, next);
@@ -153,19 +151,17 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
     const void *sent = now->input.query();
     TransformCallbackAssociation association(callback, &keys, &activity);
     isReadHere = true;
-    auto findMatch = [&] { return !limits.isPassed(candidates) && keys.nextMatch(); };
-    bool found = findMatch();
-    for (aimNext(); found; found = findMatch()) {
+    auto findKey = [&] { return limits.wantsKey(found) && keys.nextMatch(); };
+    bool hasKey = findKey();
+    for (aimNext(); hasKey; hasKey = findKey()) {
         checkAbort();
-        ++candidates;
-        const bool isKept = accepted < mostAccepted;
-        if (!isKept && !limits.candidates)
-            return;
-        if (!isKept) // only the number matters
+        ++found.candidates;
+        if (!limits.wantsRow(found))
             continue;
         const byte *row = keys.queryRow();
         if (helper.indexMatches(sent, row, &callback)) {
             ++accepted;
+            ++found.matches;
             const KeyedJoinHeader header{keys.queryFilePosition(), token, uint16_t(partNo)};
             if (kept)
                 kept->append(header, [&](ARowBuilder &out) { return helper.extractJoinFields(out, row, &callback); });

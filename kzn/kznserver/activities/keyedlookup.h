@@ -43,7 +43,7 @@ public:
     const SentRow &queryInput() const { return now->input; } // of the left row
     bool isReadHere;                                         // some key was; then these are its results
     quirnmem::RowArray matches;
-    uint64_t candidates;
+    KeyedJoinCount found;
 
     uint64_t accepted = 0, rejected = 0; // matches and other candidates, of all rows of the run
 
@@ -74,7 +74,6 @@ private:
     const CQuirnServerActivity &activity;
     IEngineRowAllocator *matchAllocator = nullptr;
     MatchRows *kept = nullptr;
-    uint64_t mostAccepted = 0;         // when the row has as many matches as matter
     std::unique_ptr<Search> now, next; // the second once a following row was given
     bool isNextPrepared = false;       // and not aimed yet
     CIndexTransformCallback callback;

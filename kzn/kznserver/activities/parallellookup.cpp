@@ -137,7 +137,7 @@ bool ParallelLookup::lookUpPiece(KeyedLookup &lookup)
             const size_t before = piece.matches.length();
             lookup.find(rows[i].left.get(), token, i + 1 < end ? rows[i + 1].left.get() : nullptr);
             rows[i].numMatches = piece.matches.length() - before;
-            rows[i].candidates = lookup.candidates;
+            rows[i].candidates = lookup.found.candidates;
         }
     } catch (...) {
         piece.failure = Failure::current();

@@ -245,7 +245,7 @@ void RemoteKeyedJoin::lookUp(const void *takenRow)
         quirnmem::RowArray none;
         groups.add(std::move(left), pending + 1, none, 0);
         injectMatches(token);
-    } else if (groups.add(std::move(left), pending, lookup.matches, lookup.candidates) && !pending) {
+    } else if (groups.add(std::move(left), pending, lookup.matches, lookup.found.candidates) && !pending) {
         wake(keys);
     }
     for (const KeyedLookup::Part &part : lookup.parts)
@@ -270,7 +270,7 @@ void RemoteKeyedJoin::injectMatches(uint64_t token)
     Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
     while (lookup.matches.length())
         result->append(lookup.matches.takeFirst());
-    result->append(makeHeader({lookup.candidates, token, KeyedJoinHeader::noPart}));
+    result->append(makeHeader({lookup.found.candidates, token, KeyedJoinHeader::noPart}));
     keys.injectResult(result.detach());
 }
 
