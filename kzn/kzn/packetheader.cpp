@@ -19,7 +19,7 @@ QuirnPacketHeader::QuirnPacketHeader(const QuirnPacketHeader &request, unsigned 
     this->activityId = activityId;
     if (activityId >= 0x3ffffff0 && activityId <= 0x3fffffff)
         overflowSequence |= OUTOFBAND_SEQUENCE;
-    retries = uint16_t(getSubChannelMask(subChannel) | (request.retries & (QUIRN_BROADCAST | QUIRN_FASTLANE)));
+    retries = uint16_t(getSubChannelMask(subChannel) | (request.retries & ~allAgents));
     filler = 0;
 }
 
@@ -93,7 +93,7 @@ bool QuirnPacketHeader::allChannelsFailed() const
 void QuirnPacketHeader::noteFailures(const QuirnPacketHeader &repeated)
 {
     for (unsigned agent = 0; agent < maxAgentsPerChannel; ++agent)
-        if (repeated.thisChannelRetries(agent) == 3)
+        if (repeated.hasFailed(agent))
             setException(agent);
 }
 
@@ -142,8 +142,9 @@ static const char *specialName(unsigned id)
     return nullptr;
 }
 
-StringBuffer &QuirnPacketHeader::toString(StringBuffer &out) const
+StringBuffer QuirnPacketHeader::toString() const
 {
+    StringBuffer out;
     out.append("activityId=");
     if (const char *name = specialName(activityId & ~QUIRN_PRIORITY_MASK)) {
         out.append(name);
@@ -161,7 +162,7 @@ StringBuffer &QuirnPacketHeader::toString(StringBuffer &out) const
     if (retries == QUERY_ABORTED) {
         out.append(" retries=QUERY_ABORTED");
     } else {
-        if (retries & ~(QUIRN_BROADCAST | QUIRN_FASTLANE))
+        if (triedAgents())
             out.appendFormat(" retries=%04x", retries);
         if (retries & QUIRN_FASTLANE)
             out.append(" FASTLANE");

@@ -25,6 +25,7 @@ enum SpecialActivityId : unsigned
 constexpr uint16_t QUIRN_BROADCAST = 0x4000; // one of the copies that every channel gets
 constexpr uint16_t QUIRN_FASTLANE = 0x8000;
 constexpr uint16_t QUERY_ABORTED = 0xffff; // the request is to end
+constexpr uint16_t allAgents = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE));
 
 constexpr uint16_t CONTINUE_SEQUENCE_SKIPTO = 0x8000;
 constexpr uint16_t OUTOFBAND_SEQUENCE = 0x8000;
@@ -59,11 +60,14 @@ public:
     bool allChannelsFailed() const;
     void setException(unsigned subChannel) { retries |= uint16_t(getSubChannelMask(subChannel)); }
     unsigned thisChannelRetries(unsigned subChannel) const { return retries >> (2 * subChannel) & 3; }
+    bool hasFailed(unsigned subChannel) const { return thisChannelRetries(subChannel) == 3; }
+    uint16_t triedAgents() const { return retries & allAgents; } // the retry word without its flags
+    bool isContinuation() const { return continueSequence & uint16_t(~CONTINUE_SEQUENCE_SKIPTO); }
     /// Takes over which agents have failed since this request was received.
     void noteFailures(const QuirnPacketHeader &repeated);
     /// This agent's place among those of the channel. An error when it is none of them.
     unsigned findMySubChannel() const;
-    StringBuffer &toString(StringBuffer &out) const;
+    StringBuffer toString() const;
 
     unsigned packetlength = sizeof(QuirnPacketHeader); // with this header
     uint16_t retries = 0;

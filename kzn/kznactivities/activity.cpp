@@ -125,8 +125,7 @@ void CQuirnAgentActivity::writeCount(IMessagePacker &output, uint64_t count) con
 
 void CQuirnAgentActivity::limitExceeded(bool keyed)
 {
-    StringBuffer text;
-    logctx.CTXLOG("%sLIMIT EXCEEDED: %s", keyed ? "KEYED " : "", queryHeader().toString(text).text());
+    logctx.CTXLOG("%sLIMIT EXCEEDED: %s", keyed ? "KEYED " : "", queryHeader().toString().text());
     QuirnPacketHeader header(queryHeader()); // other threads look for the packet by its own
     header.activityId = keyed ? QUIRN_KEYEDLIMIT_EXCEEDED : QUIRN_LIMIT_EXCEEDED;
     Owned<IMessagePacker> output(QOQ->createOutputStream(header, false, logctx));
@@ -138,8 +137,8 @@ void CQuirnAgentActivity::limitExceeded(bool keyed)
 void CQuirnAgentActivity::abort()
 {
     if (doTrace(traceQuirnPackets) || doTrace(traceAborts)) {
-        StringBuffer header, stats;
-        logctx.CTXLOG("Aborting running activity: %s", queryHeader().toString(header).text());
+        StringBuffer stats;
+        logctx.CTXLOG("Aborting running activity: %s", queryHeader().toString().text());
         logctx.CTXLOG("Aborted after processing: %s", logctx.getStats(stats).text());
     }
     aborted = true;

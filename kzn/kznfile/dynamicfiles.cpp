@@ -158,10 +158,8 @@ public:
                                            const WaitNote &noteWait) override
     {
         REQUIRE(lfn);
-        if (doTrace(traceQuirnFiles)) {
-            StringBuffer packet;
-            logctx.CTXLOG("lookupDynamicFile %s for packet %s", lfn, header.toString(packet).text());
-        }
+        if (doTrace(traceQuirnFiles))
+            logctx.CTXLOG("lookupDynamicFile %s for packet %s", lfn, header.toString().text());
         if (const Linked<FileOfRun> ofRun = findOfRun(lfn, header, isOpt, isLocal))
             if (const IResolvedFile *known = ofRun->getIfKnown())
                 return known;
@@ -230,11 +228,9 @@ private:
     static Linked<const IResolvedFile> fetch(const IQuirnContextLogger &logctx, const char *lfn, FileCallback &callback)
     {
         MemoryBuffer &information = callback.ask();
-        if (doTrace(traceQuirnFiles, traceDetailed)) {
-            StringBuffer text;
+        if (doTrace(traceQuirnFiles, traceDetailed))
             logctx.CTXLOG("Processing information from server in response to %s",
-                          callback.queryHeader().toString(text).text());
-        }
+                          callback.queryHeader().toString().text());
         MemoryBuffer unpacked;
         unpackFileInformation(information, unpacked);
         MemoryBuffer &plain = unpacked.length() ? unpacked : information;

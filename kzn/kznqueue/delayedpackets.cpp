@@ -13,10 +13,8 @@ void DelayedPacketQueue::append(ISerializedQuirnQueryPacket *taken, unsigned exp
     Owned<ISerializedQuirnQueryPacket> packet(taken);
     const QuirnPacketHeader &header = packet->queryHeader();
     packet->noteQueued(0);
-    if (doTrace(traceQuirnPackets)) {
-        StringBuffer text;
-        DBGLOG("Adding delayed packet %s expires in %u ms", header.toString(text).text(), expires - msTick());
-    }
+    if (doTrace(traceQuirnPackets))
+        DBGLOG("Adding delayed packet %s expires in %u ms", header.toString().text(), expires - msTick());
     Entries added; // without memory nothing has changed
     added.push_back({std::move(packet), expires});
     places[&header] = added.begin();

@@ -33,10 +33,8 @@ void QuirnLocalQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQuirnC
 {
     const QuirnPacketHeader &header = packet->queryHeader();
     if (header.isCallback()) {
-        if (doTrace(traceQuirnPackets)) {
-            StringBuffer text;
-            DBGLOG("QUIRN_CALLBACK %s", header.toString(text).text());
-        }
+        if (doTrace(traceQuirnPackets))
+            DBGLOG("QUIRN_CALLBACK %s", header.toString().text());
         return doFileCallback(*packet);
     }
     if (header.channel || header.thisChannelRetries(0))
@@ -59,8 +57,7 @@ void QuirnLocalQueueManager::sendAbort(const QuirnPacketHeader &request, const I
     if (doTrace(traceQuirnPackets, traceMax)) {
         QuirnPacketHeader header(request, request.activityId & QUIRN_PRIORITY_MASK, 0);
         header.retries = QUERY_ABORTED;
-        StringBuffer text;
-        logctx.CTXLOG("Sending ABORT packet %s", header.toString(text).text());
+        logctx.CTXLOG("Sending ABORT packet %s", header.toString().text());
     }
     if (request.channel)
         return endInProcess(request);
@@ -76,10 +73,8 @@ void QuirnLocalQueueManager::sendAbortCallback(const QuirnPacketHeader &request,
 {
     QuirnPacketHeader header(request, QUIRN_FILECALLBACK, 0);
     header.retries = QUERY_ABORTED;
-    if (doTrace(traceQuirnFiles)) {
-        StringBuffer text;
-        logctx.CTXLOG("Sending ABORT FILECALLBACK packet %s for file %s", header.toString(text).text(), lfn);
-    }
+    if (doTrace(traceQuirnFiles))
+        logctx.CTXLOG("Sending ABORT FILECALLBACK packet %s for file %s", header.toString().text(), lfn);
     MemoryBuffer message(sizeof(header), &header);
     message.append(lfn);
     Owned<IQuirnQueryPacket> packet(createQuirnPacket(message));

@@ -97,7 +97,7 @@ public:
     {
         data.setPosition(clearLength());
         if (traceInfo) {
-            if (header().continueSequence & ~CONTINUE_SEQUENCE_SKIPTO)
+            if (header().isContinuation())
                 continuation = readSection();
             if (header().continueSequence & CONTINUE_SEQUENCE_SKIPTO)
                 smartStep = readSection();
@@ -250,12 +250,9 @@ IQuirnQueryPacket *createQuirnPacket(MemoryBuffer &buffer)
 {
     MemoryBuffer data;
     data.swap(buffer);
-    if (encryptInTransit && data.length() > maxEncryptedLength) {
-        StringBuffer description;
-        reinterpret_cast<const QuirnPacketHeader *>(data.toByteArray())->toString(description);
+    if (encryptInTransit && data.length() > maxEncryptedLength)
         throwErrorf(errorPacketTooLarge, "Packet length %u exceeded maximum sending packet %s", data.length(),
-                    description.text());
-    }
+                    reinterpret_cast<const QuirnPacketHeader *>(data.toByteArray())->toString().text());
     return new CQuirnQueryPacket(data);
 }
 

@@ -132,10 +132,9 @@ void QuirnReceiverBase::doFileCallback(const IQuirnQueryPacket &packet)
 void QuirnReceiverBase::serveInProcess(IQuirnQueryPacket &packet)
 {
     const QuirnPacketHeader &header = packet.queryHeader();
-    const unsigned retries = header.thisChannelRetries(0);
-    if (retries == 3) // it failed here
+    if (header.hasFailed(0))
         return;
-    if (retries) { // was not lost
+    if (header.thisChannelRetries(0)) { // was not lost
         Owned<IMessagePacker> alive(createLocalStream(QuirnPacketHeader(header, QUIRN_ALIVE, 0), true));
         return alive->flush();
     }
@@ -178,8 +177,7 @@ bool QuirnReceiverBase::hold(HeldRequest &request)
     const bool isDebugged = (*trace & (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE)) ==
                             (LOGGING_FLAGSPRESENT | LOGGING_DEBUGGERACTIVE);  // the debugger asks the server
     const bool isOneOfMany = !localAgent && header.retries & QUIRN_BROADCAST; // others reply meanwhile, or ask
-    if (!started || isDebugged || isOneOfMany || header.isSpecial() ||
-        (header.continueSequence & ~CONTINUE_SEQUENCE_SKIPTO))
+    if (!started || isDebugged || isOneOfMany || header.isSpecial() || header.isContinuation())
         return false;
     Owned<CLocalMessageCollator> collator(receivers->findCollator(header.uid));
     if (!collator || !collator->hold(request))

@@ -23,15 +23,6 @@ enum ReceiverState // of timeTracker
 };
 
 static constexpr size_t numRecent = 1 << 14;
-static constexpr unsigned failedHere = 3; // an agent's retry field
-
-static void trace(const char *what, const QuirnPacketHeader &header, TraceFlags level = traceStandard)
-{
-    if (!doTrace(traceQuirnPackets, level))
-        return;
-    StringBuffer text;
-    DBGLOG("%s %s", what, header.toString(text).text());
-}
 
 /// Whose notice it is: the lowest field of the retry word that is set. NotFound when the header lists no such agent.
 static unsigned senderOf(const QuirnPacketHeader &notice)
@@ -53,8 +44,7 @@ static bool maySend(ServerIdentifier node, const QuirnPacketHeader &header)
         return true;
     for (unsigned agent = 0; agent < maxAgentsPerChannel; ++agent)
         if (header.subChannels[agent] == node)
-            return header.thisChannelRetries(agent) == failedHere && !header.isCallback() &&
-                   header.retries != QUERY_ABORTED;
+            return header.hasFailed(agent) && !header.isCallback() && header.retries != QUERY_ABORTED;
     return false;
 }
 
@@ -71,7 +61,7 @@ static unsigned delayFor(const QuirnPacketHeader &header, unsigned mySubChannel)
 {
     unsigned delay = 0;
     for (unsigned ahead = 0; ahead < mySubChannel; ++ahead)
-        if (header.thisChannelRetries(ahead) != failedHere)
+        if (!header.hasFailed(ahead))
             delay += getIbytiDelay(header.subChannels[ahead]);
     return delay;
 }
@@ -292,7 +282,7 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
         refuse("for other agents", header);
         return false;
     }
-    trace("Read quirn packet:", header);
+    traceHeader(logctx, "Read quirn packet:", header);
     return true;
 }
 
@@ -301,9 +291,8 @@ void QuirnSocketQueueManager::refuse(const char *why, const QuirnPacketHeader &h
     constexpr uint64_t logged = 1000; // one of so many: a stranger may send any number
     if (refused++ % logged)
         return;
-    StringBuffer text;
     logOperatorWarning("Dropped a packet %s (%llu so far): %s", why, (unsigned long long)refused,
-                       header.toString(text).text());
+                       header.toString().text());
 }
 
 unsigned QuirnSocketQueueManager::msToNext() const
@@ -317,9 +306,9 @@ void QuirnSocketQueueManager::releaseDelayed()
 {
     delayed.forEachDue(msTick(), [this](Owned<ISerializedQuirnQueryPacket> packet) {
         const QuirnPacketHeader &header = packet->queryHeader();
-        trace("No IBYTI received in time for delayed packet - enqueuing", header);
+        traceHeader(logctx, "No IBYTI received in time for delayed packet - enqueuing", header);
         for (unsigned ahead = 0; ahead < header.findMySubChannel(); ++ahead)
-            if (header.thisChannelRetries(ahead) != failedHere)
+            if (!header.hasFailed(ahead))
                 noteNodeSick(header.subChannels[ahead]);
         const uint64_t waited = nsTick() - packet->queryEnqueuedTimeStamp();
         queryQueue(header).enqueue(packet.detach(), waited);
@@ -361,12 +350,9 @@ void QuirnSocketQueueManager::processForAllChannels(MemoryBuffer &message, Quirn
     Owned<const ITopologyServer> nodes(getTopology());
     const std::vector<unsigned> &mine = nodes->queryChannels();
     Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(message));
-    if (mine.empty()) {
-        StringBuffer text;
-        DBGLOG("Dropped a packet for all channels, as this node serves none: %s",
-               packet->queryHeader().toString(text).text());
-        return;
-    }
+    if (mine.empty())
+        return DBGLOG("Dropped a packet for all channels, as this node serves none: %s",
+                      packet->queryHeader().toString().text());
     for (size_t i = 1; i < mine.size(); ++i)
         queue.enqueue(packet->cloneSerializedPacket(mine[i]), 0);
     packet->queryHeader().retries |= QUIRN_BROADCAST;
@@ -377,7 +363,7 @@ void QuirnSocketQueueManager::processForAllChannels(MemoryBuffer &message, Quirn
 void QuirnSocketQueueManager::processCallback(MemoryBuffer &message)
 {
     Owned<IQuirnQueryPacket> answer(deserializeCallbackPacket(message));
-    trace("QUIRN_CALLBACK", answer->queryHeader());
+    traceHeader(logctx, "QUIRN_CALLBACK", answer->queryHeader());
     doFileCallback(*answer);
 }
 
@@ -386,11 +372,11 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
     Owned<ISerializedQuirnQueryPacket> packet(createSerializedQuirnPacket(message));
     const QuirnPacketHeader &header = packet->queryHeader();
     if (wasTaken(header, queue))
-        return trace("doIBYTI packet was too early :", header);
+        return traceHeader(logctx, "doIBYTI packet was too early :", header);
     const unsigned mySubChannel = header.findMySubChannel();
-    const unsigned retries = header.thisChannelRetries(mySubChannel);
-    if (retries == failedHere)
+    if (header.hasFailed(mySubChannel))
         return;
+    const unsigned retries = header.thisChannelRetries(mySubChannel);
 
     constexpr unsigned dontAcknowledgeRetries = 0x800; // a bit of testAgentFailure
     if (acknowledgeAllRequests ? !header.isSpecial() : retries && !(testAgentFailure & dontAcknowledgeRetries)) {
@@ -407,11 +393,8 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
     if (isHeldHere(header, mySubChannel, queue))
         return;
 
-    if (retries && doTrace(traceQuirnPackets, traceMax)) {
-        StringBuffer text;
-        logctx.CTXLOG("Retry %d received on subchannel %u for %s", retries + 1, mySubChannel,
-                      header.toString(text).text());
-    }
+    if (retries && doTrace(traceQuirnPackets, traceMax))
+        logctx.CTXLOG("Retry %d received on subchannel %u for %s", retries + 1, mySubChannel, header.toString().text());
     timeTracker.enter(statePushing);
     if (const unsigned delay = delayFor(header, mySubChannel))
         delayed.queryQueue(header.channel, mySubChannel).append(packet.detach(), msTick() + delay);
@@ -424,12 +407,12 @@ bool QuirnSocketQueueManager::wasTaken(const QuirnPacketHeader &header, const Qu
 {
     const IBYTIbuffer *notices = queue.queryIBYTIbuffer();
     const QuirnPacketHeader *notice = notices ? notices->find(header) : nullptr;
-    return notice && header.thisChannelRetries(senderOf(*notice)) != failedHere;
+    return notice && !header.hasFailed(senderOf(*notice));
 }
 
 void QuirnSocketQueueManager::acknowledge(const QuirnPacketHeader &header, unsigned mySubChannel)
 {
-    trace("Sending QUIRN_ALIVE to acknowledge request", header);
+    traceHeader(logctx, "Sending QUIRN_ALIVE to acknowledge request", header);
     Owned<IMessagePacker> reply(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, mySubChannel), true, logctx));
     reply->flush();
 }
@@ -460,8 +443,7 @@ bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsign
     // purpose others may have taken the place meanwhile.
     const uint64_t hash = header.identityHash();
     const bool wasSeen = std::exchange(recent[hash % numRecent], hash) == hash;
-    const bool wasSentAgain = header.retries & uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE));
-    if (!wasSeen && !wasSentAgain)
+    if (!wasSeen && !header.triedAgents())
         return false;
 
     timeTracker.enter(stateCheckingRunning);
@@ -470,11 +452,8 @@ bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsign
         return true;
     if (!queue.noteRepeated(header))
         return false;
-    if (traceLevel) {
-        StringBuffer text;
-        logctx.CTXLOG("Ignored retry on subchannel %u for queued activity %s", mySubChannel,
-                      header.toString(text).text());
-    }
+    if (traceLevel)
+        logctx.CTXLOG("Ignored retry on subchannel %u for queued activity %s", mySubChannel, header.toString().text());
     return true;
 }
 
@@ -493,11 +472,9 @@ bool QuirnSocketQueueManager::isServed(const QuirnPacketHeader &header, bool isR
     // An agent that is asked again and again may be stuck: then the others shall have it, too
     if (isRetry && !earlier)
         sendIbyti(header, logctx, mySubChannel);
-    if (doTrace(traceQuirnPackets, traceMax)) {
-        StringBuffer text;
+    if (doTrace(traceQuirnPackets, traceMax))
         logctx.CTXLOG("Ignored retry on subchannel %u for %s activity %s", mySubChannel,
-                      isRunning ? "running" : "completed", header.toString(text).text());
-    }
+                      isRunning ? "running" : "completed", header.toString().text());
     return true;
 }
 
@@ -528,7 +505,7 @@ bool QuirnSocketQueueManager::removeDelayed(const QuirnPacketHeader &header, uns
     const ISerializedQuirnQueryPacket *found = waiting.find(header);
     if (!found || !mayGo(found->queryHeader()))
         return false;
-    trace("IBYTI removing delayed packet", header);
+    traceHeader(logctx, "IBYTI removing delayed packet", header);
     (void)waiting.take(header);
     return true;
 }
@@ -537,20 +514,20 @@ void QuirnSocketQueueManager::doIbyti(const QuirnPacketHeader &header, QuirnQueu
 {
     const unsigned mySubChannel = header.findMySubChannel(), sender = senderOf(header);
     if (sender == mySubChannel)
-        return trace("doIBYTI packet was from self", header);
+        return traceHeader(logctx, "doIBYTI packet was from self", header);
     noteNodeHealthy(header.subChannels[sender]);
 
     // Else it says so from before it failed
-    auto counts = [=](const QuirnPacketHeader &held) { return held.thisChannelRetries(sender) != failedHere; };
+    auto counts = [=](const QuirnPacketHeader &held) { return !held.hasFailed(sender); };
     if (removeDelayed(header, mySubChannel, counts) || queue.remove(header, counts))
-        return trace("Removed activity from Q :", header);
+        return traceHeader(logctx, "Removed activity from Q :", header);
     // Of two that run it the one ahead goes on
     auto mayAbort = [=](const QuirnPacketHeader &served, bool runs) {
         return counts(served) && (!runs || mySubChannel > sender);
     };
     if (isAborted(abortRunning(header, queue, mayAbort)))
-        return trace("Aborted running activity :", header);
-    trace("doIBYTI packet was too late (or too early, or too low priority) :", header);
+        return traceHeader(logctx, "Aborted running activity :", header);
+    traceHeader(logctx, "doIBYTI packet was too late (or too early, or too low priority) :", header);
     if (IBYTIbuffer *notices = queue.queryIBYTIbuffer())
         notices->add(header, IBYTIbufferLifetime);
 }
@@ -562,8 +539,8 @@ void QuirnSocketQueueManager::doAbort(const QuirnPacketHeader &header, QuirnQueu
     if (!removeDelayed(header, header.findMySubChannel(), always) && !queue.remove(header) &&
         abortRunning(header, queue, [](const QuirnPacketHeader &, bool) { return true; }) !=
             CQuirnWorker::Abort::ended) {
-        trace("discarding data for aborted query", header);
+        traceHeader(logctx, "discarding data for aborted query", header);
         abortCompleted(header);
     }
-    trace("Abort activity", header);
+    traceHeader(logctx, "Abort activity", header);
 }

@@ -42,9 +42,9 @@ bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer 
             break;
         const bool wanted = evenToMe || !agent.isMe();
         if (doTrace(traceQuirnPackets)) {
-            StringBuffer address, text;
+            StringBuffer address;
             DBGLOG("%s %d bytes to subchannel %d (%s) %s", wanted ? "Writing" : "NOT writing", header.packetlength,
-                   int(&agent - header.subChannels), agent.getText(address).text(), header.toString(text).text());
+                   int(&agent - header.subChannels), agent.getText(address).text(), header.toString().text());
         }
         if (!wanted)
             continue;
@@ -68,13 +68,11 @@ void chooseAgents(QuirnPacketHeader &header)
         header.subChannels[i].setIp(agents[(first + i) % agents.size()].address);
 }
 
-constexpr uint16_t allAgents = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE)); // of a retry word
-
 /// Then the request stays in the process. One that comes again does not: it was lost when it went to several nodes, and
 /// the receiver knows whether it is here.
 bool isForMeAlone(QuirnPacketHeader &header)
 {
-    if (!header.channel || header.isSpecial() || header.retries & allAgents)
+    if (!header.channel || header.isSpecial() || header.triedAgents())
         return false;
     if (header.subChannels[0].isNull())
         chooseAgents(header);
@@ -90,10 +88,8 @@ bool channelWrite(QuirnPacketHeader &header, const MemoryBuffer *key)
         chooseAgents(header);
         return writeTo(header, true, key);
     }
-    if (doTrace(traceQuirnPackets)) {
-        StringBuffer text;
-        DBGLOG("Translating packet sent to channel 0: %s", header.toString(text).text());
-    }
+    if (doTrace(traceQuirnPackets))
+        DBGLOG("Translating packet sent to channel 0: %s", header.toString().text());
     bool complete = true;
     for (unsigned channel = 1; channel <= numChannels; ++channel) {
         header.channel = uint16_t(channel);
@@ -218,15 +214,13 @@ void QuirnUdpSocketQueueManager::sendPacket(IQuirnQueryPacket *packet, const IQu
     TIME_SECTION("QuirnSocketQueueManager::sendPacket");
     const QuirnPacketHeader &header = packet->queryHeader();
     REQUIRE(header.activityId & ~QUIRN_PRIORITY_MASK);
-    const uint16_t retries = header.retries & allAgents;
-    if (doTrace(traceQuirnPackets, retries ? traceStandard : traceMax)) {
-        StringBuffer text;
+    const uint16_t retries = header.triedAgents();
+    if (doTrace(traceQuirnPackets, retries ? traceStandard : traceMax))
         logctx.CTXLOG("%s packet size=%d: %s",
                       retries == allAgents ? "Aborting"
                       : retries            ? "Resending"
                                            : "Sending",
-                      header.packetlength, header.toString(text).text());
-    }
+                      header.packetlength, header.toString().text());
     const unsigned most = maxAgentPacketSize - (key ? 2 * aesOverhead : 0); // its content is encrypted, then all of it
     if (header.packetlength > most)
         throwPacketTooLarge(*packet, most);
@@ -260,10 +254,8 @@ void QuirnUdpSocketQueueManager::sendIbyti(const QuirnPacketHeader &request, con
         return; // there is nobody else
     TIME_SECTION("QuirnSocketQueueManager::sendIbyti");
     const QuirnPacketHeader notice = makeNotice(request, subChannel);
-    if (doTrace(traceIBYTI)) {
-        StringBuffer text;
-        logctx.CTXLOG("Sending IBYTI packet %s", notice.toString(text).text());
-    }
+    if (doTrace(traceIBYTI))
+        logctx.CTXLOG("Sending IBYTI packet %s", notice.toString().text());
     writeTo(notice, false, key);
 }
 
@@ -273,7 +265,7 @@ void QuirnUdpSocketQueueManager::sendAbort(const QuirnPacketHeader &request, con
     try {
         QuirnPacketHeader notice = makeNotice(request, 0);
         notice.retries = QUERY_ABORTED;
-        traceHeader(logctx, traceStandard, "Sending ABORT packet", notice);
+        traceHeader(logctx, "Sending ABORT packet", notice);
         if (!channelWrite(notice, key))
             logctx.CTXLOG("sendAbort wrote too little");
     } catch (...) { // a run that ends does so without it, too
@@ -287,10 +279,8 @@ void QuirnUdpSocketQueueManager::sendAbortCallback(const QuirnPacketHeader &requ
     TIME_SECTION("QuirnSocketQueueManager::sendAbortCallback");
     QuirnPacketHeader header(request, QUIRN_FILECALLBACK, 0);
     header.retries = QUERY_ABORTED;
-    if (doTrace(traceQuirnFiles)) {
-        StringBuffer text;
-        logctx.CTXLOG("Sending ABORT FILECALLBACK packet %s for file %s", header.toString(text).text(), lfn);
-    }
+    if (doTrace(traceQuirnFiles))
+        logctx.CTXLOG("Sending ABORT FILECALLBACK packet %s for file %s", header.toString().text(), lfn);
     MemoryBuffer message(sizeof(header), &header);
     message.append(lfn);
     Owned<IQuirnQueryPacket> packet(createQuirnPacket(message));
@@ -305,10 +295,8 @@ IMessagePacker *QuirnUdpSocketQueueManager::createOutputStream(const QuirnPacket
                                                                const IQuirnContextLogger &logctx)
 {
     const unsigned queue = outOfBand ? 0 : header.retries & QUIRN_FASTLANE ? 1 : fastLaneQueue ? 2 : 1;
-    if (doTrace(traceQuirnPackets, traceMax)) {
-        StringBuffer text;
-        logctx.CTXLOG("Creating Output Stream for reply packet on Q=%d - %s", queue, header.toString(text).text());
-    }
+    if (doTrace(traceQuirnPackets, traceMax))
+        logctx.CTXLOG("Creating Output Stream for reply packet on Q=%d - %s", queue, header.toString().text());
     if (header.staysInProcess())
         return createLocalStream(header, outOfBand);
     return sendManager->openPacker(header.uid, header.identityHash(), &header, sizeof(header), header.serverId, queue);

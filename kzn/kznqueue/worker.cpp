@@ -55,12 +55,10 @@ static IException *catchException(int codeOfOthers, const char *textOfOthers)
     }
 }
 
-void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char *what, const QuirnPacketHeader &header)
+void traceHeader(const IQuirnContextLogger &logctx, const char *what, const QuirnPacketHeader &header, TraceFlags level)
 {
-    if (!doTrace(traceQuirnPackets, level))
-        return;
-    StringBuffer text;
-    logctx.CTXLOG("%s %s", what, header.toString(text).text());
+    if (doTrace(traceQuirnPackets, level))
+        logctx.CTXLOG("%s %s", what, header.toString().text());
 }
 
 void CQuirnWorker::begin(const QuirnPacketHeader &header)
@@ -117,7 +115,7 @@ void CQuirnWorker::serveTaken(const ISerializedQuirnQueryPacket &request)
     setPacket(request.deserialize());
 
     const QuirnPacketHeader &header = packet->queryHeader();
-    traceHeader(logctx, traceMax, "dequeued", header);
+    traceHeader(logctx, "dequeued", header, traceMax);
     switch (header.activityId & ~QUIRN_PRIORITY_MASK) {
     case QUIRN_UNLOAD:
         return doUnload(*packet, logctx);
@@ -196,11 +194,9 @@ Owned<IQueryFactory> CQuirnWorker::findQuery(const QuirnPacketHeader &header)
         query = loadFromWorkunit(header, logctx.queryWuid());
     if (!query)
         query = waitForQuery(header);
-    if (!query && !abortLaunch) {
-        StringBuffer text;
+    if (!query && !abortLaunch)
         throwErrorf(MSGAUD_operator, errorUnknownQuery, "Quirn agent received request for unregistered query: %s",
-                    header.toString(text).text());
-    }
+                    header.toString().text());
     return query;
 }
 
@@ -259,7 +255,7 @@ void CQuirnWorker::runActivity(const ISerializedQuirnQueryPacket &request, const
         QOQ->sendIbyti(header, logctx, mySubChannel);
     Owned<IMessagePacker> reply(activity->process());
     logctx.noteStatistic(StTimeAgentProcess, cyclesToNs(cycleCount() - began));
-    traceHeader(logctx, traceStandard, "done processing", header);
+    traceHeader(logctx, "done processing", header);
     if (!reply || disowned)
         return;
     workerThreadBusy = false;
@@ -288,7 +284,7 @@ void CQuirnWorker::releaseActivity()
 void CQuirnWorker::dropBeforeStart()
 {
     workerThreadBusy = false;
-    traceHeader(logctx, traceStandard, "Stop before processing - activity aborted", packet->queryHeader());
+    traceHeader(logctx, "Stop before processing - activity aborted", packet->queryHeader());
 }
 
 /// Looked at now and then: the server's word to end may have come while the request was on its way from one hand to
@@ -368,8 +364,7 @@ void CQuirnWorker::throwRemoteException(IException *taken, bool isUser)
 void CQuirnWorker::offerToOthers(IException *e, unsigned mySubChannel)
 {
     QuirnPacketHeader &header = packet->queryHeader();
-    StringBuffer text;
-    logctx.logOperatorException(e, nullptr, 0, "Exception in agent for packet %s", header.toString(text).text());
+    logctx.logOperatorException(e, nullptr, 0, "Exception in agent for packet %s", header.toString().text());
     if (header.staysInProcess()) // the packet is the server's own
         return;
     {

@@ -11,8 +11,8 @@ class IAgentActivityFactory;
 class IQueryFactory;
 class QuirnQueue;
 
-void traceHeader(const IQuirnContextLogger &logctx, TraceFlags level, const char *what,
-                 const QuirnPacketHeader &header);
+void traceHeader(const IQuirnContextLogger &logctx, const char *what, const QuirnPacketHeader &header,
+                 TraceFlags level = traceStandard);
 
 /// Serves requests, one at a time: finds the query, runs the activity that the request names, and sends its reply or
 /// its error.

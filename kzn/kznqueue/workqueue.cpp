@@ -159,8 +159,7 @@ void QuirnQueue::enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subC
     const bool traced = isNew ? doTrace(traceIBYTI, traceMax) : traceLevel != 0;
     if (!traced)
         return;
-    StringBuffer text;
-    packet->queryHeader().toString(text);
+    const StringBuffer text = packet->queryHeader().toString();
     if (isNew)
         DBGLOG("enqueued %s", text.text());
     else

@@ -16,10 +16,7 @@ public:
     /// Of a result that no agent made.
     CQuirnServerQueryPacket(IMessageResult *taken, unsigned seq) : result(taken), seq(seq) {}
 
-    bool isContinuation() const
-    {
-        return packet && (packet->queryHeader().continueSequence & ~CONTINUE_SEQUENCE_SKIPTO);
-    }
+    bool isContinuation() const { return packet && packet->queryHeader().isContinuation(); }
     bool isUnanswered() const { return packet && !result; }
     /// It was sent, and agents may be lost that had it.
     bool isWaiting() const { return isUnanswered() && !delayed; }

@@ -372,9 +372,8 @@ bool CRemoteResultAdaptor::takeSlot(ChannelBuffer &buffer, const QuirnPacketHead
         return false;
     AgentWaitScope waiting(*ctx);
     while (!buffer.flowController.wait(1000)) {
-        StringBuffer text;
         activity.queryLogCtx().CTXLOG("Channel %u blocked by flow control: %s", buffer.channel,
-                                      header.toString(text).text());
+                                      header.toString().text());
     }
     return true;
 }

@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr uint16_t agentBits = uint16_t(~(QUIRN_BROADCAST | QUIRN_FASTLANE)); // of a retry word
-
 /// What an agent says beside rows.
 struct Message
 {
@@ -150,10 +148,8 @@ bool CRemoteResultAdaptor::takeReply(Owned<IMessageResult> reply)
 {
     const QuirnPacketHeader &header = readHeader(*reply);
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
-    if (logctx.queryTraceLevel() > 5) {
-        StringBuffer text;
-        logctx.CTXLOG("getNextUnpacker got packet %s", header.toString(text).text());
-    }
+    if (logctx.queryTraceLevel() > 5)
+        logctx.CTXLOG("getNextUnpacker got packet %s", header.toString().text());
     Linked<Record> record = findRecord(header);
     if (!record) {
         refuse(header, *reply);
@@ -181,15 +177,12 @@ void CRemoteResultAdaptor::refuse(const QuirnPacketHeader &header, const IMessag
 {
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
     if (header.isCallback()) {
-        StringBuffer text;
-        logctx.CTXLOG("Redundant callback on query %s", header.toString(text).text());
+        logctx.CTXLOG("Redundant callback on query %s", header.toString().text());
         Owned<IMessageUnpackCursor> rows(reply.getCursor(&ctx->queryRowManager()));
         return refuseCallback(header, needMessage(*rows), logctx);
     }
-    if (logctx.queryTraceLevel() > 3) {
-        StringBuffer text;
-        logctx.CTXLOG("Discarding packet %s - original is NULL or has result already", header.toString(text).text());
-    }
+    if (logctx.queryTraceLevel() > 3)
+        logctx.CTXLOG("Discarding packet %s - original is NULL or has result already", header.toString().text());
     reply.discard();
 }
 
@@ -229,10 +222,8 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
     MemoryBuffer block;
     block.wrap(length, metadata);
     const bool isCorrupt = length < sizeof(unsigned) || uint64_t(block.peek<unsigned>()) + sizeof(unsigned) != length;
-    if (isCorrupt || doTrace(traceQuirnPackets)) {
-        StringBuffer text;
-        logctx.CTXLOG("Additional data size %u on query %s", length, header.toString(text).text());
-    }
+    if (isCorrupt || doTrace(traceQuirnPackets))
+        logctx.CTXLOG("Additional data size %u on query %s", length, header.toString().text());
     if (isCorrupt) {
         logctx.CTXLOG("Additional data is corrupt");
         throwInternalError();
@@ -245,7 +236,7 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
 
     const IQuirnQueryPacket &original = *record.packet;
     QuirnPacketHeader next = header; // the agents in the order in which they served the request
-    next.retries &= uint16_t(~agentBits);
+    next.retries &= uint16_t(~allAgents);
     next.continueSequence = uint16_t(resendSequence);
     MemoryBuffer packet;
     packet.ensureCapacity(sizeof(next) + uint64_t(original.getTraceLength()) + length + original.getContextLength());
@@ -293,10 +284,8 @@ void CRemoteResultAdaptor::limitExceeded(bool isKeyed)
 void CRemoteResultAdaptor::answerDebugger(Record &record, const QuirnPacketHeader &header, IMessageUnpackCursor &rows)
 {
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
-    if (logctx.queryTraceLevel() > 5) {
-        StringBuffer text;
-        logctx.CTXLOG("Callback on query %s for debug", header.toString(text).text());
-    }
+    if (logctx.queryTraceLevel() > 5)
+        logctx.CTXLOG("Callback on query %s for debug", header.toString().text());
     const Message question = needMessage(rows);
     MemoryBuffer data(question.length, question.row.get());
     const unsigned sequence = data.peek<unsigned>();
@@ -322,10 +311,8 @@ void CRemoteResultAdaptor::answerFileCallback(const QuirnPacketHeader &header, I
 {
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
     const FileQuestion question(rows);
-    if (logctx.queryTraceLevel() > 5) {
-        StringBuffer text;
-        logctx.CTXLOG("Callback on query %s file %s", header.toString(text).text(), question.fileName);
-    }
+    if (logctx.queryTraceLevel() > 5)
+        logctx.CTXLOG("Callback on query %s file %s", header.toString().text(), question.fileName);
     const IQuirnServerActivityFactory *factory = activity.queryFactory();
     ctx->onFileCallback(header, question.fileName, question.isOpt, question.isLocal,
                         factory && factory->isActivityCodeSigned());
@@ -356,11 +343,9 @@ void CRemoteResultAdaptor::takeTraceInfo(IMessageUnpackCursor &rows)
 
 void CRemoteResultAdaptor::noteAlive(Record &record, const QuirnPacketHeader &header)
 {
-    if (doTrace(traceQuirnPackets)) {
-        StringBuffer text;
-        activity.queryLogCtx().CTXLOG("QUIRN_ALIVE: %s", header.toString(text).text());
-    }
-    const uint16_t agent = header.retries & agentBits;
+    if (doTrace(traceQuirnPackets))
+        activity.queryLogCtx().CTXLOG("QUIRN_ALIVE: %s", header.toString().text());
+    const uint16_t agent = header.triedAgents();
     if ((record.retries & agent) == agent) // it has failed since: the latest reply comes first
         return;
     record.retries &= uint16_t(~agent);
@@ -371,11 +356,9 @@ void CRemoteResultAdaptor::noteAlive(Record &record, const QuirnPacketHeader &he
 void CRemoteResultAdaptor::noteException(Record &record, const QuirnPacketHeader &header, IMessageUnpackCursor &rows)
 {
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
-    if (logctx.queryTraceLevel() > 1) {
-        StringBuffer text;
-        logctx.CTXLOG("Exception on query %s", header.toString(text).text());
-    }
-    record.retries |= header.retries & agentBits;
+    if (logctx.queryTraceLevel() > 1)
+        logctx.CTXLOG("Exception on query %s", header.toString().text());
+    record.retries |= header.triedAgents();
     if (record.currentHeader().allChannelsFailed()) {
         logctx.CTXLOG("Multiple exceptions on query - aborting");
         throwRemoteException(rows);
@@ -418,9 +401,8 @@ void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
     QuirnPacketHeader header = record.currentHeader();
     const bool isHopeless = ++record.resends > patience && msTick() - record.lastSign >= silenceLimit;
     if (!header.retry() || isHopeless) {
-        StringBuffer text;
         Owned<IException> failure(makeErrorf(errorNoReply, "Failed to get response from agent(s) for %s in activity %u",
-                                             header.toString(text).text(), activity.queryId()));
+                                             header.toString().text(), activity.queryId()));
         activity.queryLogCtx().logOperatorException(failure.get(), __FILE__, __LINE__, "CRemoteResultAdaptor::retry");
         throw failure.detach();
     }

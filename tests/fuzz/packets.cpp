@@ -20,8 +20,7 @@ void readPacket(const IQuirnQueryPacket &packet)
     touch(packet.querySmartStepInfoData(), packet.getSmartStepInfoLength());
     touch(packet.queryTraceInfo(), packet.getTraceLength());
     touch(packet.queryContextData(), packet.getContextLength());
-    StringBuffer text;
-    packet.queryHeader().toString(text);
+    StringBuffer text = packet.queryHeader().toString();
     if (packet.getTraceLength())
         text.append(findTracePrefix(packet.queryTraceInfo(), packet.getTraceLength()).text);
 }

@@ -136,9 +136,7 @@ TEST(RequestPackets, RepliesNameTheirRequest)
     EXPECT_TRUE(failure.matchPacket(request));
     EXPECT_EQ(failure.overflowSequence, 0x8003);
     EXPECT_EQ(failure.retries, QUIRN_FASTLANE | 0x30);
-    StringBuffer text;
-    EXPECT_THAT(request.toString(text).text(),
-                HasSubstr("activityId=7 uid=0x0000000a pri=HIGH queryHash=1 ch=2 seq=3"));
+    EXPECT_THAT(request.toString().text(), HasSubstr("activityId=7 uid=0x0000000a pri=HIGH queryHash=1 ch=2 seq=3"));
     request.clear();
     EXPECT_FALSE(failure.matchPacket(request));
 }

@@ -105,8 +105,7 @@ protected:
             e->Release();
             return "";
         }
-        StringBuffer text;
-        return reinterpret_cast<const QuirnPacketHeader *>(packet)->toString(text).text();
+        return reinterpret_cast<const QuirnPacketHeader *>(packet)->toString().text();
     }
     /// The next replies' kinds and rows, up to `count` or until none comes for a while.
     static std::string replies(Request &request, unsigned count, unsigned ms = 5000)
