@@ -75,29 +75,13 @@ void AgentContextLogger::flush(IMessagePacker &reply)
             });
         log.clear();
     }
-    if (traceReply.length() <= sizeof(QuirnPacketHeader))
+    if (traceReply.length() > sizeof(QuirnPacketHeader))
+        reply.flushBehind(traceReply, sizeof(QuirnPacketHeader));
+    else
         reply.flush();
-    else if (!reply.flushBehindShort(traceReply, sizeof(QuirnPacketHeader)))
-        flushBehindTrace(reply);
+    if (traceReply.length() > mtu_size) // the memory of a long one is not kept
+        traceReply = {};
     traceReply.clear();
-}
-
-void AgentContextLogger::flushBehindTrace(IMessagePacker &reply)
-{
-    const MemoryBuffer records = std::move(traceReply); // it may be long, and is not kept
-    MemoryBuffer in;
-    in.wrap(records.length(), records.toByteArray());
-    QuirnPacketHeader header;
-    in.read(sizeof(header), &header);
-    Owned<IMessagePacker> output(QOQ->createOutputStream(header, false, *this));
-    while (in.remaining()) {
-        unsigned length;
-        in.read(length);
-        void *room = output->getBuffer(length, true);
-        in.read(length, room);
-        output->putBuffer(room, length, true);
-    }
-    reply.flushBehind(*output);
 }
 
 /// write(out) appends the record, and says whether it is worth sending.

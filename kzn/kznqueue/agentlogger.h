@@ -49,7 +49,6 @@ public:
 private:
     void readTraceSection(const ISerializedQuirnQueryPacket &packet);
     template <class F> void putRecord(F write) const;
-    void flushBehindTrace(IMessagePacker &reply);
 
     mutable MemoryBuffer traceReply; // with its header; empty when the server wants nothing
     bool debuggerActive = false;

@@ -30,6 +30,7 @@ static void commit(MemoryBuffer &rows, unsigned len, bool variable)
 
 void *CDummyMessagePacker::getBuffer(unsigned len, bool variable) { return roomFor(data, len, variable); }
 void CDummyMessagePacker::putBuffer(const void *, unsigned len, bool variable) { commit(data, len, variable); }
+void CDummyMessagePacker::flushBehind(const MemoryBuffer &, unsigned) { throwInternalError(); }
 void CDummyMessagePacker::sendMetaInfo(const void *, unsigned) { throwInternalError(); }
 
 namespace {
@@ -194,17 +195,26 @@ public:
     }
     void sendMetaInfo(const void *buf, unsigned len) override { result->meta.append(len, buf); }
     unsigned size() const override { return result->rowBytes(); }
-    void flush() override
+    void flush() override { deliver(result.detach()); }
+    void flushBehind(const MemoryBuffer &first, unsigned headerLength) override
     {
-        Owned<CLocalMessageCollator> collator(receivers->lookupCollator(result->header.uid));
-        if (collator)
-            collator->enqueueMessage(outOfBand, result.detach());
+        Owned<BufferResult> other(new BufferResult(*reinterpret_cast<const QuirnPacketHeader *>(first.toByteArray())));
+        other->data.append(first.length() - headerLength, first.toByteArray() + headerLength);
+        deliver(other.detach());
+        flush();
     }
 
 protected:
     Owned<Result> result;
 
 private:
+    void deliver(LocalMessageResult *taken)
+    {
+        Owned<LocalMessageResult> reply(taken);
+        if (Owned<CLocalMessageCollator> collator{receivers->lookupCollator(reply->header.uid)})
+            collator->enqueueMessage(outOfBand, reply.detach());
+    }
+
     const Linked<QuirnLocalReceiveManager> receivers;
     const bool outOfBand;
 };

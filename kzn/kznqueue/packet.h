@@ -75,6 +75,11 @@ public:
     /// server was then told that it is here, and waits.
     virtual uint16_t queryReplyPort() const = 0;
     virtual void noteReplyPort(uint16_t port) = 0;
+    void noteRepeated(const QuirnPacketHeader &again)
+    {
+        queryHeader().noteFailures(again);
+        noteReplyPort(0);
+    }
     virtual bool IsShared() const = 0; // somebody beside the asker holds it
 };
 

@@ -433,8 +433,7 @@ bool QuirnSocketQueueManager::isHeldHere(const QuirnPacketHeader &header, unsign
     if (mySubChannel) {
         DelayedPacketQueue &waiting = delayed.queryQueue(header.channel, mySubChannel);
         if (ISerializedQuirnQueryPacket *same = waiting.find(header)) {
-            same->queryHeader().noteFailures(header);
-            same->noteReplyPort(0);
+            same->noteRepeated(header);
             waiting.hasten(header, msTick() + delayFor(same->queryHeader(), mySubChannel));
             return true;
         }

@@ -153,7 +153,7 @@ void QuirnQueue::enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subC
     if (isNew) {
         append(block, packet, ibytiDelay);
     } else {
-        same->queryHeader().noteFailures(packet->queryHeader());
+        same->noteRepeated(packet->queryHeader());
         block.unlock();
     }
     const bool traced = isNew ? doTrace(traceIBYTI, traceMax) : traceLevel != 0;
@@ -180,10 +180,8 @@ bool QuirnQueue::noteRepeated(const QuirnPacketHeader &header)
 {
     std::lock_guard<std::mutex> block(qcrit);
     ISerializedQuirnQueryPacket *same = waiting.find(header);
-    if (same) {
-        same->queryHeader().noteFailures(header);
-        same->noteReplyPort(0);
-    }
+    if (same)
+        same->noteRepeated(header);
     return same;
 }
 

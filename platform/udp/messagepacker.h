@@ -21,13 +21,6 @@ public:
     /// Where the request came from. A short reply may go there from that socket, and get lost as the request might
     /// have.
     virtual void answerAt(IUdpSocket &, uint16_t) {}
-    /// Flushes both, `first` first. Those for the same reader go together where they can.
-    virtual void flushBehind(IMessagePacker &first)
-    {
-        first.flush();
-        flush();
-    }
-    /// The same for a reply of which all bytes are given, header first. False when they cannot go as short replies:
-    /// then nothing was sent.
-    virtual bool flushBehindShort(const MemoryBuffer & /*first*/, unsigned /*headerLength*/) { return false; }
+    /// Flushes behind another reply for the same reader, of which all bytes are given: its header, then rows.
+    virtual void flushBehind(const MemoryBuffer &first, unsigned headerLength) = 0;
 };

@@ -1,11 +1,23 @@
 #pragma once
 #include "platform/udp/collator.h"
 
+// Short replies
+//
+// An agent that answers at once sends what fits one datagram straight back to the port that the request came from: no
+// other thread has to wake for it, and nothing acknowledges it. It may get lost like the request itself, and the server
+// then asks again. Its way:
+//
+//   1. The server sends the first request of a channel from its reader's socket (IMessageCollator::openReplySocket).
+//   2. The agent's receiver keeps the port with the request, until that comes again.
+//   3. The worker that has served it hands the port to the reply (IMessagePacker::answerAt).
+//   4. The reply goes there, with what the agent has logged in front of it (IMessagePacker::flushBehind).
+//   5. The reader waits at his socket (IMessageCollator::receiveReplies), and finds both as if they had come otherwise.
+//
+// All others go by the link, which loses none (sendlink.h): longer ones; those to further requests, as nobody reads the
+// socket while their reader works on rows; those that took so long that the server may have asked again; and any when
+// there is no socket, or the system refuses the datagram.
+
 /// Where one run at a time sends requests from, and where its reader waits for short replies.
-///
-/// An agent that answers at once sends what fits one datagram straight back to the port that the request came from: no
-/// other thread has to wake for it, and nothing acknowledges it. It may get lost like the request itself, and the
-/// server then asks again.
 class ReplySocket
 {
 public:

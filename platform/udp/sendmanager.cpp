@@ -51,52 +51,29 @@ public:
     }
     void sendMetaInfo(const void *buf, unsigned len) override { meta.append(len, buf); }
     unsigned size() const override { return committed; }
-    void flush() override
-    {
-        if (!link)
-            return;
-        finish();
-        send();
-    }
+    void flush() override { flushBehind({}, 0); }
     void answerAt(IUdpSocket &socket, uint16_t port) override
     {
         replySocket = &socket;
         replyPort = port;
     }
-    void flushBehind(IMessagePacker &first) override
+    void flushBehind(const MemoryBuffer &first, unsigned headerLength) override
     {
-        auto *other = dynamic_cast<MessagePacker *>(&first);
-        if (!other || !link || other->link != link || other->reply->queue != reply->queue)
-            return IMessagePacker::flushBehind(first);
-        other->finish();
-        other->link.reset();
+        if (!link)
+            return;
         finish();
-        parts.insert(parts.begin(), std::make_move_iterator(other->parts.begin()),
-                     std::make_move_iterator(other->parts.end()));
-        send();
-    }
-
-    bool flushBehindShort(const MemoryBuffer &first, unsigned headerLength) override
-    {
-        if (!link || !replyPort || parts.size() != 1 ||
-            ShortReplies::spaceFor(first.length()) + ShortReplies::spaceFor(parts.front().length + meta.length()) >
-                partSize)
-            return false;
-        finish();
-        ShortReplies replies(link->queryNode(), reply->ruid);
-        replies.add(first.toByteArray(), first.length(), headerLength, 0);
-        if (!sendShort(*link, std::move(replies)))
-            return false;
-        link.reset();
-        return true;
+        const std::shared_ptr<SendLink> to = std::move(link);
+        if (replyPort && sendShort(*to, first, headerLength))
+            return;
+        if (first.length())
+            putInFront(first, headerLength);
+        to->send(std::move(parts));
     }
 
 private:
     /// All of it is there.
     void finish()
     {
-        if (reply->parts) // it was before
-            return;
         append(meta.toByteArray(), meta.length());
         REQUIRE(parts.size() <= maxParts);
         reply->metaLength = meta.length();
@@ -105,25 +82,28 @@ private:
             for (const OutgoingPart &part : parts)
                 bucket->take(part.length / 1024 + 1);
     }
-    void send()
+    /// False: they do not fit into one datagram, or the system refuses it.
+    bool sendShort(const SendLink &to, const MemoryBuffer &first, unsigned headerLength) const
     {
-        const std::shared_ptr<SendLink> to = std::move(link);
-        if (!replyPort || !sendShort(*to, ShortReplies(to->queryNode(), reply->ruid)))
-            to->send(std::move(parts));
-    }
-    /// Behind those that are there already. False: they do not fit into one datagram, or the system refuses it.
-    bool sendShort(const SendLink &to, ShortReplies &&replies) const
-    {
-        size_t needed = 0;
-        for (const OutgoingPart &part : parts) {
-            needed += ShortReplies::spaceFor(part.length);
-            if (part.reply->parts != 1 || needed > partSize)
-                return false;
-        }
-        for (const OutgoingPart &part : parts)
-            replies.add(part.block->data() + sizeof(DatagramHead), part.length, part.reply->headerLength,
-                        part.reply->metaLength);
+        const size_t before = first.length() ? ShortReplies::spaceFor(first.length()) : 0;
+        if (parts.size() != 1 || before + ShortReplies::spaceFor(parts.front().length) > partSize)
+            return false;
+        const OutgoingPart &own = parts.front();
+        ShortReplies replies(to.queryNode(), reply->ruid);
+        if (before)
+            replies.add(first.toByteArray(), first.length(), headerLength, 0);
+        replies.add(own.block->data() + sizeof(DatagramHead), own.length, reply->headerLength, reply->metaLength);
         return replies.send(*replySocket, {to.queryReceiver().getIpAddress(), replyPort}, to.queryKey());
+    }
+    void putInFront(const MemoryBuffer &first, unsigned headerLength)
+    {
+        auto other = std::make_shared<OutgoingReply>(*reply);
+        other->message = reply->message + 1;
+        other->headerLength = headerLength;
+        MessagePacker packer(nullptr, std::move(other), partSize, bucket.get(), first.toByteArray(), first.length());
+        packer.finish();
+        parts.insert(parts.begin(), std::make_move_iterator(packer.parts.begin()),
+                     std::make_move_iterator(packer.parts.end()));
     }
     size_t room() const { return parts.empty() ? 0 : partSize - parts.back().length; }
     byte *end() const
@@ -210,7 +190,7 @@ public:
         reply->queue = std::min(queue, numQueues - 1);
         reply->request = reply->queue ? request : 0;
         reply->ruid = ruid;
-        reply->message = messages.fetch_add(1, std::memory_order_relaxed);
+        reply->message = messages.fetch_add(2, std::memory_order_relaxed); // one for what it may go behind
         reply->headerLength = headerLength;
         return new MessagePacker(linkTo(destination), std::move(reply), partSize, bucket.get(), header, headerLength);
     }

@@ -28,6 +28,12 @@ public:
     }
     void putBuffer(const void *, unsigned len, bool) override { rows.push_back(row.substr(0, len)); }
     void flush() override { sent.insert(sent.end(), rows.begin(), rows.end()); }
+    void flushBehind(const MemoryBuffer &first, unsigned headerLength) override
+    {
+        sent.emplace_back(reinterpret_cast<const char *>(first.toByteArray()) + headerLength,
+                          first.length() - headerLength);
+        flush();
+    }
     void sendMetaInfo(const void *, unsigned) override {}
     unsigned size() const override { return 0; }
 

@@ -124,6 +124,7 @@ private:
         }
         void putBuffer(const void *, unsigned, bool) override {}
         void flush() override { server.ask(row); }
+        void flushBehind(const MemoryBuffer &, unsigned) override { flush(); }
         void sendMetaInfo(const void *, unsigned) override {}
         unsigned size() const override { return 0; }
         FileServer &server;

@@ -394,11 +394,7 @@ TEST_F(Replies, ComeToWhereTheRequestWasSentFromWhenTheyAreShort)
             reply->answerAt(*answering, port);
             MemoryBuffer bytes(64, std::string(64, 'h').data());
             bytes.append(unsigned(trace.size())).append(trace.size(), trace.data());
-            if (reply->flushBehindShort(bytes, 64))
-                return;
-            Owned<IMessagePacker> first = open(ruid);
-            put(*first, trace);
-            reply->flushBehind(*first);
+            reply->flushBehind(bytes, 64);
         };
         answer(5, "short");
         EXPECT_EQ(collator->receiveReplies(20000), 2u);
