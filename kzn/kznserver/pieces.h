@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activitytext.h"
 
@@ -17,6 +18,15 @@ public:
         throwError(errorInput, "Internal error: setInput() called for source activity");
     }
 };
+
+/// The end of a run that has passed a limit: `tell` calls the query's code, which is to fail.
+template <class Tell> [[noreturn]] void endAtLimit(const IQuirnContextLogger &logctx, Tell tell)
+{
+    if (doTrace(traceLimitExceeded, traceDetailed))
+        logctx.CTXLOG("onLimitExceeded");
+    tell();
+    throwInternalError();
+}
 
 /// The factory of an activity without inputs.
 template <class Base = CQuirnServerActivityFactory> class SourceFactory : public Base

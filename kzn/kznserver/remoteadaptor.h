@@ -25,7 +25,7 @@ constexpr uint64_t noStopAfter = INT64_MAX;
 class IQuirnServerErrorHandler
 {
 public:
-    virtual void onLimitExceeded(bool isKeyed) = 0;           // must throw
+    virtual void onLimitExceeded(bool isKeyed) = 0;           // has the query's code fail, or skips the rows
     virtual const void *createLimitFailRow(bool isKeyed) = 0; // in place of all rows: a new reference, or null for none
 
 protected:

@@ -4,6 +4,7 @@
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznqueue/callback.h"
+#include "kzn/kznserver/pieces.h"
 #include "kzn/kznserver/remoteadaptor.h"
 #include "platform/debugger/debugger.h"
 #include "platform/observe/traceflags.h"
@@ -277,8 +278,7 @@ void CRemoteResultAdaptor::handleControl(Record &record, const QuirnPacketHeader
 
 void CRemoteResultAdaptor::limitExceeded(bool isKeyed)
 {
-    errorHandler.onLimitExceeded(isKeyed);
-    throwInternalError(); // it has to throw
+    endAtLimit(activity.queryLogCtx(), [&] { errorHandler.onLimitExceeded(isKeyed); });
 }
 
 void CRemoteResultAdaptor::answerDebugger(Record &record, const QuirnPacketHeader &header, IMessageUnpackCursor &rows)

@@ -1,6 +1,43 @@
 #include "kzn/kznserver/skippableadaptor.h"
+#include "kzn/kznplan/serveractivity.h"
+#include "platform/debugger/debugger.h"
+#include "platform/runtime/activities/disk.h"
+#include "platform/runtime/rowbuilder.h"
 
-IException *makeLimitSkipException(bool isKeyed) { return new LimitSkipException(isKeyed); }
+static unsigned creates(bool isKeyed)
+{
+    static_assert(unsigned(VDRkeyedlimitcreates) == VIRkeyedlimitcreates &&
+                  unsigned(VDRlimitcreates) == VIRlimitcreates);
+    return isKeyed ? VIRkeyedlimitcreates : VIRlimitcreates;
+}
+
+static unsigned skips(bool isKeyed)
+{
+    static_assert(unsigned(VDRkeyedlimitskips) == VIRkeyedlimitskips && unsigned(VDRlimitskips) == VIRlimitskips);
+    return creates(isKeyed) | (isKeyed ? VIRkeyedlimitskips : VIRlimitskips);
+}
+
+void CSkippableRemoteResultAdaptor::skipAtLimit(unsigned flags, bool isKeyed) const
+{
+    if (!(flags & skips(isKeyed)))
+        return;
+    if (IDebuggableContext *debugger = ctx->queryDebugContext())
+        debugger->checkBreakpoint(DebugStateLimit, nullptr, &activity);
+    throw new LimitSkipException(isKeyed);
+}
+
+const void *CSkippableRemoteResultAdaptor::makeLimitRow(unsigned flags, bool isKeyed,
+                                                        IHVundSourceLimitTransformExtra *transforms,
+                                                        IEngineRowAllocator *allocator)
+{
+    if (!(flags & creates(isKeyed)))
+        return nullptr;
+    REQUIRE(transforms);
+    RtlDynamicRowBuilder builder(allocator);
+    const size32_t size =
+        isKeyed ? transforms->transformOnKeyedLimitExceeded(builder) : transforms->transformOnLimitExceeded(builder);
+    return size ? builder.finish(size) : nullptr;
+}
 
 void CSkippableRemoteResultAdaptor::onReset()
 {

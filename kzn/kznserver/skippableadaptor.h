@@ -2,6 +2,8 @@
 
 #include "kzn/kznserver/remoteadaptor.h"
 
+struct IHVundSourceLimitTransformExtra;
+
 /// Thrown by an activity's onLimitExceeded when the limit ends the read without failing the query.
 class LimitSkipException final : public CInterfaceOf<IException>
 {
@@ -14,7 +16,6 @@ public:
 private:
     const int code;
 };
-[[nodiscard]] IException *makeLimitSkipException(bool isKeyed);
 
 /// A reader whose limits may take back all rows: it reads them to the end before it returns the first.
 class CSkippableRemoteResultAdaptor final : public CRemoteResultAdaptor
@@ -25,6 +26,12 @@ public:
         : CRemoteResultAdaptor(std::forward<Arguments>(arguments)...), skipping(skipping)
     {
     }
+
+    /// Throws when a limit only takes the rows back. `flags`: the helper's, of an index or disk read.
+    void skipAtLimit(unsigned flags, bool isKeyed) const;
+    /// What then stands in place of all rows; new or null.
+    static const void *makeLimitRow(unsigned flags, bool isKeyed, IHVundSourceLimitTransformExtra *transforms,
+                                    IEngineRowAllocator *allocator);
 
     /// Of the writing of requests. The next call for a row meets it.
     void setException(IException *taken) { exception.take(taken); }

@@ -65,7 +65,7 @@ public:
 
     void onLimitExceeded(bool isKeyed) override
     {
-        noteLimit(isKeyed);
+        remote.skipAtLimit(helper.getFlags(), isKeyed);
         countHelper.onLimitExceeded();
     }
 
@@ -103,8 +103,7 @@ private:
         const unsigned flags = helper.getFlags();
         if (flags & (VDRlimitskips | VDRlimitcreates))
             return flags & VDRlimitskips ? 0 : 1;
-        countHelper.onLimitExceeded();
-        throwInternalError(); // it has to throw
+        endAtLimit(*this, [&] { countHelper.onLimitExceeded(); });
     }
     const void *createRow(uint64_t total)
     {

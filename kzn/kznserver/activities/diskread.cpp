@@ -160,22 +160,9 @@ void DiskReadActivity::gatherStats(CRuntimeStatisticCollection &merged) const
     remote.gatherStats(merged);
 }
 
-/// Throws when the limit takes the rows back, and returns when it is to fail the query.
-void DiskReadActivity::noteLimit(bool isKeyed)
-{
-    if (doTrace(traceLimitExceeded, traceDetailed))
-        CTXLOG("onLimitExceeded isKeyed = %d  line = %d", isKeyed, __LINE__);
-    const unsigned skipping = isKeyed ? VDRkeyedlimitskips | VDRkeyedlimitcreates : VDRlimitskips | VDRlimitcreates;
-    if (!(helper.getFlags() & skipping))
-        return;
-    if (IDebuggableContext *debugContext = ctx->queryDebugContext())
-        debugContext->checkBreakpoint(DebugStateLimit, nullptr, static_cast<IActivityBase *>(this));
-    throw makeLimitSkipException(isKeyed);
-}
-
 void DiskReadActivity::onLimitExceeded(bool isKeyed)
 {
-    noteLimit(isKeyed);
+    remote.skipAtLimit(helper.getFlags(), isKeyed);
     if (isKeyed)
         UNIMPLEMENTED;
     IHVundCompoundExtra *limits = helper.queryCompoundExtra();
@@ -185,15 +172,7 @@ void DiskReadActivity::onLimitExceeded(bool isKeyed)
 
 const void *DiskReadActivity::createLimitFailRow(bool isKeyed)
 {
-    const unsigned flags = helper.getFlags();
-    if (!(flags & (isKeyed ? VDRkeyedlimitcreates : VDRlimitcreates)))
-        return nullptr;
-    IHVundSourceLimitTransformExtra *limitTransforms = helper.queryLimitTransformExtra();
-    REQUIRE(limitTransforms);
-    RtlDynamicRowBuilder builder(rowAllocator.get());
-    const size32_t size = isKeyed ? limitTransforms->transformOnKeyedLimitExceeded(builder)
-                                  : limitTransforms->transformOnLimitExceeded(builder);
-    return size ? builder.finish(size) : nullptr;
+    return remote.makeLimitRow(helper.getFlags(), isKeyed, helper.queryLimitTransformExtra(), rowAllocator.get());
 }
 
 namespace {

@@ -68,7 +68,6 @@ protected:
     virtual void startLocal() {}
 
     const IResolvedFile *queryFile() const { return varFileInfo ? varFileInfo.get() : factory.datafile.get(); }
-    void noteLimit(bool isKeyed);
 
     const DiskReadFactory &factory;
     IHVundDiskReadBaseArg &helper = helperOf<IHVundDiskReadBaseArg>();

@@ -91,11 +91,7 @@ public:
             ++processed;
         return row;
     }
-    void onLimitExceeded(bool isKeyed) override
-    {
-        noteLimit(isKeyed);
-        helper.onLimitExceeded();
-    }
+    void onLimitExceeded(bool) override { helper.onLimitExceeded(); }
 
     /// Sends what the agent's half of the fetch reads back.
     void lookUp(const void *takenRow) override

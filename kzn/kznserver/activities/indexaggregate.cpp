@@ -23,15 +23,7 @@ public:
         ++processed;
         return row;
     }
-    void onLimitExceeded(bool isKeyed) override
-    {
-        noteLimit(isKeyed);
-        if (isKeyed)
-            countHelper.onKeyedLimitExceeded();
-        else
-            countHelper.onLimitExceeded();
-        throwInternalError();
-    }
+    void onLimitExceeded(bool isKeyed) override { tellLimit(countHelper, isKeyed); }
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
@@ -63,7 +55,7 @@ private:
             if (isCheckedAt(keysRead))
                 checkAbort();
             if (++keysRead > keyedLimit)
-                onLimitExceeded(true);
+                endAtLimit(true);
             count += wrapped([&] { return countHelper.numValid(keys.queryRow()); });
             callback.finishedRow();
             ++accepted;
@@ -83,9 +75,9 @@ private:
                 total += readCount(static_cast<const byte *>(row.get()));
             }
             if (total > rowLimit)
-                onLimitExceeded(false);
+                endAtLimit(false);
             if (total > keyedLimit)
-                onLimitExceeded(true);
+                endAtLimit(true);
             return std::min(total, choosenLimit);
         } catch (IException *e) {
             Owned<IException> caught(e);

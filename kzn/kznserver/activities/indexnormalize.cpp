@@ -26,7 +26,7 @@ protected:
             if (isCheckedAt(keysRead))
                 checkAbort();
             if (++keysRead > keyedLimit)
-                onLimitExceeded(true);
+                endAtLimit(true);
             wrapped([&] { addChildren(keys->queryRow(), *result); });
             callback.finishedRow();
         }

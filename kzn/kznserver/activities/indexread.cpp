@@ -75,7 +75,7 @@ private:
             while (keys->nextMatch()) {
                 owner.checkAbort();
                 if (++owner.keysRead > owner.keyedLimit)
-                    owner.onLimitExceeded(true);
+                    owner.endAtLimit(true);
                 const byte *keyRow = keys->queryRow();
                 RtlDynamicRowBuilder builder(owner.rowAllocator.get());
                 const size32_t size =

@@ -5,6 +5,7 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/joins.h"
+#include "kzn/kznserver/pieces.h"
 #include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
 #include "platform/rowmem/rowmem.h"
@@ -216,12 +217,8 @@ const void *CQuirnServerKeyedJoinBase::nextCounted()
         return nullptr;
     anyInGroup = true;
     ++processed;
-    if (++rowsOfRun > rowLimit) {
-        if (doTrace(traceLimitExceeded, traceDetailed))
-            CTXLOG("onLimitExceeded line = %d", __LINE__);
-        helper.onLimitExceeded();
-        throwInternalError(); // it has to throw
-    }
+    if (++rowsOfRun > rowLimit)
+        endAtLimit(*this, [&] { helper.onLimitExceeded(); });
     return row.detach();
 }
 

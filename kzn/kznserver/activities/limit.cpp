@@ -46,16 +46,9 @@ private:
         }
         if (numRows > rowLimit) {
             row.clear();
-            failLimit();
+            endAtLimit(*this, [&] { helper.onLimitExceeded(); });
         }
         return row.detach();
-    }
-    [[noreturn]] void failLimit()
-    {
-        if (doTrace(traceLimitExceeded, traceDetailed))
-            CTXLOG("onLimitExceeded line = %d", __LINE__);
-        helper.onLimitExceeded();
-        throwInternalError(); // it has to throw
     }
 
     IHVundLimitArg &helper = helperOf<IHVundLimitArg>();

@@ -43,12 +43,7 @@ public:
         remote.gatherStats(merged);
     }
 
-    void onLimitExceeded(bool isKeyed) override
-    {
-        if (doTrace(traceLimitExceeded, traceDetailed))
-            CTXLOG("onLimitExceeded isKeyed = %d  line = %d", isKeyed, __LINE__);
-        helper.onLimitExceeded();
-    }
+    void onLimitExceeded(bool) override { helper.onLimitExceeded(); }
     const void *createLimitFailRow(bool) override { UNIMPLEMENTED; }
 
 protected:

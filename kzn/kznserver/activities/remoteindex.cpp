@@ -107,7 +107,7 @@ void CQuirnServerIndexActivity::checkKeyedLimit(IKeyManager &keys)
         return;
     keyedCount += keys.countMatches(keyedLimit - keyedCount);
     if (keyedCount > keyedLimit)
-        onLimitExceeded(true);
+        endAtLimit(true);
 }
 
 void CQuirnServerIndexActivity::askForPartsOf(IKeyIndex &topLevelKey, unsigned subFile)
@@ -131,37 +131,4 @@ void CQuirnServerIndexActivity::requestPart(unsigned partNo, unsigned subFile)
         remote.flush(); // replies are read in the order of their requests
 }
 
-// ---- Limits ------------------------------------------------------------------------------------------------------
-
-void CQuirnServerIndexActivity::onLimitExceeded(bool isKeyed)
-{
-    if (doTrace(traceLimitExceeded, traceDetailed))
-        CTXLOG("onLimitExceeded isKeyed = %d line = %d", isKeyed, __LINE__);
-    throwInternalError();
-}
-
 const void *CQuirnServerIndexActivity::createLimitFailRow(bool) { throwInternalError(); }
-
-void CQuirnServerIndexActivity::noteLimit(bool isKeyed)
-{
-    if (doTrace(traceLimitExceeded, traceDetailed))
-        CTXLOG("onLimitExceeded isKeyed = %d  line = %d", isKeyed, __LINE__);
-    const unsigned skipping = isKeyed ? VIRkeyedlimitskips | VIRkeyedlimitcreates : VIRlimitskips | VIRlimitcreates;
-    if (!(indexFactory.flags & skipping))
-        return;
-    if (IDebuggableContext *debugContext = ctx->queryDebugContext())
-        debugContext->checkBreakpoint(DebugStateLimit, nullptr, static_cast<IActivityBase *>(this));
-    throw makeLimitSkipException(isKeyed);
-}
-
-const void *CQuirnServerIndexActivity::makeLimitFailRow(bool isKeyed)
-{
-    if (!(indexFactory.flags & (isKeyed ? VIRkeyedlimitcreates : VIRlimitcreates)))
-        return nullptr;
-    IHVundSourceLimitTransformExtra *limitTransformExtra = indexHelper.queryLimitTransformExtra();
-    REQUIRE(limitTransformExtra);
-    RtlDynamicRowBuilder builder(rowAllocator.get());
-    const size32_t size = isKeyed ? limitTransformExtra->transformOnKeyedLimitExceeded(builder)
-                                  : limitTransformExtra->transformOnLimitExceeded(builder);
-    return size ? builder.finish(size) : nullptr;
-}

@@ -19,7 +19,7 @@ public:
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
 
     // Of reads that have no limits
-    void onLimitExceeded(bool isKeyed) override;
+    void onLimitExceeded(bool) override {}
     const void *createLimitFailRow(bool isKeyed) override;
 
 protected:
@@ -29,9 +29,15 @@ protected:
     /// Reads a key in this process and injects what it finds. False: no other key is needed.
     virtual bool processSingleKey(Owned<IKeyManager> keys, bool isTranslated) = 0;
 
-    /// Throws when the limit only takes the rows back, and returns when it is to fail the query.
-    void noteLimit(bool isKeyed);
-    const void *makeLimitFailRow(bool isKeyed); // in place of all rows; new or null
+    [[noreturn]] void endAtLimit(bool isKeyed)
+    {
+        ::endAtLimit(*this, [&] { onLimitExceeded(isKeyed); });
+    }
+    template <class Helper> void tellLimit(Helper &limits, bool isKeyed)
+    {
+        remote.skipAtLimit(indexFactory.flags, isKeyed);
+        isKeyed ? limits.onKeyedLimitExceeded() : limits.onLimitExceeded();
+    }
 
     CSkippableRemoteResultAdaptor remote;
     unsigned seekGEOffset = 0;       // of the first field by which the read steps; 0: none
@@ -65,16 +71,12 @@ public:
             ++processed;
         return row;
     }
-    void onLimitExceeded(bool isKeyed) override
+    void onLimitExceeded(bool isKeyed) override { tellLimit(readHelper, isKeyed); }
+    const void *createLimitFailRow(bool isKeyed) override
     {
-        noteLimit(isKeyed);
-        if (isKeyed)
-            readHelper.onKeyedLimitExceeded();
-        else
-            readHelper.onLimitExceeded();
-        throwInternalError(); // it has to throw
+        return remote.makeLimitRow(indexFactory.flags, isKeyed, readHelper.queryLimitTransformExtra(),
+                                   rowAllocator.get());
     }
-    const void *createLimitFailRow(bool isKeyed) override { return makeLimitFailRow(isKeyed); }
 
 protected:
     Helper &readHelper = kindHelper<Helper>();

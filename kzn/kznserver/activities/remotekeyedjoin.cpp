@@ -73,11 +73,7 @@ public:
     void reset() override;
     void serializeExtra(MemoryBuffer &out) override;
     void gatherStats(CRuntimeStatisticCollection &merged) const override;
-    void onLimitExceeded(bool isKeyed) override
-    {
-        noteLimit(isKeyed);
-        helper.onLimitExceeded();
-    }
+    void onLimitExceeded(bool) override { helper.onLimitExceeded(); }
 
     // On the thread that reads the left input
     void processEOG() override;

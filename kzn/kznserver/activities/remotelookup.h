@@ -68,13 +68,6 @@ protected:
         Base::endThreads();
     }
     bool isInputDone() const { return inputDone; } // all of it was looked up
-    void noteLimit(bool isKeyed)
-    {
-        if (doTrace(traceLimitExceeded, traceDetailed))
-            this->CTXLOG("onLimitExceeded isKeyed = %d  line = %d", isKeyed, __LINE__);
-        if (isKeyed)
-            throwInternalError();
-    }
 
 private:
     CRemoteResultAdaptor &requests;

@@ -101,7 +101,7 @@ private:
         });
         if (size) {
             if (++accepted > rowLimit)
-                failLimit();
+                endAtLimit(*this, [&] { helper.onLimitExceeded(); });
             ++processed;
         } else if (isCandidate && returnMismatches && wanted.value && (indexFactory.flags & VIRunfilteredtransform) &&
                    memcmp(keyRow + stepping.queryOffset(), wanted.value, wanted.length) != 0) {
@@ -116,13 +116,6 @@ private:
         wasCompleteMatch = true;
         ++rejected;
         return nullptr;
-    }
-    void failLimit()
-    {
-        if (doTrace(traceLimitExceeded, traceDetailed))
-            CTXLOG("onLimitExceeded line = %d", __LINE__);
-        helper.onLimitExceeded();
-        throwInternalError();
     }
 
     /// False: nothing is to be read.

@@ -1,7 +1,7 @@
-#include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/groups.h"
+#include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/disk.h"
 #include "platform/runtime/rowbuilder.h"
 
@@ -24,7 +24,7 @@ public:
         quirnmem::OwnedRow row(needTransform ? nextTransformed() : inputStream->nextRow());
         if (row) {
             if (numRows == rowLimit)
-                failLimit();
+                endAtLimit(*this, [&] { helper.onLimitExceeded(); });
             ++numRows;
             ++processed;
         }
@@ -57,13 +57,6 @@ private:
             }
         }
         return nullptr;
-    }
-    [[noreturn]] void failLimit()
-    {
-        if (doTrace(traceLimitExceeded, traceDetailed))
-            DBGLOG("onLimitExceeded line = %d", __LINE__);
-        helper.onLimitExceeded();
-        throwInternalError();
     }
 
     IHVundDiskReadArg &helper = helperOf<IHVundDiskReadArg>();
