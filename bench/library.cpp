@@ -82,6 +82,14 @@ std::string dayAt(uint64_t i) // of ten years
     return day;
 }
 
+std::string beginningOf(const std::string &name) // whole letters
+{
+    size_t end = 3;
+    while (end < name.size() && (name[end] & 0xC0) == 0x80)
+        ++end;
+    return name.substr(0, end);
+}
+
 /// Writes books.csv and loans.csv, and chooses requests that find something.
 Requests writeCatalogue(const Directory &directory)
 {
@@ -109,7 +117,7 @@ Requests writeCatalogue(const Directory &directory)
         requests["search"].push_back({{{"q", some}}});
         requests["facets"].push_back({{{"q", some}}});
         requests["page"].push_back({{{"subject", subject}, {"skip", std::to_string(20 * skewed(250, 1))}}});
-        requests["authors"].push_back({{{"name", author.substr(0, 3)}}});
+        requests["authors"].push_back({{{"name", beginningOf(author)}}});
         const uint64_t day = below(3300);
         requests["fees"].push_back({{{"from", dayAt(day)}, {"to", dayAt(day + below(14))}}});
     }
@@ -348,9 +356,15 @@ using Ask = std::function<std::string(const std::string &kind, const Request &)>
 
 struct Contender
 {
-    const char *name;
-    std::function<Ask()> connect;
-    std::map<std::string, double> rates = {}; // of its best rounds
+    /// A new connection to PostgreSQL takes seconds to map its buffers: all of them are made once.
+    Contender(const char *name, const std::function<Ask()> &connect) : name(name)
+    {
+        for (unsigned i = 0; i < numClients; ++i)
+            clients.push_back(connect());
+    }
+    const char *const name;
+    std::vector<Ask> clients;
+    std::map<std::string, double> rates; // of its best rounds
 };
 
 Ask connectTo(uint16_t port, const std::string &prefix, const std::string &suffix)
@@ -367,19 +381,18 @@ std::set<uint64_t> numbersOf(const std::string &answer)
     std::set<uint64_t> numbers;
     for (const char *at = answer.c_str(); *(at += strcspn(at, "0123456789"));)
         numbers.insert(strtoull(at, const_cast<char **>(&at), 10));
+    numbers.erase(0); // stands in what the node says of the request
     return numbers;
 }
 
 void compareAnswers(const std::vector<Contender> &contenders, const Requests &requests)
 {
-    std::vector<Ask> clients;
-    for (const Contender &contender : contenders)
-        clients.push_back(contender.connect());
     for (const auto &[kind, all] : requests)
         for (const Request &request : all) {
-            const std::string expected = clients[0](kind, request);
-            for (size_t i = 1; i < clients.size(); ++i)
-                if (const std::string other = clients[i](kind, request); numbersOf(other) != numbersOf(expected))
+            const std::string expected = contenders[0].clients[0](kind, request);
+            for (size_t i = 1; i < contenders.size(); ++i)
+                if (const std::string other = contenders[i].clients[0](kind, request);
+                    numbersOf(other) != numbersOf(expected))
                     throw std::runtime_error(kind + request.query() + ": " + expected + "\n" + contenders[i].name +
                                              " finds " + other);
         }
@@ -388,18 +401,15 @@ void compareAnswers(const std::vector<Contender> &contenders, const Requests &re
 double requestsPerSecond(const Contender &contender, const std::string &kind, const std::vector<Request> &requests)
 {
     std::atomic<unsigned> count{0};
-    std::vector<Ask> clients;
-    for (unsigned i = 0; i < numClients; ++i) {
-        clients.push_back(contender.connect());
-        clients.back()(kind, requests[0]); // also prepares
-    }
+    for (const Ask &ask : contender.clients)
+        ask(kind, requests[0]); // also prepares
     const auto begun = std::chrono::steady_clock::now();
     std::vector<std::jthread> threads;
     for (unsigned i = 0; i < numClients; ++i)
         threads.emplace_back([&, i] {
             for (size_t at = i * requests.size() / numClients; std::chrono::steady_clock::now() - begun < roundTime;
                  ++at, ++count)
-                clients[i](kind, requests[at % requests.size()]);
+                contender.clients[i](kind, requests[at % requests.size()]);
         });
     threads.clear();
     return count / std::chrono::duration<double>(std::chrono::steady_clock::now() - begun).count();

@@ -265,12 +265,17 @@ const void *CQuirnServerKeyedJoinBase::startRow()
         return unmatched(left);
     if (has(JFexclude))
         return nullptr;
-    if (getKind() == VAKkeyeddenormalize)
+    if (factory.getKind() == VAKkeyeddenormalize)
         return denormalize();
-    if (getKind() == VAKkeyedjoin) {
+    if (factory.getKind() == VAKkeyedjoin) {
         nextRight = 0;
         return nullptr;
     }
+    return joinMatches(left);
+}
+
+const void *CQuirnServerKeyedJoinBase::joinMatches(const void *left)
+{
     std::vector<const void *> rights(std::min<size_t>(current->numMatches, keepLimit));
     std::transform(current->matches, current->matches + rights.size(), rights.begin(), fieldsOf);
     return joinGroup(left, rights[0], unsigned(rights.size()), rights.data());
@@ -321,9 +326,9 @@ const void *CQuirnServerKeyedJoinBase::unmatched(const void *left)
 {
     if (!has(JFleftouter) || has(JFrightouter))
         return nullptr;
-    if (getKind() == VAKkeyeddenormalize || has(JFtransformmatchesleft))
+    if (factory.getKind() == VAKkeyeddenormalize || has(JFtransformmatchesleft))
         return current->left.getLink();
-    if (getKind() == VAKkeyeddenormalizegroup)
+    if (factory.getKind() == VAKkeyeddenormalizegroup)
         return joinGroup(left, defaultRight.get(), 0, nullptr);
     return makeRow([&](ARowBuilder &out) { return helper.transform(out, left, defaultRight.get(), 0, 0); });
 }

@@ -95,6 +95,7 @@ private:
     const void *startRow();
     const void *nextMatch();
     const void *denormalize();
+    const void *joinMatches(const void *left);
     const void *joinGroup(const void *left, const void *firstRight, unsigned count, const void **rights);
     const void *unmatched(const void *left);
     const void *limitExceeded(const void *left);
