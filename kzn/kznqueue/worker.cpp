@@ -18,7 +18,9 @@
 #include "platform/udp/transport.h"
 #include "platform/workunit/workunit.h"
 
+#include <mutex>
 #include <optional>
+#include <unordered_map>
 
 CQuirnWorker::~CQuirnWorker() = default;
 
@@ -154,12 +156,34 @@ static Owned<IQueryFactory> loadFromWorkunit(const QuirnPacketHeader &header, co
     return query;
 }
 
+/// Queries that servers have asked for in vain. A request that is repeated, or offered to one agent after another, goes on
+/// with the same wait: else it would never end.
+class MissingQueries
+{
+public:
+    /// For how many ms one more request may wait for it.
+    unsigned patienceFor(hash64_t query)
+    {
+        constexpr unsigned patienceMs = 4000, forgetMs = 60000;
+        const unsigned now = msTick();
+        std::lock_guard<std::mutex> block(lock);
+        std::erase_if(askedSince, [now](const auto &asked) { return now - asked.second > forgetMs; });
+        const unsigned waited = now - askedSince.try_emplace(query, now).first->second;
+        return patienceMs - std::min(waited, patienceMs);
+    }
+
+private:
+    std::mutex lock;
+    std::unordered_map<hash64_t, unsigned> askedSince; // msTick
+};
+
 /// Nodes load new queries and data at different times, so a server may ask for what this node is about to load. Others
 /// go on meanwhile. Null when it does not come, or the request was ended.
 Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
 {
-    constexpr unsigned patienceMs = 4000, stepMs = 10, mostWaiting = 200;
+    constexpr unsigned stepMs = 10, mostWaiting = 200;
     static std::atomic<unsigned> waiting{0};
+    static MissingQueries missing;
     struct Waiting
     {
         explicit Waiting(const AgentContextLogger &borrowed) : logctx(borrowed) { logctx.beginWait(); }
@@ -178,6 +202,7 @@ Owned<IQueryFactory> CQuirnWorker::waitForQuery(const QuirnPacketHeader &header)
         return {};
     }
     const Waiting scope(logctx);
+    const unsigned patienceMs = missing.patienceFor(header.queryHash);
     const ElapsedTimer timer;
     while (!abortLaunch && !stopped && !shuttingDown && timer.elapsedMs() < patienceMs) {
         sleepMs(stepMs);
