@@ -57,6 +57,7 @@ private:
     unsigned lockChild(const Child &child) const;
     void enter();
     void leave();
+    void checkLife(const SocketEndpoint &server) const;
     void runOnChild(const Child &child, const StringBuffer &command, Replies &replies) const;
     void runHere(const IPropertyTree &request, Replies &replies) const;
 
