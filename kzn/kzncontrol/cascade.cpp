@@ -6,6 +6,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/hash.h"
 #include "platform/observe/contextlogger.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/securesocket/securesocket.h"
 #include "platform/threads/parallel.h"
 #include "platform/threads/semaphore.h"
@@ -255,25 +256,31 @@ unsigned CascadeManager::lockChildren()
     try {
         unsigned num = unsigned(activeChildren.size());
         inParallel(num, num, [&](unsigned i) { locksGot += lockChild(activeChildren[i]); });
-    } catch (IException *) {
+    } catch (...) {
         unlockChildren();
         throw;
     }
     return locksGot;
 }
 
-void CascadeManager::unlockChildren()
+/// Whom it cannot tell is unlocked when its connection closes.
+void CascadeManager::unlockChildren() noexcept
 {
-    unsigned num = unsigned(activeChildren.size());
-    inParallel(num, num, [&](unsigned i) {
+    const unsigned num = unsigned(activeChildren.size());
+    auto guarded = [](auto step) {
         try {
-            StringBuffer reply;
-            ask(*activeChildren[i].socket, unlockRequest, reply, lockMs);
-        } catch (IException *e) { // it has closed, which unlocks it, too
-            Owned<IException> failure(e);
-            if (traceLevel)
-                logctx.logOperatorException(e, nullptr, 0, "In unlockChild");
+            step();
+        } catch (...) {
+            traceLevel ? logCaught("In unlockChild") : dropCaught();
         }
+    };
+    guarded([&] {
+        inParallel(num, num, [&](unsigned i) {
+            guarded([&] {
+                StringBuffer reply;
+                ask(*activeChildren[i].socket, unlockRequest, reply, lockMs);
+            });
+        });
     });
 }
 

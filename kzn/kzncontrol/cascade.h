@@ -53,7 +53,7 @@ private:
     Owned<ISocket> connectTo(const SocketEndpoint &server) const;
     unsigned lockAll();
     unsigned lockChildren();
-    void unlockChildren();
+    void unlockChildren() noexcept;
     unsigned lockChild(const Child &child) const;
     void enter();
     void leave();
