@@ -143,7 +143,7 @@ IEngineRowAllocator *CQuirnContextBase::createAllocator(IRowAllocatorMetaActIdCa
 IEngineRowAllocator *CQuirnContextBase::getRowAllocatorEx(IOutputMetaData *meta, unsigned activityId,
                                                           unsigned heapFlags) const
 {
-    return allocatorMetaCache->getAllocator(meta, activityId, heapFlags);
+    return allocatorMetaCache->getAllocator(&rtlNeedMeta(meta), activityId, heapFlags);
 }
 
 IEngineRowAllocator *CQuirnContextBase::getRowAllocator(IOutputMetaData *meta, unsigned activityId) const

@@ -6,11 +6,14 @@
 #include "platform/core/clock.h"
 #include "platform/core/hash.h"
 #include "platform/observe/contextlogger.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/securesocket/securesocket.h"
 #include "platform/threads/parallel.h"
 #include "platform/threads/semaphore.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
+
+#include <functional>
 
 namespace {
 
@@ -45,21 +48,28 @@ private:
 
 const StringBuffer unlockRequest("<control:childlock unlock='1'/>");
 
-/// Sends a request and appends the whole reply to it. The limit is for the reply's beginning.
-void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply, unsigned limitMs = WAIT_FOREVER)
+/// Sends a request and appends the whole reply to it. The limit is for the reply's beginning. While nothing comes,
+/// `checkPeer` is called now and then.
+void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply, unsigned limitMs,
+         const std::function<void()> &checkPeer = {})
 {
     uint32_t length = __builtin_bswap32(request.length()); // highest byte first
     StringBuffer block;
     block.append(sizeof(length), reinterpret_cast<const char *>(&length)).append(request.length(), request.text());
     socket.querySocket()->write(block.length(), block.text(), hangingMs);
-    constexpr unsigned lookAroundMs = 200;
+    constexpr unsigned lookAroundMs = 200, checkEveryMs = 5000;
     const ElapsedTimer timer;
+    ElapsedTimer sinceCheck;
     do { // a command may take as long as it likes, while this process goes on
         while (!socket.querySocket()->waitReadable(lookAroundMs)) {
             if (shuttingDown)
                 throwError(errorInternal, "The node is closing down");
             if (limitMs != WAIT_FOREVER && timer.elapsedMs() >= limitMs)
                 throwError(errorLock, "The node does not answer");
+            if (checkPeer && sinceCheck.elapsedMs() >= checkEveryMs) {
+                checkPeer();
+                sinceCheck.restart();
+            }
         }
     } while (socket.readBlocktms(reply, hangingMs, maxBlockSize));
 }
@@ -246,25 +256,31 @@ unsigned CascadeManager::lockChildren()
     try {
         unsigned num = unsigned(activeChildren.size());
         inParallel(num, num, [&](unsigned i) { locksGot += lockChild(activeChildren[i]); });
-    } catch (IException *) {
+    } catch (...) {
         unlockChildren();
         throw;
     }
     return locksGot;
 }
 
-void CascadeManager::unlockChildren()
+/// Whom it cannot tell is unlocked when its connection closes.
+void CascadeManager::unlockChildren() noexcept
 {
-    unsigned num = unsigned(activeChildren.size());
-    inParallel(num, num, [&](unsigned i) {
+    const unsigned num = unsigned(activeChildren.size());
+    auto guarded = [](auto step) {
         try {
-            StringBuffer reply;
-            ask(*activeChildren[i].socket, unlockRequest, reply, lockMs);
-        } catch (IException *e) { // it has closed, which unlocks it, too
-            Owned<IException> failure(e);
-            if (traceLevel)
-                logctx.logOperatorException(e, nullptr, 0, "In unlockChild");
+            step();
+        } catch (...) {
+            traceLevel ? logCaught("In unlockChild") : dropCaught();
         }
+    };
+    guarded([&] {
+        inParallel(num, num, [&](unsigned i) {
+            guarded([&] {
+                StringBuffer reply;
+                ask(*activeChildren[i].socket, unlockRequest, reply, lockMs);
+            });
+        });
     });
 }
 
@@ -341,12 +357,22 @@ void CascadeManager::doLockChild(const IPropertyTree &request, StringBuffer &rep
 
 // ---- Commands --------------------------------------------------------------------------------------------------
 
+/// A command may take as long as it likes, but one on a node that hangs would keep the lock of all.
+void CascadeManager::checkLife(const SocketEndpoint &server) const
+{
+    constexpr unsigned patientMs = 10000;
+    Owned<ISocket> connected = connectTo(server);
+    Owned<SafeSocket> socket(new CSafeSocket(connected.detach()));
+    StringBuffer life;
+    ask(*socket, unlockRequest, life, patientMs);
+}
+
 void CascadeManager::runOnChild(const Child &child, const StringBuffer &command, Replies &replies) const
 {
     StringBuffer reply;
     Owned<IPropertyTree> answer;
     try {
-        ask(*child.socket, command, reply);
+        ask(*child.socket, command, reply, WAIT_FOREVER, [&] { checkLife(servers[child.index]); });
         answer.take(createPTreeFromXMLString(reply.text()));
     } catch (IException *e) {
         Owned<IException> failure(e);

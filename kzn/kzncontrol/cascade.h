@@ -53,10 +53,11 @@ private:
     Owned<ISocket> connectTo(const SocketEndpoint &server) const;
     unsigned lockAll();
     unsigned lockChildren();
-    void unlockChildren();
+    void unlockChildren() noexcept;
     unsigned lockChild(const Child &child) const;
     void enter();
     void leave();
+    void checkLife(const SocketEndpoint &server) const;
     void runOnChild(const Child &child, const StringBuffer &command, Replies &replies) const;
     void runHere(const IPropertyTree &request, Replies &replies) const;
 

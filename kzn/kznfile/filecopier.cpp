@@ -1,5 +1,6 @@
 #include "kzn/kznfile/filecopier.h"
 #include "kzn/kzn/settings.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/observe/timing.h"
 #include "platform/store/filemark.h"
@@ -84,12 +85,11 @@ void FileCopier::copyInBackground(CQuirnLazyFileIO &file)
 {
     try {
         copy(file, "Background copy");
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        if (!isStopping())
-            logException(MCoperatorError, e, "Quirn background copy");
     } catch (...) {
-        logOperatorError("Unknown exception in Quirn background copy");
+        if (isStopping())
+            dropCaught();
+        else
+            logCaught("Quirn background copy");
     }
 }
 

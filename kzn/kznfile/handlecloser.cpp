@@ -1,6 +1,7 @@
 #include "kzn/kznfile/handlecloser.h"
 #include "kzn/kzn/settings.h"
 #include "platform/index/keycache.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/filemark.h"
 
@@ -19,12 +20,13 @@ void HandleCloser::schedule(SettingLocality kind)
     wake();
 }
 
-static void lookAtIndexes()
+/// The next turn comes soon.
+template <class F> static void guarded(const char *what, F step)
 {
     try {
-        noticeChangedIndexes();
-    } catch (const std::exception &e) { // for want of memory; the next look is soon
-        logOperatorError("While looking for changed indexes: %s", e.what());
+        step();
+    } catch (...) {
+        logCaught(what);
     }
 }
 
@@ -39,15 +41,15 @@ void HandleCloser::run()
         bool isDue = sleep(lookIntervalMs);
         if (isStopping())
             break;
-        lookAtIndexes();
-        openUnused();
+        guarded("While looking for changed indexes", noticeChangedIndexes);
+        guarded("While opening files before their use", [this] { openUnused(); });
         if (sinceReport.elapsedMs() >= reportIntervalMs) {
             reportReopened(sinceReport.elapsedMs());
             sinceReport.restart();
         }
         if (isDue || sincePass.elapsedMs() >= passIntervalMs) {
-            closeExpired(RemoteFiles);
-            closeExpired(LocalFiles);
+            guarded("While closing remote files", [this] { closeExpired(RemoteFiles); });
+            guarded("While closing local files", [this] { closeExpired(LocalFiles); });
             sincePass.restart();
         }
     }

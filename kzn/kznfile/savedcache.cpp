@@ -1,6 +1,7 @@
 #include "kzn/kznfile/savedcache.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
@@ -32,18 +33,15 @@ void CacheReporter::run()
 {
     if (traceLevel)
         DBGLOG("Cache info dump thread %p starting", static_cast<void *>(this));
-    try {
-        for (;;) {
-            sleep(unsigned(std::min<uint64_t>(uint64_t(cacheReportPeriodSeconds) * 1000, WAIT_FOREVER - 1)));
-            if (isStopping())
-                break;
+    for (;;) {
+        sleep(unsigned(std::min<uint64_t>(uint64_t(cacheReportPeriodSeconds) * 1000, WAIT_FOREVER - 1)));
+        if (isStopping())
+            break;
+        try {
             writeAll();
+        } catch (...) {
+            logCaught("Cache info dumper");
         }
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(MCoperatorError, e, "Cache info dumper");
-    } catch (...) {
-        logInternalError("Unknown exception in cache info dump thread");
     }
     if (traceLevel)
         DBGLOG("Cache info dump thread %p exiting", static_cast<void *>(this));

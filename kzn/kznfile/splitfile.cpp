@@ -5,6 +5,7 @@
 #include "platform/index/keyindex.h"
 #include "platform/io/compress.h"
 #include "platform/io/stream.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/activities/write.h"
 #include "platform/runtime/record.h"
@@ -52,9 +53,8 @@ public:
         for (IFile *file : files)
             try {
                 file->remove();
-            } catch (IException *e) {
-                Owned<IException> failure(e);
-                logException(MCoperatorError, e, "Could not remove %s", file->queryFilename());
+            } catch (...) {
+                logCaught("Could not remove a part of a file that was not written");
             }
         mark->settle();
     }

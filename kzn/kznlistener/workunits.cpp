@@ -7,6 +7,7 @@
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznprotocol/listener.h"
 #include "platform/environment/environment.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/thread.h"
@@ -15,11 +16,13 @@
 #include "platform/workunit/workunit.h"
 
 #include <atomic>
+#include <string>
 
 namespace {
 
 constexpr unsigned spareThreads = 5;
 constexpr unsigned retryMs = 30000; // without a store, or without queues
+constexpr unsigned pauseAfterErrorMs = 1000;
 
 class QuirnWorkUnitListener;
 
@@ -106,6 +109,9 @@ int QuirnWorkUnitListener::run()
             if (traceLevel)
                 logException(MCoperatorWarning, e, "quirn: Pilk connection lost");
             pilk->disconnect();
+        } catch (...) { // no memory
+            logCaught("quirn: Waiting on queues");
+            stopping.wait(pauseAfterErrorMs);
         }
         setQueue(nullptr);
     }
@@ -148,9 +154,8 @@ void QuirnWorkUnitListener::handOver(IJobQueue &from, IJobQueueItem &item)
     }
     try {
         pool->start(const_cast<char *>(wuid));
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        logException(MCoperatorWarning, e, "quirn: Workunit %s goes back to its queue", wuid);
+    } catch (...) {
+        logCaught(("quirn: Workunit " + std::string(wuid) + " goes back to its queue").c_str());
         from.requeue(&item);
     }
 }

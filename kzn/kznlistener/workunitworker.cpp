@@ -36,9 +36,8 @@ public:
             return;
         try {
             pilk->noteWorkunitRunning(wuid, false);
-        } catch (IException *e) {
-            Owned<IException> caught(e);
-            logException(MCoperatorWarning, e, "Workunit %s still shows as running", wuid);
+        } catch (...) {
+            logCaught("A workunit that has ended still shows as running");
         }
     }
     RunningNote(const RunningNote &) = delete;

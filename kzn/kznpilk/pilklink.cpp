@@ -9,6 +9,7 @@
 #include "platform/core/clock.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
@@ -130,13 +131,17 @@ int CQuirnPilkConnectWatcher::run()
     runner = std::this_thread::get_id();
     bool wasConnected = queryPilkLink().isConnected();
     while (!aborted) {
-        if (!isPilkLocked()) {
-            bool isConnected = queryPilkLink().reconnectIfLost();
-            if (isConnected && !wasConnected && traceLevel)
-                DBGLOG("CQuirnPilkConnectWatcher reconnected");
-            wasConnected = isConnected;
-            if (isConnected)
-                removeOldStatistics();
+        try {
+            if (!isPilkLocked()) {
+                bool isConnected = queryPilkLink().reconnectIfLost();
+                if (isConnected && !wasConnected && traceLevel)
+                    DBGLOG("CQuirnPilkConnectWatcher reconnected");
+                wasConnected = isConnected;
+                if (isConnected)
+                    removeOldStatistics();
+            }
+        } catch (...) {
+            logCaught("Watching the connection to pilk");
         }
         waitForNextLook();
     }

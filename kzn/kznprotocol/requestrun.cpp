@@ -5,6 +5,7 @@
 #include "kzn/kznprotocol/requestarray.h"
 #include "platform/core/clock.h"
 #include "platform/observe/contextlogger.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/conversions.h"
 #include "platform/tree/packed.h"
@@ -26,20 +27,19 @@ static std::string excerpt(const IRequestText &request)
     return excerpt(request.text(), size32_t(strlen(request.text())));
 }
 
-/// Runs something whose failure concerns the log alone.
-template <class F> static void logFailure(const IContextLogger &logctx, const char *what, F action)
+/// False when it failed, which is logged.
+template <class F> static bool logFailure(const IContextLogger &logctx, const char *what, F action)
 {
-    StringBuffer reason;
+    Owned<IException> failure;
     try {
         action();
-        return;
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        e->errorMessage(reason);
+        return true;
     } catch (...) {
-        reason.append("(Unknown exception)");
+        failure.take(takeCaught());
     }
-    logctx.CTXLOG("QuirnSocketWorker failed to %s socket %s", what, reason.text());
+    StringBuffer reason;
+    logctx.CTXLOG("QuirnSocketWorker failed to %s socket %s", what, failure->errorMessage(reason).text());
+    return false;
 }
 
 RequestRun::RequestRun(const ClientConnection &connection, IZorvProtocolMsgContext &msgctx, const Source &source)
@@ -52,16 +52,19 @@ RequestRun::Outcome RequestRun::serve()
 {
     try {
         dispatch();
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        answerFailure(e);
     } catch (...) {
-        answerFailure(Owned<IException>(makeError(errorInternal, "Unknown exception")).get());
+        answerCaught();
     }
     if (isBound)
         clearThreadAffinity();
-    if (outcome == Outcome::answered)
+    if (outcome != Outcome::answered)
+        return outcome;
+    try {
         finish();
+    } catch (...) {
+        logCaught("After a request");
+        outcome = Outcome::closing;
+    }
     return outcome;
 }
 
@@ -284,6 +287,7 @@ void RequestRun::runDebugCommand()
     Owned<FlushingStringBuffer> answer(new FlushingStringBuffer(client, false, MarkupFmt_XML, false, isHttp(), logctx));
     answer->startDataset("Debug", nullptr, noSequence);
     answer->append(writer.length(), writer.str());
+    answer->flush(true);
 }
 
 /// False: too many run already, and the client has been told.
@@ -405,6 +409,37 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
 
 // ---- After the run ---------------------------------------------------------------------------------------------
 
+void sendOutOfMemory(SafeSocket &httpClient) noexcept
+{
+    static constexpr char message[] = "HTTP/1.1 503 Service Unavailable\r\nContent-Type: text/plain\r\n"
+                                      "Content-Length: 14\r\nConnection: close\r\n\r\nOut of memory\n";
+    try {
+        httpClient.setHttpMode(false);
+        httpClient.write(message, sizeof(message) - 1);
+    } catch (...) {
+        dropCaught();
+    }
+}
+
+/// Within a catch block.
+void RequestRun::answerCaught()
+{
+    const Owned<IException> failure(takeCaught());
+    try {
+        answerFailure(failure.get());
+    } catch (...) {
+        logCaught("Answering a failed request");
+        giveUpReply();
+    }
+}
+
+void RequestRun::giveUpReply()
+{
+    mustClose = true;
+    if (isHttp() && !client->bytesOut())
+        sendOutOfMemory(*client);
+}
+
 void RequestRun::answerFailure(IException *e)
 {
     failed = true;
@@ -426,8 +461,8 @@ void RequestRun::answerFailure(IException *e)
 
 void RequestRun::finish()
 {
-    if (isHttp())
-        logFailure(logctx, "write to", [this] { client->flush(); });
+    if (isHttp() && !logFailure(logctx, "write to", [this] { client->flush(); }))
+        giveUpReply();
     noteFigures();
     connection.sink.noteQuery(&msgctx, source.peerName, failed, bytesOut, elapsedNs, figures, source.continuationNeeded,
                               requestArraySize);

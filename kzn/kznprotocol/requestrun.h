@@ -43,6 +43,9 @@ struct ClientConnection
     IRequestWatcher &watcher;
 };
 
+/// For when there is no memory for another answer.
+void sendOutOfMemory(SafeSocket &httpClient) noexcept;
+
 /// One request, from its text to its last log line.
 class RequestRun
 {
@@ -60,7 +63,7 @@ public:
     enum class Outcome
     {
         answered,
-        closing,  // this was the last one on its connection
+        closing, // this was the last one on its connection
         // The next request goes on in the same message context
         keepsLock,
         joinsLock // of a client of another node
@@ -89,7 +92,9 @@ private:
     void readNativeOptions();
     void runMembers(PTreeReaderOptions readFlags);
     void runNative(PTreeReaderOptions readFlags);
+    void answerCaught();
     void answerFailure(IException *e);
+    void giveUpReply();
 
     void finish();
     void noteFigures();

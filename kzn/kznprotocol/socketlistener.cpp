@@ -47,11 +47,7 @@ int ProtocolSocketListener::run()
         try {
             serveClients();
         } catch (...) { // out of descriptors, memory or threads: others have to give some back first
-            try {
-                reportFailure(queryName());
-            } catch (...) {
-                // Not even for a line in the log.
-            }
+            reportFailure(queryName());
             sleepMs(pauseAfterErrorMs);
         }
     }

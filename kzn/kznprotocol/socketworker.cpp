@@ -1,8 +1,9 @@
 #include "kzn/kznprotocol/socketworker.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/socketlistener.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
-#include "platform/threads/carry.h"
+#include "platform/securesocket/securesocket.h"
 #include "platform/web/safesocket.h"
 
 /// That a worker stays with a client it has just answered: the next request of a busy one comes sooner, and is read
@@ -18,11 +19,7 @@ void QuirnSocketWorker::threadmain()
         try {
             serveClient();
         } catch (...) {
-            try {
-                reportFailure("QuirnSocketWorker");
-            } catch (...) {
-                // Not even memory for a line in the log: the worker still has to be free afterwards.
-            }
+            logCaught("Exception in thread QuirnSocketWorker");
         }
         session.reset();
         session = listener.nextSession();
@@ -186,7 +183,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     for (;;) {
         HttpHelper http(allTargets, listener.settings.targetAliases);
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
-        const Arrival arrival = readRequest(client, text, source);
+        const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)
             return arrival == Arrival::later;
         noteStart(client.getStatistic(StTimeSocketReadIO)); // since the request's first byte
@@ -213,6 +210,19 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
             if (http.isHttp() && !--session->requestsLeft)
                 return false;
         }
+    }
+}
+
+QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, StringBuffer &text,
+                                                           RequestRun::Source &source)
+{
+    try {
+        return readRequest(client, text, source);
+    } catch (...) {
+        logCaught("Reading a request");
+        if (source.http.isHttp())
+            sendOutOfMemory(client);
+        return Arrival::never;
     }
 }
 

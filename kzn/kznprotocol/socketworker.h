@@ -6,6 +6,7 @@
 #include "platform/threads/lock.h"
 
 class ITlsContext;
+class ITlsContext;
 class ProtocolSocketListener;
 
 /// Serves one client after another, each as long as it has something to say.
@@ -39,6 +40,7 @@ private:
     void serveClient();
     bool openSecurely(ITlsContext &context);
     bool serveRequests(SafeSocket &client);
+    Arrival readOrRefuse(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
     Arrival readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
     ClientConnection connectionOf(SafeSocket *client);
 

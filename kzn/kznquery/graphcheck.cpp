@@ -58,6 +58,7 @@ private:
                 continue;
             if (!readOutputs.emplace(source, output).second)
                 refuseSecondReader(source, output);
+            checkMadeRows(source, output);
             check(source);
         }
         for (int source : activity->queryDependencies())
@@ -65,6 +66,15 @@ private:
         states[position] = State::good;
     }
 
+    /// Who makes rows has to know their format. Others pass on what they get, or give none.
+    void checkMadeRows(unsigned source, unsigned output) const
+    {
+        const IQuirnServerActivityFactory &activity = activities.serverItem(source);
+        const VundActivityKind kind = activity.getKind();
+        constexpr unsigned first = 0;
+        if (kind != VAKnull && !passesRowsOn(kind, first) && !getOutputFormat(activity, output))
+            refuse(activity, "has no format: its helper has to give that of its rows to CVundArgOf");
+    }
     [[noreturn]] void refuseSecondReader(unsigned source, unsigned output) const
     {
         StringBuffer why;

@@ -7,10 +7,10 @@ class IConstWorkUnit;
 struct IOxtProcess;
 
 /// Refuses a graph that could not run: an activity without an input that it reads, one that waits for itself, an output
-/// with two readers. Child queries included.
+/// with two readers, rows without a format. Child queries included.
 void checkGraph(const ActivityArray &activities);
-/// Refuses a graph of the server in which an activity would read rows as something else than they are, and completes the
-/// formats by what follows from the graph: that rows come in groups. The graph has passed checkGraph.
+/// Refuses a graph of the server in which an activity would read rows as something else than they are, and completes
+/// the formats by what follows from the graph: that rows come in groups. The graph has passed checkGraph.
 void settleFormats(const ActivityArray &graph);
 /// Refuses calls of a query's own graphs that lead back to the caller, or don't fit what they call.
 void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);

@@ -8,6 +8,8 @@
 #include "kzn/kznplan/statistics.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznstate/packageset.h"
+#include "kzn/kznstate/reloadqueue.h"
+#include "platform/core/caught.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
@@ -155,10 +157,8 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
             Owned<IWorkUnitGraph> graph(workunit.getGraph(i, GraphTypeActivities));
             Owned<IPropertyTree> tree(graph->getTree(false));
             graphMap.takeValue(graph->queryName(), loadGraph(*tree));
-        } catch (IException *e) {
-            failure.take(e);
-        } catch (const std::exception &e) { // from the library's own code
-            failure.take(makeError(errorInternal, e.what()));
+        } catch (...) { // also from the library's own code
+            failure.take(takeCaught());
         }
         if (failure) {
             allActivities.clear(); // those of this graph are gone
@@ -183,6 +183,7 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
 
 void CQueryFactory::suspend(const IException *reason)
 {
+    queryReloadQueue().noteFailedLoad(*reason);
     StringBuffer message;
     reason->errorMessage(message);
     setLoadFailed(message.text());

@@ -1,6 +1,7 @@
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/log.h"
@@ -93,10 +94,8 @@ template <class F> void CQueryDll::attempt(F step)
     try {
         step();
         return;
-    } catch (IException *e) {
-        failure.take(e);
-    } catch (const std::exception &e) {
-        failure.take(makeError(errorInternal, e.what()));
+    } catch (...) {
+        failure.take(takeCaught());
     }
     logException(failure.get(), "Loading dll %s", dllName.get());
 }

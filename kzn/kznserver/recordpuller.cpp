@@ -2,6 +2,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznserver/rowruns.h"
+#include "platform/core/caught.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/row.h"
 
@@ -31,18 +32,7 @@ void RestartableThread::join()
 
 // ---- Starting and ending -----------------------------------------------------------------------------------------
 
-void reportCurrent(IRecordPullerCallback &receiver, const char *textOfUnknown)
-{
-    Owned<IException> failure;
-    try {
-        throw;
-    } catch (IException *e) {
-        failure.take(e);
-    } catch (...) {
-        failure.take(makeError(errorInternal, textOfUnknown));
-    }
-    receiver.fireException(failure.get());
-}
+void reportCurrent(IRecordPullerCallback &receiver) { receiver.fireException(Owned<IException>(takeCaught()).get()); }
 
 void RecordPullerThread::connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered)
 {
@@ -75,7 +65,7 @@ void RecordPullerThread::start(unsigned parentExtractSize, const byte *parentExt
                 done();
         }
     } catch (...) {
-        reportCurrent(*helper, "Unexpected exception caught in RecordPullerThread::start");
+        reportCurrent(*helper);
     }
 }
 
@@ -92,7 +82,7 @@ void RecordPullerThread::startShort(unsigned parentExtractSize, const byte *pare
         else
             startThread(ctx);
     } catch (...) {
-        reportCurrent(*helper, "Unexpected exception caught in RecordPullerThread::startShort");
+        reportCurrent(*helper);
     }
 }
 
@@ -113,7 +103,7 @@ int RecordPullerThread::run()
             pullRecords(NotFound);
         done();
     } catch (...) {
-        reportCurrent(*helper, "Unexpected exception caught in RecordPullerThread::run");
+        reportCurrent(*helper);
     }
     return 0;
 }

@@ -56,7 +56,7 @@ protected:
 };
 
 /// Hands the exception that is being handled to the receiver.
-void reportCurrent(IRecordPullerCallback &receiver, const char *textOfUnknown);
+void reportCurrent(IRecordPullerCallback &receiver);
 
 /// Reads an input ahead of its consumer. start, stop and reset come from the consumer's thread.
 class RecordPullerThread : public RestartableThread

@@ -12,6 +12,7 @@
 #include "platform/core/clock.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/threads/thread.h"
@@ -65,6 +66,8 @@ private:
         int run() override;
 
     private:
+        static void report(const IException &failure) noexcept;
+
         CQuirnPackageSetManager &owner;
     };
     using Snapshot = Published<const CQuirnPackageSetWatcher>;
@@ -79,7 +82,7 @@ private:
     void finishReload();
     static uint64_t queryLastChange();
     static void noteLoaded(uint64_t change);
-    void serve(ReloadQueue::Batch &batch);
+    Owned<IException> serve(const ReloadQueue::Batch &batch);
 
     const Owned<IQueryDll> standAloneDll; // null: the query sets of the cluster store
     const Owned<IQuirnPilkHelper> pilkHelper;
@@ -236,14 +239,32 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
 {
     if (traceLevel)
         DBGLOG("AutoReloadThread %p starting", static_cast<void *>(this));
-    for (ReloadQueue::Batch batch; queryReloadQueue().take(batch);)
-        owner.serve(batch);
+    ReloadQueue &queue = queryReloadQueue();
+    queue.planRetry(); // of what the start has loaded
+    for (ReloadQueue::Batch batch; queue.take(batch); queue.planRetry()) {
+        const Owned<IException> failure = owner.serve(batch);
+        if (failure) {
+            report(*failure);
+            queue.noteFailedLoad(*failure);
+        }
+        queue.finish(batch, failure.get());
+    }
     if (traceLevel)
         DBGLOG("AutoReloadThread %p exiting", static_cast<void *>(this));
     return 0;
 }
 
-void CQuirnPackageSetManager::serve(ReloadQueue::Batch &batch)
+void CQuirnPackageSetManager::AutoReloadThread::report(const IException &failure) noexcept
+{
+    try {
+        logException(MCoperatorError, &failure, "AutoReloadThread");
+    } catch (...) { // no memory for the line
+        dropCaught();
+    }
+}
+
+/// Returns what it failed for.
+Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch)
 {
     if (traceLevel)
         DBGLOG("AutoReload: [%s] %u changes (%u waits) delayed %ums",
@@ -252,24 +273,19 @@ void CQuirnPackageSetManager::serve(ReloadQueue::Batch &batch)
                                    : "reload",
                batch.changes, batch.waits, batch.delayedMs);
     ElapsedTimer timer;
-    Owned<IException> failure;
-    const uint64_t change = queryLastChange();
     try {
+        const uint64_t change = queryLastChange();
         if (batch.incremental)
             reloadIncremental();
         else
             reload(batch.forceRetry);
         noteLoaded(change);
-    } catch (IException *e) {
-        failure.take(e);
-        logException(MCoperatorError, e, "AutoReloadThread");
-    } catch (const std::exception &e) {
-        failure.take(makeError(errorInternal, e.what()));
-        logOperatorError("Unknown exception in AutoReloadThread: %s", e.what());
+    } catch (...) {
+        return Owned<IException>(takeCaught());
     }
-    if (traceLevel && !failure)
+    if (traceLevel)
         DBGLOG("AutoReload: took %ums (signal %u threads)", timer.elapsedMs(), unsigned(batch.waiters.size()));
-    queryReloadQueue().finish(batch, failure.get());
+    return {};
 }
 
 // ---- Looking up -----------------------------------------------------------------------------------------------------

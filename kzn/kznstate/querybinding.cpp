@@ -66,7 +66,7 @@ bool CQuirnPilkQueryPackageManager::reloadIncremental(bool forceRetry)
         return false;
     try {
         reload(forceRetry, !filesChanged && !optionsChanged);
-    } catch (IException *) {
+    } catch (...) {
         dirty = true;
         throw;
     }

@@ -3,6 +3,8 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/querydll.h"
+#include "kzn/kznstate/reloadqueue.h"
+#include "platform/core/caught.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/threads/parallel.h"
@@ -94,13 +96,12 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const 
         Owned<const IQueryDll> dll(createQueryDll(library));
         const IQuirnPackage &package = choosePackage(query, source.packages);
         return loadQueryFromDll(id, dll.detach(), package, &query, source.forceRetry);
-    } catch (IException *e) {
-        failure.take(e);
-        if (!session || dynamic_cast<IPilkClient_Exception *>(e)) // the library may only be out of reach
+    } catch (...) { // also from the library's own code
+        failure.take(takeCaught());
+        if (!session || dynamic_cast<IPilkClient_Exception *>(failure.get())) // the library may only be out of reach
             queryPilkLink().noteUnanswered(session);
-    } catch (const std::exception &e) { // from the library's own code
-        failure.take(makeError(errorInternal, e.what()));
     }
+    queryReloadQueue().noteFailedLoad(*failure);
     logException(failure.get(), "Failed to load query %s from %s", shown(id), shown(library));
     if (!id || !*id)
         return nullptr;

@@ -1,6 +1,7 @@
 #include "kzn/kznstate/releaser.h"
 #include "platform/core/clock.h"
 #include "platform/index/keycache.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/thread.h"
@@ -38,9 +39,14 @@ void DelayedReleaserThread::delayedRelease(IInterface *goer, unsigned delaySecon
     if (closing)
         return;
     queue.push_back({std::move(taken), nsTick() + delaySeconds * uint64_t(1000000000)});
-    if (!started) {
-        start();
+    try {
+        if (!started)
+            start();
         started = true;
+    } catch (...) {
+        taken = std::move(queue.back().goer);
+        queue.pop_back();
+        throw;
     }
     changed.signal();
 }
@@ -73,12 +79,18 @@ std::vector<DelayedReleaserThread::Item> DelayedReleaserThread::takeDue(unsigned
 
 int DelayedReleaserThread::run()
 {
+    constexpr unsigned pauseAfterErrorMs = 1000;
     if (traceLevel)
         DBGLOG("DelayedReleaserThread %p starting", static_cast<void *>(this));
     unsigned msUntilNext;
     do {
-        takeDue(msUntilNext); // released here
-        clearKeyStoreCache(false);
+        msUntilNext = pauseAfterErrorMs;
+        try {
+            takeDue(msUntilNext); // released here
+            clearKeyStoreCache(false);
+        } catch (...) {
+            logCaught("Releasing old queries");
+        }
         if (msUntilNext)
             changed.wait(msUntilNext);
     } while (msUntilNext);
@@ -103,7 +115,7 @@ void createDelayedReleaser()
     delayedReleaser.thread.take(new DelayedReleaserThread);
 }
 
-void delayedRelease(IInterface *goer, unsigned delaySeconds)
+void delayedRelease(IInterface *goer, unsigned delaySeconds) noexcept
 {
     Owned<IInterface> taken(goer);
     Linked<DelayedReleaserThread> thread;
@@ -111,8 +123,12 @@ void delayedRelease(IInterface *goer, unsigned delaySeconds)
         LockScope block(delayedReleaser.lock);
         thread.set(delayedReleaser.thread.get());
     }
-    if (thread)
-        thread->delayedRelease(taken.detach(), delaySeconds);
+    try {
+        if (thread)
+            thread->delayedRelease(taken.detach(), delaySeconds);
+    } catch (...) {
+        logCaught("An old query set is released at once");
+    }
 }
 
 void stopDelayedReleaser()

@@ -4,7 +4,8 @@
 #include "platform/core/refcount.h"
 
 void createDelayedReleaser();
-/// Takes `goer` over and releases it after that many seconds, on the releaser's thread; at once when there is none.
-void delayedRelease(IInterface *goer, unsigned delaySeconds);
+/// Takes `goer` over and releases it after that many seconds, on the releaser's thread; at once when there is none, and
+/// none can be started.
+void delayedRelease(IInterface *goer, unsigned delaySeconds) noexcept;
 /// Releases all that was handed over. Repeatable.
 void stopDelayedReleaser();

@@ -1,7 +1,7 @@
 #include "kzn/kznstate/reloadqueue.h"
 #include "platform/core/clock.h"
 
-#include <chrono>
+#include <algorithm>
 
 using std::chrono::milliseconds;
 
@@ -54,9 +54,34 @@ void ReloadQueue::open()
 bool ReloadQueue::take(Batch &batch)
 {
     Lock block(lock);
-    requested.wait(block, [&] { return closed || pending.changes; });
+    auto isRequested = [&] { return closed || pending.changes; };
+    if (retryAt) {
+        requested.wait_until(block, *retryAt, isRequested);
+        pending.changes++;
+        pending.incremental = false;
+        pending.forceRetry = true;
+    }
+    requested.wait(block, isRequested);
     mergeBurst(block, batch);
     return !closed;
+}
+
+void ReloadQueue::noteFailedLoad(const IException &reason)
+{
+    if (dynamic_cast<const IOutOfMemoryException *>(&reason))
+        hasLackedMemory = true;
+}
+
+void ReloadQueue::planRetry()
+{
+    Lock block(lock);
+    retryAt.reset();
+    if (!hasLackedMemory.exchange(false)) {
+        retryPauseMs = shortestPauseMs;
+        return;
+    }
+    retryAt = std::chrono::steady_clock::now() + milliseconds(retryPauseMs);
+    retryPauseMs = std::min(2 * retryPauseMs, longestPauseMs);
 }
 
 /// Half a second for others to come, unless somebody waits; then as long as they come at least every 50 ms.

@@ -3,8 +3,11 @@
 
 #include "platform/core/error.h"
 
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 class ReloadQueue
@@ -31,19 +34,28 @@ public:
     void request(bool waitUntilComplete, bool forceRetry, bool incremental);
     bool isPending() const;
 
+    /// Any thread. What failed for want of memory is no fault of a query: it is loaded again after a while.
+    void noteFailedLoad(const IException &reason);
+
     // For the one thread that reloads
     void open();
     bool take(Batch &batch); // waits for requests; false once closed
     void finish(Batch &batch, IException *failure);
-    void close(); // any thread. Who waits is told that there will be no reload
+    void planRetry(); // when memory lacked
+    void close();     // any thread. Who waits is told that there will be no reload
 
 private:
     using Lock = std::unique_lock<std::mutex>;
+    static constexpr unsigned shortestPauseMs = 1000, longestPauseMs = 60000;
+
     void mergeBurst(Lock &block, Batch &batch);
 
     mutable std::mutex lock;
     std::condition_variable requested, finished;
     Batch pending;
+    std::atomic<bool> hasLackedMemory{false};
+    unsigned retryPauseMs = shortestPauseMs;
+    std::optional<std::chrono::steady_clock::time_point> retryAt; // with the next request, or without one
     bool closed = false;
 };
 

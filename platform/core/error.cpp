@@ -1,6 +1,10 @@
 #include "platform/core/error.h"
 
+#include "platform/core/caught.h"
 #include "platform/core/text.h"
+
+#include <cstdio>
+#include <new>
 
 namespace {
 
@@ -19,13 +23,25 @@ private:
     const StringAttr text;
 };
 
+[[maybe_unused]] const IException &madeAtStart = queryMemoryError();
+
 } // namespace
+
+IOutOfMemoryException &queryMemoryError() noexcept
+{
+    static auto &error = *new Error<IOutOfMemoryException>(MSGAUD_none, errorOutOfMemory, "Out of memory");
+    return error;
+}
 
 IException *makeError(int code, const char *text) { return makeError(MSGAUD_none, code, text); }
 
 IException *makeError(MessageAudience audience, int code, const char *text)
 {
-    return new Error<IException>(audience, code, text);
+    try {
+        return new Error<IException>(audience, code, text);
+    } catch (const std::bad_alloc &) {
+        return linked(&queryMemoryError());
+    }
 }
 
 IException *makeErrorf(int code, const char *format, ...)
@@ -79,9 +95,14 @@ void throwErrorf(MessageAudience audience, int code, const char *format, ...)
 
 void throwOutOfMemory(uint64_t bytes)
 {
-    StringBuffer text("Out of memory: ");
-    text.append(bytes).append(" bytes requested");
-    IOutOfMemoryException *e = new Error<IOutOfMemoryException>(MSGAUD_none, errorOutOfMemory, text.text());
+    char text[64];
+    snprintf(text, sizeof(text), "Out of memory: %llu bytes requested", (unsigned long long)bytes);
+    IOutOfMemoryException *e = nullptr;
+    try {
+        e = new Error<IOutOfMemoryException>(MSGAUD_none, errorOutOfMemory, text);
+    } catch (const std::bad_alloc &) {
+        e = linked(&queryMemoryError());
+    }
     throw e;
 }
 

@@ -5,6 +5,7 @@
 #include "platform/io/crypt.h"
 #include "platform/io/descriptor.h"
 #include "platform/io/file.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/semaphore.h"
@@ -211,7 +212,11 @@ public:
     int run() override
     {
         while (!stopping.wait(unsigned(std::min<uint64_t>(uint64_t(seconds) * 1000, WAIT_FOREVER - 1))))
-            store().refreshAll();
+            try {
+                store().refreshAll();
+            } catch (...) {
+                logCaught("Reading the secrets again");
+            }
         return 0;
     }
     void stop()

@@ -1,4 +1,5 @@
 #include "platform/loader/dllentry.h"
+#include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/loader/elffile.h"
 #include "platform/loader/filenames.h"
@@ -16,6 +17,7 @@
 #include <filesystem>
 #include <link.h>
 #include <memory>
+#include <new>
 
 namespace {
 constexpr const char *workunitType = "WORKUNIT";
@@ -69,6 +71,29 @@ struct Mapping
 /// Held while a library is opened or closed: one may get the memory of another, whose end the thread sanitizer would
 /// take to go on beside it.
 CriticalSection loaderCrit;
+
+/// An exception of a library's static objects would leave the system's lock on libraries taken, and sooner or later
+/// stop every thread. So that none comes from a moment without memory, they wait for it.
+class MemoryPatience
+{
+public:
+    MemoryPatience()
+    {
+        [[maybe_unused]] static const auto before = std::set_new_handler(waitOrFail);
+        isOpening = true;
+    }
+    ~MemoryPatience() { isOpening = false; }
+
+private:
+    static void waitOrFail()
+    {
+        constexpr unsigned pauseMs = 10;
+        if (!isOpening)
+            throw std::bad_alloc();
+        sleepMs(pauseMs);
+    }
+    static inline thread_local bool isOpening = false;
+};
 
 struct HandleCloser
 {
@@ -182,6 +207,7 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
     Handle handle;
     {
         LockScope block(loaderCrit);
+        MemoryPatience scope;
         handle.reset(dlopen(fullPath.c_str(), RTLD_NOW | RTLD_LOCAL));
     }
     if (badFormat.failure)

@@ -54,7 +54,7 @@ struct Recording
     int fd = -1;
     std::string path;
     uint64_t written = 0, maxBytes = 0;
-    int failure = 0; // error number of the first write that failed
+    std::atomic<int> failure{0}; // error number of a write that failed
 };
 
 Recording &recording()
@@ -66,9 +66,11 @@ Recording &recording()
 void handOver(MemoryBuffer &&bytes)
 {
     Recording &r = recording();
-    {
+    try {
         std::lock_guard hold(r.lock);
         r.full.push_back(std::move(bytes));
+    } catch (const std::bad_alloc &) { // threads end with this
+        r.failure = ENOMEM;
     }
     r.filled.notify_one();
 }
@@ -255,14 +257,14 @@ bool EventRecorder::stopRecording(EventRecordingSummary *summary)
     std::lock_guard admin(r.adminLock);
     if (!r.started)
         return false;
-    active = false;
-    r.started = false;
-
     std::vector<std::shared_ptr<Block>> blocks;
     {
         std::lock_guard hold(r.lock);
         blocks = r.blocks;
     }
+    active = false;
+    r.started = false;
+
     // Once a block's lock has been taken here, its thread has seen that the recording is over.
     for (const auto &block : blocks) {
         std::lock_guard hold(block->lock);

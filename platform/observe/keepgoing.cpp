@@ -27,13 +27,3 @@ void logCaught(const char *what) noexcept
         dropCaught();
     }
 }
-
-void dropCaught() noexcept
-{
-    try {
-        throw;
-    } catch (IException *e) {
-        e->Release();
-    } catch (...) {
-    }
-}

@@ -1,6 +1,7 @@
 #include "platform/observe/log.h"
 #include "platform/observe/logline.h"
 
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
 #include "platform/observe/logwriter.h"
@@ -70,15 +71,15 @@ void logMessageV(LogMsgCategory category, LogMsgCode code, const char *format, v
     if (!context && !isLogWanted())
         return;
     int savedError = errno;
-    if (context) {
-        context->CTXLOGva(category, code, format, args);
-    } else {
-        try {
+    try {
+        if (context)
+            context->CTXLOGva(category, code, format, args);
+        else
             LogWriter::query().log(
                 {category, code, currentThreadId(), getTimeStampNowValue(), queryJobName(), formatText(format, args)});
-        } catch (const std::bad_alloc &) {
-            LogWriter::query().noteLost();
-        }
+    } catch (...) { // no memory: a log call never fails its caller
+        dropCaught();
+        LogWriter::query().noteLost();
     }
     errno = savedError;
 }

@@ -1,5 +1,7 @@
 #include "platform/observe/log.h"
 
+#include "platform/core/caught.h"
+#include "platform/observe/logwriter.h"
 #include "platform/observe/span.h"
 #include "platform/threads/thread.h"
 
@@ -37,11 +39,22 @@ void updateTraceFlags(TraceFlags flags, bool wholeProcess)
         observe::requestTraceFlags = innermost->traceFlags = flags | observe::requestFlagsSet;
 }
 
+/// A log call never fails its caller, not even for want of memory.
+static void logSafely(const IContextLogger &context, const char *format, va_list args)
+{
+    try {
+        context.CTXLOGva(MCdebug, 0, format, args);
+    } catch (...) {
+        dropCaught();
+        observe::LogWriter::query().noteLost();
+    }
+}
+
 void IContextLogger::CTXLOG(const char *format, ...) const
 {
     va_list args;
     va_start(args, format);
-    CTXLOGva(MCdebug, 0, format, args);
+    logSafely(*this, format, args);
     va_end(args);
 }
 
@@ -49,7 +62,7 @@ void IContextLogger::mCTXLOG(const char *format, ...) const
 {
     va_list args;
     va_start(args, format);
-    CTXLOGva(MCdebug, 0, format, args);
+    logSafely(*this, format, args);
     va_end(args);
 }
 
@@ -87,14 +100,17 @@ public:
                                   {},
                                   {}};
     }
-    void enter(void *captured) override
+    void enter(void *captured) noexcept override
     {
         CarriedContext &carried = *static_cast<CarriedContext *>(captured);
         carried.contextScope.emplace(carried.context);
         if (carried.traceFlags)
             updateTraceFlags(TraceFlags(carried.traceFlags), false);
-        if (carried.span)
-            carried.spanScope.emplace(carried.span.detach());
+        try {
+            if (carried.span)
+                carried.spanScope.emplace(carried.span.detach());
+        } catch (const std::bad_alloc &) { // it runs without the span
+        }
     }
     void leave(void *captured) override { delete static_cast<CarriedContext *>(captured); }
 };

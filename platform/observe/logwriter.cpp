@@ -13,6 +13,7 @@
 #include <sys/stat.h>
 #include <syslog.h>
 #include <unistd.h>
+#include <utility>
 
 namespace observe {
 constexpr unsigned firstFields = MSGFIELD_time | MSGFIELD_milliTime | MSGFIELD_thread | MSGFIELD_prefix;
@@ -119,6 +120,52 @@ void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &en
     out.append(body).push_back('\n');
 }
 
+// ---- Messages in order ----
+
+void LogEntries::append(std::unique_ptr<LogEntry> entry)
+{
+    entry->link = nullptr;
+    LogEntry *added = entry.release();
+    (latest ? latest->link : oldest) = added;
+    latest = added;
+    count++;
+}
+
+void LogEntries::appendArrived(LogEntry *newest)
+{
+    LogEntry *first = nullptr;
+    while (newest) {
+        LogEntry *before = std::exchange(newest->link, first);
+        first = std::exchange(newest, before);
+    }
+    while (first)
+        append(std::unique_ptr<LogEntry>(std::exchange(first, first->link)));
+}
+
+std::unique_ptr<LogEntry> LogEntries::takeFirst()
+{
+    if (!oldest)
+        return nullptr;
+    std::unique_ptr<LogEntry> taken(std::exchange(oldest, oldest->link));
+    if (!oldest)
+        latest = nullptr;
+    count--;
+    return taken;
+}
+
+void LogEntries::clear()
+{
+    while (takeFirst()) {
+    }
+}
+
+void LogEntries::swap(LogEntries &other)
+{
+    std::swap(oldest, other.oldest);
+    std::swap(latest, other.latest);
+    std::swap(count, other.count);
+}
+
 // ---- Writing ----
 
 static bool writeAll(int fd, const std::string &text, bool &midLine)
@@ -168,7 +215,7 @@ void LogWriter::sendToSysLog(const LogEntry &entry, const std::string &body)
 }
 
 // Writes the entries with one system call for each sink.
-void LogWriter::write(std::span<const std::unique_ptr<LogEntry>> entries)
+void LogWriter::write(const LogEntries &entries)
 {
     std::lock_guard block(writeLock);
     if (unsigned missing = lost.exchange(0, std::memory_order_relaxed)) {
@@ -196,7 +243,7 @@ void LogWriter::write(std::span<const std::unique_ptr<LogEntry>> entries)
         if (sysLog)
             sendToSysLog(entry, body);
     };
-    for (const auto &next : entries) {
+    for (const LogEntry *next = entries.first(); next; next = next->link) {
         const LogEntry &entry = *next;
         if (entry.droppedBefore) {
             LogEntry note{MCoperatorWarning, 0, entry.thread, entry.timeUs, entry.job, ""};
@@ -208,7 +255,7 @@ void LogWriter::write(std::span<const std::unique_ptr<LogEntry>> entries)
             metric->look(entry.text);
     }
     if (stdErr.isOpen())
-        stdErr.write(toStdErr, unsigned(entries.size()));
+        stdErr.write(toStdErr, entries.size());
     if (inFile)
         file.write(toFile, inFile);
 }
@@ -221,7 +268,9 @@ void LogWriter::log(LogEntry &&entry) noexcept
         auto added = std::make_unique<LogEntry>(std::move(entry));
         if (queueing.load(std::memory_order_acquire))
             return enqueue(std::move(added));
-        write({&added, 1});
+        LogEntries alone;
+        alone.append(std::move(added));
+        write(alone);
     } catch (...) { // no memory: a log call never fails its caller
         noteLost();
     }
@@ -231,8 +280,8 @@ void LogWriter::enqueue(std::unique_ptr<LogEntry> entry)
 {
     LogEntry *added = entry.release();
     const unsigned number = ++numWaiting; // written before `arrived` is read: the line comes once
-    added->before = arrived.load(std::memory_order_relaxed);
-    while (!arrived.compare_exchange_weak(added->before, added)) {
+    added->link = arrived.load(std::memory_order_relaxed);
+    while (!arrived.compare_exchange_weak(added->link, added)) {
     }
     if (queueing && number <= maxWaiting && number != maxWaiting / 2 && !idle)
         return;
@@ -249,13 +298,7 @@ void LogWriter::enqueue(std::unique_ptr<LogEntry> entry)
 }
 
 // Under queueLock.
-void LogWriter::takeArrived()
-{
-    const size_t first = waiting.size();
-    for (LogEntry *entry = arrived.exchange(nullptr); entry; entry = entry->before)
-        waiting.emplace_back(entry);
-    std::reverse(waiting.begin() + ptrdiff_t(first), waiting.end());
-}
+void LogWriter::takeArrived() { waiting.appendArrived(arrived.exchange(nullptr)); }
 
 // On a busy machine the queue's thread may not get its turn in time, so whoever finds the queue full writes it. Lines
 // are dropped only when they cannot be written for long. False: look again.
@@ -280,7 +323,7 @@ void LogWriter::writeWaiting(std::unique_lock<std::mutex> &block, LogEntries &ba
 {
     takeArrived();
     batch.swap(waiting);
-    numWaiting -= unsigned(batch.size());
+    numWaiting -= batch.size();
     writing = true;
     emptied.notify_all();
     block.unlock();
@@ -288,7 +331,7 @@ void LogWriter::writeWaiting(std::unique_lock<std::mutex> &block, LogEntries &ba
         if (!batch.empty())
             write(batch);
     } catch (...) {
-        lost.fetch_add(unsigned(batch.size()), std::memory_order_relaxed);
+        lost.fetch_add(batch.size(), std::memory_order_relaxed);
     }
     batch.clear();
     block.lock();
@@ -302,20 +345,18 @@ bool LogWriter::dropOldest()
 {
     takeArrived();
     unsigned dropped = 0, carried = 0;
-    size_t kept = 0;
-    for (std::unique_ptr<LogEntry> &entry : waiting) {
-        if (dropped < dropLimit && entry->category.msgClass != LogError && &entry != &waiting.back()) {
+    LogEntries kept;
+    while (std::unique_ptr<LogEntry> entry = waiting.takeFirst()) {
+        if (dropped < dropLimit && entry->category.msgClass != LogError && !waiting.empty()) {
             dropped++;
             carried += entry->droppedBefore + 1;
             continue;
         }
         entry->droppedBefore += carried;
         carried = 0;
-        if (&waiting[kept] != &entry)
-            waiting[kept] = std::move(entry);
-        kept++;
+        kept.append(std::move(entry));
     }
-    waiting.resize(kept);
+    waiting.swap(kept);
     numWaiting -= dropped;
     return dropped != 0;
 }

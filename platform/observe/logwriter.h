@@ -9,7 +9,6 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
-#include <span>
 #include <string>
 #include <thread>
 #include <vector>
@@ -24,9 +23,31 @@ struct LogEntry
     std::string job;
     std::string text;
     unsigned droppedBefore = 0; // messages that had their place right before this one
-    LogEntry *before = nullptr; // while it arrives
+    LogEntry *link = nullptr;   // the one before it while it arrives, then the one after it
 };
-using LogEntries = std::vector<std::unique_ptr<LogEntry>>;
+
+/// Messages in order. They are linked to each other, so that none needs memory to get from one list to another.
+class LogEntries
+{
+public:
+    LogEntries() = default;
+    ~LogEntries() { clear(); }
+    LogEntries(const LogEntries &) = delete;
+    LogEntries &operator=(const LogEntries &) = delete;
+
+    unsigned size() const { return count; }
+    bool empty() const { return !count; }
+    const LogEntry *first() const { return oldest; }
+    void append(std::unique_ptr<LogEntry> entry);
+    void appendArrived(LogEntry *latest);
+    std::unique_ptr<LogEntry> takeFirst(); // null: none is left
+    void clear();
+    void swap(LogEntries &other);
+
+private:
+    LogEntry *oldest = nullptr, *latest = nullptr;
+    unsigned count = 0;
+};
 
 class MetricCounter : public CInterface
 {
@@ -86,7 +107,7 @@ private:
     void writeWaiting(std::unique_lock<std::mutex> &block, LogEntries &batch);
     bool dropOldest();
     void runQueue();
-    void write(std::span<const std::unique_ptr<LogEntry>> entries);
+    void write(const LogEntries &entries);
     void appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body);
     void appendTime(std::string &out, uint64_t timeUs, bool millis);
     void sendToSysLog(const LogEntry &entry, const std::string &body);
@@ -108,7 +129,7 @@ private:
     std::thread thread;
     std::mutex queueLock; // of all that follows
     std::condition_variable filled, emptied;
-    LogEntries waiting; // the oldest first
+    LogEntries waiting;
     unsigned dropLimit = 0;
     bool hurry = false;    // somebody waits for the queue to be written
     bool stopping = false; // the thread ends once the queue is empty

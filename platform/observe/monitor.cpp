@@ -1,6 +1,7 @@
 #include "platform/observe/monitor.h"
 
 #include "platform/core/clock.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/observe/logwriter.h"
 
@@ -134,7 +135,11 @@ private:
 
             ProcessInfo now(0xffff);
             uint64_t faults = countPageFaults();
-            report(now, now - before, faults - faultsBefore, timer.elapsedNs(), wanted, linkedHook.get());
+            try {
+                report(now, now - before, faults - faultsBefore, timer.elapsedNs(), wanted, linkedHook.get());
+            } catch (...) {
+                logCaught("Monitor");
+            }
             before = now;
             faultsBefore = faults;
             timer.restart();

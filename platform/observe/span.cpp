@@ -344,8 +344,12 @@ struct ThreadSpansEnd
 };
 static thread_local ThreadSpansEnd threadSpansEnd;
 
-ActiveSpanScope::ActiveSpanScope(ISpan *taken)
-    : entry(new Entry{Owned<ISpan>(taken ? taken : getNullSpan()), queryTopSpan()})
+static ActiveSpanScope::Entry *makeEntry(Owned<ISpan> span)
+{
+    return new ActiveSpanScope::Entry{std::move(span), queryTopSpan()};
+}
+
+ActiveSpanScope::ActiveSpanScope(ISpan *taken) : entry(makeEntry(Owned<ISpan>(taken ? taken : getNullSpan())))
 {
     topSpan = entry;
     threadSpansEnd.used = true; // makes its destructor run

@@ -1,3 +1,4 @@
+#include "platform/core/caught.h"
 #include "platform/core/text.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/heap.h"
@@ -259,11 +260,10 @@ void PageSource::warnOfUse()
     };
     if (!warn)
         return;
-    Owned<Warning> thread(new Warning(warn));
     try {
-        thread->start();
-    } catch (IException *e) {
-        e->Release(); // the next page tries again
+        Owned<Warning>(new Warning(warn))->start();
+    } catch (...) {
+        dropCaught(); // the next page tries again
         warned = false;
     }
 }

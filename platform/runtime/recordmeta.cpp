@@ -1,5 +1,6 @@
 #include "platform/runtime/recordmeta.h"
 #include "platform/core/buffer.h"
+#include "platform/core/caught.h"
 #include "platform/core/text.h"
 #include "platform/runtime/allocator.h"
 #include "platform/runtime/basics.h"
@@ -69,7 +70,18 @@ void CRecordMeta::nameMarkup()
 
 static thread_local StaticFormatFailure *staticFailure = nullptr;
 
-StaticFormatFailure::StaticFormatFailure() : outer(std::exchange(staticFailure, this)) {}
+/// What stands in for a format that could not be made. Made before it is needed, as memory may be what lacks.
+static IOutputMetaData &queryStandIn()
+{
+    static IOutputMetaData &format = *new CRecordMeta("unsigned1 none", false);
+    return format;
+}
+
+StaticFormatFailure::StaticFormatFailure() : outer(staticFailure)
+{
+    queryStandIn();
+    staticFailure = this;
+}
 StaticFormatFailure::~StaticFormatFailure() { staticFailure = outer; }
 
 IOutputMetaData *createRecordMeta(const char *layout, bool grouped)
@@ -78,11 +90,11 @@ IOutputMetaData *createRecordMeta(const char *layout, bool grouped)
         return new CRecordMeta(layout, grouped);
     try {
         return new CRecordMeta(layout, grouped);
-    } catch (IException *e) {
-        Owned<IException> failure(e);
+    } catch (...) {
+        Owned<IException> failure(takeCaught());
         if (!staticFailure->failure)
             staticFailure->failure = std::move(failure);
-        return new CRecordMeta("unsigned1 none", grouped);
+        return linked(&queryStandIn());
     }
 }
 

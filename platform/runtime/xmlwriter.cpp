@@ -1,6 +1,6 @@
 #include "platform/runtime/xmlwriter.h"
 #include "platform/core/error.h"
-#include "platform/core/process.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/jsonrecord.h"
 #include <array>
@@ -59,10 +59,8 @@ void flushRest(IXmlStreamFlusher *flusher, StringBuffer &out) noexcept
         return;
     try {
         flusher->takeText(out, true);
-    } catch (IException *e) {
-        Owned<IException> error(e);
-        StringBuffer text;
-        baseMessage(baseError, "Output was lost: %s", describeError(error.get(), text).text());
+    } catch (...) {
+        logCaught("Output was lost");
     }
 }
 

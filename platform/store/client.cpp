@@ -2,6 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
 #include "platform/io/secret.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/storepath.h"
 #include "platform/tree/config.h"
@@ -133,10 +134,24 @@ void StoreClient::release(StoreRelease how, const char *path, uint64_t connectio
         return; // as all that belongs to the session
     try {
         (*backend.*how)(path, connection);
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(e, "While giving up %s, which is tried again", path);
-        lateReleases->add({how, path, connection});
+    } catch (...) {
+        logCaught("While giving up a lock, which is tried again");
+        releaseLate(how, path, connection);
+    }
+}
+
+/// Others wait for it, so that this waits for memory.
+void StoreClient::releaseLate(StoreRelease how, const char *path, uint64_t connection) noexcept
+{
+    constexpr unsigned pauseMs = 100;
+    while (!hasEnded()) {
+        try {
+            lateReleases->add({how, path, connection});
+            return;
+        } catch (...) {
+            dropCaught();
+            sleepMs(pauseMs);
+        }
     }
 }
 
@@ -146,10 +161,16 @@ void LateReleases::add(Entry &&entry)
     if (stopping)
         return;
     entries.push_back(std::move(entry));
-    if (std::exchange(running, true))
+    if (running)
         return;
     join(); // a run before this one, which is at its end
-    start();
+    try {
+        start();
+        running = true;
+    } catch (...) { // as if nobody had asked
+        entries.pop_back();
+        throw;
+    }
 }
 
 void LateReleases::stop()
@@ -172,8 +193,8 @@ int LateReleases::run()
         bool done = true;
         try {
             (*backend.*entry.how)(entry.path.c_str(), entry.connection);
-        } catch (IException *e) {
-            e->Release();
+        } catch (...) {
+            dropCaught();
             done = false;
         }
         block.lock();

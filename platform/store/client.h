@@ -54,6 +54,7 @@ public:
     void end();
     /// Gives up a lock or a place among the waiters, at once or as soon as the store lets us.
     void release(StoreRelease how, const char *path, uint64_t connection) noexcept;
+    void releaseLate(StoreRelease how, const char *path, uint64_t connection) noexcept;
 
     uint64_t nextConnection() { return (uint64_t(session) << 32) | ++connections; } // unlike those of any other session
     uint64_t takeIds(unsigned num);

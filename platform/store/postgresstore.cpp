@@ -4,6 +4,7 @@
 // the server drops however the connection ends. So a process that has lost its session can write nothing under locks
 // that others have taken since, and nobody sends heartbeats.
 
+#include "platform/core/caught.h"
 #include "platform/io/secret.h"
 #include "platform/store/postgresdb.h"
 #include "platform/store/sqlstore.h"
@@ -127,8 +128,8 @@ private:
                     sleepUntil(db->querySocket(), -1);
                     db->takeNotices();
                 }
-            } catch (IException *e) { // whoever uses the store reports it
-                e->Release();
+            } catch (...) { // whoever uses the store reports it
+                dropCaught();
                 sleepUntil(-1, pause);
             }
         }

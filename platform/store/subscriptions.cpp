@@ -1,7 +1,9 @@
 #include "platform/store/subscriptions.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/storepath.h"
 #include <algorithm>
+#include <utility>
 
 static std::atomic<SubscriptionId> lastSubscription{0};
 
@@ -103,10 +105,11 @@ void Subscriptions::deliver(const Notice &notice)
             tree->notify(notice.id, notice.path.c_str(), notice.kind, 0, nullptr);
         else
             node->notify(notice.id, notice.kind, 0, nullptr);
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        if (!stopping)
-            logException(e, "While telling of a change of %s", notice.path.c_str());
+    } catch (...) {
+        if (stopping)
+            dropCaught();
+        else
+            logCaught(("While telling of a change of " + notice.path).c_str());
     }
 }
 
@@ -131,12 +134,12 @@ int Subscriptions::run()
                 collectAll(notices);
             complete = true;
             reported = false;
-        } catch (IException *e) {
-            Owned<IException> failure(e);
+        } catch (...) {
             complete = false; // once the store answers again, everybody looks for himself
-            if (!reported)
-                logException(e, "While reading the changes of the cluster store");
-            reported = true;
+            if (std::exchange(reported, true))
+                dropCaught();
+            else
+                logCaught("While reading the changes of the cluster store");
         }
         for (const Notice &notice : notices)
             if (!stopping)

@@ -1,4 +1,5 @@
 #include "platform/threads/carry.h"
+#include "platform/core/caught.h"
 #include "platform/core/error.h"
 #include "platform/core/process.h"
 #include "platform/core/runscope.h"
@@ -66,7 +67,13 @@ CarriedContext::~CarriedContext()
 
 void CarriedContext::run(const std::function<void()> &body)
 {
-    JobNameScope name(jobName.get());
+    struct Name // which this object keeps: a copy would need memory
+    {
+        const char *const previous = ownJobName;
+        ~Name() { ownJobName = previous; }
+    } name;
+    if (jobName.get())
+        ownJobName = jobName.get();
     RunScope served(servedRun);
     void *entered = std::exchange(captured, nullptr);
     if (!entered) {
@@ -119,8 +126,13 @@ void addThreadTerminationHook(void (*hook)(bool isPooled))
 
 void callThreadTerminationHooks(bool isPooled)
 {
-    while (terminationHooks.newest)
-        terminationHooks.takeNewest()->hook(isPooled);
+    while (terminationHooks.newest) {
+        try {
+            terminationHooks.takeNewest()->hook(isPooled);
+        } catch (...) {
+            reportFailure("termination hook");
+        }
+    }
 }
 
 // ---- Failures --------------------------------------------------------------------------------------------------
@@ -147,7 +159,7 @@ void Failure::throwOn()
         std::rethrow_exception(thrown);
 }
 
-void reportFailure(const char *threadName)
+static void describeFailure(const char *threadName)
 {
     try {
         throw;
@@ -159,6 +171,15 @@ void reportFailure(const char *threadName)
         baseMessage(baseError, "Exception in thread %s: %s", threadName, e.what());
     } catch (...) {
         baseMessage(baseError, "Unknown exception in thread %s", threadName);
+    }
+}
+
+void reportFailure(const char *threadName) noexcept
+{
+    try {
+        describeFailure(threadName);
+    } catch (...) { // no memory for the line
+        dropCaught();
     }
 }
 

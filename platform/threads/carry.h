@@ -36,7 +36,7 @@ public:
 
     /// Of the calling thread.
     static CarriedContext capture();
-    /// Runs something in this context, once.
+    /// Runs something in this context, once. Nothing is thrown but by the body.
     void run(const std::function<void()> &body);
 
 private:
@@ -73,8 +73,8 @@ private:
     IException *released = nullptr; // the same when it was thrown by pointer, for the case that nobody catches it
 };
 
-/// Writes the exception that is being handled to the log and releases it.
-void reportFailure(const char *threadName);
+/// Writes the exception that is being handled to the log, if there is memory for it, and releases it.
+void reportFailure(const char *threadName) noexcept;
 
 /// Starts a thread whose body throws nothing. An error when the system refuses. The stack size is in bytes, 0 =
 /// default.

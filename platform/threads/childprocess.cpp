@@ -1,4 +1,5 @@
 #include "platform/threads/childprocess.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/core/error.h"
@@ -200,8 +201,8 @@ void endInBackground(const std::shared_ptr<Child> &child)
     };
     try {
         pthread_detach(startSystemThread("endprogram", 0, reap));
-    } catch (IException *e) {
-        e->Release();
+    } catch (...) {
+        dropCaught();
         child->signal(SIGKILL);
         child->wait();
     }

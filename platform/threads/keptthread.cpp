@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstring>
+#include <memory>
 #include <utility>
 
 namespace {
@@ -19,7 +21,19 @@ public:
         idle.erase(from, idle.end());
         return taken;
     }
-    void putBack(KeptThread *thread)
+    /// Room for one more thread, so that none has to find memory to come back.
+    void expect()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        idle.reserve(numThreads + 1);
+        numThreads++;
+    }
+    void dontExpect()
+    {
+        std::lock_guard<std::mutex> block(lock);
+        numThreads--;
+    }
+    void putBack(KeptThread *thread) noexcept
     {
         std::lock_guard<std::mutex> block(lock);
         idle.push_back(thread);
@@ -28,12 +42,15 @@ public:
     bool forget(KeptThread *thread)
     {
         std::lock_guard<std::mutex> block(lock);
-        return std::erase(idle, thread) != 0;
+        const bool isIdle = std::erase(idle, thread) != 0;
+        numThreads -= isIdle;
+        return isIdle;
     }
 
 private:
     std::mutex lock;
     std::vector<KeptThread *> idle;
+    size_t numThreads = 0; // busy ones included
 };
 } // namespace
 
@@ -49,7 +66,13 @@ std::vector<KeptThread *> KeptThread::takeIdle(unsigned wanted) { return reserve
 KeptThread *KeptThread::make()
 {
     std::unique_ptr<KeptThread> thread(new KeptThread);
-    pthread_detach(startSystemThread("kept", 0, [made = thread.get()] { made->live(); }));
+    reserve().expect();
+    try {
+        pthread_detach(startSystemThread("kept", 0, [made = thread.get()] { made->live(); }));
+    } catch (...) {
+        reserve().dontExpect();
+        throw;
+    }
     return thread.release();
 }
 
@@ -61,10 +84,12 @@ KeptThread *KeptThread::take()
 
 void KeptThread::putBack() { reserve().putBack(this); }
 
-void KeptThread::run(const char *newName, std::function<void()> newWork, std::function<void()> newAfterwards)
+void KeptThread::run(const char *newName, std::function<void()> &&newWork,
+                     std::function<void()> &&newAfterwards) noexcept
 {
     std::lock_guard<std::mutex> block(lock);
-    name = newName;
+    name = {};
+    strncpy(name.data(), newName, name.size() - 1);
     sched_getaffinity(0, sizeof(processors), &processors);
     work = std::move(newWork);
     afterwards = std::move(newAfterwards);
@@ -74,10 +99,8 @@ void KeptThread::run(const char *newName, std::function<void()> newWork, std::fu
 /// Under the lock.
 void KeptThread::adapt()
 {
-    constexpr size_t longestName = 15;
-    name.resize(std::min(name.size(), longestName));
     if (name != shownName)
-        pthread_setname_np(pthread_self(), name.c_str());
+        pthread_setname_np(pthread_self(), name.data());
     shownName = name;
     if (!CPU_EQUAL(&processors, &ownProcessors))
         sched_setaffinity(0, sizeof(processors), &processors);

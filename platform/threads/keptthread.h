@@ -1,10 +1,10 @@
 #pragma once
 
+#include <array>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
 #include <sched.h>
-#include <string>
 #include <vector>
 
 /// A thread that does one piece of work after another for whoever takes it, and ends when nobody does for a while. It
@@ -20,9 +20,11 @@ public:
 
     /// Neither function may throw. The second one comes when others can take the thread already, so that they need not
     /// make a new one. Like a new thread, it runs on the processors of its starter.
-    void run(const char *name, std::function<void()> work, std::function<void()> afterwards);
+    void run(const char *name, std::function<void()> &&work, std::function<void()> &&afterwards) noexcept;
 
 private:
+    using Name = std::array<char, 16>; // what the system keeps
+
     KeptThread() = default;
     void live();
     void adapt();
@@ -30,9 +32,9 @@ private:
     std::mutex lock;
     std::condition_variable given;
     std::function<void()> work, afterwards; // empty: none is given
-    std::string name;
+    Name name{};
     cpu_set_t processors;
 
-    std::string shownName; // the thread's own, as the next
+    Name shownName{}; // the thread's own, as the next
     cpu_set_t ownProcessors;
 };

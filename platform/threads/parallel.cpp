@@ -93,7 +93,7 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, boo
         }
     }
     for (size_t i = 0; i < workers.size(); i++)
-        workers[i]->run(
+        workers[i]->run( // with functions that std::function holds without memory of its own
             "parallel",
             [&loop, context = &contexts[i]] {
                 CarriedContext carried = std::move(*context);

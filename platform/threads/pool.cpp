@@ -29,7 +29,8 @@ public:
     void end();
     unsigned releaseTimeout() const { return options.releaseTimeout; }
 
-    std::vector<Linked<IPooledThread>> runningWorkers() const;
+    /// Until `visit` returns false. Needs no memory, as the pool's end asks it.
+    void forEachRunning(const std::function<bool(IPooledThread &)> &visit) const;
     unsigned numRunning() const;
     void traceSlowStarts(unsigned seconds);
     void setNice(int level);
@@ -52,6 +53,7 @@ private:
     void giveBack(Slot *slot);
     void live(Slot *slot);
     void runWorker(Slot &slot);
+    void reportWorker() const noexcept;
     void noteSlowStart(std::unique_lock<std::mutex> &block, unsigned waitedMs);
 
     const StringAttr name;
@@ -189,16 +191,8 @@ void ThreadPool::Core::runWorker(Slot &slot)
     slot.context.run([&] {
         try {
             slot.worker->threadmain();
-        } catch (IException *e) {
-            Owned<IException> caught(e);
-            if (options.exceptionHandler) {
-                options.exceptionHandler->fireException(e);
-            } else {
-                StringBuffer text;
-                baseMessage(baseError, "Exception in thread pool %s: %s", name.get(), describeError(e, text).text());
-            }
         } catch (...) {
-            reportFailure(name.get());
+            reportWorker();
         }
         callThreadTerminationHooks(true);
         bool reuse = slot.worker->canReuse();
@@ -210,6 +204,25 @@ void ThreadPool::Core::runWorker(Slot &slot)
     });
 }
 
+/// Within a catch block.
+void ThreadPool::Core::reportWorker() const noexcept
+{
+    try {
+        throw;
+    } catch (IException *e) {
+        if (!options.exceptionHandler)
+            return reportFailure(name.get());
+        Owned<IException> caught(e);
+        try {
+            options.exceptionHandler->fireException(e);
+        } catch (...) {
+            reportFailure(name.get());
+        }
+    } catch (...) {
+        reportFailure(name.get());
+    }
+}
+
 bool ThreadPool::Core::stopAll()
 {
     {
@@ -218,8 +231,10 @@ bool ThreadPool::Core::stopAll()
         changed.notify_all();
     }
     bool all = true;
-    for (auto &worker : runningWorkers())
-        all = worker->stop() && all;
+    forEachRunning([&all](IPooledThread &worker) {
+        all = worker.stop() && all;
+        return true;
+    });
     return all;
 }
 
@@ -251,14 +266,20 @@ void ThreadPool::Core::end()
         pthread_join(slot->thread, nullptr);
 }
 
-std::vector<Linked<IPooledThread>> ThreadPool::Core::runningWorkers() const
+void ThreadPool::Core::forEachRunning(const std::function<bool(IPooledThread &)> &visit) const
 {
-    std::vector<Linked<IPooledThread>> workers;
-    std::lock_guard<std::mutex> block(lock);
-    for (auto &slot : slots)
-        if (slot->running)
-            workers.emplace_back(slot->worker.get());
-    return workers;
+    for (size_t i = 0;; i++) {
+        Linked<IPooledThread> worker;
+        {
+            std::lock_guard<std::mutex> block(lock);
+            if (i >= slots.size())
+                return;
+            if (slots[i]->running)
+                worker.set(slots[i]->worker.get());
+        }
+        if (worker && !visit(*worker))
+            return;
+    }
 }
 
 unsigned ThreadPool::Core::numRunning() const
@@ -318,12 +339,7 @@ unsigned ThreadPool::running() const { return core->numRunning(); }
 void ThreadPool::traceSlowStarts(unsigned seconds) { core->traceSlowStarts(seconds); }
 void ThreadPool::setNice(int level) { core->setNice(level); }
 
-void ThreadPool::forEachRunning(const std::function<bool(IPooledThread &)> &visit)
-{
-    for (auto &worker : core->runningWorkers())
-        if (!visit(*worker))
-            return;
-}
+void ThreadPool::forEachRunning(const std::function<bool(IPooledThread &)> &visit) { core->forEachRunning(visit); }
 
 TokenBucket::TokenBucket(unsigned tokensPerPeriod, unsigned periodMs, unsigned maxBucketSize)
     : tokensPerPeriod(tokensPerPeriod), periodMs(periodMs), maxBucketSize(maxBucketSize), available(maxBucketSize),

@@ -15,6 +15,7 @@
 #include <execinfo.h>
 #include <fcntl.h>
 #include <mutex>
+#include <new>
 #include <unistd.h>
 #include <vector>
 
@@ -60,7 +61,9 @@ FaultStack::FaultStack()
     if (!faultsMapped.load(std::memory_order_relaxed) || sigaltstack(nullptr, &now) || !(now.ss_flags & SS_DISABLE))
         return;
     constexpr size_t size = 64 * 1024;
-    memory.reset(new char[size]);
+    memory.reset(new (std::nothrow) char[size]);
+    if (!memory) // a thread without it runs as well
+        return;
     stack_t own{};
     own.ss_sp = memory.get();
     own.ss_size = size;

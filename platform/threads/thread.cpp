@@ -74,14 +74,14 @@ void Thread::startSystems(std::shared_ptr<Life> mine, std::function<void()> body
         mine->ended.notify_all();
     };
     if (isReused) {
-        auto enter = [mine, body = std::move(body)] {
+        std::function<void()> afterwards = std::move(end), enter = [mine, body = std::move(body)] {
             {
                 std::lock_guard<std::mutex> block(mine->lock);
                 mine->handle = pthread_self();
             }
             body();
         };
-        KeptThread::take()->run(queryName(), std::move(enter), std::move(end));
+        KeptThread::take()->run(queryName(), std::move(enter), std::move(afterwards));
         return;
     }
     mine->handle = startSystemThread(queryName(), 0, [body = std::move(body), end = std::move(end)] {

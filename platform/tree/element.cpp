@@ -232,7 +232,7 @@ struct PTree::NameIndex
     unsigned first = 0; // slots before it are holes: whoever removes children from the front passes them once
     unsigned usedChains = 0;
     size_t latest = 0;          // chain that a child was added to: many in a row have the same name
-    std::vector<uint32_t> next; // for each slot
+    std::vector<uint32_t> next; // for each slot; has the room that the list has
     std::vector<Chain> chains;  // a power of two of them
     // As long as markPacked is set: children that stand before this slot, and have the name of the one before them.
     size_t packedAt = 0;
@@ -579,17 +579,24 @@ unsigned PTree::childCount() const
     return children ? children->used - (children->index ? children->index->holes : 0) : 0;
 }
 
-// Drops the holes, and indexes the list when it is long enough.
+// Drops the holes, and indexes the list when it is long enough. Without memory for an index the list is searched: what
+// changed it has succeeded.
 void PTree::renewIndex()
 {
-    NameIndex *old = std::exchange(children->index, nullptr);
+    const std::unique_ptr<NameIndex> old(std::exchange(children->index, nullptr));
     if (old && old->holes)
         children->used =
             uint32_t(std::remove(children->slots, children->slots + children->used, nullptr) - children->slots);
-    delete old;
     if (children->used < indexFrom)
         return;
+    try {
+        children->index = makeIndex();
+    } catch (const std::bad_alloc &) {
+    }
+}
 
+PTree::NameIndex *PTree::makeIndex() const
+{
     std::unique_ptr<NameIndex> index(new NameIndex);
     index->renames = indexedRenames.load(std::memory_order_acquire);
     index->next.reserve(children->room);
@@ -604,9 +611,8 @@ void PTree::renewIndex()
         while (added < children->used && index->add(*children, added, ignoresCase()))
             ++added;
         if (added == children->used)
-            break;
+            return index.release();
     }
-    children->index = index.release();
 }
 
 std::unique_lock<std::mutex> PTree::keepPacked() const
@@ -637,7 +643,9 @@ Linked<const PackedElements> PTree::getChildren(std::vector<Linked<PTree>> &made
 
 void PTree::addPacked(const PackedElements &packed, size_t position)
 {
-    REQUIRE(children && children->index);
+    REQUIRE(children);
+    if (!children->index)
+        throwOutOfMemory(sizeof(NameIndex));
     children->index->packed.set(&packed);
     children->index->packedAt = position;
     mark(markPacked);
@@ -667,6 +675,8 @@ void PTree::unpackAll()
 
 void PTree::useSlots(size_t room)
 {
+    if (children->index)
+        children->index->next.reserve(room);
     auto **slots = static_cast<PTree **>(allocate(room * sizeof(PTree *)));
     std::copy(children->slots, children->slots + children->used, slots);
     if (PTree **old = std::exchange(children->slots, slots))
@@ -775,6 +785,7 @@ IPropertyTree *PTree::replaceChild(const char *wanted, IPropertyTree *taken)
         return appendChild(std::move(child));
 
     IArrayOf<PTree> old; // released when the list is whole again
+    old.reserve(children->used);
     old.append(linked(children->slots[position]));
     putInPlace(position, std::move(child));
     if (nextNamed(position, childName) == NotFound)

@@ -256,6 +256,7 @@ private:
     unsigned firstSlot() const { return children->index ? firstSlotOfIndex() : 0; } // all before it are removed
     unsigned firstSlotOfIndex() const;
     void renewIndex();
+    NameIndex *makeIndex() const;
     Owned<PTree> takeOut(unsigned position);
     unsigned positionOf(const PTree *child) const;
     void putInPlace(unsigned position, Owned<PTree> child); // its name is that of the child there

@@ -12,10 +12,11 @@ void HostBlacklist::noteFailure(const std::string &host, unsigned delayMs, unsig
 {
     std::lock_guard<std::mutex> block(lock);
     Entry &entry = hosts[host];
-    if (entry.times < maxTimes) {
-        ++entry.times;
-        entry.until = nsTick() + delayMs * 1000000ull;
-    }
+    const uint64_t now = nsTick();
+    if (now < entry.until || entry.times >= maxTimes) // others met it at the same time
+        return;
+    ++entry.times;
+    entry.until = now + delayMs * 1000000ull;
 }
 
 void HostBlacklist::noteSuccess(const std::string &host)

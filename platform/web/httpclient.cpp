@@ -83,14 +83,15 @@ WebResponse finish(CURLM *connections, CURL *easy, const char *reason)
     while (CURLMsg *message = curl_multi_info_read(connections, &left))
         if (message->msg == CURLMSG_DONE)
             result = message->data.result;
-    curl_off_t lookup = 0, connected = 0;
+    curl_off_t lookup = 0, connected = 0, ready = 0;
     curl_easy_getinfo(easy, CURLINFO_NAMELOOKUP_TIME_T, &lookup);
     curl_easy_getinfo(easy, CURLINFO_CONNECT_TIME_T, &connected);
+    curl_easy_getinfo(easy, CURLINFO_PRETRANSFER_TIME_T, &ready); // the only one of them that a kept connection has
     response.lookupNs = uint64_t(lookup) * 1000;
     response.connectNs = connected > lookup ? uint64_t(connected - lookup) * 1000 : 0;
     if (result != CURLE_OK) {
         response.failure = *reason ? reason : curl_easy_strerror(result);
-        response.couldConnect = connected != 0;
+        response.couldConnect = connected || ready;
         return response;
     }
     long status = 0;

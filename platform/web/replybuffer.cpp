@@ -1,6 +1,7 @@
 #include "platform/web/replybuffer.h"
 #include "platform/core/error.h"
 #include "platform/formats/xmlname.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/web/safesocket.h"
@@ -21,10 +22,8 @@ FlushingStringBuffer::~FlushingStringBuffer()
 {
     try {
         flush(true);
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        StringBuffer reason;
-        logger.CTXLOG("Could not send the rest of a result: %s", describeError(e, reason).text());
+    } catch (...) {
+        logCaught("Could not send the rest of a result");
     }
 }
 

@@ -4,6 +4,7 @@
 #include "platform/core/keptfailure.h"
 #include "platform/formats/markupparse.h"
 #include "platform/observe/contextlogger.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/call.h"
@@ -12,6 +13,7 @@
 #include "platform/threads/thread.h"
 #include "platform/tree/config.h"
 #include "platform/tree/reader.h"
+#include "platform/tree/xml.h"
 #include "platform/web/hostblacklist.h"
 #include "platform/web/httpclient.h"
 
@@ -20,6 +22,7 @@
 
 static constexpr int errorWebCall = 3220;
 static constexpr unsigned checkEveryMs = 500;
+static constexpr unsigned mostParallelCalls = 100; // each has a thread and connections, and many requests make some
 static constexpr char envelopeNamespace[] = "http://schemas.xmlsoap.org/soap/envelope/";
 
 using quirnmem::OwnedRow;
@@ -113,8 +116,12 @@ private:
         WebCalls &owner;
     };
 
+    void findHosts();
+
     // ---- On the calls' threads
     void makeCalls(HttpClient &client);
+    const void *nextInput();
+    void addThread();
     void callForRow(HttpClient &client, const void *row);
     /// Throws when no host gave an answer.
     void callHosts(HttpClient &client, const void *row);
@@ -123,6 +130,7 @@ private:
     void addHeaders(const Host &host, WebRequest &request);
     void readRows(std::string_view body, bool isJson);
     std::string findFault(std::string_view body);
+    bool hasSoapBody(std::string_view response) const;
     void addRows(std::deque<OwnedRow> &taken);
     void check();
 
@@ -147,11 +155,13 @@ private:
     IQuirnAbortMonitor *const monitor;
 
     std::vector<Host> hosts;
-    std::vector<Owned<CallThread>> threads;
+    unsigned numParallel = 1;
     std::atomic<unsigned> nextHost{0};
-    std::atomic<bool> stopping{false};
+    std::atomic<unsigned> numExpecting{0}; // threads that wait for a row
+    std::atomic<bool> stopping{false};     // once it is set, no thread is added
 
     std::mutex lock; // all below
+    std::vector<Owned<CallThread>> threads;
     std::condition_variable changed;
     std::deque<OwnedRow> rows;
     Owned<IException> error; // the first one
@@ -172,6 +182,14 @@ WebCalls::WebCalls(bool isSoap, IWSCRowProvider *provider, IEngineRowAllocator *
 void WebCalls::start()
 {
     REQUIRE(threads.empty());
+    findHosts();
+    if (mode != SCrow)
+        numParallel = std::clamp(helper.getParallelCalls(), 1u, mostParallelCalls);
+    addThread();
+}
+
+void WebCalls::findHosts()
+{
     Owned<IPropertyTree> config(getComponentConfig());
     const char *tokenHosts = config->queryText("@tokenHosts");
     StringArray patterns, urls;
@@ -191,26 +209,26 @@ void WebCalls::start()
     }
     if (hosts.empty())
         throwError(errorWebCall, "Call failed: no URL was given");
+}
 
-    unsigned count = mode == SCrow ? 1 : std::max(1u, helper.getParallelCalls());
-    for (unsigned i = 0; i < count; ++i)
-        threads.emplace_back(new CallThread(*this));
-    running = count;
-    for (unsigned i = 0; i < count; ++i) {
-        try {
-            threads[i]->start(true);
-        } catch (IException *e) {
-            fail(e);
-            std::lock_guard<std::mutex> block(lock);
-            running -= count - i;
-            return;
-        }
-    }
+void WebCalls::addThread()
+{
+    std::lock_guard<std::mutex> block(lock);
+    if (stopping || threads.size() >= numParallel)
+        return;
+    threads.reserve(threads.size() + 1);
+    Owned<CallThread> thread(new CallThread(*this));
+    thread->start(true);
+    threads.push_back(std::move(thread));
+    ++running;
 }
 
 void WebCalls::abort()
 {
-    stopping = true;
+    {
+        std::lock_guard<std::mutex> block(lock);
+        stopping = true;
+    }
     for (auto &thread : threads)
         thread->client.wakeUp();
     for (auto &thread : threads)
@@ -275,7 +293,7 @@ void WebCalls::makeCalls(HttpClient &client)
         if (mode == SCrow) {
             callForRow(client, nullptr);
         } else {
-            while (const void *row = stopping ? nullptr : provider.getNextRow()) {
+            while (const void *row = nextInput()) {
                 struct Release
                 {
                     ~Release() { provider.releaseRow(row); }
@@ -293,6 +311,32 @@ void WebCalls::makeCalls(HttpClient &client)
     std::lock_guard<std::mutex> block(lock);
     --running;
     changed.notify_all();
+}
+
+/// Leaves a thread that waits for the row after it, as far as there may be more of them.
+const void *WebCalls::nextInput()
+{
+    if (stopping)
+        return nullptr;
+    struct Expecting
+    {
+        explicit Expecting(std::atomic<unsigned> &count) : count(count) { ++count; }
+        ~Expecting() { --count; }
+        std::atomic<unsigned> &count;
+    };
+    const void *row;
+    {
+        Expecting scope(numExpecting);
+        row = provider.getNextRow();
+    }
+    if (!row || numExpecting)
+        return row;
+    try {
+        addThread();
+    } catch (...) {
+        logCaught("Another thread for web calls"); // those that there are do it all
+    }
+    return row;
 }
 
 void WebCalls::callForRow(HttpClient &client, const void *row)
@@ -379,7 +423,10 @@ bool WebCalls::tryHost(HttpClient &client, const Host &host, WebRequest &request
         hostBlacklist().noteSuccess(host.name);
     }
     std::string fault = response.status && isSoap ? findFault(body.view()) : "";
-    if (fault.empty() && (response.status < 200 || response.status >= 300))
+    const bool hasSucceeded = response.status >= 200 && response.status < 300;
+    if (fault.empty() && hasSucceeded && isSoap && !hasSoapBody(body.view()))
+        fault = "the response is no SOAP message";
+    if (fault.empty() && !hasSucceeded)
         failure = response.status ? "status " + std::to_string(response.status) : response.failure;
     else if (!fault.empty())
         failure = fault;
@@ -493,6 +540,36 @@ std::string WebCalls::findFault(std::string_view body)
         e->Release();
     }
     return fault.text;
+}
+
+/// An action may have no response at all, and only the beginning of one is kept.
+bool WebCalls::hasSoapBody(std::string_view response) const
+{
+    struct Finder final : CInterfaceOf<IPTreeNotifyEvent>
+    {
+        void beginNode(const char *tag, offset_t) override
+        {
+            ++depth;
+            isEnvelope |= depth == 1 && !strcmp(tag, "Envelope");
+            hasBody |= isEnvelope && depth == 2 && !strcmp(tag, "Body");
+        }
+        void newAttribute(const char *, const char *) override {}
+        void beginNodeContent(const char *) override {}
+        void endNode(const char *, size32_t, const void *, bool, offset_t) override { --depth; }
+        unsigned depth = 0;
+        bool isEnvelope = false, hasBody = false;
+    } finder;
+    if (response.empty())
+        return !callHelper;
+    Owned<IPTreePullReader> reader(
+        createXMLPullReader(size32_t(response.size()), response.data(), finder, ptr_ignoreNameSpaces));
+    try {
+        while (!finder.hasBody && reader->next()) {
+        }
+    } catch (IPTreeReadException *e) {
+        e->Release();
+    }
+    return finder.hasBody;
 }
 
 /// All of them, or none of a damaged response.

@@ -4,7 +4,9 @@
 #include "tests/endtoend/node.h"
 
 #include <atomic>
+#include <fstream>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -127,5 +129,63 @@ TEST_F(LoadTest, TheLockEndsWithItsCommand)
             EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << command;
         }
 }
+
+// ---- Without memory ----------------------------------------------------------------------------------------------
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which have allocators of their own
+class ScarceMemoryTest : public NodeTest
+{
+protected:
+    ScarceMemoryTest()
+    {
+        failOneOf(0);
+        setenv("SCARCE_MEMORY", rate.c_str(), 1);
+        setenv("LD_PRELOAD", builtFile("lib/libscarcememory.so").c_str(), 1);
+    }
+    ~ScarceMemoryTest() override
+    {
+        unsetenv("LD_PRELOAD");
+        unlink(rate.c_str());
+    }
+    /// Allocations of the node; 0: none fails.
+    void failOneOf(int number)
+    {
+        std::fstream file(rate, number ? std::ios::in | std::ios::out : std::ios::out);
+        file.write(reinterpret_cast<const char *>(&number), sizeof(number));
+    }
+
+    const std::string rate = testing::TempDir() + "scarcememory" + std::to_string(getpid());
+};
+
+TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
+{
+    static const char *const paths[] = {
+        "examples/planets/json",         "examples/people/json", "examples/steps",
+        "examples/hello/json?name=Ada",  "control/metrics",      "control/queries",
+        "examples/primes/json?limit=99", "control/reload",       "control/resetmetrics"};
+    constexpr int oneOf = 2000;
+    failOneOf(oneOf);
+    std::atomic<bool> isOver{false};
+    std::vector<std::thread> clients;
+    for (unsigned i = 0; i < 8; i++)
+        clients.emplace_back([&, i] {
+            HttpClient client(port);
+            for (unsigned next = i; !isOver; next++)
+                client.get(paths[next % std::size(paths)]);
+        });
+    std::this_thread::sleep_for(std::chrono::seconds(5));
+    failOneOf(0);
+    isOver = true;
+    for (std::thread &client : clients)
+        client.join();
+
+    HttpClient client(port);
+    EXPECT_EQ(client.get("control/reload").status, 200);
+    for (const char *path : paths) {
+        const Reply reply = client.get(path);
+        EXPECT_EQ(reply.status, 200) << path << reply.body << tail();
+    }
+}
+#endif
 
 } // namespace

@@ -298,6 +298,16 @@ TEST_F(Cluster, ANodeEndsWhileACommandLasts)
     kill(pids[1], SIGCONT);
 }
 
+TEST_F(Cluster, ANodeThatHangsInACommandDoesNotKeepTheLock)
+{
+    Client holder(2, port);
+    EXPECT_THAT(holder.ask("<control:lock/>"), HasSubstr("<Lock>4</Lock>"));
+    kill(pids[3], SIGSTOP);
+    EXPECT_THAT(holder.ask("<control:alive/>"), HasSubstr("does not answer"));
+    EXPECT_THAT(ask(0, "<control:alive lock='1'/>"), HasSubstr("<Lock>3</Lock>"));
+    kill(pids[3], SIGCONT);
+}
+
 TEST_F(Cluster, ANodeEndsWhileAReplyIsStuckHalfWay)
 {
     end(pids[1], SIGKILL); // the test takes its place

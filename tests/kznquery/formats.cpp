@@ -83,6 +83,30 @@ TEST(Formats, AreComparedThroughActivitiesThatTellNone)
               "Activity 4(filter) has rows of \"string name\", but gets \"unsigned4 id\" from 3(trace)");
 }
 
+TEST(Formats, AreNeededWhereRowsAreMade)
+{
+    const struct
+    {
+        VundActivityKind kind;
+        HelperFactory makeWithout;
+    } cases[] = {
+        {VAKproject, []() -> IHVundArg * { return new CVundArgOf<IHVundProjectArg>; }},
+        {VAKaggregate, []() -> IHVundArg * { return new CVundArgOf<IHVundAggregateArg>; }},
+        {VAKnormalize, []() -> IHVundArg * { return new CVundArgOf<IHVundNormalizeArg>; }},
+        {VAKselfjoin, []() -> IHVundArg * { return new CVundArgOf<IHVundJoinArg>; }},
+    };
+    for (const auto &one : cases) {
+        const std::string kind = getActivityText(one.kind);
+        TestLibrary library("libformats.so",
+                            "<Graph name='graph1'><Subgraph id='1'><Activity id='2' kind='null'/>"
+                            "<Activity id='3' kind='" +
+                                kind + "' in='2'/><Activity id='4' kind='filter' in='3'/></Subgraph></Graph>");
+        library.helper(2, makeRowsOf<IHVundArg>).helper(3, one.makeWithout).helper(4, makeRowsOf<IHVundFilterArg>);
+        EXPECT_EQ(refusalOf(library),
+                  "Activity 3(" + kind + ") has no format: its helper has to give that of its rows to CVundArgOf");
+    }
+}
+
 TEST(Formats, OfALoopAreThoseOfItsBody)
 {
     const struct

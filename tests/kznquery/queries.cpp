@@ -14,8 +14,7 @@
 
 namespace {
 
-template <class I> IHVundArg *makeHelper() { return new CVundArgOf<I>; }
-template <class I, bool ofNames> IHVundArg *makeFormatted()
+template <class I, bool ofNames = false> IHVundArg *makeHelper()
 {
     static const Owned<IOutputMetaData> meta(createRecordMeta(ofNames ? "string name" : "unsigned4 id"));
     return new CVundArgOf<I>(meta.get());
@@ -138,8 +137,8 @@ TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)
     for (auto &test : cases) {
         TestLibrary library("libfailing.so", test.query + withActivity("kind='nonempty'", "h"));
         library.helper(2, makePlainHelper).helper(3, makePlainHelper).helper(8, makeHelper<IHVundLoopArg>);
-        library.helper(4, makeFormatted<IHVundFilterArg, false>).helper(6, makeFormatted<IHVundFilterArg, true>);
-        library.helper(5, makeFormatted<IHVundArg, false>);
+        library.helper(4, makeHelper<IHVundFilterArg, false>).helper(6, makeHelper<IHVundFilterArg, true>);
+        library.helper(5, makeHelper<IHVundArg, false>);
         Owned<IQueryFactory> query = server(library);
         std::string error = errorOf([&] { query->checkSuspended(); });
         if (test.error.empty()) {

@@ -1,12 +1,28 @@
 #include "platform/web/webcalls.h"
 #include "platform/core/clock.h"
 #include "platform/runtime/activities/call.h"
+#include "platform/web/hostblacklist.h"
+#include "platform/web/httpclient.h"
 #include "tests/kit/webserver.h"
 #include "tests/streams/support.h"
+
+#include <filesystem>
+#include <fstream>
 
 using quirnmem::OwnedRow;
 
 namespace {
+
+int countThreads(const std::string &name)
+{
+    int count = 0;
+    for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string found;
+        std::getline(std::ifstream(thread.path() / "comm"), found);
+        count += found == name;
+    }
+    return count;
+}
 
 class WebCallTest : public HelperTest
 {
@@ -18,7 +34,7 @@ protected:
         const char *queryService() override { return "double"; }
         const char *queryNamespace() override { return "urn:d"; }
         unsigned getCallFlags() override { return flags; }
-        unsigned getParallelCalls() override { return 3; }
+        unsigned getParallelCalls() override { return parallel; }
         unsigned getRetries() override { return 2; }
         char *getResponsePath() override { return rtlCopyText(path.c_str()); }
         void writeRequest(const byte *row, IXmlWriter &out) override
@@ -33,7 +49,7 @@ protected:
             return 4;
         }
         std::string hosts, path = "doubled/Row";
-        unsigned flags = 0;
+        unsigned flags = 0, parallel = 3;
     };
     struct Provider : CInterfaceOf<IWSCRowProvider>
     {
@@ -149,6 +165,83 @@ TEST_F(WebCallTest, FaultsAndStatus)
     EXPECT_EQ(sum(*start(true, SCrow)), -1);
     reply = http("200 OK", "text/xml", "<s:Envelope xmlns:s='x'><s:Body><doubled><Row><value>5</value></Row><Row><va");
     EXPECT_EQ(sum(*start(true, SCrow)), -1) << "and no rows of the damaged response";
+}
+
+TEST_F(WebCallTest, TakesNothingButSoapForSoap)
+{
+    std::string reply;
+    server.answer = [&](const std::string &, const HttpHelper &) { return http("200 OK", "text/xml", reply); };
+    helper.hosts = server.url("/z");
+    std::string shown = server.url("/z");
+    shown.erase(7, 12);
+    const std::string failure = "3220: Call to " + shown + " failed: the response is no SOAP message";
+    for (const char *text : {"<error>internal</error>", "<html><body>Log in</body></html>", "", "busy",
+                             "<s:Envelope xmlns:s='x'><s:Header/></s:Envelope>"}) {
+        reply = text;
+        EXPECT_EQ(errorOf([&] { sum(*start(true, SCrow)); }), failure) << text;
+    }
+    reply = "<s:Envelope xmlns:s='x'><s:Header/><s:Body/></s:Envelope>";
+    EXPECT_EQ(sum(*start(true, SCrow)), 0);
+}
+
+TEST_F(WebCallTest, HasNoMoreThreadsThanRows)
+{
+    helper.parallel = 1000000;
+    std::atomic<int> threads{0};
+    server.answer = [&](const std::string &, const HttpHelper &) {
+        threads = std::max(threads.load(), countThreads("WebCall"));
+        return http("200 OK", "text/xml", "<s:Envelope xmlns:s='x'><s:Body/></s:Envelope>");
+    };
+    helper.hosts = server.url("/");
+    provider.left = 2;
+    sum(*start(true, SCdataset));
+    EXPECT_LE(threads, 3) << "one more waits for a further row";
+}
+
+TEST(HostBlacklist, CountsOnceForAllWhoMeetADeadHostTogether)
+{
+    HostBlacklist hosts;
+    constexpr unsigned maxTimes = 2, delayMs = 20;
+    for (unsigned time = 0; time < maxTimes; ++time) {
+        for (int caller = 0; caller < 10; ++caller)
+            hosts.noteFailure("dead:80", delayMs, maxTimes);
+        EXPECT_TRUE(hosts.isOut("dead:80")) << time;
+        sleepMs(delayMs + 5);
+    }
+    hosts.noteFailure("dead:80", delayMs, maxTimes);
+    EXPECT_FALSE(hosts.isOut("dead:80")) << "from then on it is tried each time";
+}
+
+// A server that is slow on a connection that it has answered before, and well otherwise.
+TEST(WebClient, KnowsThatAKeptConnectionWasMade)
+{
+    Owned<IListenSocket> listener(createListenSocket(0, 10));
+    std::thread serving([&] {
+        Owned<ISocket> client(listener->accept());
+        char bytes[4096];
+        client->read(1, sizeof(bytes), bytes, 5000);
+        const std::string kept = "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\nx";
+        client->write(size32_t(kept.size()), kept.data());
+        client->read(1, sizeof(bytes), bytes, 5000);
+        sleepMs(400);
+    });
+    HttpClient client;
+    WebRequest request;
+    request.url = "http://127.0.0.1:" + std::to_string(listener->queryPort()) + "/";
+    request.isGet = true;
+    request.totalMs = 5000;
+    auto call = [&] {
+        return client.call(
+            request, [](size_t, const char *) {}, [] {});
+    };
+    EXPECT_EQ(call().status, 200u);
+    request.totalMs = 200;
+    const WebResponse late = call();
+    EXPECT_EQ(late.status, 0u);
+    EXPECT_TRUE(late.couldConnect) << late.failure;
+    serving.join();
+    listener->close();
+    EXPECT_FALSE(call().couldConnect);
 }
 
 TEST_F(WebCallTest, AbortDoesNotWaitForTheServer)

@@ -124,7 +124,7 @@ private:
         try {
             puller.pullRecords(isBatchUseful ? unsigned(std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows)) : 1);
         } catch (...) {
-            reportCurrent(*this, "Unexpected exception while the left side was read"); // behind the rows before it
+            reportCurrent(*this); // behind the rows before it
         }
     }
     void lookUpBatch()

@@ -75,16 +75,26 @@ void ParallelLookup::start(const std::vector<KeyedLookup *> &lookups, unsigned n
     cores = std::move(taken);
     numHelping = 1; // this one, until all have begun
     try {
-        for (unsigned i = 0; i < numThreads; ++i) {
-            helpers.emplace_back(new Helper(*this, *lookups[i]));
-            ++numHelping;
-            helpers.back()->start(true);
-        }
+        for (unsigned i = 0; i < numThreads; ++i)
+            startHelper(*lookups[i]);
     } catch (...) {
-        --numHelping;
         reportFailure("parallel"); // those that run are enough
     }
     endHelp();
+}
+
+void ParallelLookup::startHelper(KeyedLookup &lookup)
+{
+    Owned<Helper> helper(new Helper(*this, lookup));
+    helpers.reserve(helpers.size() + 1);
+    ++numHelping;
+    try {
+        helper->start(true);
+    } catch (...) {
+        endHelp();
+        throw;
+    }
+    helpers.push_back(std::move(helper));
 }
 
 void ParallelLookup::endHelp()

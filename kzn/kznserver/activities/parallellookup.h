@@ -81,6 +81,7 @@ private:
         KeyedLookup &lookup;
     };
     bool lookUpPiece(KeyedLookup &lookup);
+    void startHelper(KeyedLookup &lookup);
     void joinThreads();
     void endHelp();
 

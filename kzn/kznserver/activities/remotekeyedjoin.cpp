@@ -285,7 +285,7 @@ int RemoteKeyedJoin::RecordThread::run()
     try {
         owner.requestRecords(NotFound);
     } catch (...) {
-        reportCurrent(owner, "Unexpected exception while records were requested");
+        reportCurrent(owner);
     }
     return 0;
 }

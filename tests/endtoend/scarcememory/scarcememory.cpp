@@ -1,0 +1,59 @@
+// Loaded into a program before its libraries, this is a machine that runs out of memory now and then: one of N
+// allocations by `new` fails, as long as the file $SCARCE_MEMORY begins with the number N and not with 0.
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <fcntl.h>
+#include <new>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace {
+
+const volatile int *openRate()
+{
+    static const int none = 0;
+    const char *path = getenv("SCARCE_MEMORY");
+    const int file = path ? open(path, O_RDONLY | O_CLOEXEC) : -1;
+    void *shared = file < 0 ? MAP_FAILED : mmap(nullptr, sizeof(int), PROT_READ, MAP_SHARED, file, 0);
+    if (file >= 0)
+        close(file);
+    return shared == MAP_FAILED ? &none : static_cast<const int *>(shared);
+}
+
+bool fails()
+{
+    static const volatile int *const rate = openRate();
+    static thread_local uint64_t state = 0;
+    const auto oneOf = unsigned(*rate);
+    if (!oneOf)
+        return false;
+    if (!state)
+        state = uint64_t(uintptr_t(&state));
+    state = state * 6364136223846793005u + 1442695040888963407u;
+    return (state >> 33) % oneOf == 0;
+}
+
+void *allocate(size_t size, size_t alignment)
+{
+    const size_t whole = (size + alignment - 1) / alignment * alignment;
+    void *found = fails()                                 ? nullptr
+                  : alignment > alignof(std::max_align_t) ? aligned_alloc(alignment, whole)
+                                                          : malloc(size);
+    if (!found)
+        throw std::bad_alloc();
+    return found;
+}
+
+} // namespace
+
+void *operator new(size_t size) { return allocate(size ? size : 1, 1); }
+void *operator new[](size_t size) { return allocate(size ? size : 1, 1); }
+void *operator new(size_t size, std::align_val_t alignment) { return allocate(size, size_t(alignment)); }
+void operator delete(void *block) noexcept { free(block); }
+void operator delete(void *block, size_t) noexcept { free(block); }
+void operator delete[](void *block) noexcept { free(block); }
+void operator delete[](void *block, size_t) noexcept { free(block); }
+void operator delete(void *block, std::align_val_t) noexcept { free(block); }
+void operator delete(void *block, size_t, std::align_val_t) noexcept { free(block); }
