@@ -164,7 +164,6 @@ public:
     /// For how many ms one more request may wait for it.
     unsigned patienceFor(hash64_t query)
     {
-        constexpr unsigned patienceMs = 4000, forgetMs = 60000;
         const unsigned now = msTick();
         std::lock_guard<std::mutex> block(lock);
         std::erase_if(askedSince, [now](const auto &asked) { return now - asked.second > forgetMs; });
@@ -173,6 +172,8 @@ public:
     }
 
 private:
+    static constexpr unsigned patienceMs = 4000, forgetMs = 60000;
+
     std::mutex lock;
     std::unordered_map<hash64_t, unsigned> askedSince; // msTick
 };
