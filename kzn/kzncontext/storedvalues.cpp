@@ -23,6 +23,7 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/rawrows.h"
 #include "platform/runtime/transform.h"
+#include "platform/tree/json.h"
 #include "platform/workunit/workunit.h"
 
 // ---- Where values are ----------------------------------------------------------------------------------------------
@@ -294,9 +295,10 @@ static bool areRows(const IPropertyTree &values, const char *name)
     const IPropertyTree *first = queryPlain(values, name, "Row");
     if (!first)
         return false;
-    if (first->queryChild("*"))
+    const IPropertyTree *field = first->queryChild("*");
+    if (field && !isNamelessJSON(field->queryName()))
         return true;
-    if (!isBlank(*first))
+    if (field || !isBlank(*first))
         throwErrorf(MSGAUD_user, errorDataValue, "%s is a dataset, and its value no row: send [{...}]", name);
     return areSeveral(values, name);
 }

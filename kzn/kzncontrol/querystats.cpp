@@ -245,6 +245,7 @@ static IPropertyTree *getStatsBetween(time_t from, time_t to, const ControlCall 
 
 void getQueryAggregates(const ControlCall &call)
 {
-    time_t from = readTime(call.request, "@from", startupTime), to = readTime(call.request, "@to", time(nullptr));
+    const time_t untilNow = time(nullptr) + 1; // the end is outside, and what ran just now is not
+    time_t from = readTime(call.request, "@from", startupTime), to = readTime(call.request, "@to", untilNow);
     toXML(Owned<IPropertyTree>(getStatsBetween(from, to, call)).get(), call.reply);
 }

@@ -12,8 +12,8 @@
 
 namespace {
 
-/// Where each row gives one of its own or passes on, the ends of groups pass on, too.
-bool keepsGroups(VundActivityKind kind)
+/// The ends of the input's groups pass on with what its rows give.
+bool keepsGroups(VundActivityKind kind, unsigned input)
 {
     switch (kind) {
     case VAKsort:
@@ -24,30 +24,54 @@ bool keepsGroups(VundActivityKind kind)
     case VAKrollup:
     case VAKiterate:
     case VAKfirstn:
+    case VAKsample:
     case VAKhashdedup:
+    case VAKnormalize:
     case VAKpull:
+    case VAKnormalizechild:
     case VAKif:
     case VAKcountproject:
+    case VAKchoosesetsenth:
+    case VAKchoosesetslast:
     case VAKspill:
     case VAKcase:
     case VAKlimit:
+    case VAKparse:
     case VAKtopn:
+    case VAKxmlparse:
     case VAKchildif:
     case VAKskiplimit:
+    case VAKcombine:
+    case VAKregroup:
     case VAKchildcase:
     case VAKprocess:
     case VAKsorted:
+    case VAKnonempty:
     case VAKcreaterowlimit:
     case VAKprefetchproject:
     case VAKfiltergroup:
     case VAKmemoryspillsplit:
+    case VAKchildthroughnormalize:
+    case VAKnormalizelinkedchild:
     case VAKfilterproject:
     case VAKcatch:
     case VAKskipcatch:
     case VAKcreaterowcatch:
     case VAKwhen_dataset:
     case VAKtrace:
+    case VAKquantile:
         return true;
+    case VAKcombinegroup:
+    case VAKlookupjoin:
+    case VAKkeyedjoin:
+    case VAKalljoin:
+    case VAKlookupdenormalize:
+    case VAKkeyeddenormalize:
+    case VAKalldenormalize:
+    case VAKlookupdenormalizegroup:
+    case VAKkeyeddenormalizegroup:
+    case VAKalldenormalizegroup:
+        return input == 0;
     default:
         return false;
     }
@@ -89,7 +113,7 @@ private:
             Linked<IOutputMetaData> given = getOutputFormat(activities.serverItem(source), output);
             if (!format && passesRowsOn(kind, i) && activity.countOutputs())
                 format.set(given.get());
-            isGrouped |= keepsGroups(kind) && given && given->isGrouped();
+            isGrouped |= keepsGroups(kind, i) && given && given->isGrouped();
         }
         if (format && format->isGrouped() != isGrouped)
             format = regrouped(activity, *format, isGrouped);

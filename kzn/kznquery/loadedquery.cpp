@@ -187,7 +187,8 @@ void CQueryFactory::suspend(const IException *reason)
     StringBuffer message;
     reason->errorMessage(message);
     setLoadFailed(message.text());
-    logOperatorError("Query %s suspended: %s", id.get(), message.text());
+    if (!id.isEmpty()) // else it is only checked, and its caller tells
+        logOperatorError("Query %s suspended: %s", id.get(), message.text());
 }
 
 void CQueryFactory::setLoadFailed(const char *text)

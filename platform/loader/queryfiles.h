@@ -107,7 +107,7 @@ private:
 template <class I> class CReadOf : public CTakesValues<I>
 {
 public:
-    CReadOf(const char *file, IOutputMetaData *stored, IOutputMetaData *output)
+    CReadOf(const char *file, GivenFormat stored, GivenFormat output)
         : CTakesValues<I>(output), file_(file), stored_(stored)
     {
     }
@@ -182,7 +182,7 @@ public:
 class CsvRead : public CVundArgOf<IHVundCsvReadArg>, private ICsvParameters
 {
 public:
-    CsvRead(const char *file, const char *separator, unsigned headerLines, IOutputMetaData *format)
+    CsvRead(const char *file, const char *separator, unsigned headerLines, GivenFormat format)
         : CVundArgOf(format), file_(file), separator_(separator), headerLines_(headerLines)
     {
     }
@@ -218,12 +218,12 @@ using JsonRead = XmlRead;
 class KeyedJoin : public CVundArgOf<IHVundKeyedJoinArg>
 {
 public:
-    KeyedJoin(IOutputMetaData *left, const char *index, IOutputMetaData *key, IOutputMetaData *output)
+    KeyedJoin(GivenFormat left, const char *index, GivenFormat key, GivenFormat output)
         : KeyedJoin(left, index, key, nullptr, key, output)
     {
     }
-    KeyedJoin(IOutputMetaData *left, const char *index, IOutputMetaData *key, const char *file, IOutputMetaData *record,
-              IOutputMetaData *output)
+    KeyedJoin(GivenFormat left, const char *index, GivenFormat key, const char *file, GivenFormat record,
+              GivenFormat output)
         : CVundArgOf(output), left_(left), key_(key), record_(record), index_(index), file_(file),
           conditions_(*key_->queryTypeInfo())
     {
@@ -312,7 +312,7 @@ private:
 class DiskWrite : public CVundArgOf<IHVundDiskWriteArg>
 {
 public:
-    DiskWrite(const char *file, IOutputMetaData *format) : CVundArgOf(format), file_(file) {}
+    DiskWrite(const char *file, GivenFormat format) : CVundArgOf(format), file_(file) {}
     unsigned getFlags() override { return VDWoverwrite; }
     char *getFileName() override { return rtlCopyText(file_); }
 
@@ -344,9 +344,7 @@ private:
 class IndexWrite : public CVundArgOf<IHVundIndexWriteArg>
 {
 public:
-    IndexWrite(const char *file, IOutputMetaData *key, IOutputMetaData *rows) : CVundArgOf(rows), file_(file), key_(key)
-    {
-    }
+    IndexWrite(const char *file, GivenFormat key, GivenFormat rows) : CVundArgOf(rows), file_(file), key_(key) {}
     unsigned getFlags() override { return VIWoverwrite; }
     char *getFileName() override { return rtlCopyText(file_); }
     IOutputMetaData *queryDiskRecordSize() override { return key_; }

@@ -44,10 +44,7 @@ private:
 class QueryResult : public CVundArgOf<IHVundWorkUnitWriteArg>
 {
 public:
-    QueryResult(IOutputMetaData *format, int number, const char *name)
-        : CVundArgOf(format), number_(number), name_(name)
-    {
-    }
+    QueryResult(GivenFormat format, int number, const char *name) : CVundArgOf(format), number_(number), name_(name) {}
     int getSequence() override { return number_; }
     const char *queryName() override { return name_; }
 
@@ -61,7 +58,7 @@ private:
 class Sort : public CVundArgOf<IHVundSortArg> // sort; "-": descending. Many rows are sorted by several threads
 {
 public:
-    Sort(IOutputMetaData *format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
+    Sort(GivenFormat format, const char *fields) : CVundArgOf(format), order_(*format->queryTypeInfo(), fields) {}
     ICompare *queryRowCompare() override { return &order_; }
     char *getAlgorithmName() override { return rtlCopyText("parmergesort"); }
 
@@ -72,7 +69,7 @@ private:
 class Split : public CVundArgOf<IHVundSplitArg> // split; its readers say in="3:0", in="3:1", ...
 {
 public:
-    Split(IOutputMetaData *format, unsigned branches) : CVundArgOf(format), branches_(branches) {}
+    Split(GivenFormat format, unsigned branches) : CVundArgOf(format), branches_(branches) {}
     unsigned numBranches() override { return branches_; }
 
 private:
@@ -89,7 +86,7 @@ public:
 class FirstRows : public CVundArgOf<IHVundFirstNArg> // firstn
 {
 public:
-    FirstRows(IOutputMetaData *format, uint64_t limit) : CVundArgOf(format), limit_(limit) {}
+    FirstRows(GivenFormat format, uint64_t limit) : CVundArgOf(format), limit_(limit) {}
     uint64_t getLimit() override { return limit_; }
 
 private:
@@ -162,7 +159,7 @@ private:
 class RequestRows : public CVundArgOf<IHVundWorkunitReadArg> // workunitread: the rows that the request has as `name`
 {
 public:
-    RequestRows(IOutputMetaData *format, const char *name) : CVundArgOf(format), name_(name) {}
+    RequestRows(GivenFormat format, const char *name) : CVundArgOf(format), name_(name) {}
     const char *queryName() override { return name_; }
     int querySequence() override { return ResultSequenceStored; }
 
@@ -181,7 +178,7 @@ enum LoopRows : unsigned
 class GraphInput : public CVundArgOf<IHVundLocalResultReadArg> // localresultread, localstreamread
 {
 public:
-    GraphInput(IOutputMetaData *format, unsigned number) : CVundArgOf(format), number_(number) {}
+    GraphInput(GivenFormat format, unsigned number) : CVundArgOf(format), number_(number) {}
     unsigned querySequence() override { return number_; }
 
 private:
@@ -191,7 +188,7 @@ private:
 class GraphOutput : public CVundArgOf<IHVundLocalResultWriteArg> // localresultwrite
 {
 public:
-    GraphOutput(IOutputMetaData *format, unsigned number) : CVundArgOf(format), number_(number) {}
+    GraphOutput(GivenFormat format, unsigned number) : CVundArgOf(format), number_(number) {}
     unsigned querySequence() override { return number_; }
 
 private:

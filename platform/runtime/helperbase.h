@@ -14,8 +14,11 @@
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/kinds.h"
 #include "platform/runtime/meta.h"
+#include <concepts>
 #include <cstring>
 #include <initializer_list>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 class MemoryBuffer;
@@ -31,12 +34,43 @@ struct IHVundArg : IInterface // counted
 
 typedef IHVundArg *(*HelperFactory)(); // "fAc<activity id>": a new helper with one reference
 
+// A helper's own format, `meta` in its code. It hides a query's format of that name, which the constructor of a helper
+// cannot mean then: its own is not set before its base has one.
+class HelperFormat
+{
+public:
+    explicit HelperFormat(IOutputMetaData *borrowed) : format(borrowed) {}
+    operator IOutputMetaData *() const { return format; }
+    IOutputMetaData *operator->() const { return format; }
+
+private:
+    IOutputMetaData *const format;
+};
+
+// A format for a new helper, which borrows it.
+class GivenFormat
+{
+public:
+    template <class Format>
+    requires std::convertible_to<Format, IOutputMetaData *> GivenFormat(Format &&given)
+        : format(std::forward<Format>(given))
+    {
+        static_assert(!std::is_same_v<std::remove_cvref_t<Format>, HelperFormat>,
+                      "Here `meta` is the helper's own format, which is not set yet: write ::meta for the query's");
+    }
+    operator IOutputMetaData *() const { return format; }
+    IOutputMetaData *operator->() const { return format; }
+
+private:
+    IOutputMetaData *const format;
+};
+
 // Base of hand-written helpers: override what differs. A format is borrowed, as all requests share it and a count of
 // its users would slow them all down: it has to live as long as the helpers do, as a static RowFormat does.
 template <class I> class CVundArgOf : public CInterfaceOf<I>
 {
 public:
-    explicit CVundArgOf(IOutputMetaData *outputMeta = nullptr) : meta(outputMeta) {}
+    explicit CVundArgOf(GivenFormat outputMeta = nullptr) : meta(outputMeta) {}
     explicit CVundArgOf(Owned<IOutputMetaData> own) : meta(own.get()), ownMeta(std::move(own)) {}
     using I::queryOutputMeta;
     IOutputMetaData *queryOutputMeta() override { return meta; }
@@ -67,7 +101,7 @@ protected:
     ICodeContext *ctx = nullptr;
     IHVundArg *colocal = nullptr;
     const byte *parentExtract = nullptr;
-    IOutputMetaData *const meta;
+    const HelperFormat meta;
 
 private:
     const Owned<IOutputMetaData> ownMeta; // made for this helper alone

@@ -13,6 +13,7 @@
 constexpr PTreeReaderOptions ptr_keepEmptyArrays = PTreeReaderOptions(0x400);
 /// Values may hold zero characters, for readers that go by their length.
 constexpr PTreeReaderOptions ptr_allowZeros = PTreeReaderOptions(0x1000);
+bool isNamelessJSON(std::string_view name); // one of those three
 IPropertyTree *createPTreeFromJSONString(const char *text, unsigned flags = ipt_none,
                                          PTreeReaderOptions options = ptr_ignoreWhiteSpace);
 IPropertyTree *createPTreeFromJSONString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options);

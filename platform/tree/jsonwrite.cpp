@@ -3,9 +3,9 @@
 
 #include <unordered_map>
 
-namespace {
+bool isNamelessJSON(std::string_view name) { return name == "__object__" || name == "__array__" || name == "__item__"; }
 
-bool isNameless(std::string_view name) { return name == "__object__" || name == "__array__" || name == "__item__"; }
+namespace {
 
 class JSONWriter
 {
@@ -47,7 +47,7 @@ private:
             decisive = first.nameView();
             return true;
         });
-        return hasChildren ? isNameless(decisive) : decisive == "__array__";
+        return hasChildren ? isNamelessJSON(decisive) : decisive == "__array__";
     }
 
     void writeItems(std::span<const PTree *const> items, unsigned indent)

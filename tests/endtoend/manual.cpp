@@ -44,6 +44,7 @@ TEST_F(ManualTest, ExamplesAnswer)
         {"squares", R"("n": 12)", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
         {"titlecase", "", "A library runs only when another query calls it"},
         {"badges", R"("names": "ada")", "names is a dataset, and its value no row: send [{...}]"},
+        {"badges", R"("names": [["ada"], ["tim"]])", "names is a dataset, and its value no row: send [{...}]"},
     };
     HttpClient client(port);
     for (int i = 0; i < 3000 && client.get("examples/squares/json").status == 404; ++i)

@@ -350,6 +350,21 @@ struct EveryRow : CVundArgOf<IHVundFilterArg> // and no format
     bool accepts(const void *) override { return true; }
 };
 
+struct EachOfOne : CVundArgOf<IHVundSampleArg>
+{
+    EachOfOne() : CVundArgOf(idMeta()) {}
+    unsigned getProportion() override { return 1; }
+};
+struct LeftOfAll : CVundArgOf<IHVundAllJoinArg>
+{
+    LeftOfAll() : CVundArgOf(idMeta()) {}
+    bool match(const void *, const void *) override { return true; }
+    size32_t transform(ARowBuilder &out, const void *left, const void *, unsigned, unsigned) override
+    {
+        return rtlConvertRow(out, idMeta(), idMeta(), left);
+    }
+};
+
 TEST(Groups, PassOnWhateverTheFormatsSay)
 {
     const struct
@@ -360,13 +375,18 @@ TEST(Groups, PassOnWhateverTheFormatsSay)
         {"<Activity id='3' kind='filter' in='2'/><Activity id='9' kind='aggregate' in='3'/>", "1,23; 2,43; 3,31"},
         {"<Activity id='3' kind='filter' in='2'/><Activity id='9' kind='firstn' in='3'/>", "11 | 21 | 31"},
         {"<Activity id='4' kind='degroup' in='2'/><Activity id='9' kind='firstn' in='4'/>", "11"},
+        {"<Activity id='5' kind='sample' in='2'/><Activity id='9' kind='firstn' in='5'/>", "11 | 21 | 31"},
+        {"<Activity id='6' kind='alljoin' in='2,7'/><Activity id='9' kind='firstn' in='6'/>", "11 | 21 | 31"},
+        {"<Activity id='6' kind='alljoin' in='7,2'/><Activity id='9' kind='firstn' in='6'/>", "5"},
     };
     for (const auto &one : cases) {
         TestGraph graph(("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='group' in='1'/>" +
+                         std::string(strstr(one.activities, "7") ? "<Activity id='7' kind='inlinetable'/>" : "") +
                          std::string(one.activities) + "<Activity id='10' kind='workunitwrite' in='9'/>")
                             .c_str());
         graph.rows(1, idLayout, "11; 12; 21; 22; 31").helper(2, [] { return new PlainGroup; });
         graph.helper(3, [] { return new EveryRow; }).helper(4, [] { return new FormatOnly; });
+        graph.helper(5, [] { return new EachOfOne; }).helper(6, [] { return new LeftOfAll; }).rows(7, idLayout, "5");
         const bool isSum = strstr(one.activities, "aggregate");
         graph.helper(9, [=]() -> IHVundArg * {
             return isSum ? static_cast<IHVundArg *>(new SumOf<IHVundAggregateArg>) : new FirstOfAll;

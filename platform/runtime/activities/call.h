@@ -58,7 +58,7 @@ struct IHVundSoapActionArg : IHVundArg
     virtual unsigned getTimeout() { return 300; } // s, of one try
     virtual unsigned getTimeLimit() { return 0; } // s, of the whole call; 0 = none
     virtual unsigned getRetries() { return 3; }
-    virtual unsigned getParallelCalls() { return 1; }
+    virtual unsigned getParallelCalls() { return 1; } // at most 100 are made at once
 };
 
 struct IHVundSoapCallArg : IHVundSoapActionArg // soap_rowdataset, http_rowdataset, soap_datasetdataset
