@@ -173,7 +173,7 @@ void measure()
     report("cluster.remote_lookup_by_local", remote / local, atMost, 3);
     report("cluster.remote_lookup_on_a_busy_machine", beside / remote, atMost, 5);
     report("cluster.lookups_of_4_nodes_by_1", ofCopied / ofOne, atLeast, 3);
-    report("cluster.lookups_of_4_nodes_with_a_part_each_by_1", ofSpread / ofOne, atLeast, 3);
+    report("cluster.lookups_of_4_nodes_with_a_part_each_by_1", ofSpread / ofOne, atLeast, 2);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "tests/kit/context.h"
 #include "bench/report.h"
+#include "bench/yardstick.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznprotocol/response.h"
@@ -95,6 +96,6 @@ int main()
         contextsOfEight = std::min(contextsOfEight, secondsOfEight(*query));
     }
     report("context_time_by_malloc", (contexts / runs) / (blocks / pairs), atMost, 3400);
-    report("contexts_of_8_threads_by_1", 8 * contexts / contextsOfEight, atLeast, 6);
+    report("scaling_of_contexts_by_loop", 8 * contexts / contextsOfEight / scalingOfLoop(8, cpuSeconds), atLeast, 0.85);
     return exitStatus();
 }

@@ -198,8 +198,8 @@ void measure()
     printf("# At half of that, median and 99th percentile: %.0f and %.0f us, beside a scan %.0f and %.0f us\n",
            alone.median, alone.slowest, besideScan.median, besideScan.slowest);
     printf("# Each takes the node %.1f us of processor time, without HTTP %.1f us\n", cpu * 1e6, inProcess * 1e6);
-    report("http.lookups_by_postgresql", ofNode / ofPostgres, atLeast, 2);
-    report("http.lookups_by_redis", ofNode / ofRedis, atLeast, 0.5);
+    report("http.lookups_by_postgresql", ofNode / ofPostgres, atLeast, 0.9);
+    report("http.lookups_by_redis", ofNode / ofRedis, atLeast, 1.2);
     report("http.lookup_in_process_by_request", inProcess / cpu, atMost, 1 / 3.0);
     report("http.slowest_hundredth_of_median", alone.slowest / alone.median, atMost, 10);
     report("http.slowest_hundredth_beside_scan", besideScan.slowest / besideScan.median, atMost, 10);

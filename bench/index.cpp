@@ -468,7 +468,8 @@ int main(int numArguments, char **arguments)
     report("sqlite_lookup_by_index", sqliteFinds.best() / found, atLeast, 1.3);
     std::fprintf(stderr, "%u threads look up in the array %.2f times as fast as one\n", numThreads,
                  numThreads * arrayFinds.best() / sharedArrayFinds.best());
-    report("index_lookups_by_8_threads", numThreads * found / sharedFinds.best(), atLeast, 6);
+    report("scaling_of_index_lookups_by_array",
+           found / sharedFinds.best() * sharedArrayFinds.best() / arrayFinds.best(), atLeast, 0.85);
     report("sqlite_50_rows_by_index", sqliteScans.best() / indexScans.best(), atLeast, 1.8);
 
     // Counting

@@ -1,4 +1,5 @@
 #include "bench/report.h"
+#include "bench/yardstick.h"
 #include "platform/rowmem/rowmem.h"
 
 #include <algorithm>
@@ -72,6 +73,6 @@ int main()
         rowsOfEight = std::min(rowsOfEight, secondsOfEight(*pool));
     }
     report("row_time_by_malloc", rows / blocks, atMost, 2.2);
-    report("rows_of_8_threads_by_1", 8 * rows / rowsOfEight, atLeast, 6);
+    report("scaling_of_rows_by_loop", 8 * rows / rowsOfEight / scalingOfLoop(8, cpuSeconds), atLeast, 0.85);
     return exitStatus();
 }

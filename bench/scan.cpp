@@ -1,5 +1,6 @@
 #include "bench/report.h"
 #include "bench/solenode.h"
+#include "bench/yardstick.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/io/file.h"
@@ -176,7 +177,7 @@ static void compareChannels()
         parts.push_back(makeRows(numRows / numParts * i, numRows / numParts * (i + 1)));
     const double one = secondsWithChannels(1, parts), eight = secondsWithChannels(numParts, parts);
     std::printf("# milliseconds: one channel %.1f, eight %.1f\n", one * 1e3, eight * 1e3);
-    report("scan_by_1_channel_by_8", one / eight, atLeast, 5);
+    report("scaling_of_scan_by_loop", one / eight / scalingOfLoop(numParts, clockSeconds), atLeast, 0.85);
 }
 
 int main()

@@ -1,7 +1,13 @@
 #pragma once
 
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
 #include <cstdlib>
 #include <ctime>
+#include <thread>
+#include <vector>
 
 /// Of this thread.
 inline double cpuSeconds()
@@ -22,4 +28,41 @@ inline double secondsForMalloc()
         free(block);
     }
     return (cpuSeconds() - start) / pairs;
+}
+
+inline double clockSeconds()
+{
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+/// Sorts numbers of the thread's own. Returns what it took by the given clock.
+inline double secondsToSort(double (*clock)())
+{
+    std::vector<uint32_t> numbers(4096);
+    uint32_t last = 1;
+    const double start = clock();
+    for (unsigned round = 0; round < 200; ++round) {
+        for (uint32_t &number : numbers)
+            number = last = last * 1664525 + 1013904223;
+        std::sort(numbers.begin(), numbers.end());
+    }
+    return clock() - start;
+}
+
+/// How many times the work of one thread so many do when they share nothing but the machine, as it is at this moment.
+/// What engines share shows in how far they stay behind that. By cpuSeconds or clockSeconds, as the figure beside it.
+inline double scalingOfLoop(unsigned numThreads, double (*clock)())
+{
+    double alone = 1e9, together = 1e9;
+    for (unsigned attempt = 0; attempt < 5; ++attempt) {
+        alone = std::min(alone, secondsToSort(clock));
+        std::atomic<double> sum{0};
+        std::vector<std::thread> threads;
+        for (unsigned i = 0; i < numThreads; ++i)
+            threads.emplace_back([&] { sum += secondsToSort(clock); });
+        for (std::thread &thread : threads)
+            thread.join();
+        together = std::min(together, sum / numThreads);
+    }
+    return numThreads * alone / together;
 }
