@@ -3,6 +3,7 @@
 #include "platform/core/error.h"
 #include "platform/core/text.h"
 #include "platform/runtime/basics.h"
+#include "platform/runtime/decimal.h"
 #include "platform/runtime/rowwriter.h"
 #include "platform/runtime/scalar.h"
 
@@ -20,32 +21,6 @@ bool addWhole(const RtlFieldType &type, byte *total, RtlInteger more)
     return magnitude <= UINT64_MAX && rtlStoreNumber(type, total, RtlInteger{sum < 0, uint64_t(magnitude)});
 }
 
-RtlDecimal loadDecimal(const RtlFieldType &type, const byte *at)
-{
-    if (!isWhole(type))
-        return rtlLoadDecimal(at, type.size, type.precision, type.isSigned);
-    const RtlInteger whole = rtlLoadInteger(type, at);
-    RtlDecimal decimal;
-    decimal.negative = whole.negative;
-    decimal.digits = whole.magnitude;
-    return decimal;
-}
-
-bool addDecimal(const RtlFieldType &type, byte *total, const RtlDecimal &more)
-{
-    const RtlDecimal before = loadDecimal(type, total);
-    RtlDecimal sum;
-    sum.scale = std::max(before.scale, more.scale);
-    const auto wide = [&sum](const RtlDecimal &number) {
-        const auto digits = __int128(number.digits * rtlPowerOf10(sum.scale - number.scale));
-        return number.negative ? -digits : digits;
-    };
-    const __int128 digits = wide(before) + wide(more);
-    sum.negative = digits < 0;
-    sum.digits = digits < 0 ? -digits : digits;
-    return rtlStoreNumber(type, total, sum);
-}
-
 /// False: the total has no room for it.
 bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
@@ -53,7 +28,7 @@ bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreTy
         return addWhole(type, total, rtlLoadInteger(moreType, more));
     if (type.kind == RtlTypeKind::real || moreType.kind == RtlTypeKind::real)
         return rtlStoreNumber(type, total, type.getReal(total) + moreType.getReal(more));
-    return addDecimal(type, total, loadDecimal(moreType, more));
+    return rtlStoreNumber(type, total, type.getDecimal(total) + moreType.getDecimal(more));
 }
 
 const struct One // what a counted row adds
