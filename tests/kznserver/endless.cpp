@@ -169,8 +169,7 @@ struct Program : CVundArgOf<IHVundPipeReadArg>, ICsvToRowTransformer
     unsigned getMaxColumns() override { return 1; }
     ICsvParameters *queryCsvParameters() override { return &defaultCsvParameters; }
     size32_t transform(ARowBuilder &, const unsigned *, const char *const *) override { return 0; }
-    void Link() const override {}
-    bool Release() const override { return false; }
+    COUNT_THROUGH(CVundArgOf<IHVundPipeReadArg>)
 };
 
 TEST(EndlessWork, OfActivitiesEndsWithTheirRun)
@@ -272,8 +271,7 @@ struct NoElements : Reads<IHVundXmlReadArg>, IXmlToRowTransformer
     char *getIteratorPath() override { return rtlCopyText("/Dataset/Row"); }
     IXmlToRowTransformer *queryTransformer() override { return this; }
     size32_t transform(ARowBuilder &, IColumnProvider *, IVundDiskCallback *) override { return 0; }
-    void Link() const override {}
-    bool Release() const override { return false; }
+    COUNT_THROUGH(Reads<IHVundXmlReadArg>)
 };
 
 TEST(EndlessWork, OfReadsEndsWithTheirRun)
