@@ -12,10 +12,10 @@
 class ReadingRun : public IRunCheck
 {
 public:
-    /// On the consumer's thread, while no other works for this.
+    /// On the consumer's thread. Who reads on for several consumers may ask at the same time.
     void begin()
     {
-        outer = currentRun;
+        outer.store(currentRun, std::memory_order_release);
         isUnwanted.store(false, std::memory_order_relaxed);
     }
     void giveUp() { isUnwanted.store(true, std::memory_order_relaxed); } // any thread
@@ -23,12 +23,12 @@ public:
     {
         if (isUnwanted.load(std::memory_order_relaxed))
             throw createInterruptedSemaphoreException();
-        if (outer)
-            outer->checkAbort();
+        if (IRunCheck *run = outer.load(std::memory_order_acquire))
+            run->checkAbort();
     }
 
 private:
-    IRunCheck *outer = nullptr;
+    std::atomic<IRunCheck *> outer{nullptr};
     std::atomic<bool> isUnwanted{false};
 };
 

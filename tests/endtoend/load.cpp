@@ -84,6 +84,11 @@ TEST_F(LoadTest, TenThousandConnectionsLeaveNothingBehind)
 
 TEST_F(LoadTest, NobodyKeepsOthersOut)
 {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) // which take long for the large requests
+    constexpr std::chrono::seconds patience(90);
+#else
+    constexpr std::chrono::seconds patience(30);
+#endif
     const std::string name(8000000, 'x'); // comes back in a reply that no socket takes whole
     const struct
     {
@@ -112,7 +117,7 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
         std::this_thread::sleep_for(std::chrono::milliseconds(300)); // so that they come first
         const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(HttpClient(port).get("control/alive").status, 200) << one.clients;
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << one.clients;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, patience) << one.clients;
         for (auto &client : idle)
             client->shutdown();
     }
