@@ -87,7 +87,7 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) // which take long for the large requests
     constexpr std::chrono::seconds patience(90);
 #else
-    constexpr std::chrono::seconds patience(30);
+    constexpr std::chrono::seconds patience(20);
 #endif
     const std::string name(8000000, 'x'); // comes back in a reply that no socket takes whole
     const struct
