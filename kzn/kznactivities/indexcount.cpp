@@ -1,5 +1,6 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/indexactivity.h"
+#include "kzn/kznplan/indexreadinfo.h"
 #include "platform/observe/timing.h"
 
 namespace {
@@ -17,7 +18,7 @@ private:
     {
         TIME_SECTION("CQuirnIndexCountActivity ::process");
         REQUIRE(!resent);
-        keyedLimit = countHelper.getKeyedLimit();
+        keyedLimit = keyedLimitOf(countHelper);
         rowLimit = countHelper.getRowLimit();
         stopAfter = countHelper.getChooseNLimit();
         if (!checkKeyedLimit(keyedLimit, true))

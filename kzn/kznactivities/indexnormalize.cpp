@@ -1,6 +1,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/indexactivity.h"
+#include "kzn/kznplan/indexreadinfo.h"
 #include "platform/observe/timing.h"
 
 namespace {
@@ -17,7 +18,7 @@ private:
     void doProcess(IMessagePacker &output) override
     {
         TIME_SECTION("CQuirnIndexNormalizeActivity ::process");
-        keyedLimit = normalizeHelper.getKeyedLimit();
+        keyedLimit = keyedLimitOf(normalizeHelper);
         rowLimit = normalizeHelper.getRowLimit();
         stopAfter = normalizeHelper.getChooseNLimit();
         if (!checkKeyedLimit(keyedLimit, false))
@@ -25,7 +26,7 @@ private:
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
         forEachPart([&] {
             while (nextMatch()) {
-                if (keyedLimit && keyprocessed > keyedLimit) {
+                if (keyprocessed > keyedLimit) {
                     failLimit(true);
                     return false;
                 }

@@ -78,7 +78,7 @@ private:
     void doProcess(IMessagePacker &output) override
     {
         TIME_SECTION("CQuirnIndexReadActivity ::process");
-        keyedLimit = readHelper.getKeyedLimit();
+        keyedLimit = keyedLimitOf(readHelper);
         rowLimit = readHelper.getRowLimit();
         stopAfter = readHelper.getChooseNLimit();
         if (!checkKeyedLimit(keyedLimit, true))

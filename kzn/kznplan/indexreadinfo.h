@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/runtime/basics.h"
+
 class IIndexReadContext;
 class IKeyArray;
 class IQuirnServerActivity;
@@ -26,3 +28,10 @@ protected:
 
 /// Of a read that has nothing to read.
 IIndexReadActivityInfo &queryDummyIndexReadInfo();
+
+/// Of a read's helper, where 0 is no limit.
+template <class Helper> uint64_t keyedLimitOf(Helper &helper)
+{
+    const uint64_t limit = helper.getKeyedLimit();
+    return limit ? limit : NoLimit64;
+}

@@ -2,6 +2,7 @@
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/index.h"
+#include "platform/runtime/activities/project.h"
 #include "platform/runtime/rowwriter.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/graph.h"
@@ -495,8 +496,7 @@ TEST_P(IndexReads, Normalize)
     EXPECT_EQ(copy({.rowLimit = numRows - 1}), "ERROR 1: too many rows");
     EXPECT_EQ(copy({.keyedLimit = 40}), all);
     EXPECT_EQ(copy({.keyedLimit = 5}), "ERROR 2: too many keys");
-    const bool isReadHere = GetParam().numParts == 1 && !GetParam().throughAgents;
-    EXPECT_EQ(copy({.keyedLimit = 0}), isReadHere ? "ERROR 2: too many keys" : all) << "0 is no limit to agents";
+    EXPECT_EQ(copy({.keyedLimit = 0}), all) << "0 is no limit";
     EXPECT_EQ(copy({.chooseN = 3}), all.substr(0, all.find(';', all.find(';', all.find(';') + 1) + 1)));
 }
 

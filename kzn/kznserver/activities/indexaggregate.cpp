@@ -32,7 +32,7 @@ protected:
         CQuirnServerIndexActivity::doStart(parentExtractSize, parentExtract, paused);
         choosenLimit = countHelper.getChooseNLimit();
         rowLimit = countHelper.getRowLimit();
-        keyedLimit = countHelper.getKeyedLimit();
+        keyedLimit = keyedLimitOf(countHelper);
         processAllKeys(noRowLimit, noRowLimit, noStopAfter); // the adaptor's rows are counts
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override

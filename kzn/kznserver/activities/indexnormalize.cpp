@@ -15,7 +15,7 @@ protected:
     {
         CQuirnServerIndexReadBaseActivity::doStart(parentExtractSize, parentExtract, paused);
         chooseNLimit = readHelper.getChooseNLimit();
-        keyedLimit = readHelper.getKeyedLimit();
+        keyedLimit = keyedLimitOf(readHelper);
         processAllKeys(readHelper.getRowLimit(), noRowLimit, chooseNLimit); // a key may have any number of rows
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override

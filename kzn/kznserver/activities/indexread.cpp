@@ -49,7 +49,7 @@ protected:
         const uint64_t chooseNLimit = readHelper.getChooseNLimit();
         stepping.start(readHelper.querySteppedExtra(), chooseNLimit);
         stepping.setDistributed();
-        keyedLimit = readHelper.getKeyedLimit();
+        keyedLimit = keyedLimitOf(readHelper);
         if (!paused) // else only the index is wanted
             processAllKeys(readHelper.getRowLimit(), keyedLimit, chooseNLimit);
     }

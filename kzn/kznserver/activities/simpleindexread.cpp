@@ -129,7 +129,7 @@ private:
         openManager();
         firstRead = false;
         reportFilter(*tlk, *this, probeManager);
-        keyedLimit = helper.getKeyedLimit();
+        keyedLimit = keyedLimitOf(helper);
         if (keyedLimit != NoLimit64 && (indexFactory.flags & VIRcountkeyedlimit)) {
             if (tlk->countMatches(keyedLimit) > keyedLimit) {
                 helper.onKeyedLimitExceeded();
