@@ -12,6 +12,7 @@
 #include "platform/runtime/activities/result.h"
 #include "tests/kit/fileagent.h"
 #include "tests/kit/helpers.h"
+#include "tests/kit/memoryfile.h"
 #include "tests/kit/package.h"
 #include "tests/kznserver/ids.h"
 
@@ -215,10 +216,13 @@ TEST(EndlessWork, OfActivitiesEndsWithTheirRun)
 // ---- Files -------------------------------------------------------------------------------------------------------
 
 /// Begins with a text, after which another one comes again and again.
-class EndlessFile final : public CInterfaceOf<IFileIO>
+class EndlessFile final : public MemoryFile
 {
 public:
-    EndlessFile(std::string start, std::string rest) : start(std::move(start)), rest(std::move(rest)) {}
+    EndlessFile(std::string start, std::string rest)
+        : MemoryFile({}, endless), start(std::move(start)), rest(std::move(rest))
+    {
+    }
     size32_t read(offset_t pos, size32_t length, void *data) override
     {
         auto *to = static_cast<char *>(data);
@@ -232,13 +236,6 @@ public:
         }
         return length;
     }
-    offset_t size() override { return endless; }
-    size32_t write(offset_t, size32_t, const void *) override { throwUnexpectedCall("write"); }
-    offset_t appendFile(IFile *, offset_t, offset_t) override { throwUnexpectedCall("appendFile"); }
-    void setSize(offset_t) override { throwUnexpectedCall("setSize"); }
-    void flush() override {}
-    void close() override {}
-    uint64_t getStatistic(StatisticKind) override { return 0; }
 
 private:
     const std::string start, rest;
