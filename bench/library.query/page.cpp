@@ -9,15 +9,15 @@ struct Subject : IndexRead
     void choose(Conditions &conditions) override { conditions.equals("subject", subject); }
     std::string subject;
 };
-struct Page : CTakesValues<IHVundFirstNArg>
+struct TwentyBooks : CTakesValues<IHVundFirstNArg>
 {
-    Page() : CTakesValues(found) { fromRequest("skip", skip); }
+    TwentyBooks() : CTakesValues(found) { fromRequest("skip", skip); }
     uint64_t getLimit() override { return 20; }
     uint64_t getSkip() override { return uint64_t(skip); }
     int64_t skip = 0;
 };
 
 QUIRN_HELPER(2, Subject)
-QUIRN_HELPER(3, Page)
+QUIRN_HELPER(3, TwentyBooks)
 QUIRN_RESULT(4, 0, "Books", found)
 QUIRN_PROCESS("graph1")

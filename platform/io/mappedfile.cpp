@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <mutex>
 #include <sys/mman.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace {
@@ -30,8 +31,8 @@ uintptr_t pageSize; // before the first of them
 bool fillWithZeros(uintptr_t from, uintptr_t end)
 {
     from &= ~(pageSize - 1);
-    return mmap(reinterpret_cast<void *>(from), end - from, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1,
-                0) != MAP_FAILED;
+    // The bare call: a sanitizer's mmap does more than a signal handler may, and takes it for a write.
+    return syscall(SYS_mmap, from, end - from, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0L) != -1;
 }
 
 // In a signal handler.
