@@ -9,7 +9,7 @@
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/statistics.h"
-#include "kzn/kznprotocol/response.h"
+#include "kzn/kznprotocol/protocol.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/timing.h"
 #include "platform/threads/thread.h"
@@ -413,6 +413,12 @@ bool CQuirnServerContext::okToLogStartStopError()
 }
 
 memsize_t CQuirnServerContext::getMemoryUsage() { return rowManager->getMemoryUsage(); }
+
+QueryRunFigures figuresOf(IQuirnServerContext &run)
+{
+    return {unsigned(run.getMemoryUsage() >> 20), run.getAgentsReplyLen(), run.getAgentsDuplicates(),
+            run.getAgentsResends()};
+}
 
 void CQuirnServerContext::finalize(unsigned seqNo)
 {

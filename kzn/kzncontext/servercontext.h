@@ -15,6 +15,7 @@ class MemoryBuffer;
 struct IGlobalCodeContext;
 struct IOutputMetaData;
 struct IRowAllocatorMetaActIdCache;
+struct QueryRunFigures;
 namespace quirnmem {
 class IRowManager;
 }
@@ -51,6 +52,8 @@ public:
     virtual const char *queryStatsWuid() const = 0;     // null when none
     virtual IRowAllocatorMetaActIdCache &queryAllocatorCache() = 0;
 };
+
+QueryRunFigures figuresOf(IQuirnServerContext &run);
 
 /// New references. The factory, the logger and the reply are borrowed and outlive the context.
 IQuirnServerContext *createQuirnServerContext(IPropertyTree *request, IZorvProtocolResponse *protocol,

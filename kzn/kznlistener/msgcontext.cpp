@@ -203,9 +203,9 @@ void QuirnProtocolMsgContext::logCompletion(const char *peer, unsigned elapsedMs
     if (requestArraySize > 1)
         members.appendFormat("(x%u)", requestArraySize);
     int priority = queryFactory ? queryFactory->queryOptions().priority : noPriority;
-    logctx.CTXLOG("COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d agentsreply=%u "
-                  "duplicatePackets=%u resentPackets=%u resultsize=%llu continue=%d%s",
+    logctx.CTXLOG("COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d %s resultsize=%llu "
+                  "continue=%d%s",
                   queryName.get(), members.text(), uid.get(), appendIds(logctx, ids).text(), peer, elapsedMs,
-                  figures.memused, priority, figures.agentsReplyLen, figures.agentsDuplicates, figures.agentsResends,
-                  (unsigned long long)bytesOut, continuationNeeded, logctx.getStats(stats).text());
+                  figures.memused, priority, figures.agentsText().text(), (unsigned long long)bytesOut,
+                  continuationNeeded, logctx.getStats(stats).text());
 }

@@ -124,14 +124,6 @@ void needMessage(const IPropertyTree *msg)
         throwError(errorInternal, "Protocol message cannot be null");
 }
 
-void addFigures(IQuirnServerContext &run, QueryRunFigures &figures)
-{
-    figures.memused += unsigned(run.getMemoryUsage() >> 20);
-    figures.agentsReplyLen += run.getAgentsReplyLen();
-    figures.agentsDuplicates += run.getAgentsDuplicates();
-    figures.agentsResends += run.getAgentsResends();
-}
-
 /// What an HTTP client asked to see besides its results. Native replies get these sections from the worker.
 void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &request, IZorvProtocolResponse &response,
                     const char *target, const QueryRunFigures &figures, const StringBuffer &statsWuid)
@@ -150,9 +142,8 @@ void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &reque
     if (!wantsSummary)
         return;
     StringBuffer summary;
-    summary.appendFormat(" COMPLETE: %s %s memory=%u Mb agentsreply=%u duplicatePackets=%u resentPackets=%u", target,
-                         context.queryUid(), figures.memused, figures.agentsReplyLen, figures.agentsDuplicates,
-                         figures.agentsResends);
+    summary.appendFormat(" COMPLETE: %s %s memory=%u Mb %s", target, context.queryUid(), figures.memused,
+                         figures.agentsText().text());
     context.queryLogger().getStats(summary).append('\n');
     writer->outputString(summary.length(), summary.text(), "SummaryStats");
 }
@@ -173,7 +164,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     try {
         run->process();
         statsWuid.append(run->queryStatsWuid());
-        addFigures(*run, figures);
+        figures += figuresOf(*run);
         isCounted = true;
         if (!(flags & ProtocolFlag_Native)) {
             appendSections(context, *msg, *response, target, figures, statsWuid);
@@ -181,7 +172,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         }
     } catch (...) {
         if (!isCounted)
-            addFigures(*run, figures);
+            figures += figuresOf(*run);
         run->done(true);
         throw;
     }

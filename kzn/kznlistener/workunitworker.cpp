@@ -176,16 +176,12 @@ void QuirnWorkUnitWorker::process(IConstWorkUnit *workunit, const IQueryFactory 
                                   QueryRunFigures &figures)
 {
     Owned<IQuirnServerContext> run(query.createContext(workunit, logctx));
-    auto takeFigures = [&] {
-        figures = {unsigned(run->getMemoryUsage() >> 20), run->getAgentsReplyLen(), run->getAgentsDuplicates(),
-                   run->getAgentsResends()};
-    };
     run->watchHolding([sink = listener.queryMsgSink()](bool isHeld) { sink->noteHeld(isHeld); });
     try {
         run->process();
-        takeFigures();
+        figures = figuresOf(*run);
     } catch (...) {
-        takeFigures();
+        figures = figuresOf(*run);
         run->done(true);
         throw;
     }
@@ -223,8 +219,6 @@ void QuirnWorkUnitWorker::logCompletion(const IConstWorkUnit &workunit, int prio
             ids.append(", LocalId: ").append(localId);
         ids.append(']');
     }
-    logctx.CTXLOG("COMPLETE: %s%s complete in %u msecs memory=%u Mb priority=%d agentsreply=%u duplicatePackets=%u "
-                  "resentPackets=%u%s",
-                  wuid.get(), ids.text(), elapsedMs, figures.memused, priority, figures.agentsReplyLen,
-                  figures.agentsDuplicates, figures.agentsResends, logctx.getStats(stats).text());
+    logctx.CTXLOG("COMPLETE: %s%s complete in %u msecs memory=%u Mb priority=%d %s%s", wuid.get(), ids.text(),
+                  elapsedMs, figures.memused, priority, figures.agentsText().text(), logctx.getStats(stats).text());
 }

@@ -35,6 +35,23 @@ ProtocolSettings::ProtocolSettings(const IZorvProtocolPluginContext &ctx)
     trapTooManyActiveQueries = ctx.ctxGetPropBool("@trapTooManyActiveQueries", true);
 }
 
+QueryRunFigures &QueryRunFigures::operator+=(const QueryRunFigures &other)
+{
+    memused += other.memused;
+    agentsReplyLen += other.agentsReplyLen;
+    agentsDuplicates += other.agentsDuplicates;
+    agentsResends += other.agentsResends;
+    return *this;
+}
+
+StringBuffer QueryRunFigures::agentsText() const
+{
+    StringBuffer text;
+    text.appendFormat("agentsreply=%u duplicatePackets=%u resentPackets=%u", agentsReplyLen, agentsDuplicates,
+                      agentsResends);
+    return text;
+}
+
 namespace {
 
 Owned<IActiveQueryLimiterFactory> queryLimiterFactory;

@@ -29,6 +29,9 @@ struct QueryRunFigures
 {
     unsigned memused = 0; ///< MB
     unsigned agentsReplyLen = 0, agentsDuplicates = 0, agentsResends = 0;
+
+    QueryRunFigures &operator+=(const QueryRunFigures &other);
+    StringBuffer agentsText() const; ///< as summaries and log lines show them
 };
 
 /// A request as text. Written out when somebody first asks for it: most requests are neither logged nor searched.

@@ -13,10 +13,7 @@ void CHttpRequestAsyncFor::Do(unsigned index)
         onException(makeError(errorInternal, "Unknown exception"), index);
     }
     LockScope block(crit);
-    figures.memused += ofMember.memused;
-    figures.agentsReplyLen += ofMember.agentsReplyLen;
-    figures.agentsDuplicates += ofMember.agentsDuplicates;
-    figures.agentsResends += ofMember.agentsResends;
+    figures += ofMember;
 }
 
 void CHttpRequestAsyncFor::run(unsigned index, QueryRunFigures &ofMember)

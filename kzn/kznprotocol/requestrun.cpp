@@ -515,11 +515,10 @@ void RequestRun::sendSections()
     if (!queryPT->readBool("@summaryStats", alwaysSendSummaryStats))
         return;
     StringBuffer summary;
-    summary.appendFormat(" COMPLETE: %s %s complete in %u msecs memory=%u Mb agentsreply=%u duplicatePackets=%u "
-                         "resentPackets=%u resultsize=%llu continue=%d",
+    summary.appendFormat(" COMPLETE: %s %s complete in %u msecs memory=%u Mb %s resultsize=%llu continue=%d",
                          request.name.text(), uid.get() ? uid.get() : "-", unsigned(elapsedNs / 1000000),
-                         figures.memused, figures.agentsReplyLen, figures.agentsDuplicates, figures.agentsResends,
-                         (unsigned long long)bytesOut, source.continuationNeeded);
+                         figures.memused, figures.agentsText().text(), (unsigned long long)bytesOut,
+                         source.continuationNeeded);
     logctx.getStats(summary);
     Owned<FlushingStringBuffer> section = startSection("SummaryStats");
     section->encodeString(summary.length(), summary.text(), true);
