@@ -9,7 +9,7 @@
 #include "platform/runtime/xmlwriter.h"
 
 /// The total time is set at the end of the run, over what its activities have added up.
-static constexpr StatisticsMapping requestStatistics(accumulatedStatistics, {StTimeTotalExecute});
+static constexpr StatisticsMapping requestStatistics{accumulatedStatistics, StTimeTotalExecute};
 
 // ---- Kept lines ----------------------------------------------------------------------------------------------------
 

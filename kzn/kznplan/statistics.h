@@ -1,6 +1,7 @@
 #pragma once
 
-// Which statistics the kinds of activities, and the requests that they serve, count.
+// Which statistics the kinds of activities, and the requests that they serve, count. Reports follow a set's order, in
+// which each kind has the first place that it was given.
 
 #include "platform/observe/statistics.h"
 
@@ -26,147 +27,61 @@ inline constexpr StatisticsMapping actStatistics{StWhenFirstRow,
                                                  StCycleLocalExecuteCycles,
                                                  StCycleTotalExecuteCycles,
                                                  StEnumActivityCharacteristics};
-inline constexpr StatisticsMapping joinStatistics{actStatistics, {StNumAtmostTriggered}};
-inline constexpr StatisticsMapping keyedJoinStatistics{
-    joinStatistics,
-    {StNumServerCacheHits,    StNumIndexSeeks,        StNumIndexScans,          StNumIndexWildSeeks,
-     StNumIndexSkips,         StNumIndexNullSkips,    StNumIndexMerges,         StNumIndexMergeCompares,
-     StNumPreFiltered,        StNumPostFiltered,      StNumIndexAccepted,       StNumIndexRejected,
-     StNumIndexRowsRead,      StNumDiskRowsRead,      StNumDiskSeeks,           StNumDiskAccepted,
-     StNumBlobCacheHits,      StNumLeafCacheHits,     StNumNodeCacheHits,       StNumBlobCacheAdds,
-     StNumLeafCacheAdds,      StNumNodeCacheAdds,     StTimeBlobLoad,           StCycleBlobLoadCycles,
-     StTimeLeafLoad,          StCycleLeafLoadCycles,  StTimeNodeLoad,           StCycleNodeLoadCycles,
-     StCycleBlobReadCycles,   StCycleLeafReadCycles,  StCycleNodeReadCycles,    StTimeBlobRead,
-     StTimeLeafRead,          StTimeNodeRead,         StCycleBlobFetchCycles,   StCycleLeafFetchCycles,
-     StCycleNodeFetchCycles,  StTimeBlobFetch,        StTimeLeafFetch,          StTimeNodeFetch,
-     StNumBloomAccepts,       StNumBloomRejects,      StNumBloomSkips,          StCycleIndexCacheBlockedCycles,
-     StTimeIndexCacheBlocked, StNumNodeDiskFetches,   StNumLeafDiskFetches,     StNumBlobDiskFetches,
-     StNumDiskRejected,       StSizeAgentReply,       StTimeAgentWait,          StTimeAgentQueue,
-     StTimeAgentProcess,      StTimeIBYTIDelay,       StNumAckRetries,          StNumAgentRequests,
-     StSizeAgentRequests,     StSizeContinuationData, StNumContinuationRequests}};
-inline constexpr StatisticsMapping indexStatistics{
-    actStatistics,
-    {StNumServerCacheHits,    StNumIndexSeeks,        StNumIndexScans,          StNumIndexWildSeeks,
-     StNumIndexSkips,         StNumIndexNullSkips,    StNumIndexMerges,         StNumIndexMergeCompares,
-     StNumPreFiltered,        StNumPostFiltered,      StNumIndexAccepted,       StNumIndexRejected,
-     StNumBlobCacheHits,      StNumLeafCacheHits,     StNumNodeCacheHits,       StNumBlobCacheAdds,
-     StNumLeafCacheAdds,      StNumNodeCacheAdds,     StTimeBlobLoad,           StCycleBlobLoadCycles,
-     StTimeLeafLoad,          StCycleLeafLoadCycles,  StTimeNodeLoad,           StCycleNodeLoadCycles,
-     StCycleBlobReadCycles,   StCycleLeafReadCycles,  StCycleNodeReadCycles,    StTimeBlobRead,
-     StTimeLeafRead,          StTimeNodeRead,         StCycleBlobFetchCycles,   StCycleLeafFetchCycles,
-     StCycleNodeFetchCycles,  StTimeBlobFetch,        StTimeLeafFetch,          StTimeNodeFetch,
-     StNumBloomAccepts,       StNumBloomRejects,      StNumBloomSkips,          StCycleIndexCacheBlockedCycles,
-     StTimeIndexCacheBlocked, StNumNodeDiskFetches,   StNumLeafDiskFetches,     StNumBlobDiskFetches,
-     StNumIndexRowsRead,      StSizeAgentReply,       StTimeAgentWait,          StTimeAgentQueue,
-     StTimeAgentProcess,      StTimeIBYTIDelay,       StNumAckRetries,          StNumAgentRequests,
-     StSizeAgentRequests,     StSizeContinuationData, StNumContinuationRequests}};
-inline constexpr StatisticsMapping diskStatistics{
-    actStatistics,
-    {StNumServerCacheHits, StNumDiskRowsRead, StNumDiskSeeks, StNumDiskAccepted, StNumDiskRejected, StSizeAgentReply,
-     StTimeAgentWait, StTimeAgentQueue, StTimeAgentProcess, StTimeIBYTIDelay, StNumAckRetries, StNumAgentRequests,
-     StSizeAgentRequests, StSizeContinuationData, StNumContinuationRequests}};
-/// Of the agents' activities.
-inline constexpr StatisticsMapping diskAgentStatistics{StNumDiskRowsRead, StNumDiskSeeks, StNumDiskAccepted,
-                                                       StNumDiskRejected};
-inline constexpr StatisticsMapping indexAgentStats{
-    StNumIndexSeeks,        StNumIndexScans,        StNumIndexWildSeeks,     StNumIndexSkips,
-    StNumIndexNullSkips,    StNumIndexMerges,       StNumIndexMergeCompares, StNumPreFiltered,
-    StNumPostFiltered,      StNumIndexAccepted,     StNumIndexRejected,      StNumBlobCacheHits,
-    StNumLeafCacheHits,     StNumNodeCacheHits,     StNumBlobCacheAdds,      StNumLeafCacheAdds,
-    StNumNodeCacheAdds,     StCycleBlobLoadCycles,  StCycleLeafLoadCycles,   StCycleNodeLoadCycles,
-    StCycleBlobReadCycles,  StCycleLeafReadCycles,  StCycleNodeReadCycles,   StCycleBlobFetchCycles,
-    StCycleLeafFetchCycles, StCycleNodeFetchCycles, StNumNodeDiskFetches,    StNumLeafDiskFetches,
-    StNumBlobDiskFetches,   StNumBloomAccepts,      StNumBloomRejects,       StNumBloomSkips,
-    StNumIndexRowsRead};
-inline constexpr StatisticsMapping soapStatistics{
-    actStatistics, {StTimeSoapcall, StTimeSoapcallDNS, StTimeSoapcallConnect, StNumSoapcallConnectFailures}};
-inline constexpr StatisticsMapping groupStatistics{actStatistics, {StNumGroups, StNumGroupMax}};
-inline constexpr StatisticsMapping sortStatistics{actStatistics, {StTimeSortElapsed}};
-inline constexpr StatisticsMapping indexWriteStatistics{
-    actStatistics, {StNumDuplicateKeys, StNumLeafCacheAdds, StNumNodeCacheAdds, StNumBlobCacheAdds}};
 
-/// Of one output among several.
-inline constexpr StatisticsMapping edgeStatisticsX{StNumRowsProcessed, StNumStarts, StNumStops, StNumSlaves};
+// ---- Parts of the sets below ----
+
+inline constexpr StatisticsMapping indexSearch{StNumIndexSeeks,         StNumIndexScans,     StNumIndexWildSeeks,
+                                               StNumIndexSkips,         StNumIndexNullSkips, StNumIndexMerges,
+                                               StNumIndexMergeCompares, StNumPreFiltered,    StNumPostFiltered,
+                                               StNumIndexAccepted,      StNumIndexRejected};
+inline constexpr StatisticsMapping indexNodes{StNumBlobCacheHits,     StNumLeafCacheHits,     StNumNodeCacheHits,
+                                              StNumBlobCacheAdds,     StNumLeafCacheAdds,     StNumNodeCacheAdds,
+                                              StCycleBlobLoadCycles,  StCycleLeafLoadCycles,  StCycleNodeLoadCycles,
+                                              StCycleBlobReadCycles,  StCycleLeafReadCycles,  StCycleNodeReadCycles,
+                                              StCycleBlobFetchCycles, StCycleLeafFetchCycles, StCycleNodeFetchCycles};
+/// What agents send in place of the cycles.
+inline constexpr StatisticsMapping indexNodeTimes{StTimeBlobLoad,  StTimeLeafLoad,  StTimeNodeLoad,
+                                                  StTimeBlobRead,  StTimeLeafRead,  StTimeNodeRead,
+                                                  StTimeBlobFetch, StTimeLeafFetch, StTimeNodeFetch};
+inline constexpr StatisticsMapping indexBlooms{StNumBloomAccepts, StNumBloomRejects, StNumBloomSkips};
+inline constexpr StatisticsMapping indexFetches{StNumNodeDiskFetches, StNumLeafDiskFetches, StNumBlobDiskFetches};
+inline constexpr StatisticsMapping indexWaits{StCycleIndexCacheBlockedCycles, StTimeIndexCacheBlocked};
+inline constexpr StatisticsMapping indexReading{indexNodes, indexNodeTimes, indexBlooms, indexWaits, indexFetches};
+inline constexpr StatisticsMapping diskReading{StNumDiskRowsRead, StNumDiskSeeks, StNumDiskAccepted};
+inline constexpr StatisticsMapping agentTraffic{
+    StSizeAgentReply, StTimeAgentWait,    StTimeAgentQueue,    StTimeAgentProcess,     StTimeIBYTIDelay,
+    StNumAckRetries,  StNumAgentRequests, StSizeAgentRequests, StSizeContinuationData, StNumContinuationRequests};
+inline constexpr StatisticsMapping webCalls{StTimeSoapcall, StTimeSoapcallDNS, StTimeSoapcallConnect,
+                                            StNumSoapcallConnectFailures};
+inline constexpr StatisticsMapping socketTraffic{StNumSocketWrites, StSizeSocketWrite, StTimeSocketWriteIO,
+                                                 StNumSocketReads,  StSizeSocketRead,  StTimeSocketReadIO};
+inline constexpr StatisticsMapping runCosts{StWhenFirstRow,   StTimeLocalExecute,   StSizeMaxRowSize,
+                                            StNumAllocations, StNumAllocationScans, StCycleLocalExecuteCycles};
+
+// ---- Of activities ----
+
+inline constexpr StatisticsMapping joinStatistics{actStatistics, StNumAtmostTriggered};
+inline constexpr StatisticsMapping keyedJoinStatistics{joinStatistics,     StNumServerCacheHits, indexSearch,
+                                                       StNumIndexRowsRead, diskReading,          indexReading,
+                                                       StNumDiskRejected,  agentTraffic};
+inline constexpr StatisticsMapping indexStatistics{actStatistics, StNumServerCacheHits, indexSearch,
+                                                   indexReading,  StNumIndexRowsRead,   agentTraffic};
+inline constexpr StatisticsMapping diskStatistics{actStatistics, StNumServerCacheHits, diskReading, StNumDiskRejected,
+                                                  agentTraffic};
+/// Of the agents' activities.
+inline constexpr StatisticsMapping diskAgentStatistics{diskReading, StNumDiskRejected};
+inline constexpr StatisticsMapping indexAgentStats{indexSearch, indexNodes, indexFetches, indexBlooms,
+                                                   StNumIndexRowsRead};
+inline constexpr StatisticsMapping soapStatistics{actStatistics, webCalls};
+inline constexpr StatisticsMapping groupStatistics{actStatistics, StNumGroups, StNumGroupMax};
+inline constexpr StatisticsMapping sortStatistics{actStatistics, StTimeSortElapsed};
+inline constexpr StatisticsMapping indexWriteStatistics{actStatistics, StNumDuplicateKeys, StNumLeafCacheAdds,
+                                                        StNumNodeCacheAdds, StNumBlobCacheAdds};
 
 /// Of a whole request, and of a query over its runs.
-inline constexpr StatisticsMapping accumulatedStatistics{StWhenFirstRow,
-                                                         StTimeLocalExecute,
-                                                         StSizeMaxRowSize,
-                                                         StNumAllocations,
-                                                         StNumAllocationScans,
-                                                         StCycleLocalExecuteCycles,
-                                                         StNumAtmostTriggered,
-                                                         StNumServerCacheHits,
-                                                         StNumIndexSeeks,
-                                                         StNumIndexScans,
-                                                         StNumIndexWildSeeks,
-                                                         StNumIndexSkips,
-                                                         StNumIndexNullSkips,
-                                                         StNumIndexMerges,
-                                                         StNumIndexMergeCompares,
-                                                         StNumPreFiltered,
-                                                         StNumPostFiltered,
-                                                         StNumIndexAccepted,
-                                                         StNumIndexRejected,
-                                                         StNumIndexRowsRead,
-                                                         StNumDiskRowsRead,
-                                                         StNumDiskSeeks,
-                                                         StNumDiskAccepted,
-                                                         StNumBlobCacheHits,
-                                                         StNumLeafCacheHits,
-                                                         StNumNodeCacheHits,
-                                                         StNumBlobCacheAdds,
-                                                         StNumLeafCacheAdds,
-                                                         StNumNodeCacheAdds,
-                                                         StTimeBlobLoad,
-                                                         StCycleBlobLoadCycles,
-                                                         StTimeLeafLoad,
-                                                         StCycleLeafLoadCycles,
-                                                         StTimeNodeLoad,
-                                                         StCycleNodeLoadCycles,
-                                                         StCycleBlobReadCycles,
-                                                         StCycleLeafReadCycles,
-                                                         StCycleNodeReadCycles,
-                                                         StTimeBlobRead,
-                                                         StTimeLeafRead,
-                                                         StTimeNodeRead,
-                                                         StCycleBlobFetchCycles,
-                                                         StCycleLeafFetchCycles,
-                                                         StCycleNodeFetchCycles,
-                                                         StTimeBlobFetch,
-                                                         StTimeLeafFetch,
-                                                         StTimeNodeFetch,
-                                                         StNumBloomAccepts,
-                                                         StNumBloomRejects,
-                                                         StNumBloomSkips,
-                                                         StNumNodeDiskFetches,
-                                                         StNumLeafDiskFetches,
-                                                         StNumBlobDiskFetches,
-                                                         StNumDiskRejected,
-                                                         StSizeAgentReply,
-                                                         StTimeAgentWait,
-                                                         StTimeSoapcall,
-                                                         StTimeSoapcallDNS,
-                                                         StTimeSoapcallConnect,
-                                                         StNumSoapcallConnectFailures,
-                                                         StNumGroups,
-                                                         StTimeSortElapsed,
-                                                         StNumDuplicateKeys,
-                                                         StTimeAgentQueue,
-                                                         StTimeAgentProcess,
-                                                         StTimeIBYTIDelay,
-                                                         StNumSocketWrites,
-                                                         StSizeSocketWrite,
-                                                         StTimeSocketWriteIO,
-                                                         StNumSocketReads,
-                                                         StSizeSocketRead,
-                                                         StTimeSocketReadIO,
-                                                         StCycleIndexCacheBlockedCycles,
-                                                         StTimeIndexCacheBlocked,
-                                                         StNumAckRetries,
-                                                         StNumAgentRequests,
-                                                         StSizeAgentRequests,
-                                                         StSizeContinuationData,
-                                                         StNumContinuationRequests,
-                                                         StTimeDelayed,
-                                                         StTimeQueryConsume};
+inline constexpr StatisticsMapping accumulatedStatistics{
+    runCosts,          StNumAtmostTriggered, StNumServerCacheHits, indexSearch,        StNumIndexRowsRead,
+    diskReading,       indexNodes,           indexNodeTimes,       indexBlooms,        indexFetches,
+    StNumDiskRejected, StSizeAgentReply,     StTimeAgentWait,      webCalls,           StNumGroups,
+    StTimeSortElapsed, StNumDuplicateKeys,   StTimeAgentQueue,     StTimeAgentProcess, StTimeIBYTIDelay,
+    socketTraffic,     indexWaits,           agentTraffic,         StTimeDelayed,      StTimeQueryConsume};

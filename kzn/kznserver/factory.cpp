@@ -186,7 +186,7 @@ void CQuirnServerMultiOutputFactory::setNumOutputs(unsigned num)
     numOutputs = num;
     edgestatsArray.clear();
     for (unsigned i = 0; i < std::max(num, 1u); ++i)
-        edgestatsArray.push_back(std::make_unique<CRuntimeStatisticCollection>(edgeStatisticsX));
+        edgestatsArray.push_back(std::make_unique<CRuntimeStatisticCollection>(edgeStatistics));
 }
 
 void CQuirnServerMultiOutputFactory::noteRuns(unsigned idx, unsigned starts, unsigned rows) const

@@ -184,17 +184,8 @@ StringBuffer &formatStatistic(StringBuffer &out, uint64_t value, StatisticMeasur
 class StatisticsMapping
 {
 public:
-    constexpr StatisticsMapping(std::initializer_list<StatisticKind> added)
-    {
-        for (StatisticKind kind : added)
-            add(kind);
-    }
-    constexpr StatisticsMapping(const StatisticsMapping &base, std::initializer_list<StatisticKind> added)
-        : StatisticsMapping(base)
-    {
-        for (StatisticKind kind : added)
-            add(kind);
-    }
+    /// Of kinds and of other sets.
+    template <class... Parts> constexpr StatisticsMapping(const Parts &...parts) { (add(parts), ...); }
     constexpr unsigned count() const { return num; }
     constexpr StatisticKind kindAt(unsigned place) const { return kinds[place]; }
     constexpr bool hasKind(StatisticKind kind) const { return position[kind] != 0; }
@@ -208,6 +199,11 @@ private:
         kinds[num++] = kind;
         position[kind] = uint8_t(num);
         members[kind / 64] |= uint64_t(1) << kind % 64;
+    }
+    constexpr void add(const StatisticsMapping &part)
+    {
+        for (unsigned i = 0; i < part.num; i++)
+            add(part.kinds[i]);
     }
     static constexpr unsigned setWords = (StKindCount + 63) / 64;
 

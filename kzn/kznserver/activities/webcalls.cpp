@@ -9,9 +9,6 @@
 
 namespace {
 
-constexpr StatisticsMapping callStatistics{
-    actStatistics, {StTimeSoapcall, StTimeSoapcallDNS, StTimeSoapcallConnect, StNumSoapcallConnectFailures}};
-
 /// What the query says of hosts that cannot be reached.
 struct BlacklistHints
 {
@@ -175,7 +172,7 @@ template <class Base> class WebCallFactory : public Base
 public:
     template <class... Arguments>
     explicit WebCallFactory(const ActivityNode &node, Arguments... arguments)
-        : Base(node, arguments..., callStatistics), hints(node.tree)
+        : Base(node, arguments..., soapStatistics), hints(node.tree)
     {
     }
 
