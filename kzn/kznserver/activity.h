@@ -218,9 +218,9 @@ protected:
     mutable CRuntimeStatisticCollection stats;
     MapStringToMyClass<VundSectionTimer> functionTimers;
     ActivityTimeAccumulator activityStats;
-    OwnThreadCounter firstStart, startCycles; // when, 0 = not yet; how long all starts took
-    IProbeManager *const probeManager;        // null unless debugged
-    unsigned processed = 0;                   // rows since onCreate
+    OwnCount firstStart, startCycles;  // when, 0 = not yet; how long all starts took
+    IProbeManager *const probeManager; // null unless debugged
+    unsigned processed = 0;            // rows since onCreate
     unsigned numStarts = 0;
     const unsigned activityId;
     std::atomic<activityState> state{STATEreset};

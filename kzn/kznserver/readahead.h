@@ -65,6 +65,6 @@ private:
     IQuirnAgentContext *const ctx;
     RecordPullerThread puller{true};
     const unsigned preload;
-    OwnThreadCounter totalCycles; // inside nextRow
+    OwnCount totalCycles; // inside nextRow
     const bool timeActivities;
 };

@@ -116,7 +116,7 @@ public:
                                       IOrderedCallbackCollection *orderedCallbacks) override;
 
     uint64_t processed = 0; // rows returned in this run
-    OwnThreadCounter totalCycles;
+    OwnCount totalCycles;
 
 protected:
     /// What the other half of the activity reads behind what its helper wrote: the family's data, and which file it is

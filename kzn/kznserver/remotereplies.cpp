@@ -451,7 +451,7 @@ const void *CRemoteResultAdaptor::nextRow()
         bool wasCompleteMatch = true;
         return nextRowGE(RemoteSeek{nullptr, nullptr, 0, 0, readAhead}, wasCompleteMatch);
     }
-    CycleScope<OwnThreadCounter> timer(totalCycles, timeActivities);
+    CycleScope<OwnCount> timer(totalCycles, timeActivities);
     while (!allread && processed != stopAfter) {
         if (mu) {
             if (const void *row = getRow(*mu)) {
@@ -503,7 +503,7 @@ const void *CRemoteResultAdaptor::processRow(const void *taken)
 const void *CRemoteResultAdaptor::nextRowGE(const RemoteSeek &seek, bool &wasCompleteMatch)
 {
     REQUIRE(mergeOrder);
-    CycleScope<OwnThreadCounter> timer(totalCycles, timeActivities);
+    CycleScope<OwnCount> timer(totalCycles, timeActivities);
     if (allread || processed == stopAfter)
         return nullptr;
     checkDelayed(&seek);

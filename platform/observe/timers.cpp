@@ -15,7 +15,7 @@ void ActivityTimeAccumulator::addStatistics(CRuntimeStatisticCollection &to) con
 
 void ActivityTimeAccumulator::reset()
 {
-    for (OwnThreadCounter *counter :
+    for (OwnCount *counter :
          {&startCycles, &totalCycles, &endCycles, &firstExitCycles, &blockedCycles, &lookAheadCycles})
         *counter = 0;
 }

@@ -3,35 +3,20 @@
 #include "platform/core/clock.h"
 #include "platform/core/runscope.h"
 #include "platform/observe/timing.h"
+#include "platform/threads/sharedcount.h"
 
 class CRuntimeStatisticCollection;
-
-/// A number that one thread writes and any thread may read.
-class OwnThreadCounter
-{
-public:
-    operator uint64_t() const { return value.load(std::memory_order_relaxed); }
-    OwnThreadCounter &operator=(uint64_t set)
-    {
-        value.store(set, std::memory_order_relaxed);
-        return *this;
-    }
-    OwnThreadCounter &operator+=(uint64_t more) { return *this = *this + more; }
-
-private:
-    std::atomic<uint64_t> value{0};
-};
 
 /// Where the time of one activity or strand went, in cycles.
 class ActivityTimeAccumulator
 {
 public:
-    OwnThreadCounter startCycles;     // when the first row call began
-    OwnThreadCounter totalCycles;     // inside row calls
-    OwnThreadCounter endCycles;       // when the latest row call ended
-    OwnThreadCounter firstExitCycles; // when the first row call ended, 0 = none yet
-    OwnThreadCounter blockedCycles;   // waiting for others
-    OwnThreadCounter lookAheadCycles; // spent by a read-ahead thread
+    OwnCount startCycles;     // when the first row call began
+    OwnCount totalCycles;     // inside row calls
+    OwnCount endCycles;       // when the latest row call ended
+    OwnCount firstExitCycles; // when the first row call ended, 0 = none yet
+    OwnCount blockedCycles;   // waiting for others
+    OwnCount lookAheadCycles; // spent by a read-ahead thread
 
     void addStatistics(CRuntimeStatisticCollection &to) const; // kinds that it lacks are skipped
     void reset();
@@ -82,7 +67,7 @@ private:
     uint64_t begun = 0;
 };
 
-/// Adds the block's cycles to a counter: uint64_t, OwnThreadCounter or an atomic.
+/// Adds the block's cycles to a counter: uint64_t, OwnCount or an atomic.
 template <class Counter> class CycleScope
 {
 public:

@@ -36,13 +36,17 @@ private:
     Part parts[numParts];
 };
 
-/// A count that one thread at a time adds to, and any may read meanwhile.
+/// A number that one thread at a time changes, and any may read meanwhile.
 class OwnCount
 {
 public:
-    void operator+=(uint64_t more) { set(load() + more); }
-    void set(uint64_t now) { value.store(now, std::memory_order_relaxed); }
-    uint64_t load() const { return value.load(std::memory_order_relaxed); }
+    operator uint64_t() const { return value.load(std::memory_order_relaxed); }
+    OwnCount &operator=(uint64_t now)
+    {
+        value.store(now, std::memory_order_relaxed);
+        return *this;
+    }
+    OwnCount &operator+=(uint64_t more) { return *this = *this + more; }
 
 private:
     std::atomic<uint64_t> value{0};

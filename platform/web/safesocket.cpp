@@ -45,11 +45,11 @@ uint64_t CSafeSocket::getStatistic(StatisticKind kind) const
     case StNumSocketReads:
         return input->numReads();
     case StTimeSocketWriteIO:
-        return writeNs.load();
+        return writeNs;
     case StSizeSocketWrite:
-        return sentBytes.load();
+        return sentBytes;
     case StNumSocketWrites:
-        return writes.load();
+        return writes;
     default:
         return 0;
     }
@@ -59,7 +59,7 @@ bool CSafeSocket::isReceiving() const { return input->isWaiting(); }
 
 uint64_t CSafeSocket::waitedForPeerNs() const
 {
-    const uint64_t since = sendingSince.load(), now = nsTick(), grace = sentBytes.load() * SocketInput::graceNsPerByte;
+    const uint64_t since = sendingSince, now = nsTick(), grace = sentBytes * SocketInput::graceNsPerByte;
     const uint64_t sending = since && now > since + grace ? now - since - grace : 0;
     return std::max(sending, input->waitedNs(now));
 }
@@ -86,7 +86,7 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
         reply->reset();
         textSource = nullptr;
         for (OwnCount *count : {&sentBytes, &writes, &writeNs})
-            count->set(0);
+            *count = 0;
     }
     text.clear();
     continuationNeeded = isStatus = false;
@@ -246,18 +246,18 @@ void CSafeSocket::send(size_t length, const void *data)
     const uint64_t begun = nsTick();
     struct Sending
     {
-        Sending(OwnCount &since, uint64_t begun) : since(since) { since.set(begun); }
-        ~Sending() { since.set(0); }
+        Sending(OwnCount &since, uint64_t begun) : since(since) { since = begun; }
+        ~Sending() { since = 0; }
         OwnCount &since;
-    } now(sendingSince, begun - writeNs.load());
+    } now(sendingSince, begun - writeNs);
     try {
         // The limit is for the whole reply, and longer for a longer one: a slow client has time as long as it reads.
-        uint64_t waited = writeNs.load();
+        uint64_t waited = writeNs;
         for (size_t done = 0; done < length; done += maxTextBlock) {
             const size_t piece = std::min<size_t>(length - done, maxTextBlock);
             if (done)
-                waited = writeNs.load() + nsTick() - begun;
-            const uint64_t most = silentWriteNs + sentBytes.load() * SocketInput::nsPerByte;
+                waited = writeNs + nsTick() - begun;
+            const uint64_t most = silentWriteNs + sentBytes * SocketInput::nsPerByte;
             const uint64_t left = most > waited ? std::min(most - waited, silentWriteNs) : 0;
             socket->write(size32_t(piece), static_cast<const byte *>(data) + done, unsigned(left / 1000000));
             sentBytes += piece;

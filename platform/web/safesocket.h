@@ -139,12 +139,12 @@ public:
     bool checkConnection() override { return !broken && socket->isConnected(); }
     void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
     bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }
-    bool isSending() const override { return sendingSince.load() != 0; }
+    bool isSending() const override { return sendingSince != 0; }
     bool isReceiving() const override;
     uint64_t waitedForPeerNs() const override;
     bool hasInput() override;
     void dropRest() override;
-    uint64_t bytesOut() const override { return sentBytes.load(); }
+    uint64_t bytesOut() const override { return sentBytes; }
     uint64_t getStatistic(StatisticKind kind) const override;
 
     bool readBlocktms(StringBuffer &text, unsigned waitMs, unsigned maxBlockSize) override;

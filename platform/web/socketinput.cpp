@@ -60,5 +60,5 @@ void SocketInput::read(size_t length, void *to)
 void SocketInput::resetStatistics()
 {
     for (OwnCount *count : {&ns, &bytes, &reads})
-        count->set(0);
+        *count = 0;
 }

@@ -65,24 +65,24 @@ public:
     class Waiting
     {
     public:
-        Waiting(SocketInput &input, uint64_t since) : input(input) { input.waitingSince.set(since); }
-        ~Waiting() { input.waitingSince.set(0); }
+        Waiting(SocketInput &input, uint64_t since) : input(input) { input.waitingSince = since; }
+        ~Waiting() { input.waitingSince = 0; }
         Waiting(const Waiting &) = delete;
         Waiting &operator=(const Waiting &) = delete;
 
     private:
         SocketInput &input;
     };
-    bool isWaiting() const { return waitingSince.load() != 0; }
+    bool isWaiting() const { return waitingSince != 0; }
     uint64_t waitedNs(uint64_t now) const // less the grace for what has come
     {
-        const uint64_t since = waitingSince.load(), grace = bytes.load() * graceNsPerByte;
+        const uint64_t since = waitingSince, grace = bytes * graceNsPerByte;
         return since && now > since + grace ? now - since - grace : 0;
     }
     void resetStatistics();
-    uint64_t readNs() const { return ns.load(); }
-    uint64_t bytesRead() const { return bytes.load(); }
-    uint64_t numReads() const { return reads.load(); }
+    uint64_t readNs() const { return ns; }
+    uint64_t bytesRead() const { return bytes; }
+    uint64_t numReads() const { return reads; }
 
 private:
     static constexpr size_t room = 0x10000;

@@ -113,7 +113,7 @@ private:
         bool used = false;                // has a consumer
         unsigned processed = 0;
         unsigned numStarts = 0;
-        OwnThreadCounter totalCycles;
+        OwnCount totalCycles;
 
     private:
         bool eofpending = false; // the last item was a null
