@@ -1,8 +1,8 @@
 #pragma once
 
+#include "platform/core/keptfailure.h"
 #include "platform/rowmem/row.h"
 #include "platform/streams/streams.h"
-#include "platform/threads/carry.h"
 
 #include <algorithm>
 
@@ -30,19 +30,19 @@ private:
 
     void readRun(unsigned most)
     {
-        failure.throwOn(); // behind the rows before it
+        failure.throwIfAny(); // behind the rows before it
         rows.clear();
         try {
             runs->nextRows(rows, std::min(most, longestRun));
         } catch (...) {
             if (!rows.length())
                 throw;
-            failure = Failure::current();
+            failure.keepCurrent();
         }
     }
 
     IEngineRowStream &stream;
     IRowRuns *const runs;
     quirnmem::RowArray rows;
-    Failure failure;
+    KeptFailure failure;
 };

@@ -137,28 +137,6 @@ void callThreadTerminationHooks(bool isPooled)
 
 // ---- Failures --------------------------------------------------------------------------------------------------
 
-Failure Failure::current()
-{
-    Failure failure;
-    failure.exception = std::current_exception();
-    try {
-        throw;
-    } catch (IException *e) {
-        failure.released = e;
-    } catch (...) {
-    }
-    return failure;
-}
-
-Failure::~Failure() { releaseIfSet(released); }
-
-void Failure::throwOn()
-{
-    released = nullptr;
-    if (auto thrown = std::exchange(exception, nullptr))
-        std::rethrow_exception(thrown);
-}
-
 static void describeFailure(const char *threadName)
 {
     try {

@@ -45,34 +45,6 @@ private:
     StringAttr jobName; // null: the default one
 };
 
-/// What a body threw, to be thrown again on another thread or dropped.
-class Failure
-{
-public:
-    Failure() = default;
-    Failure(Failure &&other) noexcept
-        : exception(std::exchange(other.exception, nullptr)), released(std::exchange(other.released, nullptr))
-    {
-    }
-    Failure &operator=(Failure &&other) noexcept
-    {
-        std::swap(exception, other.exception);
-        std::swap(released, other.released);
-        return *this;
-    }
-    ~Failure();
-
-    /// The exception that is being handled.
-    static Failure current();
-    explicit operator bool() const { return exception != nullptr; }
-    /// Does nothing when there is none.
-    void throwOn();
-
-private:
-    std::exception_ptr exception;
-    IException *released = nullptr; // the same when it was thrown by pointer, for the case that nobody catches it
-};
-
 /// Writes the exception that is being handled to the log, if there is memory for it, and releases it.
 void reportFailure(const char *threadName) noexcept;
 

@@ -1,5 +1,7 @@
 #include "platform/threads/parallel.h"
+#include "platform/core/caught.h"
 #include "platform/core/hash.h"
+#include "platform/core/keptfailure.h"
 #include "platform/threads/carry.h"
 #include "platform/threads/keptthread.h"
 #include "platform/threads/semaphore.h"
@@ -39,16 +41,14 @@ public:
             try {
                 body.Do(order.empty() ? unsigned(taken) : order[taken]);
             } catch (...) {
-                Failure failure = Failure::current();
                 std::lock_guard<std::mutex> block(lock);
-                if (!first)
-                    first = std::move(failure);
+                first.keepCurrent();
                 failed.store(true, std::memory_order_relaxed);
             }
         }
     }
 
-    Failure first;
+    KeptFailure first;
     Semaphore workersDone;
 
 private:
@@ -85,12 +85,12 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, boo
         while (workers.size() < helpers)
             workers.push_back(KeptThread::make());
     } catch (...) {
-        Failure failure = Failure::current();
         if (maxAtOnce >= num) { // the bodies may rely on all of them running together
             for (KeptThread *worker : workers)
                 worker->putBack();
-            failure.throwOn();
+            throw;
         }
+        dropCaught(); // fewer do
     }
     for (size_t i = 0; i < workers.size(); i++)
         workers[i]->run( // with functions that std::function holds without memory of its own
@@ -106,5 +106,5 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure, boo
     loop.work();
     for (size_t i = 0; i < workers.size(); i++)
         loop.workersDone.wait();
-    loop.first.throwOn();
+    loop.first.throwIfAny();
 }

@@ -1,5 +1,5 @@
 #include "platform/threads/thread.h"
-#include "platform/core/error.h"
+#include "platform/core/keptfailure.h"
 #include "platform/threads/carry.h"
 #include "platform/threads/keptthread.h"
 
@@ -127,7 +127,7 @@ public:
                 try {
                     body->threadmain();
                 } catch (...) {
-                    failure = Failure::current();
+                    failure.keepCurrent();
                 }
                 callThreadTerminationHooks(true);
             });
@@ -141,7 +141,7 @@ public:
     // Handed over by the semaphores.
     bool quit = false;
     CarriedContext context;
-    Failure failure;
+    KeptFailure failure;
 };
 
 CThreadedPersistent::CThreadedPersistent(const char *name, IThreaded *body) : runner(new Runner(name, body)) {}
@@ -172,8 +172,8 @@ bool CThreadedPersistent::join(unsigned ms, bool passFailureOn)
     if (!runner->done.wait(ms))
         return false;
     runner->begun = false;
-    Failure failure = std::move(runner->failure);
+    KeptFailure failure = std::move(runner->failure);
     if (passFailureOn)
-        failure.throwOn();
+        failure.throwIfAny();
     return true;
 }

@@ -1,9 +1,9 @@
 #include "kzn/kznserver/activities/keyedlookup.h"
 #include "kzn/kznplan/indexreadinfo.h"
+#include "platform/core/caught.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/streams/prefixedrows.h"
-#include "platform/threads/carry.h"
 
 KeyedLookup::Search::Search(const KeyedLookup &lookup)
     : input(lookup.helper.queryIndexReadInputMeta()),
@@ -92,7 +92,7 @@ void KeyedLookup::prepare(const void *left)
         next->madeFor = left;
         isNextPrepared = true;
     } catch (...) {
-        Failure::current(); // comes again when it is that row's turn
+        dropCaught(); // comes again when it is that row's turn
     }
 }
 
@@ -104,7 +104,7 @@ void KeyedLookup::aimNext()
     try {
         next->keys->aim();
     } catch (...) {
-        Failure::current(); // as above
+        dropCaught(); // as above
         next->madeFor = nullptr;
     }
 }

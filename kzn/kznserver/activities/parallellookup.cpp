@@ -42,7 +42,7 @@ void ParallelLookup::clear()
     endThreads();
     for (size_t i = 0; i * pieceSize < rows.size(); ++i) {
         pieces[i].matches.clear();
-        pieces[i].failure = Failure();
+        pieces[i].failure.clear();
         pieces[i].isDone = false;
     }
     rows.clear();
@@ -125,7 +125,7 @@ void ParallelLookup::lookUpNext(KeyedLookup &lookup)
             piece.isDone.wait(false);
     }
     if (piece.end == numTaken)
-        piece.failure.throwOn();
+        piece.failure.throwIfAny();
     numReady = piece.end;
 }
 
@@ -150,7 +150,7 @@ bool ParallelLookup::lookUpPiece(KeyedLookup &lookup)
             rows[i].candidates = lookup.found.candidates;
         }
     } catch (...) {
-        piece.failure = Failure::current();
+        piece.failure.keepCurrent();
     }
     const void *const *at = piece.matches.begin();
     for (LookedUpRow &row : std::span(&rows[first], i - first)) {

@@ -2,7 +2,7 @@
 
 #include "kzn/kznserver/activities/joingroups.h"
 #include "kzn/kznserver/activities/keyedlookup.h"
-#include "platform/threads/carry.h"
+#include "platform/core/keptfailure.h"
 #include "platform/threads/thread.h"
 
 #include <atomic>
@@ -66,8 +66,8 @@ private:
     {
         Piece(quirnmem::IRowManager &manager, IEngineRowAllocator &allocator) : matches(manager, allocator) {}
         MatchRows matches;
-        size_t end = 0;  // behind the last row that was looked up
-        Failure failure; // of the one that stands there
+        size_t end = 0;      // behind the last row that was looked up
+        KeptFailure failure; // of the one that stands there
         std::atomic<bool> isDone{false};
     };
     class Helper final : public Thread
