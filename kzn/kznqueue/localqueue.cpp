@@ -71,14 +71,7 @@ void QuirnLocalQueueManager::sendAbort(const QuirnPacketHeader &request, const I
 void QuirnLocalQueueManager::sendAbortCallback(const QuirnPacketHeader &request, const char *lfn,
                                                const IQuirnContextLogger &logctx)
 {
-    QuirnPacketHeader header(request, QUIRN_FILECALLBACK, 0);
-    header.retries = QUERY_ABORTED;
-    if (doTrace(traceQuirnFiles))
-        logctx.CTXLOG("Sending ABORT FILECALLBACK packet %s for file %s", header.toString().text(), lfn);
-    MemoryBuffer message(sizeof(header), &header);
-    message.append(lfn);
-    Owned<IQuirnQueryPacket> packet(createQuirnPacket(message));
-    sendPacket(packet.get(), logctx);
+    sendPacket(makeAbortCallback(request, lfn, logctx).get(), logctx);
 }
 
 } // namespace

@@ -2,7 +2,7 @@
 
 #include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/worker.h"
-#include "platform/observe/log.h"
+#include "platform/observe/contextlogger.h"
 #include "platform/threads/semaphore.h"
 
 /// A worker's question to the server that sent its request.
@@ -98,6 +98,18 @@ void QuirnReceiverBase::removePendingCallback(IPendingCallback *callback)
 {
     LockScope block(callbacksCrit);
     callbacks.removeItem(static_cast<CallbackEntry *>(callback));
+}
+
+Owned<IQuirnQueryPacket> QuirnReceiverBase::makeAbortCallback(const QuirnPacketHeader &request, const char *lfn,
+                                                              const IQuirnContextLogger &logctx)
+{
+    QuirnPacketHeader header(request, QUIRN_FILECALLBACK, 0);
+    header.retries = QUERY_ABORTED;
+    if (doTrace(traceQuirnFiles))
+        logctx.CTXLOG("Sending ABORT FILECALLBACK packet %s for file %s", header.toString().text(), lfn);
+    MemoryBuffer message(sizeof(header), &header);
+    message.append(lfn);
+    return Owned<IQuirnQueryPacket>(createQuirnPacket(message));
 }
 
 void QuirnReceiverBase::doFileCallback(const IQuirnQueryPacket &packet)

@@ -29,6 +29,9 @@ protected:
     /// Gives a server's answer, or its refusal, to the workers that wait for it.
     void doFileCallback(const IQuirnQueryPacket &packet);
 
+    static Owned<IQuirnQueryPacket> makeAbortCallback(const QuirnPacketHeader &request, const char *lfn,
+                                                      const IQuirnContextLogger &logctx);
+
     /// A request of this process for one of its own channels.
     void serveInProcess(IQuirnQueryPacket &packet);
     void enqueue(QuirnQueue &queue, Owned<ISerializedQuirnQueryPacket> request);

@@ -277,14 +277,7 @@ void QuirnUdpSocketQueueManager::sendAbortCallback(const QuirnPacketHeader &requ
                                                    const IQuirnContextLogger &logctx)
 {
     TIME_SECTION("QuirnSocketQueueManager::sendAbortCallback");
-    QuirnPacketHeader header(request, QUIRN_FILECALLBACK, 0);
-    header.retries = QUERY_ABORTED;
-    if (doTrace(traceQuirnFiles))
-        logctx.CTXLOG("Sending ABORT FILECALLBACK packet %s for file %s", header.toString().text(), lfn);
-    MemoryBuffer message(sizeof(header), &header);
-    message.append(lfn);
-    Owned<IQuirnQueryPacket> packet(createQuirnPacket(message));
-    Owned<ISerializedQuirnQueryPacket> serialized(packet->serialize());
+    Owned<ISerializedQuirnQueryPacket> serialized(makeAbortCallback(request, lfn, logctx)->serialize());
     if (!channelWrite(serialized->queryHeader(), key))
         logctx.CTXLOG("sendAbortCallback wrote too little");
 }
