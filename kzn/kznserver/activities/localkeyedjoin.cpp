@@ -2,6 +2,8 @@
 #include "kzn/kznserver/activities/parallellookup.h"
 #include "kzn/kznserver/rowruns.h"
 
+#include <optional>
+
 // The way of a keyed join in this process:
 //
 //     left input -> KeyedLookup -> consumer

@@ -1,4 +1,5 @@
 #include "kzn/kznserver/activities/parallellookup.h"
+#include "platform/threads/carry.h"
 #include "platform/threads/cpu.h"
 
 #include <algorithm>
