@@ -11,7 +11,7 @@
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/activities.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 

@@ -1,6 +1,6 @@
 #include "kzn/kznactivities/fetchactivity.h"
 
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 #include "platform/runtime/translate.h"
 
 // ---- Factory -------------------------------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznserver/activities.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 
 #include <array>
 #include <initializer_list>

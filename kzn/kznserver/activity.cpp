@@ -8,7 +8,7 @@
 #include "platform/core/process.h"
 #include "platform/core/stack.h"
 #include "platform/debugger/debugger.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 #include "platform/threads/semaphore.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include "kzn/kzncontext/agentcontext.h"
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/queryfactory.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 
 // What many activities have in common, each to be put over the base that a kind has anyway. groups.h has the ends of
 // groups, latestart.h the kinds that may find that no row can pass.

@@ -3,7 +3,7 @@
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"
 #include "platform/debugger/debuggerbases.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 
 #include <algorithm>
 #include <cstring>

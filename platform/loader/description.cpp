@@ -2,8 +2,8 @@
 #include "platform/io/file.h"
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/flags.h"
-#include "platform/runtime/activitytext.h"
 #include "platform/runtime/helperbase.h"
+#include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workflow.h"
 

@@ -1,60 +1,234 @@
 #pragma once
 
-// Kinds of activities. Their numbers are fixed: they stand in the graphs.
-
 // clang-format off
+
+/// What the engine knows of the kinds of activities: KIND(name, inputs, rows, groups, helper)
+///
+/// inputs   that an activity of the kind always reads; it may have more
+/// rows     the inputs whose rows may come out as they went in, so that both have one format; so have the rows that a
+///          writer takes and says to have
+/// groups   the inputs the ends of whose groups pass on with what their rows give
+/// helper   the interface that the helper has, or one of several
+///
+/// Their numbers follow from this order, and stand in graphs: new kinds come last.
+#define ACTIVITY_KINDS(KIND)                                                              \
+    KIND(none,                     0, none,  none,  IHVundArg)                            \
+    KIND(subgraph,                 0, none,  none,  IHVundArg)                            \
+    KIND(diskwrite,                0, all,   none,  IHVundDiskWriteArg)                   \
+    KIND(sort,                     1, all,   all,   IHVundSortArg)                        \
+    KIND(dedup,                    1, all,   all,   IHVundDedupArg)                       \
+    KIND(filter,                   1, all,   all,   IHVundFilterArg)                      \
+    KIND(split,                    1, all,   all,   IHVundSplitArg)                       \
+    KIND(project,                  1, none,  all,   IHVundProjectArg)                     \
+    KIND(rollup,                   1, all,   all,   IHVundRollupArg)                      \
+    KIND(iterate,                  1, none,  all,   IHVundIterateArg)                     \
+    KIND(aggregate,                1, none,  none,  IHVundAggregateArg)                   \
+    KIND(hashaggregate,            1, none,  none,  IHVundHashAggregateArg)               \
+    KIND(firstn,                   1, all,   all,   IHVundFirstNArg)                      \
+    KIND(sample,                   1, all,   all,   IHVundSampleArg)                      \
+    KIND(degroup,                  1, all,   none,  IHVundArg)                            \
+    KIND(group,                    1, all,   none,  IHVundGroupArg)                       \
+    KIND(workunitwrite,            1, all,   none,  IHVundWorkUnitWriteArg)               \
+    KIND(funnel,                   0, all,   none,  IHVundFunnelArg)                      \
+    KIND(apply,                    1, none,  none,  IHVundApplyArg)                       \
+    KIND(hashdistribute,           0, none,  none,  IHVundArg)                            \
+    KIND(hashdedup,                1, all,   all,   IHVundHashDedupArg)                   \
+    KIND(normalize,                1, none,  all,   IHVundNormalizeArg)                   \
+    KIND(remoteresult,             0, none,  none,  IHVundRemoteResultArg)                \
+    KIND(pull,                     1, all,   all,   IHVundArg)                            \
+    KIND(normalizechild,           1, none,  all,   IHVundNormalizeChildArg)              \
+    KIND(childdataset,             0, none,  none,  IHVundArg)                            \
+    KIND(selectn,                  1, all,   none,  IHVundSelectNArg)                     \
+    KIND(enth,                     1, all,   none,  IHVundEnthArg)                        \
+    KIND(if,                       0, all,   all,   IHVundIfArg)                          \
+    KIND(null,                     0, none,  none,  IHVundArg)                            \
+    KIND(distribution,             1, none,  none,  IHVundDistributionArg)                \
+    KIND(countproject,             1, none,  all,   IHVundCountProjectArg)                \
+    KIND(choosesets,               1, all,   none,  IHVundChooseSetsArg)                  \
+    KIND(piperead,                 0, none,  none,  IHVundPipeReadArg)                    \
+    KIND(pipewrite,                1, none,  none,  IHVundPipeWriteArg)                   \
+    KIND(csvwrite,                 0, all,   none,  IHVundCsvWriteArg)                    \
+    KIND(pipethrough,              1, none,  none,  IHVundPipeThroughArg)                 \
+    KIND(indexwrite,               0, all,   none,  IHVundIndexWriteArg)                  \
+    KIND(choosesetsenth,           1, all,   all,   IHVundChooseSetsExArg)                \
+    KIND(choosesetslast,           1, all,   all,   IHVundChooseSetsExArg)                \
+    KIND(fetch,                    0, none,  none,  IHVundFetchArg)                       \
+    KIND(workunitread,             0, none,  none,  IHVundWorkunitReadArg)                \
+    KIND(throughaggregate,         0, none,  none,  IHVundArg)                            \
+    KIND(spill,                    1, all,   all,   IHVundSpillArg)                       \
+    KIND(case,                     0, all,   all,   IHVundCaseArg)                        \
+    KIND(limit,                    1, all,   all,   IHVundLimitArg)                       \
+    KIND(csvfetch,                 0, none,  none,  IHVundCsvFetchArg)                    \
+    KIND(xmlwrite,                 0, all,   none,  IHVundXmlWriteArg)                    \
+    KIND(parse,                    1, none,  all,   IHVundParseArg)                       \
+    KIND(sideeffect,               0, none,  none,  IHVundSideEffectArg)                  \
+    KIND(topn,                     1, all,   all,   IHVundTopNArg)                        \
+    KIND(merge,                    0, all,   none,  IHVundMergeArg)                       \
+    KIND(xmlfetch,                 0, none,  none,  IHVundXmlFetchArg)                    \
+    KIND(xmlparse,                 1, none,  all,   IHVundXmlParseArg)                    \
+    KIND(keyeddistribute,          0, none,  none,  IHVundArg)                            \
+    KIND(soap_rowdataset,          0, none,  none,  IHVundSoapCallArg)                    \
+    KIND(soap_rowaction,           0, none,  none,  IHVundSoapActionArg)                  \
+    KIND(soap_datasetdataset,      1, none,  none,  IHVundSoapCallArg)                    \
+    KIND(soap_datasetaction,       1, none,  none,  IHVundSoapActionArg)                  \
+    KIND(keydiff,                  0, none,  none,  IHVundArg)                            \
+    KIND(keypatch,                 0, none,  none,  IHVundArg)                            \
+    KIND(sequential,               0, none,  none,  IHVundSequentialArg)                  \
+    KIND(parallel,                 0, none,  none,  IHVundArg)                            \
+    KIND(childiterator,            0, none,  none,  IHVundChildIteratorArg)               \
+    KIND(datasetresult,            1, none,  none,  IHVundArg)                            \
+    KIND(rowresult,                1, none,  none,  IHVundArg)                            \
+    KIND(childif,                  0, all,   all,   IHVundIfArg)                          \
+    KIND(partition,                0, none,  none,  IHVundArg)                            \
+    KIND(localgraph,               0, none,  none,  IHVundArg)                            \
+    KIND(ifaction,                 0, none,  none,  IHVundIfArg)                          \
+    KIND(emptyaction,              0, none,  none,  IHVundArg)                            \
+    KIND(diskread,                 0, none,  none,  IHVundDiskReadArg)                    \
+    KIND(disknormalize,            0, none,  none,  IHVundDiskNormalizeArg)               \
+    KIND(diskaggregate,            0, none,  none,  IHVundDiskAggregateArg)               \
+    KIND(diskcount,                0, none,  none,  IHVundDiskCountArg)                   \
+    KIND(diskgroupaggregate,       0, none,  none,  IHVundDiskGroupAggregateArg)          \
+    KIND(diskexists,               0, none,  none,  IHVundArg)                            \
+    KIND(indexread,                0, none,  none,  IHVundIndexReadArg)                   \
+    KIND(indexnormalize,           0, none,  none,  IHVundIndexNormalizeArg)              \
+    KIND(indexaggregate,           0, none,  none,  IHVundIndexAggregateArg)              \
+    KIND(indexcount,               0, none,  none,  IHVundIndexCountArg)                  \
+    KIND(indexgroupaggregate,      0, none,  none,  IHVundIndexGroupAggregateArg)         \
+    KIND(indexexists,              0, none,  none,  IHVundArg)                            \
+    KIND(childread,                0, none,  none,  IHVundArg)                            \
+    KIND(childnormalize,           0, none,  none,  IHVundChildNormalizeArg)              \
+    KIND(childaggregate,           0, none,  none,  IHVundChildAggregateArg)              \
+    KIND(childcount,               0, none,  none,  IHVundArg)                            \
+    KIND(childgroupaggregate,      0, none,  none,  IHVundChildGroupAggregateArg)         \
+    KIND(childexists,              0, none,  none,  IHVundArg)                            \
+    KIND(skiplimit,                1, all,   all,   IHVundLimitArg)                       \
+    KIND(childthroughnormalize,    0, none,  all,   IHVundChildThroughNormalizeArg)       \
+    KIND(csvread,                  0, none,  none,  IHVundCsvReadArg, IHVundDiskReadArg)  \
+    KIND(xmlread,                  0, none,  none,  IHVundXmlReadArg, IHVundDiskReadArg)  \
+    KIND(localresultread,          0, none,  none,  IHVundLocalResultReadArg)             \
+    KIND(localresultwrite,         1, all,   none,  IHVundLocalResultWriteArg)            \
+    KIND(combine,                  0, none,  all,   IHVundCombineArg)                     \
+    KIND(regroup,                  0, all,   all,   IHVundArg)                            \
+    KIND(rollupgroup,              1, none,  none,  IHVundRollupGroupArg)                 \
+    KIND(combinegroup,             0, none,  first, IHVundCombineGroupArg)                \
+    KIND(localresultspill,         0, none,  none,  IHVundArg)                            \
+    KIND(simpleaction,             0, none,  none,  IHVundActionArg)                      \
+    KIND(loopcount,                1, all,   none,  IHVundLoopArg)                        \
+    KIND(looprow,                  1, all,   none,  IHVundLoopArg)                        \
+    KIND(loopdataset,              1, all,   none,  IHVundLoopArg)                        \
+    KIND(childcase,                0, all,   all,   IHVundCaseArg)                        \
+    KIND(remotegraph,              0, none,  none,  IHVundRemoteArg)                      \
+    KIND(librarycall,              0, none,  none,  IHVundLibraryCallArg)                 \
+    KIND(localstreamread,          0, none,  none,  IHVundLocalResultReadArg)             \
+    KIND(process,                  1, none,  all,   IHVundProcessArg)                     \
+    KIND(graphloop,                0, all,   none,  IHVundGraphLoopArg)                   \
+    KIND(parallelgraphloop,        0, all,   none,  IHVundGraphLoopArg)                   \
+    KIND(graphloopresultread,      0, none,  none,  IHVundGraphLoopResultReadArg)         \
+    KIND(graphloopresultwrite,     1, all,   none,  IHVundGraphLoopResultWriteArg)        \
+    KIND(grouped,                  0, none,  none,  IHVundArg)                            \
+    KIND(sorted,                   1, all,   all,   IHVundSortedArg)                      \
+    KIND(distributed,              0, none,  none,  IHVundArg)                            \
+    KIND(nwayjoin,                 0, none,  none,  IHVundNWayMergeJoinArg)               \
+    KIND(nwaymerge,                0, all,   none,  IHVundNWayMergeArg)                   \
+    KIND(nwaymergejoin,            0, none,  none,  IHVundNWayMergeJoinArg)               \
+    KIND(nwayinput,                0, all,   none,  IHVundNWayInputArg)                   \
+    KIND(nwaygraphloopresultread,  0, none,  none,  IHVundNWayGraphLoopResultReadArg)     \
+    KIND(nwayselect,               0, all,   none,  IHVundNWaySelectArg)                  \
+    KIND(nonempty,                 0, all,   all,   IHVundArg)                            \
+    KIND(createrowlimit,           1, all,   all,   IHVundLimitArg)                       \
+    KIND(existsaggregate,          1, none,  none,  IHVundAggregateArg)                   \
+    KIND(countaggregate,           1, none,  none,  IHVundAggregateArg)                   \
+    KIND(prefetchproject,          1, none,  all,   IHVundPrefetchProjectArg)             \
+    KIND(prefetchcountproject,     0, none,  none,  IHVundArg)                            \
+    KIND(filtergroup,              1, all,   all,   IHVundFilterGroupArg)                 \
+    KIND(memoryspillread,          0, none,  none,  IHVundDiskReadArg)                    \
+    KIND(memoryspillwrite,         1, all,   none,  IHVundDiskWriteArg)                   \
+    KIND(memoryspillsplit,         1, all,   all,   IHVundSpillArg)                       \
+    KIND(section,                  0, none,  none,  IHVundArg)                            \
+    KIND(linkedrawiterator,        0, none,  none,  IHVundLinkedRawIteratorArg)           \
+    KIND(normalizelinkedchild,     1, none,  all,   IHVundNormalizeLinkedChildArg)        \
+    KIND(filterproject,            1, none,  all,   IHVundFilterProjectArg)               \
+    KIND(catch,                    1, all,   all,   IHVundCatchArg)                       \
+    KIND(skipcatch,                1, all,   all,   IHVundCatchArg)                       \
+    KIND(createrowcatch,           1, all,   all,   IHVundCatchArg)                       \
+    KIND(sectioninput,             0, none,  none,  IHVundArg)                            \
+    KIND(caseaction,               0, none,  none,  IHVundArg)                            \
+    KIND(when_dataset,             0, all,   all,   IHVundArg)                            \
+    KIND(when_action,              0, none,  none,  IHVundArg)                            \
+    KIND(subsort,                  0, none,  none,  IHVundArg)                            \
+    KIND(indexgroupexists,         0, none,  none,  IHVundIndexGroupAggregateArg)         \
+    KIND(indexgroupcount,          0, none,  none,  IHVundIndexGroupAggregateArg)         \
+    KIND(hashdistributemerge,      0, none,  none,  IHVundArg)                            \
+    KIND(http_rowdataset,          0, none,  none,  IHVundSoapCallArg)                    \
+    KIND(inlinetable,              0, none,  none,  IHVundInlineTableArg)                 \
+    KIND(streamediterator,         0, none,  none,  IHVundStreamedIteratorArg)            \
+    KIND(externalsource,           0, none,  none,  IHVundExternalArg)                    \
+    KIND(externalsink,             0, none,  none,  IHVundExternalArg)                    \
+    KIND(externalprocess,          0, none,  none,  IHVundExternalArg)                    \
+    KIND(dictionaryworkunitwrite,  1, all,   none,  IHVundDictionaryWorkUnitWriteArg)     \
+    KIND(dictionaryresultwrite,    1, all,   none,  IHVundDictionaryResultWriteArg)       \
+    KIND(join,                     2, none,  none,  IHVundJoinArg)                        \
+    KIND(hashjoin,                 0, none,  none,  IHVundArg)                            \
+    KIND(lookupjoin,               2, none,  first, IHVundHashJoinArg)                    \
+    KIND(selfjoin,                 1, none,  none,  IHVundJoinArg)                        \
+    KIND(keyedjoin,                1, none,  first, IHVundKeyedJoinArg)                   \
+    KIND(alljoin,                  2, none,  first, IHVundAllJoinArg)                     \
+    KIND(smartjoin,                2, none,  none,  IHVundHashJoinArg)                    \
+    KIND(unknownjoin1,             0, none,  none,  IHVundArg)                            \
+    KIND(unknownjoin2,             0, none,  none,  IHVundArg)                            \
+    KIND(unknownjoin3,             0, none,  none,  IHVundArg)                            \
+    KIND(joinlight,                2, none,  none,  IHVundJoinArg)                        \
+    KIND(selfjoinlight,            1, none,  none,  IHVundJoinArg)                        \
+    KIND(lastjoin,                 0, none,  none,  IHVundArg)                            \
+    KIND(denormalize,              2, first, none,  IHVundJoinArg)                        \
+    KIND(hashdenormalize,          0, none,  none,  IHVundArg)                            \
+    KIND(lookupdenormalize,        2, first, first, IHVundHashJoinArg)                    \
+    KIND(selfdenormalize,          0, none,  none,  IHVundArg)                            \
+    KIND(keyeddenormalize,         1, first, first, IHVundKeyedJoinArg)                   \
+    KIND(alldenormalize,           2, first, first, IHVundAllJoinArg)                     \
+    KIND(smartdenormalize,         2, first, none,  IHVundHashJoinArg)                    \
+    KIND(unknowndenormalize1,      0, none,  none,  IHVundArg)                            \
+    KIND(unknowndenormalize2,      0, none,  none,  IHVundArg)                            \
+    KIND(unknowndenormalize3,      0, none,  none,  IHVundArg)                            \
+    KIND(lastdenormalize,          0, none,  none,  IHVundArg)                            \
+    KIND(denormalizegroup,         2, none,  none,  IHVundJoinArg)                        \
+    KIND(hashdenormalizegroup,     0, none,  none,  IHVundArg)                            \
+    KIND(lookupdenormalizegroup,   2, none,  first, IHVundHashJoinArg)                    \
+    KIND(selfdenormalizegroup,     0, none,  none,  IHVundArg)                            \
+    KIND(keyeddenormalizegroup,    1, none,  first, IHVundKeyedJoinArg)                   \
+    KIND(alldenormalizegroup,      2, none,  first, IHVundAllJoinArg)                     \
+    KIND(smartdenormalizegroup,    2, none,  none,  IHVundHashJoinArg)                    \
+    KIND(unknowndenormalizegroup1, 0, none,  none,  IHVundArg)                            \
+    KIND(unknowndenormalizegroup2, 0, none,  none,  IHVundArg)                            \
+    KIND(unknowndenormalizegroup3, 0, none,  none,  IHVundArg)                            \
+    KIND(lastdenormalizegroup,     0, none,  none,  IHVundArg)                            \
+    KIND(jsonwrite,                0, all,   none,  IHVundXmlWriteArg)                    \
+    KIND(jsonread,                 0, none,  none,  IHVundXmlReadArg, IHVundDiskReadArg)  \
+    KIND(trace,                    1, all,   all,   IHVundTraceArg)                       \
+    KIND(quantile,                 1, none,  all,   IHVundQuantileArg)                    \
+    KIND(jsonfetch,                0, none,  none,  IHVundXmlFetchArg)                    \
+    KIND(spillread,                0, none,  none,  IHVundDiskReadArg)                    \
+    KIND(spillwrite,               0, all,   none,  IHVundDiskWriteArg)                   \
+    KIND(nwaydistribute,           0, none,  none,  IHVundArg)                            \
+    KIND(newdiskread,              0, none,  none,  IHVundArg)
+
+// clang-format on
+
+#define KIND_NUMBER(name, ...) VAK##name,
 enum VundActivityKind : unsigned
 {
-    VAKnone = 0, VAKsubgraph, VAKdiskwrite, VAKsort, VAKdedup, VAKfilter, VAKsplit, VAKproject, VAKrollup, VAKiterate,
-    VAKaggregate = 10, VAKhashaggregate, VAKfirstn, VAKsample, VAKdegroup, VAKgroup, VAKworkunitwrite, VAKfunnel,
-        VAKapply, VAKhashdistribute,
-    VAKhashdedup = 20, VAKnormalize, VAKremoteresult, VAKpull, VAKnormalizechild, VAKchilddataset, VAKselectn,
-        VAKenth, VAKif, VAKnull,
-    VAKdistribution = 30, VAKcountproject, VAKchoosesets, VAKpiperead, VAKpipewrite, VAKcsvwrite, VAKpipethrough,
-        VAKindexwrite, VAKchoosesetsenth, VAKchoosesetslast,
-    VAKfetch = 40, VAKworkunitread, VAKthroughaggregate, VAKspill, VAKcase, VAKlimit, VAKcsvfetch, VAKxmlwrite,
-        VAKparse, VAKsideeffect,
-    VAKtopn = 50, VAKmerge, VAKxmlfetch, VAKxmlparse, VAKkeyeddistribute, VAKsoap_rowdataset, VAKsoap_rowaction,
-        VAKsoap_datasetdataset, VAKsoap_datasetaction, VAKkeydiff,
-    VAKkeypatch = 60, VAKsequential, VAKparallel, VAKchilditerator, VAKdatasetresult, VAKrowresult, VAKchildif,
-        VAKpartition, VAKlocalgraph, VAKifaction,
-    VAKemptyaction = 70, VAKdiskread, VAKdisknormalize, VAKdiskaggregate, VAKdiskcount, VAKdiskgroupaggregate,
-        VAKdiskexists, VAKindexread, VAKindexnormalize, VAKindexaggregate,
-    VAKindexcount = 80, VAKindexgroupaggregate, VAKindexexists, VAKchildread, VAKchildnormalize, VAKchildaggregate,
-        VAKchildcount, VAKchildgroupaggregate, VAKchildexists, VAKskiplimit,
-    VAKchildthroughnormalize = 90, VAKcsvread, VAKxmlread, VAKlocalresultread, VAKlocalresultwrite, VAKcombine,
-        VAKregroup, VAKrollupgroup, VAKcombinegroup, VAKlocalresultspill,
-    VAKsimpleaction = 100, VAKloopcount, VAKlooprow, VAKloopdataset, VAKchildcase, VAKremotegraph, VAKlibrarycall,
-        VAKlocalstreamread, VAKprocess, VAKgraphloop,
-    VAKparallelgraphloop = 110, VAKgraphloopresultread, VAKgraphloopresultwrite, VAKgrouped, VAKsorted,
-        VAKdistributed, VAKnwayjoin, VAKnwaymerge, VAKnwaymergejoin, VAKnwayinput,
-    VAKnwaygraphloopresultread = 120, VAKnwayselect, VAKnonempty, VAKcreaterowlimit, VAKexistsaggregate,
-        VAKcountaggregate, VAKprefetchproject, VAKprefetchcountproject, VAKfiltergroup, VAKmemoryspillread,
-    VAKmemoryspillwrite = 130, VAKmemoryspillsplit, VAKsection, VAKlinkedrawiterator, VAKnormalizelinkedchild,
-        VAKfilterproject, VAKcatch, VAKskipcatch, VAKcreaterowcatch, VAKsectioninput,
-    VAKcaseaction = 140, VAKwhen_dataset, VAKwhen_action, VAKsubsort, VAKindexgroupexists, VAKindexgroupcount,
-        VAKhashdistributemerge, VAKhttp_rowdataset, VAKinlinetable, VAKstreamediterator,
-    VAKexternalsource = 150, VAKexternalsink, VAKexternalprocess, VAKdictionaryworkunitwrite,
-        VAKdictionaryresultwrite, VAKjoin, VAKhashjoin, VAKlookupjoin, VAKselfjoin, VAKkeyedjoin,
-    VAKalljoin = 160, VAKsmartjoin, VAKunknownjoin1, VAKunknownjoin2, VAKunknownjoin3, VAKjoinlight,
-        VAKselfjoinlight, VAKlastjoin, VAKdenormalize, VAKhashdenormalize,
-    VAKlookupdenormalize = 170, VAKselfdenormalize, VAKkeyeddenormalize, VAKalldenormalize, VAKsmartdenormalize,
-        VAKunknowndenormalize1, VAKunknowndenormalize2, VAKunknowndenormalize3, VAKlastdenormalize, VAKdenormalizegroup,
-    VAKhashdenormalizegroup = 180, VAKlookupdenormalizegroup, VAKselfdenormalizegroup, VAKkeyeddenormalizegroup,
-        VAKalldenormalizegroup, VAKsmartdenormalizegroup, VAKunknowndenormalizegroup1, VAKunknowndenormalizegroup2, VAKunknowndenormalizegroup3, VAKlastdenormalizegroup,
-    VAKjsonwrite = 190, VAKjsonread, VAKtrace, VAKquantile, VAKjsonfetch, VAKspillread, VAKspillwrite,
-        VAKnwaydistribute, VAKnewdiskread, VAKlast
+    ACTIVITY_KINDS(KIND_NUMBER) VAKlast
 };
-// clang-format on
 
 struct IHVundArg;
 
-// Does the helper have the interface of the kind? True for kinds without one.
-bool helperServesKind(const IHVundArg &, VundActivityKind);
+/// "sort"; "unknown" for a number that is no kind.
+const char *getActivityText(VundActivityKind);
+/// Without regard to case; VAKlast when unknown.
+VundActivityKind findActivityKind(const char *text);
 
-/// Inputs that an activity of the kind always reads. It may have more.
 unsigned countNeededInputs(VundActivityKind);
-
-/// Rows of that input may come out as they went in, so that both have one format. So have the rows that a writer takes
-/// and says to have.
 bool passesRowsOn(VundActivityKind, unsigned input);
+bool keepsGroups(VundActivityKind, unsigned input);
+/// Does the helper have the interface of the kind?
+bool helperServesKind(const IHVundArg &, VundActivityKind);

@@ -5,7 +5,7 @@
 #include "kzn/kznserver/activity.h"
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/result.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/context.h"

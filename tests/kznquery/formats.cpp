@@ -1,6 +1,6 @@
 // Rows that would be read as something else than they are: the query is refused when it is loaded.
 #include "platform/runtime/activities.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 #include "tests/kit/helpers.h"
 #include "tests/kznquery/library.h"
 

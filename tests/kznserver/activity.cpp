@@ -1,7 +1,7 @@
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kznserver/inputadaptors.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/context.h"
 #include "tests/kit/errors.h"

@@ -37,7 +37,7 @@ std::string withExamples(std::string text)
 
 std::string listKinds()
 {
-    std::map<std::string, std::string> headers; // of the helpers' interfaces
+    std::map<std::string, std::string> headers{{"IHVundArg", "helperbase.h"}}; // of the helpers' interfaces
     for (const auto &entry : std::filesystem::directory_iterator(root / "platform/runtime/activities")) {
         const std::string text = contentOf(entry.path());
         static const std::regex declaration("\nstruct (IHVund\\w+Arg) :");
@@ -45,19 +45,16 @@ std::string listKinds()
             headers[(*found)[1]] = entry.path().filename();
     }
     std::map<std::string, std::string> kinds; // by header and interface
-    const std::string text = contentOf(root / "platform/runtime/helperbase.cpp");
-    static const std::regex entry("\\{VAK(\\w+), hasAny<(\\w+)");
-    for (std::sregex_iterator found(text.begin(), text.end(), entry), end; found != end; ++found) {
-        const std::string helper = (*found)[2];
-        std::string &list = kinds["| `" + headers[helper] + "` | `" + helper + "` | "];
-        list += (list.empty() ? "`" : ", `") + (*found)[1].str() + "`";
-    }
-    std::string &others = kinds["| `helperbase.h` | `IHVundArg` | "]; // which only says the format
+    const std::string text = contentOf(root / "platform/runtime/kinds.h");
     const std::string served = contentOf(root / "kzn/kznserver/activities.h");
-    static const std::regex kind("VAK(\\w+)");
-    for (std::sregex_iterator found(served.begin(), served.end(), kind), end; found != end; ++found)
-        if (const std::string name = (*found)[1]; text.find("{VAK" + name + ",") == text.npos)
-            others += (others.empty() ? "`" : ", `") + name + "`";
+    static const std::regex entry("KIND\\((\\w+),[^I]*(IHVund\\w+)");
+    for (std::sregex_iterator found(text.begin(), text.end(), entry), end; found != end; ++found) {
+        const std::string kind = (*found)[1], helper = (*found)[2];
+        if (helper == "IHVundArg" && !std::regex_search(served, std::regex("VAK" + kind + "\\b")))
+            continue;
+        std::string &list = kinds["| `" + headers[helper] + "` | `" + helper + "` | "];
+        list += (list.empty() ? "`" : ", `") + kind + "`";
+    }
     std::string table = "| Declared in | Helper | Kinds |\n|---|---|---|\n";
     for (const auto &[start, list] : kinds)
         table += start + list + " |\n";

@@ -3,7 +3,7 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/result.h"
-#include "platform/runtime/activitytext.h"
+#include "platform/runtime/kinds.h"
 
 // Rows that the query's own code makes: handed out one by one, or as a stream.
 
