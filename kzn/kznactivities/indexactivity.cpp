@@ -48,21 +48,21 @@ void CQuirnIndexActivity::selectPart(unsigned input)
 {
     if (!steppingOffset)
         return checkPartChanged(partAt(input));
-    if (tlk)
+    if (keys)
         return;
-    Owned<IKeyIndexSet> keys(createKeyIndexSet());
+    Owned<IKeyIndexSet> indexes(createKeyIndexSet());
     for (unsigned i = 0; i < numParts; ++i)
-        addKeys(*keys, lastPartNo = partAt(i));
-    mergeKeys(*keys, steppingOffset);
+        addKeys(*indexes, lastPartNo = partAt(i));
+    mergeKeys(*indexes, steppingOffset);
 }
 
 bool CQuirnIndexActivity::openPart()
 {
     selectPart(inputsDone);
-    if (!tlk)
+    if (!keys)
         return false;
     createSegmentMonitors();
-    tlk->rewind(std::exchange(resent, false));
+    keys->rewind(std::exchange(resent, false));
     return true;
 }
 
@@ -70,8 +70,8 @@ void CQuirnIndexActivity::createSegmentMonitors()
 {
     if (!std::exchange(createSegmentMonitorsPending, false))
         return;
-    tlk->useTranslator(index.queryTranslator(lastPartNo.fileNo));
-    applyFilter(*tlk, indexHelper);
+    keys->useTranslator(index.queryTranslator(lastPartNo.fileNo));
+    applyFilter(*keys, indexHelper);
 }
 
 // ---- Limits --------------------------------------------------------------------------------------------------------
@@ -85,10 +85,10 @@ bool CQuirnIndexActivity::checkKeyedLimit(uint64_t keyedLimit, bool alsoWhenLarg
     uint64_t total = 0;
     for (unsigned i = 0; i < inputCount && !isAborted(); ++i) {
         selectPart(i);
-        if (!tlk)
+        if (!keys)
             continue;
         createSegmentMonitors();
-        total += tlk->countMatches(keyedLimit - total);
+        total += keys->countMatches(keyedLimit - total);
         if (total > keyedLimit) {
             limitExceeded(true);
             return false;
@@ -118,7 +118,7 @@ bool CQuirnIndexActivity::sendContinuation(IMessagePacker &output)
     MemoryBuffer rest;
     rest.append(inputsDone).append(processed).append(keyprocessed);
     rest.append(lastPartNo.partNo).append(lastPartNo.fileNo);
-    tlk->saveCursor(rest);
+    keys->saveCursor(rest);
 
     MemoryBuffer head;
     head.append(lastRowCompleteMatch);
@@ -136,8 +136,8 @@ void CQuirnIndexActivity::readContinuationInfo()
     keyprocessedBefore = keyprocessed;
     REQUIRE(inputsDone < inputCount);
     selectPart(inputsDone);
-    REQUIRE(tlk && lastPartNo == part);
+    REQUIRE(keys && lastPartNo == part);
     createSegmentMonitors();
-    tlk->restoreCursor(rest);
+    keys->restoreCursor(rest);
     REQUIRE_AS(!rest.remaining() && !resentInfo.remaining(), "resentInfo.remaining() == 0");
 }

@@ -28,20 +28,20 @@ protected:
     void createSegmentMonitors() override;
     RtlText queryDynamicFileName() const override { return RtlText(indexHelper.getFileName()); }
 
-    /// Calls readPart() for each part that the channel has, with tlk in front of the next row, until it says false.
+    /// Calls readPart() for each part that the channel has, with keys in front of the next row, until it says false.
     template <class ReadPart> void forEachPart(ReadPart readPart)
     {
         for (; inputsDone < inputCount && !isAborted(); ++inputsDone) {
             if (!openPart())
                 continue;
-            TransformCallbackAssociation association(callback, tlk.get(), &logctx);
+            TransformCallbackAssociation association(callback, keys.get(), &logctx);
             if (!readPart())
                 return;
         }
     }
     bool nextMatch()
     {
-        if (isAborted() || !tlk->nextMatch())
+        if (isAborted() || !keys->nextMatch())
             return false;
         ++keyprocessed;
         return true;

@@ -23,7 +23,7 @@ private:
         aggregateHelper.clearAggregate(total);
         forEachPart([&] {
             while (nextMatch()) {
-                aggregateHelper.processRow(total, tlk->queryRow());
+                aggregateHelper.processRow(total, keys->queryRow());
                 callback.finishedRow();
             }
             return true;

@@ -32,13 +32,13 @@ private:
     }
     bool countKeys()
     {
-        count += tlk->countMatches();
+        count += keys->countMatches();
         return isWithin(rowLimit, count, false) && isWithin(keyedLimit, count, true);
     }
     bool countRows()
     {
         while (count < stopAfter && nextMatch()) {
-            const uint64_t valid = countHelper.numValid(tlk->queryRow());
+            const uint64_t valid = countHelper.numValid(keys->queryRow());
             callback.finishedRow();
             skipped += !valid;
             count += valid;

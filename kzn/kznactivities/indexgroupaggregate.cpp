@@ -26,7 +26,7 @@ private:
         REQUIRE(!resent);
         forEachPart([this] {
             const bool isTranslated = index.queryTranslator(lastPartNo.fileNo);
-            keyprocessed += addIndexGroups(results, *tlk, callback, aggregateHelper, basefactory.getKind(),
+            keyprocessed += addIndexGroups(results, *keys, callback, aggregateHelper, basefactory.getKind(),
                                            isTranslated, [this] { return isAborted(); });
             return true;
         });

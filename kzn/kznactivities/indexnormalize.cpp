@@ -47,7 +47,7 @@ private:
     bool writeChildren(OptimizedRowBuilder &rowBuilder)
     {
         bool isWanted = true;
-        bool hasChild = normalizeHelper.first(tlk->queryRow());
+        bool hasChild = normalizeHelper.first(keys->queryRow());
         skipped += !hasChild;
         for (; hasChild && isWanted; hasChild = normalizeHelper.next())
             isWanted = writeChild(rowBuilder);

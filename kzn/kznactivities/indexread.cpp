@@ -100,7 +100,7 @@ private:
         const byte *place = std::exchange(skipTo, nullptr);
         if (!place)
             return nextMatch();
-        if (isAborted() || !tlk->skipTo(steppingOffset, seeks.length, place))
+        if (isAborted() || !keys->skipTo(steppingOffset, seeks.length, place))
             return false;
         ++keyprocessed;
         return true;
@@ -112,7 +112,7 @@ private:
             failLimit(true);
             return Next::nothing;
         }
-        const byte *row = tlk->queryRow();
+        const byte *row = keys->queryRow();
         if (const Next next = passSeeks(row); next != Next::row || skipTo)
             return next;
         size32_t size = readHelper.canMatch(row) ? readHelper.transform(rowBuilder, row) : 0;

@@ -19,33 +19,34 @@ IKeyIndex *CQuirnKeyedActivity::queryKey(unsigned part, unsigned file) const
     return key;
 }
 
-void CQuirnKeyedActivity::addKeys(IKeyIndexSet &keys, PartNoType part) const
+void CQuirnKeyedActivity::addKeys(IKeyIndexSet &indexes, PartNoType part) const
 {
     const unsigned numParts = index.keySet ? index.keySet->length() : 0;
     const unsigned first = part.partNo, end = part.partNo ? std::min(part.partNo + 1u, numParts) : numParts;
     for (unsigned i = first; i < end; ++i)
         if (IKeyIndex *key = queryKey(i, part.fileNo))
-            keys.append(key);
+            indexes.append(key);
 }
 
-void CQuirnKeyedActivity::mergeKeys(IKeyIndexSet &keys, unsigned stepOffset)
+void CQuirnKeyedActivity::mergeKeys(IKeyIndexSet &indexes, unsigned stepOffset)
 {
-    tlk.take(keys.count() ? createKeyMerger(factory.format.record, &keys, stepOffset, &logctx, true, !logctx.isBlind())
-                          : nullptr);
+    keys.take(indexes.count()
+                  ? createKeyMerger(factory.format.record, &indexes, stepOffset, &logctx, true, !logctx.isBlind())
+                  : nullptr);
     createSegmentMonitorsPending = true;
 }
 
 void CQuirnKeyedActivity::setPartNo(bool fileChanged)
 {
     if (!lastPartNo.partNo) {
-        Owned<IKeyIndexSet> keys(createKeyIndexSet());
-        addKeys(*keys, lastPartNo);
-        return mergeKeys(*keys, 0);
+        Owned<IKeyIndexSet> indexes(createKeyIndexSet());
+        addKeys(*indexes, lastPartNo);
+        return mergeKeys(*indexes, 0);
     }
     IKeyIndex *key = queryKey(lastPartNo.partNo, lastPartNo.fileNo);
-    if (key && tlk && !fileChanged) // of the same layout: the conditions stay
-        return tlk->useKey(key);
-    tlk.take(key ? createLocalKeyManager(factory.format.record, key, &logctx, true, !logctx.isBlind()) : nullptr);
+    if (key && keys && !fileChanged) // of the same layout: the conditions stay
+        return keys->useKey(key);
+    keys.take(key ? createLocalKeyManager(factory.format.record, key, &logctx, true, !logctx.isBlind()) : nullptr);
     createSegmentMonitorsPending = true;
 }
 
@@ -69,10 +70,10 @@ bool CQuirnKeyedActivity::sendContinuationBlock(IMessagePacker &output, const Me
 
     if (isCompressed && logctx.queryTraceLevel() && (doTrace(traceQuirnPackets) || plainSize > 32767))
         logctx.CTXLOG("WARNING: continuation data size %u for %u cursor positions is large - compressed to %u",
-                      plainSize, tlk->numCursors(), block.length());
+                      plainSize, keys->numCursors(), block.length());
     if (block.length() > maxContinuation) {
         logctx.CTXLOG("ERROR: continuation data size %u for %u cursor positions is too large", block.length(),
-                      tlk->numCursors());
+                      keys->numCursors());
         if (!isCompressed)
             logctx.CTXLOG("ERROR: set continuationCompressThreshold to compress it");
         logctx.CTXLOG("ERROR: result will be sent as single message, and performance may be degraded");

@@ -29,7 +29,7 @@ private:
     ReadIndex index;
 };
 
-/// Reads the parts of an index, one after another, through `tlk`, which is null where the channel has nothing of a
+/// Reads the parts of an index, one after another, through `keys`, which is null where the channel has nothing of a
 /// part.
 class CQuirnKeyedActivity : public CQuirnAgentActivity
 {
@@ -48,8 +48,8 @@ protected:
     void setVariableFileInfo() override { index = factory.openIndex(*varFileInfo, isOpt, queryHeader().channel); }
     IKeyIndex *queryKey(unsigned part, unsigned file) const; // null: the channel does not have it
     /// The key of that part, or those of all parts that the channel has.
-    void addKeys(IKeyIndexSet &keys, PartNoType part) const;
-    void mergeKeys(IKeyIndexSet &keys, unsigned stepOffset); // no keys: tlk becomes null
+    void addKeys(IKeyIndexSet &indexes, PartNoType part) const;
+    void mergeKeys(IKeyIndexSet &indexes, unsigned stepOffset); // no indexes: keys becomes null
 
     /// Says behind the rows where the next reply goes on: the block's u32 length, whether `rest` is compressed, `head`,
     /// `rest`. False: it is too large, and this reply has to hold all.
@@ -59,6 +59,6 @@ protected:
 
     const CQuirnKeyedActivityFactory &factory;
     ReadIndex index;
-    Owned<IKeyManager> tlk;
+    Owned<IKeyManager> keys;
     bool createSegmentMonitorsPending = true;
 };

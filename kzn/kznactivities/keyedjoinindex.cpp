@@ -93,7 +93,7 @@ private:
         for (; !isAborted() && inputDone < entries.size(); ++inputDone) {
             const Entry &entry = entries[inputDone];
             checkPartChanged(entry.part);
-            if (tlk && findMatches(entry, writer, output) == Next::nothing)
+            if (keys && findMatches(entry, writer, output) == Next::nothing)
                 return;
             writer.writeHeader({found.candidates, entry.group, KeyedJoinHeader::noPart});
             found = {};
@@ -129,29 +129,29 @@ private:
     void createSegmentMonitors() override
     {
         if (std::exchange(createSegmentMonitorsPending, false))
-            tlk->useTranslator(index.queryTranslator(lastPartNo.fileNo));
+            keys->useTranslator(index.queryTranslator(lastPartNo.fileNo));
     }
     void setFilter(const void *input)
     {
         createSegmentMonitors();
-        tlk->clearFilter();
-        helper.createSegmentMonitors(tlk.get(), input);
+        keys->clearFilter();
+        helper.createSegmentMonitors(keys.get(), input);
         if (rootIndex)
-            rootIndex->mergeSegmentMonitors(tlk.get());
-        tlk->sealFilter();
+            rootIndex->mergeSegmentMonitors(keys.get());
+        keys->sealFilter();
     }
     /// With the last candidate that matters passed, tells whether the keys are to be read.
     bool startLookup()
     {
         const bool isResumed = std::exchange(resent, false);
         if (isResumed) {
-            tlk->restoreCursor(cursor);
+            keys->restoreCursor(cursor);
             REQUIRE_AS(!cursor.remaining(), "resentInfo.remaining() == 0");
-        } else if (isCountedFirst && tlk->countMatches(limits.candidates) > limits.candidates) {
+        } else if (isCountedFirst && keys->countMatches(limits.candidates) > limits.candidates) {
             found.candidates = limits.candidates + 1; // the server drops the matches, or fails
             return false;
         }
-        tlk->rewind(isResumed);
+        keys->rewind(isResumed);
         return true;
     }
 
@@ -160,12 +160,12 @@ private:
         setFilter(entry.input);
         if (!startLookup())
             return Next::entry;
-        TransformCallbackAssociation association(callback, tlk.get(), &logctx);
-        while (limits.wantsKey(found) && !isAborted() && tlk->nextMatch()) {
+        TransformCallbackAssociation association(callback, keys.get(), &logctx);
+        while (limits.wantsKey(found) && !isAborted() && keys->nextMatch()) {
             ++found.candidates;
             if (!limits.wantsRow(found))
                 continue;
-            const byte *row = tlk->queryRow();
+            const byte *row = keys->queryRow();
             if (!helper.indexMatches(entry.input, row, &callback)) {
                 ++rejected;
                 callback.finishedRow();
@@ -177,7 +177,7 @@ private:
                 limitExceeded(false);
                 return Next::nothing;
             }
-            writeMatch({tlk->queryFilePosition(), entry.group, lastPartNo.partNo}, row, writer);
+            writeMatch({keys->queryFilePosition(), entry.group, lastPartNo.partNo}, row, writer);
             callback.finishedRow();
             if (output.size() > indexReadChunkSize && !isContinuationRefused && sendContinuation(output))
                 return Next::nothing;
@@ -200,7 +200,7 @@ private:
         MemoryBuffer rest;
         rest.append(inputDone).append(processed).append(found.candidates).append(found.matches);
         rest.append(lastPartNo.partNo).append(lastPartNo.fileNo);
-        tlk->saveCursor(rest);
+        keys->saveCursor(rest);
         isContinuationRefused = !sendContinuationBlock(output, MemoryBuffer(), rest);
         if (isContinuationRefused)
             return false;
@@ -220,7 +220,7 @@ private:
         REQUIRE(inputDone < entries.size() && entries[inputDone].part == part);
         processedBefore = processed;
         checkPartChanged(part);
-        REQUIRE(tlk);
+        REQUIRE(keys);
     }
     void noteStats()
     {

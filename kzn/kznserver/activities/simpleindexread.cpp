@@ -31,15 +31,16 @@ public:
         const Seek wanted = seek && numFields
                                 ? Seek{stepping.mapSeek(seek, numFields, seekRoom), stepping.seekLength(numFields)}
                                 : Seek{};
-        bool found = wanted.value ? tlk->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : tlk->nextMatch();
-        for (; found; found = tlk->nextMatch()) {
+        bool found =
+            wanted.value ? keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : keys->nextMatch();
+        for (; found; found = keys->nextMatch()) {
             if (isCheckedAt(keyedCount))
                 checkAbort();
             if (++keyedCount > keyedLimit) {
                 helper.onKeyedLimitExceeded();
                 break;
             }
-            if (const void *row = makeRow(tlk->queryRow(), wanted, stepExtra.returnMismatches(), wasCompleteMatch))
+            if (const void *row = makeRow(keys->queryRow(), wanted, stepExtra.returnMismatches(), wasCompleteMatch))
                 return row;
         }
         return endOfData();
@@ -53,8 +54,8 @@ public:
             if (!eof && firstRead && !openKeys())
                 endOfData();
             if (!eof)
-                passed = tlk->skipMatches(std::min({count, keyedLimit - keyedCount, rowLimit - accepted,
-                                                    chooseNLimit - std::min(chooseNLimit, accepted)}));
+                passed = keys->skipMatches(std::min({count, keyedLimit - keyedCount, rowLimit - accepted,
+                                                     chooseNLimit - std::min(chooseNLimit, accepted)}));
             keyedCount += passed;
             accepted += passed;
             processed += passed;
@@ -65,7 +66,7 @@ public:
     {
         releaseKeys();
         if (indexFactory.variableFileName)
-            tlk.clear();
+            keys.clear();
         IndexReadWithInfo::reset();
     }
 
@@ -128,17 +129,17 @@ private:
             return false;
         openManager();
         firstRead = false;
-        reportFilter(*tlk, *this, probeManager);
+        reportFilter(*keys, *this, probeManager);
         keyedLimit = keyedLimitOf(helper);
         if (keyedLimit != NoLimit64 && (indexFactory.flags & VIRcountkeyedlimit)) {
-            if (tlk->countMatches(keyedLimit) > keyedLimit) {
+            if (keys->countMatches(keyedLimit) > keyedLimit) {
                 helper.onKeyedLimitExceeded();
                 return false;
             }
             keyedLimit = NoLimit64;
         }
-        tlk->rewind(false);
-        callback.setManager(tlk.get(), this);
+        keys->rewind(false);
+        callback.setManager(keys.get(), this);
         return true;
     }
     /// A merger brings the rows of several files, or those of all leading values, into one order. Not so when only one
@@ -147,32 +148,32 @@ private:
     {
         const RtlRecord &record = indexFactory.format.record;
         if (index.allKeys->count() == 1) {
-            if (tlk)
-                tlk->useKey(index.allKeys->queryKey(0));
+            if (keys)
+                keys->useKey(index.allKeys->queryKey(0));
             else
                 useManager(createLocalKeyManager(record, index.allKeys->queryKey(0), this, true, !isBlind()));
-            applyFilter(*tlk, helper);
-            if (!stepping.isPossible() || tlk->isOrderedFrom(stepping.queryOffset()))
+            applyFilter(*keys, helper);
+            if (!stepping.isPossible() || keys->isOrderedFrom(stepping.queryOffset()))
                 return;
         }
         useManager(createKeyMerger(record, index.allKeys.get(), stepping.queryOffset(), this, true, !isBlind()));
-        applyFilter(*tlk, helper);
+        applyFilter(*keys, helper);
         isMerged = true;
     }
     void useManager(IKeyManager *taken)
     {
-        tlk.take(taken);
-        tlk->useTranslator(index.queryTranslator(0));
+        keys.take(taken);
+        keys->useTranslator(index.queryTranslator(0));
     }
     /// Also hands in what the manager counted. A merger is made for its keys.
     void releaseKeys()
     {
         callback.setManager(nullptr, nullptr);
-        if (!tlk)
+        if (!keys)
             return;
-        tlk->useKey(nullptr);
+        keys->useKey(nullptr);
         if (std::exchange(isMerged, false))
-            tlk.clear();
+            keys.clear();
     }
     const void *endOfData()
     {
@@ -184,7 +185,7 @@ private:
     IHVundIndexReadArg &helper = kindHelper<IHVundIndexReadArg>();
     IndexStepping stepping;
     std::vector<byte> seekRoom;
-    Owned<IKeyManager> tlk; // for all runs, as long as they read the same file
+    Owned<IKeyManager> keys; // for all runs, as long as they read the same file
     uint64_t rowLimit = 0, keyedLimit = 0, chooseNLimit = 0;
     uint64_t keyedCount = 0; // key rows read
     bool eof = false, firstRead = true;
