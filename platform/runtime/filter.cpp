@@ -413,46 +413,52 @@ private:
         return text.empty() ? Scalar() : toScalar(text);
     }
 
-    // In a type wide enough to tell values that the field cannot hold from those that it can
-    Scalar toScalar(const std::string &text)
+    /// In a type wide enough to tell values that the field cannot hold from those that it can.
+    Scalar toScalar(const std::string &text) const { return type->isNumber() ? toNumber(text) : toBytes(text); }
+
+    Scalar toBytes(std::string text) const
     {
-        static const RtlFieldType wideInteger = parseFieldType("int8"), wideUnsigned = parseFieldType("unsigned8"),
-                                  wideDecimal = parseFieldType("decimal32_0"),
-                                  wideFraction = parseFieldType("decimal32_16"), wideReal = parseFieldType("real8"),
-                                  wideText = parseFieldType("string"), wideData = parseFieldType("data");
-        Scalar scalar;
-        scalar.given = true;
-        if (!type->isNumber()) {
-            std::string bytes = text;
-            if (type->kind == RtlTypeKind::data) {
-                size32_t length = rtlDecodeHex(text, reinterpret_cast<byte *>(bytes.data()));
-                if (length * 2 != text.size())
-                    failFilter("hexadecimal digits expected", text.c_str());
-                bytes.resize(length);
-            }
-            scalar.type = type->isText() ? &wideText : &wideData;
-            uint32_t length = uint32_t(bytes.size());
-            scalar.value.resize(4 + length);
-            memcpy(scalar.value.data(), &length, 4);
-            memcpy(scalar.value.data() + 4, bytes.data(), length);
+        static const RtlFieldType anyText = parseFieldType("string"), anyData = parseFieldType("data");
+        if (type->kind == RtlTypeKind::data) {
+            const size32_t length = rtlDecodeHex(text, reinterpret_cast<byte *>(text.data()));
+            if (length * 2 != text.size())
+                failFilter("hexadecimal digits expected", text.c_str());
+            text.resize(length);
+        }
+        Scalar scalar{true, type->isText() ? &anyText : &anyData, std::vector<byte>(4 + text.size())};
+        const uint32_t length = uint32_t(text.size());
+        memcpy(scalar.value.data(), &length, 4);
+        memcpy(scalar.value.data() + 4, text.data(), length);
+        return scalar;
+    }
+
+    /// The field is compared with the very number that was written: in the first type that holds it. Reals hold all,
+    /// but round them.
+    Scalar toNumber(const std::string &text) const
+    {
+        static const RtlFieldType forWhole[] = {parseFieldType("int8"), parseFieldType("unsigned8"),
+                                                parseFieldType("decimal32_0"), parseFieldType("real8")},
+                                  forFractions[] = {parseFieldType("decimal32_16"), parseFieldType("real8")};
+        Scalar scalar{true, type, {}};
+        auto holds = [&](const RtlFieldType &candidate) {
+            scalar.type = &candidate;
+            scalar.value.resize(candidate.size);
+            return rtlStoreText(candidate, scalar.value.data(), text.data(), size32_t(text.size()));
+        };
+        if (type->kind == RtlTypeKind::boolean && (text == "true" || text == "false")) {
+            holds(*type);
             return scalar;
         }
-        bool isBoolText = type->kind == RtlTypeKind::boolean && (text == "true" || text == "false");
         double parsed;
         const char *begin = text.c_str() + (text[0] == '+'), *end = text.c_str() + text.size();
-        if (!isBoolText && std::from_chars(begin, end, parsed).ptr != end)
+        if (std::from_chars(begin, end, parsed).ptr != end)
             failFilter("number expected", text.c_str());
-        bool whole = text.find_first_of(".eE") == text.npos;
-        const RtlFieldType *candidates[] = {whole ? &wideInteger : &wideFraction, whole ? &wideUnsigned : &wideReal,
-                                            whole ? &wideDecimal : &wideReal, &wideReal};
-        // A real field stands for the numbers that it rounds.
-        bool isOwn = isBoolText || type->kind == RtlTypeKind::real;
-        for (const RtlFieldType *candidate : candidates) {
-            scalar.type = isOwn ? type : candidate;
-            scalar.value.resize(scalar.type->size);
-            if (rtlStoreText(*scalar.type, scalar.value.data(), text.data(), size32_t(text.size())))
-                break;
-        }
+        if (type->kind == RtlTypeKind::real) // stands for the numbers that it rounds
+            holds(*type);
+        else if (text.find_first_of(".eE") == text.npos)
+            (void)std::ranges::any_of(forWhole, holds);
+        else
+            (void)std::ranges::any_of(forFractions, holds);
         return scalar;
     }
 

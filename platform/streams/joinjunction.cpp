@@ -89,6 +89,8 @@ private:
 
     const void *nextRow();
     bool findRow();
+    void takeChunk(std::unique_lock<std::mutex> &block);
+    void leaveChunk();
     void waitForRows(std::unique_lock<std::mutex> &block);
     Feed *chooseFeed(bool &ended);
     bool allEnded() const;
@@ -303,39 +305,45 @@ bool Collector::findRow()
     std::unique_lock<std::mutex> block(lock);
     for (;;) {
         failure.throwIfAny();
-        if (stopping)
-            return false;
-        if (!current) {
-            bool ended;
+        bool ended = stopping;
+        if (!current && !ended)
             current = chooseFeed(ended);
-            if (ended)
-                return false;
-            if (!current) {
-                waitForRows(block);
-                continue;
-            }
-        }
-        ChunkPtr &front = current->front;
-        if (!front) {
-            if (!current->waiting.empty()) {
-                front = std::move(current->waiting.front());
-                current->waiting.pop_front();
-                roomCame.notify_all();
-            } else if (current->ended) {
-                current = nullptr;
-            } else {
-                waitForRows(block);
-            }
-            continue;
-        }
-        if (front->rows.length())
+        if (ended)
+            return false;
+        if (!current) // nobody can tell yet whose turn it is
+            waitForRows(block);
+        else if (!current->front)
+            takeChunk(block);
+        else if (current->front->rows.length())
             return true;
-        bool sectionEnds = front->sectionEnds != 0;
-        if (!sectionEnds || --front->sectionEnds == 0)
-            current->spare = std::move(front);
-        if (sectionEnds || collectOrder == CollectOrder::asTheyCome)
-            current = nullptr;
+        else
+            leaveChunk();
     }
+}
+
+/// From the current feed, which is left when it has ended.
+void Collector::takeChunk(std::unique_lock<std::mutex> &block)
+{
+    if (!current->waiting.empty()) {
+        current->front = std::move(current->waiting.front());
+        current->waiting.pop_front();
+        roomCame.notify_all();
+    } else if (current->ended) {
+        current = nullptr;
+    } else {
+        waitForRows(block);
+    }
+}
+
+/// Each section that ends behind its rows gives the turn to another feed; the chunk stays until the last one has.
+void Collector::leaveChunk()
+{
+    ChunkPtr &front = current->front;
+    const bool sectionEnds = front->sectionEnds != 0;
+    if (!sectionEnds || --front->sectionEnds == 0)
+        current->spare = std::move(front);
+    if (sectionEnds || collectOrder == CollectOrder::asTheyCome)
+        current = nullptr;
 }
 
 void Collector::waitForRows(std::unique_lock<std::mutex> &block)

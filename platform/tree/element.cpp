@@ -426,41 +426,45 @@ void PTree::putAttribute(std::string_view wanted, std::string_view value)
     if (wanted.size() + value.size() > INT32_MAX)
         throwOutOfMemory(wanted.size() + value.size());
     std::unique_lock<std::mutex> lock(liveWriters, std::defer_lock);
-    bool live = flags & ipt_liveAttributes;
+    const bool live = flags & ipt_liveAttributes;
     if (live)
         lock.lock();
 
     AttributeTable *table = attributes.load(std::memory_order_relaxed);
     bool found = false;
-    unsigned position = table ? lowerBound(table, wanted, found) : 0;
-    Attribute *old = found ? table->slots()[position].load(std::memory_order_relaxed) : nullptr;
-    if (old && old->valueView() == value)
+    const unsigned position = table ? lowerBound(table, wanted, found) : 0;
+    if (!found)
+        return insertAttribute(position, makeAttribute(wanted, value), live);
+    std::atomic<Attribute *> &slot = table->slots()[position];
+    Attribute *old = slot.load(std::memory_order_relaxed);
+    if (old->valueView() == value)
         return;
-    // A name keeps the letters with which it was written first.
-    std::string_view bareName = (old ? old->nameView() : wanted).substr(1);
+    if (live)
+        return replaceLive(*table, slot, value);
+    slot.store(makeAttribute(old->nameView(), value), std::memory_order_relaxed);
+    freePart(old);
+}
 
-    if (old && live) {
-        // A value that was there before is used again, so that an option switched to and fro takes no further memory.
-        for (Retired *entry = table->retired; entry; entry = entry->next) {
-            Attribute *earlier = entry->attribute;
-            if (earlier && earlier->nameView() == old->nameView() && earlier->valueView() == value) {
-                entry->attribute = old;
-                table->slots()[position].store(earlier, std::memory_order_release);
-                return;
-            }
+Attribute *PTree::makeAttribute(std::string_view name, std::string_view value)
+{
+    return Attribute::fill(allocate(Attribute::sizeFor(name.size(), value.size())), name.substr(1), value);
+}
+
+/// Others may be reading the old value, which therefore stays. When it comes again it is used again, so that an option
+/// switched to and fro takes no further memory.
+void PTree::replaceLive(AttributeTable &table, std::atomic<Attribute *> &slot, std::string_view value)
+{
+    Attribute *old = slot.load(std::memory_order_relaxed);
+    for (Retired *entry = table.retired; entry; entry = entry->next) {
+        Attribute *earlier = entry->attribute;
+        if (earlier && earlier->nameView() == old->nameView() && earlier->valueView() == value) {
+            entry->attribute = old;
+            return slot.store(earlier, std::memory_order_release);
         }
     }
-    Attribute *fresh =
-        Attribute::fill(allocate(Attribute::sizeFor(bareName.size() + 1, value.size())), bareName, value);
-    if (old) {
-        if (live)
-            table->retired = new Retired{table->retired, old, nullptr};
-        table->slots()[position].store(fresh, std::memory_order_release);
-        if (!live)
-            freePart(old);
-        return;
-    }
-    insertAttribute(position, fresh, live);
+    Attribute *fresh = makeAttribute(old->nameView(), value);
+    table.retired = new Retired{table.retired, old, nullptr};
+    slot.store(fresh, std::memory_order_release);
 }
 
 void PTree::insertAttribute(unsigned position, Attribute *fresh, bool live)

@@ -110,7 +110,8 @@ public:
                 visit(*table->slots()[i].load(std::memory_order_acquire));
     }
     unsigned attributeCount() const;
-    void putAttribute(std::string_view name, std::string_view value); // name with its "@"
+    // Name with its "@". It keeps the letters with which it was written first.
+    void putAttribute(std::string_view name, std::string_view value);
     bool removeAttribute(std::string_view name);
 
     // visit(PTree &) gives true to stop; so does the result.
@@ -234,7 +235,9 @@ private:
     static AttributeTable *makeTable(unsigned room);
     static void copySlot(AttributeTable *to, unsigned toPosition, const AttributeTable *from, unsigned fromPosition);
     void fillTable(AttributeTable *table, char *blocks, unsigned blockCount);
+    static Attribute *makeAttribute(std::string_view name, std::string_view value); // name with its "@"
     void insertAttribute(unsigned position, Attribute *fresh, bool live);
+    static void replaceLive(AttributeTable &table, std::atomic<Attribute *> &slot, std::string_view value);
     void replaceTable(AttributeTable *target, bool live);
 
     // What stands packed becomes elements with the first access that is not among those made for it.
