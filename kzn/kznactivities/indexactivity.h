@@ -59,9 +59,8 @@ protected:
     IHVundIndexReadBaseArg &indexHelper;
     const unsigned steppingOffset;
     CIndexTransformCallback callback;
-    unsigned processed = 0;    // rows sent, earlier replies included
-    unsigned keyprocessed = 0; // keys read, likewise
-    unsigned skipped = 0;      // keys of this reply that gave no row
+    unsigned processed = 0, keyprocessed = 0; // rows sent and keys read, earlier replies included
+    unsigned skipped = 0;                     // keys of this reply that gave no row
     bool lastRowCompleteMatch = true;
 
 private:

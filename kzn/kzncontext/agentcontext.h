@@ -28,8 +28,8 @@ class IQuirnAgentContext : public IQuirnContextLogger
 public:
     virtual ICodeContext *queryCodeContext() = 0;    // what generated code sees
     virtual void checkAbort() = 0;                   // throws when the run is to end; cheap
-    virtual void notifyAbort(IException *e) = 0;     // ends the run. Null: without a reason. Links, as the next
-    virtual void notifyException(IException *e) = 0; // thrown by the next throwPendingException
+    virtual void notifyAbort(IException *e) = 0;     // ends the run. Links; null: without a reason
+    virtual void notifyException(IException *e) = 0; // links; thrown by the next throwPendingException
     virtual void throwPendingException() = 0;
     virtual IActivityGraph *queryChildGraph(unsigned id) = 0;            // borrowed; 0: the running graph
     virtual void noteChildGraph(unsigned id, IActivityGraph *graph) = 0; // links

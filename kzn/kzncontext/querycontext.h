@@ -112,8 +112,8 @@ protected:
     Owned<quirnmem::IRowManager> rowManager;
     QueryOptions options; // changed by the variants before the run starts
 
-    Owned<IDebuggableContext> debugContext; // null unless debugged, as the next
-    Owned<IProbeManager> probeManager;      // of the running graph
+    Owned<IDebuggableContext> debugContext; // null unless debugged
+    Owned<IProbeManager> probeManager;      // of the running graph; null unless debugged
     Owned<IWUGraphStats> graphStats;        // of the running graph
     Owned<IConstWorkUnit> workUnit;         // null for requests
     Owned<IConstWorkUnit> statsWu;          // receives statistics alone

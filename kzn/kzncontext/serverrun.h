@@ -192,8 +192,9 @@ private:
     IQuirnPilkHelper &usePilk();
     IQuirnPilkHelper &needPilk(const char *operation); // 1424 without a connection
 
-    IZorvProtocolResponse *const protocol = nullptr; // the sink's, null without a client, as the next
-    IZorvProtocolResultsWriter *results = nullptr;   // its own
+    // Null without a client
+    IZorvProtocolResponse *const protocol = nullptr; // the sink's
+    IZorvProtocolResultsWriter *results = nullptr;   // the protocol's
     const StringAttr querySetName;
     const unsigned protocolFlags = 0;
     const bool isOnce = false;

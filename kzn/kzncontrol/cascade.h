@@ -70,5 +70,5 @@ private:
     bool connected = false; // the children have been looked for
     bool isOriginal = false;
     int myEndpoint = -1; // in `servers`; -1 when a client asked for the lock
-    int origin = -1;     // likewise: the server that the client asked, to which nobody connects
+    int origin = -1;     // in `servers`: the one that the client asked, to which nobody connects
 };

@@ -9,7 +9,8 @@ public:
     ProxyTarget(IDebugGraphManager *graph, IActivityDebugContext *edge) : graph(graph), edge(edge) {}
 
     CriticalSection crit;
-    IDebugGraphManager *graph; // borrowed, as the next; one of the two, and neither when it was withdrawn
+    // Borrowed; one of the two, and neither when it was withdrawn
+    IDebugGraphManager *graph;
     IActivityDebugContext *edge;
     uint64_t id = 0;
 };

@@ -74,8 +74,8 @@ private:
     void noteFileError(const char *lfn, QuirnFileType fileType);
 
     LiveFiles live; // its lock is held while a part is looked for, so that each is made once
-    std::map<std::string, const char *> fileErrorList; // under the same lock, as the next
-    std::set<std::string> copyDirectories;             // where copies may lie
+    std::map<std::string, const char *> fileErrorList; // under the same lock
+    std::set<std::string> copyDirectories;             // where copies may lie; under the same lock
     PageRecord pages;
     FileCopier copier;
     HandleCloser closer{live};

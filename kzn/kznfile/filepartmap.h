@@ -12,9 +12,11 @@ public:
     virtual unsigned mapOffset(offset_t pos) const = 0; // the part that holds this position; 1409 when none does
     virtual unsigned getNumParts() const = 0;
     virtual offset_t getBase(unsigned part) const = 0;
-    virtual offset_t getFileSize() const = 0;    // all bits set: not known, as for the next two
-    virtual offset_t getTotalSize() const = 0;   // as the file's description tells it
-    virtual uint64_t getRecordCount() const = 0; // likewise
+    // All bits set: not known
+    virtual offset_t getFileSize() const = 0;
+    // As the file's description tells them
+    virtual offset_t getTotalSize() const = 0;
+    virtual uint64_t getRecordCount() const = 0;
 };
 
 /// The part of a position that rows tell: one within the file, or with LocalPositionFlag one within a part.

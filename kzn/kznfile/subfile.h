@@ -16,7 +16,7 @@ struct SubFile
     Linked<IFileDescriptor> descriptor; // null: none of its parts are for this node
     Linked<IFileDescriptor> remote;     // where it was copied from; may be null
     int formatCrc = 0;                  // of the stored rows; 0: unknown
-    Linked<IOutputMetaData> layout;     // likewise; null: unknown
+    Linked<IOutputMetaData> layout;     // of the stored rows; null: unknown
 
     unsigned countParts() const { return descriptor ? descriptor->countParts() : 0; }
     /// Without the top-level key that ends an index of several parts.

@@ -19,9 +19,9 @@ class IStatisticGatherer;
 class ILocalGraphEx : public IOxtGraphResults
 {
 public:
-    virtual void setResult(unsigned id, IGraphResult *result) = 0; // links, as the next
+    virtual void setResult(unsigned id, IGraphResult *result) = 0; // links
     virtual IEngineRowStream *createResultIterator(unsigned id) = 0;
-    virtual void setGraphLoopResult(IGraphResult *result) = 0; // numbered from 0 in the order of the calls
+    virtual void setGraphLoopResult(IGraphResult *result) = 0; // links; numbered from 0 in the order of the calls
     virtual IEngineRowStream *createGraphLoopResultIterator(unsigned id) = 0;
 };
 

@@ -45,7 +45,8 @@ public:
     void setTraceLevel(unsigned level) { ctxTraceLevel = level; }
     void reset();
 
-    void outputXML(IXmlStreamFlusher &out) const; // the kept lines, as the next
+    // The kept lines
+    void outputXML(IXmlStreamFlusher &out) const;
     void writeXML(IXmlWriter &writer) const;
     /// The outcome of a client's request. memused: MiB.
     void exportStatsToSpan(bool failed, uint64_t elapsedNs, unsigned memused, unsigned agentsDuplicates,

@@ -36,10 +36,8 @@ struct QueryOptions
 
     int priority = LowPriority;                      // -1 background to 2
     mutable RunPriority dynPriority = {LowPriority}; // of this run; only ever lowered
-    unsigned timeLimit;                              // ms, 0 = none; so the next two
-    unsigned warnTimeLimit;
-    unsigned minTimeLimit;
-    unsigned traceLimit; // rows that a trace keeps
+    unsigned timeLimit, warnTimeLimit, minTimeLimit; // ms, 0 = none
+    unsigned traceLimit;                             // rows that a trace keeps
     memsize_t memoryLimit;
 
     // Rows that an activity reads ahead of its consumer when it starts; -1: all

@@ -65,9 +65,9 @@ private:
     Owned<ThreadPool> pool;
     std::atomic<bool> running{false};
 
-    IdleClients::Sessions ready; // the thread's: have said something, and are about to be served
-    uint64_t lastRoomMade = 0;   // likewise; ns tick
-    uint64_t lastLook = 0;       // likewise
+    // The thread's
+    IdleClients::Sessions ready;             // have said something, and are about to be served
+    uint64_t lastRoomMade = 0, lastLook = 0; // ns ticks
 
     CriticalSection crit;
     IdleClients::Sessions waiting GUARDED_BY(crit); // for a worker, as all are taken

@@ -44,8 +44,8 @@ public:
     void *getBuffer(unsigned len, bool variable) override;
     void putBuffer(const void *buf, unsigned len, bool variable) override;
     void flush() override {}
-    void flushBehind(const MemoryBuffer &first, unsigned headerLength) override; // 1413, as the next
-    void sendMetaInfo(const void *buf, unsigned len) override;
+    void flushBehind(const MemoryBuffer &first, unsigned headerLength) override; // 1413
+    void sendMetaInfo(const void *buf, unsigned len) override;                   // 1413
     unsigned size() const override { return data.length(); }
 
     MemoryBuffer data;

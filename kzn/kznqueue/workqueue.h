@@ -18,9 +18,10 @@ class WaitingRequests
 {
 public:
     void append(Linked<ISerializedQuirnQueryPacket> request);
-    Owned<ISerializedQuirnQueryPacket> takeFirst(); // null when there is none, as the next
+    // Null when there is none
+    Owned<ISerializedQuirnQueryPacket> takeFirst();
     Owned<ISerializedQuirnQueryPacket> take(const QuirnPacketHeader &header);
-    ISerializedQuirnQueryPacket *find(const QuirnPacketHeader &header) const; // borrowed, or null
+    ISerializedQuirnQueryPacket *find(const QuirnPacketHeader &header) const; // borrowed
     size_t size() const { return places.size(); }
 
 private:
@@ -62,7 +63,7 @@ public:
     QuirnQueue(unsigned numWorkers, const char *name);
     IPooledThread *createNew() override;
 
-    /// When it throws, the request is not in the queue, as with the next.
+    // When one of these throws, the request is not in the queue.
     void enqueue(ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay);
     /// Drops it when the same one waits already, which then knows as well which agents have failed.
     void enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subChannel, uint64_t ibytiDelay);

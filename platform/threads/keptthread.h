@@ -35,6 +35,7 @@ private:
     Name name{};
     cpu_set_t processors;
 
-    Name shownName{}; // the thread's own, as the next
+    // The thread's own
+    Name shownName{};
     cpu_set_t ownProcessors;
 };

@@ -131,7 +131,7 @@ public:
     virtual IPropertyTree &query() const = 0; // borrowed
 };
 
-class IPTreeAttributeIterator : public IInterface // over a copy, as above
+class IPTreeAttributeIterator : public IInterface // over a copy of the attributes
 {
 public:
     virtual bool first() = 0;

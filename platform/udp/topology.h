@@ -41,7 +41,7 @@ struct QuirnEndpointInfo
 struct ChannelInfo
 {
     unsigned mySubChannel;       // position among the channel's agents; NotFound when this node is none of them
-    unsigned myReplicationLevel; // 0 likewise
+    unsigned myReplicationLevel; // 0 when this node is none of them
     unsigned numSubChannels;
 };
 

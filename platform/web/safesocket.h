@@ -33,7 +33,7 @@ enum SafeSocketError : int
 
 struct NativeReplyBlock
 {
-    char kind = 0; // 'T' = text, else as above
+    char kind = 0; // 'R' a result, 'E' an exception; 'T': text, whose blocks name no kind
     unsigned sequence = 0;
     StringAttr name;
     MemoryBuffer data;

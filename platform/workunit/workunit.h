@@ -211,7 +211,7 @@ class IWorkUnitFactory : public IInterface
 {
 public:
     virtual IConstWorkUnit *open(const char *wuid) = 0;     // null when it does not exist
-    virtual IWorkUnit *openForUpdate(const char *wuid) = 0; // null likewise
+    virtual IWorkUnit *openForUpdate(const char *wuid) = 0; // null when it does not exist
     virtual IWorkUnit *create(const char *application, const char *user) = 0;
     virtual bool remove(const char *wuid) = 0;
 };

@@ -82,8 +82,9 @@ private:
     Owned<const IResolvedFile> varFileInfo; // of this run
 };
 
-[[nodiscard]] IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
-                                                            IProbeManager *probeManager); // new, as the next
+// New references
+IQuirnServerActivity *createDiskCountActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
+                                              IProbeManager *probeManager);
 IQuirnServerActivity *createDiskAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,
                                                   IProbeManager *probeManager);
 IQuirnServerActivity *createDiskGroupAggregateActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory,

@@ -73,8 +73,7 @@ private:
     bool first = true;
     bool endPending = false; // the next call ends a group
     bool eof = false;
-    unsigned numGroups = 0; // of this run, as the next
-    unsigned numGroupMax = 0;
+    unsigned numGroups = 0, numGroupMax = 0; // of this run
     unsigned numProcessedLastGroup = 0;
 };
 

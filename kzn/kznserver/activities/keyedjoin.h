@@ -29,7 +29,7 @@ public:
     const bool variableIndexFileName;
     const bool variableFetchFileName;
     ReadIndex index;          // of a fixed name
-    Linked<IFilePartMap> map; // likewise of the data file; null: it is missing, or not needed
+    Linked<IFilePartMap> map; // of a data file of a fixed name; null: it is missing, or not needed
 
 private:
     CQuirnServerKeyedJoinActivityFactory(const ActivityNode &node, const Owned<IHVundArg> &made)

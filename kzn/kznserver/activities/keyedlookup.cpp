@@ -92,7 +92,7 @@ void KeyedLookup::prepare(const void *left)
         next->madeFor = left;
         isNextPrepared = true;
     } catch (...) {
-        dropCaught(); // comes again when it is that row's turn
+        dropCaught(); // comes again with its row
     }
 }
 
@@ -104,7 +104,7 @@ void KeyedLookup::aimNext()
     try {
         next->keys->aim();
     } catch (...) {
-        dropCaught(); // as above
+        dropCaught(); // comes again with its row
         next->madeFor = nullptr;
     }
 }

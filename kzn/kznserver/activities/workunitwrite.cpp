@@ -87,8 +87,9 @@ public:
 private:
     IHVundWorkUnitWriteArg &helper;
     const unsigned sequence;
-    IZorvProtocolResultsWriter *results = nullptr;      // the reply's, as the next
-    IZorvNativeProtocolResultsWriter *native = nullptr; // for rows in other forms; null when it is another kind
+    IZorvProtocolResultsWriter *results = nullptr; // the reply's
+    IZorvNativeProtocolResultsWriter *native =
+        nullptr; // the reply's, for rows in other forms; null when it is another kind
     Owned<IXmlWriter> rowWriter;
     bool isCsv = false;
     bool rawRows = false;
