@@ -18,7 +18,7 @@
 ///     const void *nextRow() override
 ///     {
 ///         ActivityTimer timer(activityStats, timeActivities);
-///         ...  // inputStream->nextRow(), ++processed for each row that is returned
+///         ...  // inputStream->nextRow(), counted(row) for what is returned
 ///     }
 ///
 /// doStart runs the dependencies, creates the helper at the first start, starts it, and then the inputs. Whoever
@@ -149,6 +149,11 @@ protected:
     template <class I> I &helperOf() const { return helperAs<I>(*basehelper, activityId, getKind()); }
     /// For the interface of the activity's kind: the query's load has looked whether its helpers have that.
     template <class I> I &kindHelper() const { return static_cast<I &>(*basehelper); }
+    const void *counted(const void *row) // which is about to be returned, or null
+    {
+        processed += row != nullptr;
+        return row;
+    }
     void ensureCreated(); // for a helper that is needed before doStart
     void ensureRowAllocator();
     [[nodiscard]] IEngineRowAllocator *createRowAllocatorEx(IOutputMetaData *metadata,

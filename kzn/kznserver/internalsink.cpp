@@ -1,6 +1,7 @@
 #include "kzn/kznserver/internalsink.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/simpleactivities.h"
+#include "platform/runtime/datasetbuilder.h"
 
 void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const byte *parentExtract)
 {
@@ -45,6 +46,16 @@ void CQuirnServerInternalSinkActivity::reset()
 }
 
 const void *CQuirnServerInternalSinkActivity::nextRow() { throwInternalError(); }
+
+void CQuirnServerInternalSinkActivity::readAll(RtlLinkedDictionaryBuilder &builder)
+{
+    for (unsigned ends = 0; ends < 2; ++ends) { // the second one is that of the input
+        while (const void *row = counted(inputStream->nextRow())) {
+            builder.appendOwn(row);
+            ends = 0;
+        }
+    }
+}
 
 // ---- A sink that nobody needs ------------------------------------------------------------------------------------
 

@@ -4,6 +4,8 @@
 #include "kzn/kznserver/sinkusers.h"
 #include "kzn/kznserver/wholerun.h"
 
+class RtlLinkedDictionaryBuilder;
+
 /// Base of the sinks within a graph. However many ask for it, its work is done once in a run; a failure is thrown to
 /// each of them.
 class CQuirnServerInternalSinkActivity : public CQuirnServerActivity, public SinkUsers
@@ -25,6 +27,8 @@ public:
     const void *nextRow() override; // not supported
 
 protected:
+    void readAll(RtlLinkedDictionaryBuilder &builder); // the rows of its input
+
     bool executed = false;
     CriticalSection ecrit; // execute
     Linked<IException> exception;

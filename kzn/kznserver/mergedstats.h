@@ -9,11 +9,6 @@ public:
     explicit MergingStatsGatherer(IStatisticGatherer &gatherer) : gatherer(gatherer) {}
 
     void beginScope(const StatisticScopeId &scope) override { gatherer.beginScope(scope); }
-    void beginSubGraphScope(unsigned id) override { gatherer.beginSubGraphScope(id); }
-    void beginActivityScope(unsigned id) override { gatherer.beginActivityScope(id); }
-    void beginEdgeScope(unsigned activityId, unsigned output) override { gatherer.beginEdgeScope(activityId, output); }
-    void beginChildGraphScope(unsigned id) override { gatherer.beginChildGraphScope(id); }
-    void beginChannelScope(unsigned id) override { gatherer.beginChannelScope(id); }
     void endScope() override { gatherer.endScope(); }
     void addStatistic(StatisticKind kind, uint64_t value) override
     {

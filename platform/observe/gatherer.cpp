@@ -100,11 +100,6 @@ public:
         Scope::Key key(scope.type, scope.id, scope.output, scope.name ? scope.name : "");
         open.push_back(&open.back()->inner[std::move(key)]);
     }
-    void beginSubGraphScope(unsigned id) override { beginScope({ScopeSubGraph, id}); }
-    void beginActivityScope(unsigned id) override { beginScope({ScopeActivity, id}); }
-    void beginEdgeScope(unsigned activityId, unsigned output) override { beginScope({ScopeEdge, activityId, output}); }
-    void beginChildGraphScope(unsigned id) override { beginScope({ScopeChildGraph, id}); }
-    void beginChannelScope(unsigned id) override { beginScope({ScopeChannel, id}); }
     void endScope() override
     {
         REQUIRE(open.size() > rootDepth);

@@ -409,11 +409,11 @@ class IStatisticGatherer : public IInterface
 {
 public:
     virtual void beginScope(const StatisticScopeId &scope) = 0;
-    virtual void beginSubGraphScope(unsigned id) = 0;
-    virtual void beginActivityScope(unsigned id) = 0;
-    virtual void beginEdgeScope(unsigned activityId, unsigned output) = 0;
-    virtual void beginChildGraphScope(unsigned id) = 0;
-    virtual void beginChannelScope(unsigned id) = 0;
+    void beginSubGraphScope(unsigned id) { beginScope({ScopeSubGraph, id}); }
+    void beginActivityScope(unsigned id) { beginScope({ScopeActivity, id}); }
+    void beginEdgeScope(unsigned activityId, unsigned output) { beginScope({ScopeEdge, activityId, output}); }
+    void beginChildGraphScope(unsigned id) { beginScope({ScopeChildGraph, id}); }
+    void beginChannelScope(unsigned id) { beginScope({ScopeChannel, id}); }
     virtual void endScope() = 0;
     virtual void addStatistic(StatisticKind kind, uint64_t value) = 0; // replaces
     virtual void updateStatistic(StatisticKind kind, uint64_t value, StatsMergeAction action) = 0;

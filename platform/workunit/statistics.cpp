@@ -41,11 +41,6 @@ public:
         types.push_back(scope.type);
         appendScope(path, scope);
     }
-    void beginSubGraphScope(unsigned id) override { beginScope({ScopeSubGraph, id}); }
-    void beginActivityScope(unsigned id) override { beginScope({ScopeActivity, id}); }
-    void beginEdgeScope(unsigned activityId, unsigned output) override { beginScope({ScopeEdge, activityId, output}); }
-    void beginChildGraphScope(unsigned id) override { beginScope({ScopeChildGraph, id}); }
-    void beginChannelScope(unsigned id) override { beginScope({ScopeChannel, id}); }
     void endScope() override
     {
         REQUIRE(!ends.empty());

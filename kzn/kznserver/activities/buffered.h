@@ -17,10 +17,7 @@ public:
             fill();
             filled = true;
         }
-        const void *row = rows.length() ? rows.takeFirst() : nullptr;
-        if (row)
-            ++processed;
-        return row;
+        return counted(rows.length() ? rows.takeFirst() : nullptr);
     }
     void reset() override
     {

@@ -188,10 +188,7 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *row = remote.nextRow();
-        if (row)
-            ++processed;
-        return row;
+        return counted(remote.nextRow());
     }
     const void *nextLocalRow(bool &isEnd) final
     {

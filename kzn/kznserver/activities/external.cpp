@@ -42,10 +42,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         REQUIRE_AS(rows, "rows");
-        const void *row = wrapped([this] { return rows->nextRow(); });
-        if (row)
-            ++processed;
-        return row;
+        return counted(wrapped([this] { return rows->nextRow(); }));
     }
 
     /// Once in a run, for all who depend on it; they share its failure.

@@ -86,10 +86,7 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *row = remote.nextRow();
-        if (row)
-            ++processed;
-        return row;
+        return counted(remote.nextRow());
     }
     void onLimitExceeded(bool) override { helper.onLimitExceeded(); }
 

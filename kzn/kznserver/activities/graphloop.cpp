@@ -88,10 +88,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         if (!resultStream)
             resultStream.take(executeEntireGraph());
-        const void *row = resultStream->nextRow();
-        if (row)
-            ++processed;
-        return row;
+        return counted(resultStream->nextRow());
     }
     void stop() override
     {
@@ -169,10 +166,7 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *row = resultStream->nextRow();
-        if (row)
-            ++processed;
-        return row;
+        return counted(resultStream->nextRow());
     }
     void stop() override
     {

@@ -1,8 +1,6 @@
 #include "kzn/kzn/errors.h"
-#include "kzn/kznplan/graph.h"
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/activities/storedrows.h"
-#include "kzn/kznserver/internalsink.h"
+#include "kzn/kznserver/activities/graphresults.h"
 #include "kzn/kznserver/multiinput.h"
 #include "platform/runtime/activities/framework.h"
 
@@ -14,32 +12,16 @@ namespace {
 
 // ---- Reading one result ------------------------------------------------------------------------------------------
 
-class StoredResultReader : public StoredRowsReader<IEngineRowStream>
+class StoredResultReader : public GraphResultReader
 {
 public:
-    StoredResultReader(IQuirnAgentContext *ctx, const StoredRowsFactory *factory, IProbeManager *probeManager)
-        : StoredRowsReader(ctx, factory, probeManager), graphId(factory->graphId)
-    {
-    }
-    void onCreate(IHVundArg *newColocalParent) override
-    {
-        StoredRowsReader::onCreate(newColocalParent);
-        graph = resolveLocalGraph(ctx, graphId);
-    }
+    using GraphResultReader::GraphResultReader;
 
 protected:
     void openResult(unsigned sequence)
     {
-        try {
-            setStream(graph->createGraphLoopResultIterator(sequence));
-        } catch (IException *e) {
-            throw makeWrappedException(e);
-        }
+        setStream(wrapped([&] { return graph->createGraphLoopResultIterator(sequence); }));
     }
-
-private:
-    ILocalGraphEx *graph = nullptr;
-    const unsigned graphId;
 };
 
 /// Reads one result: a stored one, or that of an earlier iteration which is connected to it.
@@ -54,10 +36,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         Linked<IEngineRowStream> iterStream = getStream();
         REQUIRE(iterStream);
-        const void *row = iterStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra);
-        if (row)
-            ++processed;
-        return row;
+        return counted(iterStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
     }
     IInputSteppingMeta *querySteppingMeta() override
     {
@@ -209,28 +188,10 @@ private:
 // ---- Writing -----------------------------------------------------------------------------------------------------
 
 /// Stores the iteration's result, or is the iteration's output, which passes its input on.
-class CQuirnServerGraphLoopResultWriteActivity : public CQuirnServerInternalSinkActivity
+class CQuirnServerGraphLoopResultWriteActivity : public GraphResultWriter
 {
 public:
-    CQuirnServerGraphLoopResultWriteActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                             IProbeManager *probeManager, unsigned usageCount, unsigned graphId)
-        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), graphId(graphId)
-    {
-    }
-    void onCreate(IHVundArg *newColocalParent) override
-    {
-        CQuirnServerInternalSinkActivity::onCreate(newColocalParent);
-        graph = resolveLocalGraph(ctx, graphId);
-    }
-    void onExecute() override
-    {
-        if (!rowAllocator)
-            rowAllocator.take(createRowAllocator(input->queryOutputMeta()));
-        RtlLinkedDatasetBuilder rows(rowAllocator.get());
-        inputStream->readAll(rows);
-        Owned<IGraphResult> result(new CGraphResult(rows.count(), rows.linkRows()));
-        graph->setGraphLoopResult(result.get());
-    }
+    using GraphResultWriter::GraphResultWriter;
 
     bool isPassThrough() const override { return true; }
     IFinalQuirnInput *queryOutput(unsigned idx) override { return idx == 0 ? this : nullptr; }
@@ -247,37 +208,9 @@ public:
         return input->gatherConjunctions(collector);
     }
     IInputSteppingMeta *querySteppingMeta() override { return input->querySteppingMeta(); }
-    IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
 
-private:
-    const void *counted(const void *row)
-    {
-        if (row)
-            ++processed;
-        return row;
-    }
-
-    ILocalGraphEx *graph = nullptr;
-    const unsigned graphId;
-};
-
-// ---- Factories ---------------------------------------------------------------------------------------------------
-
-class CQuirnServerGraphLoopResultWriteActivityFactory : public CQuirnServerInternalSinkFactory
-{
-public:
-    explicit CQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), true, true), graphId(node.graphId())
-    {
-    }
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new CQuirnServerGraphLoopResultWriteActivity(ctx, this, probeManager, usageCount, graphId);
-    }
-    unsigned queryGraphId() const override { return graphId; }
-
-private:
-    const unsigned graphId;
+protected:
+    void store(ILocalGraphEx &graph, IGraphResult *result) override { graph.setGraphLoopResult(result); }
 };
 
 } // namespace
@@ -296,5 +229,5 @@ IQuirnServerActivityFactory *createQuirnServerNWayGraphLoopResultReadActivityFac
 
 IQuirnServerActivityFactory *createQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)
 {
-    return new CQuirnServerGraphLoopResultWriteActivityFactory(node);
+    return new GraphResultWriterFactory<CQuirnServerGraphLoopResultWriteActivity>(node, true);
 }

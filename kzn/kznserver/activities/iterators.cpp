@@ -38,10 +38,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         REQUIRE_AS(rows, "rows != NULL");
-        const void *row = rows->nextRow();
-        if (row)
-            ++processed;
-        return row;
+        return counted(rows->nextRow());
     }
     void stop() override
     {

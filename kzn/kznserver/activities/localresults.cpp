@@ -1,8 +1,6 @@
 #include "kzn/kzn/errors.h"
-#include "kzn/kznplan/graph.h"
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/activities/storedrows.h"
-#include "kzn/kznserver/internalsink.h"
+#include "kzn/kznserver/activities/graphresults.h"
 #include "platform/runtime/activities/framework.h"
 
 // Results that activities of a graph leave for each other. They are also the inputs and outputs of child graphs:
@@ -12,32 +10,20 @@ namespace {
 
 // ---- Reading -----------------------------------------------------------------------------------------------------
 
-class CQuirnServerLocalResultReadActivity : public StoredRowsReader<IEngineRowStream>
+class CQuirnServerLocalResultReadActivity : public GraphResultReader
 {
 public:
-    CQuirnServerLocalResultReadActivity(IQuirnAgentContext *ctx, const StoredRowsFactory *factory,
-                                        IProbeManager *probeManager)
-        : StoredRowsReader(ctx, factory, probeManager), graphId(factory->graphId)
-    {
-    }
-    void onCreate(IHVundArg *newColocalParent) override
-    {
-        StoredRowsReader::onCreate(newColocalParent);
-        graph = resolveLocalGraph(ctx, graphId);
-        sequence = helperOf<IHVundLocalResultReadArg>().querySequence();
-    }
+    using GraphResultReader::GraphResultReader;
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        StoredRowsReader::doStart(parentExtractSize, parentExtract, paused);
-        setStream(graph->createResultIterator(sequence));
+        GraphResultReader::doStart(parentExtractSize, parentExtract, paused);
+        setStream(graph->createResultIterator(helper.querySequence()));
     }
 
 private:
-    ILocalGraphEx *graph = nullptr;
-    const unsigned graphId;
-    unsigned sequence = 0;
+    IHVundLocalResultReadArg &helper = helperOf<IHVundLocalResultReadArg>();
 };
 
 /// Reads what the owner of its graph binds to it.
@@ -65,10 +51,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         if (!inputStream)
             throwError(errorUnknownQuery, "A library runs only when another query calls it");
-        const void *row = inputStream->nextRow();
-        if (row)
-            ++processed;
-        return row;
+        return counted(inputStream->nextRow());
     }
 
 private:
@@ -77,27 +60,10 @@ private:
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
 
-/// Base of the writers.
-template <class Helper> class LocalResultWriter : public CQuirnServerInternalSinkActivity
+template <class Helper> class LocalResultWriter : public GraphResultWriter
 {
 public:
-    LocalResultWriter(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
-                      unsigned usageCount, unsigned graphId)
-        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), graphId(graphId)
-    {
-    }
-    void onCreate(IHVundArg *newColocalParent) override
-    {
-        CQuirnServerInternalSinkActivity::onCreate(newColocalParent);
-        graph = resolveLocalGraph(ctx, graphId);
-    }
-    void onExecute() override
-    {
-        if (!rowAllocator)
-            rowAllocator.take(createRowAllocator(input->queryOutputMeta()));
-        Owned<IGraphResult> result(createResult());
-        graph->setResult(helper.querySequence(), result.get());
-    }
+    using GraphResultWriter::GraphResultWriter;
 
     // As an output of its graph it passes its input's rows on, and stores nothing in that run
     IFinalQuirnInput *querySelectOutput(unsigned id) override
@@ -107,31 +73,12 @@ public:
         executed = true;
         return this;
     }
-    IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
     const void *nextRow() override { return inputStream->nextRow(); }
 
 protected:
-    virtual IGraphResult *createResult() = 0; // new, of the whole input
+    void store(ILocalGraphEx &graph, IGraphResult *result) override { graph.setResult(helper.querySequence(), result); }
 
     Helper &helper = helperOf<Helper>();
-
-private:
-    ILocalGraphEx *graph = nullptr;
-    const unsigned graphId;
-};
-
-class CQuirnServerLocalResultWriteActivity : public LocalResultWriter<IHVundLocalResultWriteArg>
-{
-public:
-    using LocalResultWriter::LocalResultWriter;
-
-protected:
-    IGraphResult *createResult() override
-    {
-        RtlLinkedDatasetBuilder builder(rowAllocator.get());
-        inputStream->readAll(builder);
-        return new CGraphResult(builder.count(), builder.linkRows());
-    }
 };
 
 class CQuirnServerDictionaryResultWriteActivity : public LocalResultWriter<IHVundDictionaryResultWriteArg>
@@ -143,35 +90,9 @@ protected:
     IGraphResult *createResult() override
     {
         RtlLinkedDictionaryBuilder builder(rowAllocator.get(), helper.queryHashLookupInfo());
-        for (bool atEnd = false;;) {
-            if (const void *row = inputStream->nextRow()) {
-                builder.appendOwn(row);
-                ++processed;
-                atEnd = false;
-            } else if (atEnd)
-                break;
-            else
-                atEnd = true;
-        }
+        readAll(builder);
         return new CGraphResult(builder.count(), builder.linkRows()); // slots, of which some are null
     }
-};
-
-template <class Activity> class LocalResultWriterFactory : public CQuirnServerInternalSinkFactory
-{
-public:
-    explicit LocalResultWriterFactory(const ActivityNode &node)
-        : CQuirnServerInternalSinkFactory(node, node.usageCount(), true, node.isRoot()), graphId(node.graphId())
-    {
-    }
-    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
-    {
-        return new Activity(ctx, this, probeManager, usageCount, graphId);
-    }
-    unsigned queryGraphId() const override { return graphId; }
-
-private:
-    const unsigned graphId;
 };
 
 } // namespace
@@ -189,10 +110,10 @@ IQuirnServerActivityFactory *createQuirnServerLocalResultStreamReadActivityFacto
 
 IQuirnServerActivityFactory *createQuirnServerLocalResultWriteActivityFactory(const ActivityNode &node)
 {
-    return new LocalResultWriterFactory<CQuirnServerLocalResultWriteActivity>(node);
+    return new GraphResultWriterFactory<LocalResultWriter<IHVundLocalResultWriteArg>>(node, node.isRoot());
 }
 
 IQuirnServerActivityFactory *createQuirnServerDictionaryResultWriteActivityFactory(const ActivityNode &node)
 {
-    return new LocalResultWriterFactory<CQuirnServerDictionaryResultWriteActivity>(node);
+    return new GraphResultWriterFactory<CQuirnServerDictionaryResultWriteActivity>(node, node.isRoot());
 }

@@ -149,12 +149,6 @@ protected:
     }
 
 private:
-    const void *counted(const void *row)
-    {
-        processed += row != nullptr;
-        return row;
-    }
-
     IHVundNWayMergeArg &helper = helperOf<IHVundNWayMergeArg>();
     CQuirnStreamMerger merger{expanded};
     CSteppingMeta stepping; // what all inputs can be sought by
@@ -285,12 +279,6 @@ protected:
     }
 
 private:
-    const void *counted(const void *row)
-    {
-        processed += row != nullptr;
-        return row;
-    }
-
     IHVundNWayMergeJoinArg &helper = helperOf<IHVundNWayMergeJoinArg>();
     Processor processor{helper};
     Owned<IEngineRowAllocator> inputAllocator, outputAllocator;

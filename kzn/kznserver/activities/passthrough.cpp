@@ -17,14 +17,6 @@ public:
     }
     void resetEOF() override { inputStream->resetEOF(); }
     bool isPassThrough() const override { return true; }
-
-private:
-    const void *counted(const void *row)
-    {
-        if (row)
-            ++processed;
-        return row;
-    }
 };
 
 } // namespace

@@ -66,10 +66,7 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *row = wrapped([this] { return remote.nextRow(); });
-        if (row)
-            ++processed;
-        return row;
+        return counted(wrapped([this] { return remote.nextRow(); }));
     }
     void onLimitExceeded(bool isKeyed) override { tellLimit(readHelper, isKeyed); }
     const void *createLimitFailRow(bool isKeyed) override

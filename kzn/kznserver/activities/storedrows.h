@@ -26,12 +26,6 @@ private:
     const char *const name;
 };
 
-/// The graph that holds the results, borrowed.
-inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphId)
-{
-    return &dynamic_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
-}
-
 /// Returns the rows of a stream that the kind sets at each start. Without one there are none.
 template <class Stream> class StoredRowsReader : public SourceActivity<>, public IRowRuns
 {
@@ -42,10 +36,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         Linked<Stream> reading = getStream();
-        const void *row = reading ? reading->nextRow() : nullptr;
-        if (row)
-            ++processed;
-        return row;
+        return counted(reading ? reading->nextRow() : nullptr);
     }
     IRowRuns *queryRowRuns() override { return this; }
     void nextRows(quirnmem::RowArray &taken, unsigned most) override

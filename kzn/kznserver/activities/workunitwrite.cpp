@@ -326,16 +326,7 @@ public:
         ensureRowAllocator();
 
         RtlLinkedDictionaryBuilder builder(rowAllocator.get(), helper.queryHashLookupInfo());
-        for (bool atEnd = false;;) {
-            if (const void *row = inputStream->nextRow()) {
-                builder.appendOwn(row);
-                ++processed;
-                atEnd = false;
-            } else if (atEnd)
-                break;
-            else
-                atEnd = true;
-        }
+        readAll(builder);
         serverContext->appendResultDeserialized(name, unsigned(sequence), builder.count(), builder.linkRows(),
                                                 helper.getFlags() & POFextend, meta);
     }

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "kzn/kznplan/graph.h"
+#include "kzn/kznserver/activities/storedrows.h"
+#include "kzn/kznserver/internalsink.h"
+
+// What the activities share that read and write the results of graphs.
+
+/// The graph that holds the results, borrowed.
+inline ILocalGraphEx *resolveLocalGraph(IQuirnAgentContext *ctx, unsigned graphId)
+{
+    return &dynamic_cast<ILocalGraphEx &>(*ctx->queryCodeContext()->resolveLocalQuery(graphId));
+}
+
+class GraphResultReader : public StoredRowsReader<IEngineRowStream>
+{
+public:
+    GraphResultReader(IQuirnAgentContext *ctx, const StoredRowsFactory *factory, IProbeManager *probeManager)
+        : StoredRowsReader(ctx, factory, probeManager), graphId(factory->graphId)
+    {
+    }
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        StoredRowsReader::onCreate(newColocalParent);
+        graph = resolveLocalGraph(ctx, graphId);
+    }
+
+protected:
+    ILocalGraphEx *graph = nullptr;
+
+private:
+    const unsigned graphId;
+};
+
+/// Its input's rows are one result.
+class GraphResultWriter : public CQuirnServerInternalSinkActivity
+{
+public:
+    GraphResultWriter(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
+                      unsigned usageCount, unsigned graphId)
+        : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), graphId(graphId)
+    {
+    }
+    void onCreate(IHVundArg *newColocalParent) override
+    {
+        CQuirnServerInternalSinkActivity::onCreate(newColocalParent);
+        graph = resolveLocalGraph(ctx, graphId);
+    }
+    void onExecute() override
+    {
+        if (!rowAllocator)
+            rowAllocator.take(createRowAllocator(input->queryOutputMeta()));
+        store(*graph, Owned<IGraphResult>(createResult()).get());
+    }
+    IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
+
+protected:
+    virtual IGraphResult *createResult() // new, of the whole input
+    {
+        RtlLinkedDatasetBuilder rows(rowAllocator.get());
+        inputStream->readAll(rows);
+        return new CGraphResult(rows.count(), rows.linkRows());
+    }
+    virtual void store(ILocalGraphEx &graph, IGraphResult *result) = 0;
+
+private:
+    ILocalGraphEx *graph = nullptr;
+    const unsigned graphId;
+};
+
+template <class Activity> class GraphResultWriterFactory : public CQuirnServerInternalSinkFactory
+{
+public:
+    GraphResultWriterFactory(const ActivityNode &node, bool isRoot)
+        : CQuirnServerInternalSinkFactory(node, node.usageCount(), true, isRoot), graphId(node.graphId())
+    {
+    }
+    IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
+    {
+        return new Activity(ctx, this, probeManager, usageCount, graphId);
+    }
+    unsigned queryGraphId() const override { return graphId; }
+
+private:
+    const unsigned graphId;
+};
