@@ -1,4 +1,5 @@
 #include "platform/core/buffer.h"
+#include "tests/kit/errors.h"
 
 #include <gtest/gtest.h>
 
@@ -6,18 +7,6 @@
 #include <functional>
 
 namespace {
-
-int codeOf(const std::function<void()> &action)
-{
-    try {
-        action();
-    } catch (IException *e) {
-        int code = e->errorCode();
-        e->Release();
-        return code;
-    }
-    return 0;
-}
 
 TEST(MemoryBuffer, ReadsBackWhatWasWritten)
 {

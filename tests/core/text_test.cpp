@@ -1,5 +1,6 @@
 #include "platform/core/containers.h"
 #include "platform/core/text.h"
+#include "tests/kit/errors.h"
 
 #include <gtest/gtest.h>
 
@@ -7,19 +8,6 @@
 #include <limits>
 
 namespace {
-
-/// The code of the error that `action` raises, 0 for none.
-template <class F> int errorOf(F action)
-{
-    try {
-        action();
-    } catch (IException *e) {
-        int code = e->errorCode();
-        e->Release();
-        return code;
-    }
-    return 0;
-}
 
 TEST(StringBuffer, GrowsWithPartsOfItself)
 {
@@ -80,9 +68,9 @@ TEST(StringBuffer, CutsBackOnly)
     StringBuffer text("abc");
     text.setLength(1);
     EXPECT_STREQ(text.text(), "a");
-    EXPECT_EQ(errorOf([&] { text.setLength(2); }), errorInternal);
-    EXPECT_EQ(errorOf([&] { text.insert(2, "x"); }), errorInternal);
-    EXPECT_EQ(errorOf([&] { text.append(size_t(1) << 32, "x"); }), errorOutOfMemory);
+    EXPECT_EQ(codeOf([&] { text.setLength(2); }), errorInternal);
+    EXPECT_EQ(codeOf([&] { text.insert(2, "x"); }), errorInternal);
+    EXPECT_EQ(codeOf([&] { text.append(size_t(1) << 32, "x"); }), errorOutOfMemory);
     EXPECT_STREQ(text.text(), "a");
 }
 
@@ -134,7 +122,7 @@ TEST(Text, ParsesSizes)
     for (auto &c : good)
         EXPECT_EQ(parseSize(c.text), c.size) << c.text;
     for (const char *bad : {"max", "-1", "1x", "1 2", "1.", ".5", "18446744073709551616", "16777216T", "1KiBx"})
-        EXPECT_EQ(errorOf([&] { parseSize(bad); }), errorBadText) << bad;
+        EXPECT_EQ(codeOf([&] { parseSize(bad); }), errorBadText) << bad;
 }
 
 TEST(Text, SplitsLists)

@@ -265,20 +265,6 @@ TEST(IndexFiles, HoldBlobs)
     setBlobCacheMem(0);
 }
 
-class CountingLogger : public PlainLogger<IContextLogger>
-{
-public:
-    void CTXLOGva(const LogMsgCategory &, LogMsgCode, const char *, va_list) const override {}
-    void logOperatorExceptionVA(IException *, const char *, unsigned, const char *, va_list) const override {}
-    void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.add(kind, value); }
-    void setStatistic(StatisticKind, uint64_t) const override {}
-    void mergeStats(unsigned, const CRuntimeStatisticCollection &) const override {}
-    const CRuntimeStatisticCollection &queryStats() const override { return stats; }
-
-private:
-    mutable CRuntimeStatisticCollection stats{allStatistics};
-};
-
 struct WriteHelper : IHVundIndexWriteArg
 {
     WriteHelper(IOutputMetaData *meta, const VundBloomFilter &bloom) : meta(meta), blooms{&bloom, nullptr} {}
@@ -301,7 +287,7 @@ TEST(IndexFiles, KnowWhatTheyDoNotHold)
     WriteHelper helper(data.meta.get(), onB);
     data.build(directory / "index", {.helper = &helper});
     Owned<IKeyIndex> key(openKey(directory / "index"));
-    CountingLogger logger;
+    SilentLogger logger;
     Owned<IKeyManager> manager(createLocalKeyManager(data.record, key.get(), &logger, true, true));
     for (unsigned i = 0; i < 2000; i++) {
         manager->clearFilter();
@@ -314,8 +300,9 @@ TEST(IndexFiles, KnowWhatTheyDoNotHold)
 
     TestRows unsorted("real8 a; payload: bigunsigned8 p @fileposition");
     WriteHelper refused(unsorted.meta.get(), onB);
-    EXPECT_EQ(errorOf([&] { unsorted.build(directory / "bad", {.helper = &refused}); })
-                  .find("4109: Field a cannot be a keyed field: "),
+    EXPECT_EQ(errorOf([&] {
+                  unsorted.build(directory / "bad", {.helper = &refused});
+              }).find("4109: Field a cannot be a keyed field: "),
               0u);
 }
 
@@ -327,7 +314,7 @@ TEST(IndexFiles, CountWithoutReadingThem)
         data.rows.push_back(stored(i, 4) + stored(i, 8));
     data.build(directory / "index");
     Owned<IKeyIndex> key(openKey(directory / "index"));
-    CountingLogger logger;
+    SilentLogger logger;
     Owned<IKeyManager> manager(createLocalKeyManager(data.record, key.get(), &logger, true, true));
     manager->append(FFnone, createFieldFilter(data.record, "a=5..290000"));
     manager->sealFilter();

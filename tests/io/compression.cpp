@@ -39,7 +39,7 @@ TEST(Compression, DamagedBlocksAreErrors)
     auto expand = [&](auto change) {
         MemoryBuffer bad(good.length(), good.toByteArray()), out;
         change(bad);
-        int code = errorCodeOf([&] { decompressToBuffer(out, bad); });
+        int code = codeOf([&] { decompressToBuffer(out, bad); });
         EXPECT_EQ(out.length(), code ? 0u : out.length());
         return code;
     };
@@ -122,12 +122,12 @@ TEST_F(CompressedFiles, AnInterruptedExtensionLosesNothing)
     EXPECT_EQ(read(), "one two");
 
     write("never closed", false, nullptr, false);
-    EXPECT_EQ(errorCodeOf([&] { read(); }), 3020);
-    EXPECT_EQ(errorCodeOf([&] { write("x", true); }), 3020);
+    EXPECT_EQ(codeOf([&] { read(); }), 3020);
+    EXPECT_EQ(codeOf([&] { write("x", true); }), 3020);
     Owned<IFileIO> plain(file->open(IFOcreate));
     plain->write(0, 100, makeText(10).data());
-    EXPECT_EQ(errorCodeOf([&] { read(); }), 3020);
-    EXPECT_EQ(errorCodeOf([&] { write("x", true); }), 3020);
+    EXPECT_EQ(codeOf([&] { read(); }), 3020);
+    EXPECT_EQ(codeOf([&] { write("x", true); }), 3020);
     file->remove();
     EXPECT_EQ(createCompressedFileReader(file.get()), nullptr);
 }
@@ -138,14 +138,14 @@ TEST_F(CompressedFiles, DamageIsFoundWhereverItIs)
     const offset_t size = file->size();
     for (offset_t at : {offset_t(0), offset_t(64), offset_t(3000), size - 100, size - 20, size - 1}) {
         damage(at);
-        int code = errorCodeOf([&] { read(); });
+        int code = codeOf([&] { read(); });
         EXPECT_TRUE(code == 3020 || code == 3001) << at << " gave " << code;
         damage(at);
     }
     EXPECT_EQ(read().size(), 5000u);
     Owned<IFileIO> io(file->open(IFOwrite));
     io->setSize(size - 1);
-    EXPECT_EQ(errorCodeOf([&] { read(); }), 3020);
+    EXPECT_EQ(codeOf([&] { read(); }), 3020);
 }
 
 TEST_F(CompressedFiles, EncryptedBlocksOpenOnlyAtTheirPlace)
@@ -156,9 +156,9 @@ TEST_F(CompressedFiles, EncryptedBlocksOpenOnlyAtTheirPlace)
     write(text, false, compressor.get());
     write("more", true, compressor.get());
     EXPECT_EQ(read(expander.get()), text + "more");
-    EXPECT_EQ(errorCodeOf([&] { read(wrong.get()); }), 3022);
-    EXPECT_EQ(errorCodeOf([&] { read(); }), 3022);
-    EXPECT_EQ(errorCodeOf([&] { write("plain", true); }), 3022);
+    EXPECT_EQ(codeOf([&] { read(wrong.get()); }), 3022);
+    EXPECT_EQ(codeOf([&] { read(); }), 3022);
+    EXPECT_EQ(codeOf([&] { write("plain", true); }), 3022);
 
     // Exchange the first two blocks.
     Owned<IFileIO> io(file->open(IFOwrite));
@@ -170,7 +170,7 @@ TEST_F(CompressedFiles, EncryptedBlocksOpenOnlyAtTheirPlace)
     std::string first = all.substr(64, second - 64);
     io->write(64, size32_t(first.size()), all.data() + second);
     io->write(second, size32_t(first.size()), first.data());
-    EXPECT_EQ(errorCodeOf([&] { read(expander.get()); }), 3022);
+    EXPECT_EQ(codeOf([&] { read(expander.get()); }), 3022);
 }
 
 } // namespace

@@ -53,10 +53,10 @@ TEST(Files, OpenModesKeepOrDropTheContent)
 
     io->close();
     io->close();
-    EXPECT_EQ(errorCodeOf([&] { io->read(0, 1, text); }), EBADF);
+    EXPECT_EQ(codeOf([&] { io->read(0, 1, text); }), EBADF);
     io.take(file->open(IFOcreate));
     EXPECT_EQ(io->size(), 0u);
-    EXPECT_EQ(errorCodeOf([&] { io->write(~0ull - 3, 10, text); }), EOVERFLOW);
+    EXPECT_EQ(codeOf([&] { io->write(~0ull - 3, 10, text); }), EOVERFLOW);
 
     Owned<IFile> directory(createFileObject(dir.path.c_str()));
     EXPECT_EQ(directory->open(IFOread), nullptr);
@@ -76,7 +76,7 @@ TEST(Files, ClosingWhileOthersReadNeverReadsAnotherFile)
         for (unsigned i = 0; i < 3; i++)
             readers.emplace_back([&] {
                 char text[4096];
-                while (errorCodeOf([&] {
+                while (codeOf([&] {
                            if (io->read(0, sizeof(text), text) != sizeof(text) || text[4095] != 'r')
                                mixed++;
                        }) == 0)
@@ -162,8 +162,8 @@ TEST(Files, CopyHasTheSourcesTimeAndNoNameBeforeItIsWhole)
     EXPECT_EQ(entriesIn(dir.path), "source target ");
 
     Owned<IFile> missing(createFileObject((dir / "missing").c_str()));
-    EXPECT_EQ(errorCodeOf([&] { copyFile(target.get(), missing.get()); }), ENOENT);
-    EXPECT_EQ(errorCodeOf([&] { createHardLink(target->queryFilename(), source->queryFilename()); }), EEXIST);
+    EXPECT_EQ(codeOf([&] { copyFile(target.get(), missing.get()); }), ENOENT);
+    EXPECT_EQ(codeOf([&] { createHardLink(target->queryFilename(), source->queryFilename()); }), EEXIST);
     createHardLink((dir / "link").c_str(), source->queryFilename());
     EXPECT_EQ(contentOf(dir / "link"), text);
 }
@@ -182,7 +182,7 @@ TEST(Files, ReplacingKeepsTheModeAndLeavesNothingBehind)
     EXPECT_EQ(info.st_mode & 0777, 0604u);
     EXPECT_EQ(contentOf(path), std::string("t\0o", 3));
     EXPECT_EQ(entriesIn(dir / "new"), "file ");
-    EXPECT_NE(errorCodeOf([&] { atomicWriteFile((path + "/below").c_str(), "x"); }), 0);
+    EXPECT_NE(codeOf([&] { atomicWriteFile((path + "/below").c_str(), "x"); }), 0);
 
     Owned<IPropertyTree> tree(createPTreeFromXMLString("<Settings a='1'><Item/></Settings>"));
     savePTreeAsXML(path.c_str(), tree.get());
@@ -200,7 +200,7 @@ TEST(Files, WholeFilesAreReadWhateverSizeTheyReport)
     EXPECT_STREQ(text.text(), "before ");
     EXPECT_NE(contentOf("/proc/self/status").find("VmRSS"), std::string::npos); // reports 0 bytes
     atomicWriteFile((dir / "long").c_str(), makeText(10).c_str());
-    EXPECT_EQ(errorCodeOf([&] { readWholeFile((dir / "long").c_str(), text, 100); }), EFBIG);
+    EXPECT_EQ(codeOf([&] { readWholeFile((dir / "long").c_str(), text, 100); }), EFBIG);
 }
 
 TEST(Files, RemoteNamesOfThisMachineAreLocalFiles)
@@ -259,7 +259,7 @@ TEST(Files, SpillFilesHaveNoName)
     char text[5];
     EXPECT_EQ(spill->read(0, 5, text), 5u);
     EXPECT_EQ(entriesIn(dir.path), "");
-    EXPECT_EQ(errorCodeOf([&] { createUnlinkedFile((dir / "none").c_str()); }), ENOENT);
+    EXPECT_EQ(codeOf([&] { createUnlinkedFile((dir / "none").c_str()); }), ENOENT);
 }
 
 TEST(Files, SentinelHoldsTheProcessId)

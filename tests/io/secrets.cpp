@@ -26,7 +26,7 @@ TEST(Encryption, OpensOnlyWhatIsWhole)
     auto open = [&](const MemoryBuffer &in, size_t length, const char *withKey, const char *bound) {
         MemoryBuffer out;
         out.append('x');
-        int code = errorCodeOf([&] { aesDecrypt(withKey, 32, in.toByteArray(), length, out, bound, 4); });
+        int code = codeOf([&] { aesDecrypt(withKey, 32, in.toByteArray(), length, out, bound, 4); });
         EXPECT_EQ(out.length(), 1u);
         return code;
     };
@@ -103,15 +103,15 @@ TEST_F(Secrets, AreReadFromFilesThatOthersCannotTouch)
     EXPECT_EQ(get("tls", "client", "key"), "(none)");
     EXPECT_EQ(getSecretVersion("tls", "client"), 0u);
     EXPECT_NE(getSecretVersion("tls", "server"), 0u);
-    EXPECT_EQ(errorCodeOf([&] { get("tls", "server", "cert"); }), 3021);
-    EXPECT_EQ(errorCodeOf([&] { get("tls", "server", "script"); }), 3021);
+    EXPECT_EQ(codeOf([&] { get("tls", "server", "cert"); }), 3021);
+    EXPECT_EQ(codeOf([&] { get("tls", "server", "script"); }), 3021);
     for (const char *file : {"cert", "script"})
         chmod((dir.path + "/tls/server/" + file).c_str(), 0600);
     std::this_thread::sleep_for(std::chrono::milliseconds(1100));
     EXPECT_EQ(get("tls", "server", "cert"), "C") << "as soon as it is mended";
     for (const char *bad : {"", "..", "../tls", "a/b", ".hidden"}) {
-        EXPECT_EQ(errorCodeOf([&] { get("tls", "server", bad); }), 3021);
-        EXPECT_EQ(errorCodeOf([&] { get("tls", bad, "key"); }), 3021);
+        EXPECT_EQ(codeOf([&] { get("tls", "server", bad); }), 3021);
+        EXPECT_EQ(codeOf([&] { get("tls", bad, "key"); }), 3021);
     }
 }
 
@@ -136,8 +136,8 @@ TEST_F(Secrets, UpdateThreadBringsNewValuesAndKeepsTheLast)
 
 TEST_F(Secrets, PacketKeyIsNeededAndChecked)
 {
-    EXPECT_EQ(errorCodeOf([] { getSecretUdpKey(); }), 1413);
-    EXPECT_EQ(errorCodeOf([] { initSecretUdpKey(); }), 3021);
+    EXPECT_EQ(codeOf([] { getSecretUdpKey(); }), 1413);
+    EXPECT_EQ(codeOf([] { initSecretUdpKey(); }), 3021);
     std::string hex;
     for (unsigned i = 0; i < 32; i++)
         hex += "aB";

@@ -111,7 +111,7 @@ bool knowsOnly(const char *host)
     server->getPeer(peer);
     return textOf(queryHostAddress()) == host && textOf(IpAddress(".")) == host && textOf(peer.address) == host &&
            IpAddress(host).isLocal() && !loopback.isLocal() && loopback.isOnThisMachine() &&
-           errorCodeOf([&] {
+           codeOf([&] {
                connectSocket({loopback, to.port}, 1000);
            }) == SocketConnectFailed;
 }
@@ -156,7 +156,7 @@ TEST_F(Connections, CarryAnyAmountBothWays)
     while (back.size() < text.size())
         back.append(piece, client->read(1, sizeof(piece), piece, 10000));
     EXPECT_EQ(back, text);
-    EXPECT_EQ(errorCodeOf([&] { client->read(1, 1, piece); }), SocketClosedByPeer);
+    EXPECT_EQ(codeOf([&] { client->read(1, 1, piece); }), SocketClosedByPeer);
     echo.join();
     SocketEndpoint peer, local;
     client->getPeer(peer);
@@ -170,12 +170,12 @@ TEST_F(Connections, TimeOutsAndEnds)
     char text[10];
     EXPECT_FALSE(client->waitReadable(0));
     ElapsedTimer timer;
-    EXPECT_EQ(errorCodeOf([&] { client->read(1, 10, text, 30); }), SocketTimeout);
+    EXPECT_EQ(codeOf([&] { client->read(1, 10, text, 30); }), SocketTimeout);
     EXPECT_GE(timer.elapsedMs(), 30u);
     server->write(3, "abc");
     EXPECT_TRUE(client->waitReadable(2000));
     EXPECT_TRUE(client->isConnected());
-    EXPECT_EQ(errorCodeOf([&] { client->read(4, 10, text, 10); }), SocketTimeout);
+    EXPECT_EQ(codeOf([&] { client->read(4, 10, text, 10); }), SocketTimeout);
 
     server->write(3, "end");
     server->close();
@@ -184,10 +184,10 @@ TEST_F(Connections, TimeOutsAndEnds)
     EXPECT_FALSE(client->isConnected()); // although there is something to read
     EXPECT_EQ(client->read(1, 10, text, 1000), 3u);
     EXPECT_TRUE(client->waitReadable(1000));
-    EXPECT_EQ(errorCodeOf([&] { server->write(1, "x"); }), SocketNotOpened);
+    EXPECT_EQ(codeOf([&] { server->write(1, "x"); }), SocketNotOpened);
     int code = 0;
     for (unsigned i = 0; i < 5000 && !code; i++) { // the first may still go out
-        code = errorCodeOf([&] { client->write(1, "x"); });
+        code = codeOf([&] { client->write(1, "x"); });
         sleepMs(1);
     }
     EXPECT_EQ(code, SocketBrokenPipe);
@@ -196,7 +196,7 @@ TEST_F(Connections, TimeOutsAndEnds)
 TEST_F(Connections, AFullPeerTimesOut)
 {
     std::string text(0x2000000, 'x');
-    EXPECT_EQ(errorCodeOf([&] { client->write(size32_t(text.size()), text.data(), 50); }), SocketTimeout);
+    EXPECT_EQ(codeOf([&] { client->write(size32_t(text.size()), text.data(), 50); }), SocketTimeout);
 }
 
 TEST_F(Connections, ShutdownWakesEveryBlockedCall)
@@ -206,11 +206,11 @@ TEST_F(Connections, ShutdownWakesEveryBlockedCall)
         int readCode = 0, writeCode = 0;
         std::thread reader([&] {
             char c;
-            readCode = errorCodeOf([&] { from->read(1, 1, &c, ms); });
+            readCode = codeOf([&] { from->read(1, 1, &c, ms); });
         });
         std::thread writer([&] {
             std::string text(0x2000000, 'x');
-            writeCode = errorCodeOf([&] { from->write(size32_t(text.size()), text.data(), ms); });
+            writeCode = codeOf([&] { from->write(size32_t(text.size()), text.data(), ms); });
         });
         sleepMs(30);
         from->close();
@@ -224,7 +224,7 @@ TEST_F(Connections, ShutdownWakesEveryBlockedCall)
 
 TEST_F(Connections, CancelledAndClosedListeners)
 {
-    EXPECT_EQ(errorCodeOf([&] { createListenSocket(to.port, 5); }), SocketPortInUse);
+    EXPECT_EQ(codeOf([&] { createListenSocket(to.port, 5); }), SocketPortInUse);
     EXPECT_EQ(listener->accept(0), nullptr);
     listener->cancelAccept();
     EXPECT_EQ(listener->accept(), nullptr); // the next one
@@ -247,8 +247,8 @@ TEST_F(Connections, CancelledAndClosedListeners)
     EXPECT_EQ(listener->accept(), nullptr);
     Owned<IListenSocket> next(createListenSocket(to.port, 5)); // although connections of the first are open
     next->close();
-    EXPECT_EQ(errorCodeOf([&] { connectSocket(to, 2000); }), SocketConnectFailed);
-    EXPECT_EQ(errorCodeOf([&] { connectSocket(SocketEndpoint(), 2000); }), SocketBadAddress);
+    EXPECT_EQ(codeOf([&] { connectSocket(to, 2000); }), SocketConnectFailed);
+    EXPECT_EQ(codeOf([&] { connectSocket(SocketEndpoint(), 2000); }), SocketBadAddress);
 }
 
 TEST(Datagrams, OnlyThoseOfTheAskedSizeArrive)
@@ -262,11 +262,11 @@ TEST(Datagrams, OnlyThoseOfTheAskedSizeArrive)
     EXPECT_EQ(reader->read(3, sizeof(text), text, 2000, &from), 5u);
     EXPECT_EQ(std::string(text, 5), "right");
     EXPECT_EQ(from.port, writer->queryPort());
-    EXPECT_EQ(errorCodeOf([&] { reader->read(1, 8, text, 10); }), SocketTimeout);
+    EXPECT_EQ(codeOf([&] { reader->read(1, 8, text, 10); }), SocketTimeout);
     EXPECT_GE(reader->setReceiveBufferSize(100000), 100000u);
     std::string large(writer->getMaxSendSize(), 'x');
     EXPECT_EQ(writer->write(to, size32_t(large.size()), large.data()), large.size());
-    EXPECT_NE(errorCodeOf([&] { writer->write(to, size32_t(large.size()) + 1, large.data()); }), 0);
+    EXPECT_NE(codeOf([&] { writer->write(to, size32_t(large.size()) + 1, large.data()); }), 0);
     EXPECT_EQ(reader->read(1, size32_t(large.size()), large.data(), 2000), large.size());
 }
 
@@ -279,7 +279,7 @@ TEST(Datagrams, ShutdownWakesTheReader)
             socket->shutdown();
         });
         char c;
-        EXPECT_EQ(errorCodeOf([&] { socket->read(0, 1, &c, ms); }), SocketNotOpened);
+        EXPECT_EQ(codeOf([&] { socket->read(0, 1, &c, ms); }), SocketNotOpened);
         stopper.join();
     }
 }

@@ -41,7 +41,7 @@ TEST_F(Streams, SerialStreamReadsItsPartOfTheFile)
     EXPECT_EQ(piece, text.substr(10150, 9000));
     data = in->peek(0x80000000, got);
     EXPECT_EQ(got, 950u); // the end is near; nothing was taken for what is not there
-    EXPECT_EQ(errorCodeOf([&] { in->get(951, piece.data()); }), -1);
+    EXPECT_EQ(codeOf([&] { in->get(951, piece.data()); }), -1);
 
     in->reset(20100 - 3, 20100);
     EXPECT_FALSE(in->eos());
@@ -53,7 +53,7 @@ TEST_F(Streams, SerialStreamReadsItsPartOfTheFile)
     in->reset(0);
     in->skip(size32_t(text.size()));
     EXPECT_TRUE(in->eos());
-    EXPECT_EQ(errorCodeOf([&] { in->skip(1); }), -1);
+    EXPECT_EQ(codeOf([&] { in->skip(1); }), -1);
 }
 
 TEST_F(Streams, BufferStreamFollowsItsBuffer)
@@ -65,7 +65,7 @@ TEST_F(Streams, BufferStreamFollowsItsBuffer)
     char text[10];
     in->get(3, text);
     EXPECT_EQ(buffer.position(), 3u);
-    EXPECT_EQ(errorCodeOf([&] { in->skip(3); }), -1);
+    EXPECT_EQ(codeOf([&] { in->skip(3); }), -1);
     MemoryBuffer next(6, "second");
     buffer.swap(next);
     EXPECT_EQ(in->read(sizeof(text), text), 6u);
@@ -124,7 +124,7 @@ TEST_F(Streams, NoSeekStreamOnlyGoesOn)
     stream->write(4, "abcd");
     stream->seek(4, IFSbegin);
     stream->seek(0, IFSend);
-    EXPECT_EQ(errorCodeOf([&] { stream->seek(0, IFSbegin); }), ESPIPE);
+    EXPECT_EQ(codeOf([&] { stream->seek(0, IFSbegin); }), ESPIPE);
     stream->close();
     EXPECT_EQ(file->size(), 4u);
 }
@@ -135,7 +135,7 @@ TEST_F(Streams, FailedWritesAreReportedOnce)
     Owned<IFileIO> io(full->open(IFOwrite));
     Owned<IFileIOStream> stream(createBufferedIOStream(io.get()));
     stream->write(4, "abcd");
-    EXPECT_EQ(errorCodeOf([&] { stream->close(); }), ENOSPC);
+    EXPECT_EQ(codeOf([&] { stream->close(); }), ENOSPC);
 }
 
 } // namespace

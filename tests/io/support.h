@@ -1,7 +1,7 @@
 #pragma once
-#include "platform/core/error.h"
 #include "platform/core/hash.h"
 #include "platform/core/text.h"
+#include "tests/kit/errors.h"
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -19,19 +19,6 @@ public:
     std::string operator/(const std::string &name) const { return path + "/" + name; }
     std::string path;
 };
-
-// 0 when nothing was thrown.
-template <class F> int errorCodeOf(F action)
-{
-    try {
-        action();
-    } catch (IException *e) {
-        int code = e->errorCode();
-        e->Release();
-        return code;
-    }
-    return 0;
-}
 
 // Text that compresses, with a line number that tells every place from every other.
 inline std::string makeText(unsigned lines)

@@ -18,3 +18,15 @@ inline std::string errorOf(const std::function<void()> &call)
         return describeError(e, text).text();
     }
 }
+
+/// Its code alone, or 0.
+inline int codeOf(const std::function<void()> &call)
+{
+    try {
+        call();
+        return 0;
+    } catch (IException *e) {
+        Owned<IException> error(e);
+        return e->errorCode();
+    }
+}

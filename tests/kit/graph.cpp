@@ -224,11 +224,6 @@ public:
             deeper.append(scopes.back().c_str());
         scopes.push_back(appendScope(deeper, scope).text());
     }
-    void beginSubGraphScope(unsigned id) override { beginScope({ScopeSubGraph, id}); }
-    void beginActivityScope(unsigned id) override { beginScope({ScopeActivity, id}); }
-    void beginEdgeScope(unsigned id, unsigned output) override { beginScope({ScopeEdge, id, output}); }
-    void beginChildGraphScope(unsigned id) override { beginScope({ScopeChildGraph, id}); }
-    void beginChannelScope(unsigned id) override { beginScope({ScopeChannel, id}); }
     void endScope() override { scopes.pop_back(); }
     void addStatistic(StatisticKind kind, uint64_t value) override
     {

@@ -19,3 +19,17 @@ public:
     void setSpanAttribute(const char *, uint64_t) const override {}
     void recordStatistics(IStatisticGatherer &) const override {}
 };
+
+/// Counts, and says nothing.
+class SilentLogger : public PlainLogger<IContextLogger>
+{
+public:
+    void CTXLOGva(const LogMsgCategory &, LogMsgCode, const char *, va_list) const override {}
+    void logOperatorExceptionVA(IException *, const char *, unsigned, const char *, va_list) const override {}
+    void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.add(kind, value); }
+    void setStatistic(StatisticKind kind, uint64_t value) const override { stats.set(kind, value); }
+    void mergeStats(unsigned, const CRuntimeStatisticCollection &from) const override { stats.merge(from); }
+    const CRuntimeStatisticCollection &queryStats() const override { return stats; }
+
+    mutable CRuntimeStatisticCollection stats{allStatistics};
+};

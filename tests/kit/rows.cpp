@@ -118,3 +118,13 @@ void appendRow(std::string &out, IOutputMetaData &meta, const void *row)
         }
     }
 }
+
+std::multiset<std::string> rowsOf(const std::string &text)
+{
+    std::multiset<std::string> rows;
+    for (size_t begin = 0, end; begin < text.size(); begin = end + 2) {
+        end = std::min(text.find("; ", begin), text.size());
+        rows.insert(text.substr(begin, end - begin));
+    }
+    return rows;
+}

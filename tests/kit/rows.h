@@ -6,6 +6,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/allocator.h"
 
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -16,3 +17,6 @@ IOutputMetaData *createTestMeta(const char *layout, std::string_view text); // n
 void parseRows(quirnmem::RowArray &out, IEngineRowAllocator &allocator, std::string_view text);
 
 void appendRow(std::string &out, IOutputMetaData &meta, const void *row);
+
+/// For where their order does not matter.
+std::multiset<std::string> rowsOf(const std::string &text);

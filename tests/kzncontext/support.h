@@ -24,8 +24,6 @@
 
 constexpr unsigned stored = unsigned(ResultSequenceStored);
 
-template <class F> int codeOf(F call) { return atoi(errorOf(call).c_str()); }
-
 /// A graph that is a function. `calls` tells what was asked of all graphs.
 class FunctionGraph : public CInterfaceOf<IActivityGraph>
 {

@@ -9,6 +9,8 @@
 #include "platform/workunit/stored.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/context.h"
+#include "tests/kit/errors.h"
+#include "tests/kit/globalcontext.h"
 #include "tests/kzncontext/support.h"
 #include "tests/store/support.h"
 
@@ -24,7 +26,7 @@ namespace {
 using Code = std::map<unsigned, std::function<void(IGlobalCodeContext &)>>;
 
 /// One run of a workflow. All that the machine needs of a context.
-class WorkflowRun : public IGlobalCodeContext, private CInterfaceOf<IOxtProcess>
+class WorkflowRun : public PlainGlobalContext, private CInterfaceOf<IOxtProcess>
 {
 public:
     WorkflowRun(const char *items, IConstWorkUnit *wu, Code code, bool doOnce = false, unsigned threads = 1)
@@ -36,14 +38,8 @@ public:
     /// The items that ran, or "code: text" of the failure.
     std::string perform()
     {
-        try {
-            machine->perform(this, this);
-            return ran;
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            StringBuffer text;
-            return describeError(e, text).text();
-        }
+        const std::string failure = errorOf([&] { machine->perform(this, this); });
+        return failure.empty() ? ran : failure;
     }
     const std::string &log() const { return logger.log; }
 
@@ -57,26 +53,10 @@ private:
         if (auto found = code.find(wfid); found != code.end())
             found->second(*this);
     }
-    ICodeContext *queryCodeContext() override { return nullptr; }
     void returnPersistVersion(const char *name, unsigned oxtCRC, uint64_t allCRC, bool isFile) override
     {
         machine->returnPersistVersion(new PersistVersion(name, oxtCRC, allCRC, isFile));
     }
-    void fail(int, const char *) override {}
-    bool isResult(const char *, unsigned) override { return false; }
-    unsigned getWorkflowIdDeprecated() override { return 0; }
-    void doNotify(const char *, const char *) override {}
-    void doNotify(const char *, const char *, const char *) override {}
-    int queryLastFailCode() override { return 0; }
-    void getLastFailMessage(unsigned &, char *&, const char *) override {}
-    bool fileExists(const char *) override { return false; }
-    void deleteFile(const char *) override {}
-    void selectCluster(const char *) override {}
-    void restoreCluster() override {}
-    void setWorkflowCondition(bool) override {}
-    void setResultDataset(const char *, unsigned, unsigned, const void *, unsigned, bool) override {}
-    void getEventName(unsigned &, char *&) override {}
-    void getEventExtra(unsigned &, char *&, const char *) override {}
 
     Owned<IPropertyTree> tree;
     const Owned<CWorkflowItems> start; // null with a workunit

@@ -11,18 +11,6 @@ using testing::HasSubstr;
 
 namespace {
 
-class Logger : public PlainLogger<IContextLogger>
-{
-public:
-    void CTXLOGva(const LogMsgCategory &, LogMsgCode, const char *, va_list) const override {}
-    void logOperatorExceptionVA(IException *, const char *, unsigned, const char *, va_list) const override {}
-    void noteStatistic(StatisticKind, uint64_t) const override {}
-    void setStatistic(StatisticKind, uint64_t) const override {}
-    void mergeStats(unsigned, const CRuntimeStatisticCollection &) const override {}
-    const CRuntimeStatisticCollection &queryStats() const override { return stats; }
-    CRuntimeStatisticCollection stats{allStatistics};
-};
-
 /// Looks at the graph at each stop, and lets it go on.
 class Session final : public CBaseDebugContext
 {
@@ -57,7 +45,7 @@ protected:
         graph.rows(1, "unsigned4 id", rows).debugger(session);
         return graph.run();
     }
-    Logger logger;
+    SilentLogger logger;
 };
 
 std::string printed(IActivityDebugContext &edge, unsigned startRow = 0, unsigned numRows = 100)

@@ -10,8 +10,6 @@
 #include "tests/kznpilk/node.h"
 #include "tests/kznserver/ids.h"
 
-#include <set>
-
 namespace {
 
 constexpr unsigned numRows = 1000;
@@ -259,16 +257,6 @@ protected:
 
     const Owned<TestPackage> package{new TestPackage};
 };
-
-std::multiset<std::string> rowsOf(const std::string &text)
-{
-    std::multiset<std::string> rows;
-    for (size_t begin = 0, end; begin < text.size(); begin = end + 2) {
-        end = std::min(text.find("; ", begin), text.size());
-        rows.insert(text.substr(begin, end - begin));
-    }
-    return rows;
-}
 
 TEST_F(DiskReads, GiveTheSameRowsInAllWays)
 {

@@ -9,8 +9,6 @@
 #include "tests/kznpilk/node.h"
 #include "tests/kznserver/ids.h"
 
-#include <set>
-
 namespace {
 
 constexpr const char *inputLayout = "unsigned8 position; unsigned4 tag";
@@ -162,16 +160,6 @@ protected:
     const Owned<TestPackage> package{new TestPackage};
     std::vector<uint64_t> positions;
 };
-
-std::multiset<std::string> rowsOf(const std::string &text)
-{
-    std::multiset<std::string> rows;
-    for (size_t begin = 0, end; begin < text.size(); begin = end + 2) {
-        end = std::min(text.find("; ", begin), text.size());
-        rows.insert(text.substr(begin, end - begin));
-    }
-    return rows;
-}
 
 TEST_F(Fetches, BringTheRecordsAtTheirPositions)
 {

@@ -17,7 +17,7 @@ using testing::ElementsAre;
 using testing::MatchesRegex;
 
 namespace {
-class TestLogger final : public PlainLogger<IContextLogger>
+class TestLogger final : public SilentLogger
 {
 public:
     void CTXLOGva(const LogMsgCategory &category, LogMsgCode, const char *format, va_list args) const override
@@ -28,15 +28,9 @@ public:
         LogContextScope none(nullptr);
         EXPECT_EQ(queryThreadLogContext(), nullptr);
     }
-    void logOperatorExceptionVA(IException *, const char *, unsigned, const char *, va_list) const override {}
-    void noteStatistic(StatisticKind kind, uint64_t value) const override { stats.add(kind, value); }
-    void setStatistic(StatisticKind kind, uint64_t value) const override { stats.set(kind, value); }
-    void mergeStats(unsigned, const CRuntimeStatisticCollection &from) const override { stats.merge(from); }
     unsigned queryTraceLevel() const override { return 1; }
-    const CRuntimeStatisticCollection &queryStats() const override { return stats; }
 
     mutable std::vector<std::string> lines;
-    mutable CRuntimeStatisticCollection stats{allStatistics};
 };
 
 class Worker : public Thread

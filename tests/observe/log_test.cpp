@@ -2,7 +2,7 @@
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
 #include "platform/threads/thread.h"
-#include "tests/observe/errors.h"
+#include "tests/kit/errors.h"
 
 #include <gmock/gmock.h>
 
@@ -100,7 +100,7 @@ TEST_F(LogTest, FileThatCannotBeOpenedLeavesTheOldOne)
 {
     std::string path = openFile();
     StringBuffer used;
-    EXPECT_EQ(errorCodeOf([&] { openComponentLog("quirn", (directory + "missing/").c_str(), used); }), ENOENT);
+    EXPECT_EQ(codeOf([&] { openComponentLog("quirn", (directory + "missing/").c_str(), used); }), ENOENT);
     DBGLOG("still here");
     EXPECT_THAT(read(path), HasSubstr("still here"));
     EXPECT_TRUE(used.isEmpty());
@@ -213,7 +213,7 @@ TEST_F(LogTest, UserMetricCountsMatchingMessages)
     EXPECT_EQ(metric->getValue(), 1);
     metric->reset();
     EXPECT_EQ(metric->getValue(), 0);
-    EXPECT_EQ(errorCodeOf([] { createUserMetric("bad", "("); }), 3003);
+    EXPECT_EQ(codeOf([] { createUserMetric("bad", "("); }), 3003);
 }
 
 TEST_F(LogTest, QueueIsWrittenWhenTheProcessEnds)

@@ -3,7 +3,7 @@
 #include "platform/observe/monitor.h"
 #include "platform/observe/timing.h"
 #include "platform/threads/semaphore.h"
-#include "tests/observe/errors.h"
+#include "tests/kit/errors.h"
 
 #include <gmock/gmock.h>
 
@@ -113,7 +113,7 @@ TEST(PerfTracer, FindsTheBusyFunction)
     std::string svg = directory.path + "flames.svg";
     tracer.writeFlameGraph(svg.c_str());
     EXPECT_THAT(readFile(svg), HasSubstr("<title>all ("));
-    EXPECT_EQ(errorCodeOf([&] { tracer.writeFlameGraph((directory.path + "none/x.svg").c_str()); }), ENOENT);
+    EXPECT_EQ(codeOf([&] { tracer.writeFlameGraph((directory.path + "none/x.svg").c_str()); }), ENOENT);
 }
 
 TEST(TimeReporter, CountsSections)

@@ -2,7 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/span.h"
 #include "platform/observe/statistics.h"
-#include "tests/observe/errors.h"
+#include "tests/kit/errors.h"
 
 #include <gmock/gmock.h>
 
@@ -66,8 +66,8 @@ TEST(Statistics, MergeFollowsTheKindsRule)
     EXPECT_EQ(total.get(StSizePeakMemory), 5u);
     EXPECT_EQ(total.get(StEnumActivityCharacteristics), 7u);
     EXPECT_EQ(total.get(StNumRowsProcessed), 0u);
-    EXPECT_EQ(errorCodeOf([&] { total.add(StNumRowsProcessed, 1); }), 1413);
-    EXPECT_EQ(errorCodeOf([&] { total.add(StKindCount, 1); }), 1413);
+    EXPECT_EQ(codeOf([&] { total.add(StNumRowsProcessed, 1); }), 1413);
+    EXPECT_EQ(codeOf([&] { total.add(StKindCount, 1); }), 1413);
 }
 
 TEST(Statistics, CyclesAndTimeAreOneMeasure)
@@ -117,7 +117,7 @@ TEST(Statistics, TravelWithTheirSections)
 
     for (unsigned length = 0; length < wire.length(); length++) {
         MemoryBuffer cut(length, wire.toByteArray());
-        EXPECT_EQ(errorCodeOf([&] { to.deserializeMerge(cut); }), 3001) << length;
+        EXPECT_EQ(codeOf([&] { to.deserializeMerge(cut); }), 3001) << length;
     }
     EXPECT_TRUE(to.isEmpty());
 
@@ -159,11 +159,6 @@ public:
         open.push_back(path.length());
         appendScope(path, scope);
     }
-    void beginSubGraphScope(unsigned id) override { beginScope({ScopeSubGraph, id}); }
-    void beginActivityScope(unsigned id) override { beginScope({ScopeActivity, id}); }
-    void beginEdgeScope(unsigned id, unsigned output) override { beginScope({ScopeEdge, id, output}); }
-    void beginChildGraphScope(unsigned id) override { beginScope({ScopeChildGraph, id}); }
-    void beginChannelScope(unsigned id) override { beginScope({ScopeChannel, id}); }
     void endScope() override
     {
         path.setLength(open.back());
@@ -204,7 +199,7 @@ TEST(StatisticsGatherer, KeepsScopesAndReplaysThem)
         gatherer->endScope();
         gatherer->endScope();
     }
-    EXPECT_EQ(errorCodeOf([&] { gatherer->endScope(); }), 1413);
+    EXPECT_EQ(codeOf([&] { gatherer->endScope(); }), 1413);
 
     Owned<IStatisticCollection> result(gatherer->getResult());
     Listing replaced, merged;

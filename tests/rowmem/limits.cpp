@@ -57,9 +57,9 @@ TEST(MemoryLimit, RefusesWhatPassesIt)
     EXPECT_GT(rows.length(), 7000u);
     EXPECT_LE(manager->getPeakUsage(), 8 * MiB);
     rows.clear(); // now its pages are free, but of the wrong size
-    EXPECT_EQ(codeOf([&] { OwnedRow row(manager->allocate(7 * MiB, 5)); }), -1);
+    EXPECT_EQ(codeOf([&] { OwnedRow row(manager->allocate(7 * MiB, 5)); }), 0);
     manager->setMemoryLimit(1); // counts as 4 MiB
-    EXPECT_EQ(codeOf([&] { OwnedRow row(manager->allocate(3 * MiB, 5)); }), -1);
+    EXPECT_EQ(codeOf([&] { OwnedRow row(manager->allocate(3 * MiB, 5)); }), 0);
     EXPECT_EQ(codeOf([&] { OwnedRow row(manager->allocate(5 * MiB, 5)); }), 3030);
 }
 
@@ -115,7 +115,7 @@ TEST(MemoryLimit, ReliefServesAllThreadsThatWait)
                 refused += codeOf([&] {
                                for (int i = 0; i < 1000; i++)
                                    rows.append(manager->allocate(1000, 2));
-                           }) != -1;
+                           }) != 0;
             });
         for (auto &thread : threads)
             thread.join();
@@ -144,7 +144,7 @@ TEST(MemoryLimit, StopsAThreadWhoseTimeIsOver)
                   for (int i = 0; i < 1000; i++)
                       releaseRow(manager->allocate(1000, 5));
               }),
-              -1);
+              0);
 }
 
 TEST(MemoryLimit, TracesPeaksByActivity)
@@ -219,7 +219,7 @@ TEST_F(ProcessMemory, ServesRowsWhateverTheSystemRefuses)
 {
     setTotalMemoryLimit(true, true, false, true, 32 * MiB, 0, nullptr); // huge and locked pages are rarely allowed
     Owned<IRowManager> manager(createRowManager());
-    EXPECT_EQ(codeOf([&] { releaseRow(manager->allocate(100, 1)); }), -1);
+    EXPECT_EQ(codeOf([&] { releaseRow(manager->allocate(100, 1)); }), 0);
     EXPECT_EQ(lockQuirnMem(false), 0);
     EXPECT_FALSE(getQuirnMemLocked());
 }

@@ -189,7 +189,7 @@ TEST(Rows, ChangedAfterTheirReleaseAreNoticed)
             releaseRow(row);
         }
     };
-    EXPECT_EQ(codeOf(use), -1);
+    EXPECT_EQ(codeOf(use), 0);
     auto *row = static_cast<char *>(pool->allocate());
     releaseRow(row);
     row[20] = 7;

@@ -1,5 +1,6 @@
 #include "platform/runtime/runtime.h"
 #include "support.h"
+#include "tests/kit/globalcontext.h"
 
 // The query library of the introduction: what authors write has to compile and run as it stands.
 static Owned<IOutputMetaData> people(createRecordMeta("unsigned4 id; string name; real8 score"));
@@ -84,26 +85,11 @@ TEST(CodeContext, IsForwardedOrRefused)
         unsigned getWorkflowId() const override { return 1; }
         unsigned getElapsedMs() const override { return 5; }
     } context;
-    struct Global : IGlobalCodeContext
+    struct Global : PlainGlobalContext
     {
         ICodeContext *context;
         ICodeContext *queryCodeContext() override { return context; }
-        void fail(int, const char *) override {}
         bool isResult(const char *, unsigned) override { return true; }
-        unsigned getWorkflowIdDeprecated() override { return 0; }
-        void doNotify(const char *, const char *) override {}
-        int queryLastFailCode() override { return 0; }
-        void getLastFailMessage(unsigned &, char *&, const char *) override {}
-        bool fileExists(const char *) override { return false; }
-        void deleteFile(const char *) override {}
-        void selectCluster(const char *) override {}
-        void restoreCluster() override {}
-        void setWorkflowCondition(bool) override {}
-        void returnPersistVersion(const char *, unsigned, uint64_t, bool) override {}
-        void setResultDataset(const char *, unsigned, unsigned, const void *, unsigned, bool) override {}
-        void getEventName(unsigned &, char *&) override {}
-        void getEventExtra(unsigned &, char *&, const char *) override {}
-        void doNotify(const char *, const char *, const char *) override {}
     } global;
     global.context = &context;
     GlobalCodeContextExtra item(&global, 42);

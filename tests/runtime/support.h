@@ -16,20 +16,6 @@
 #include <gtest/gtest.h>
 #include <string>
 
-class SilentLogger : public PlainLogger<IContextLogger>
-{
-public:
-    void CTXLOGva(const LogMsgCategory &, LogMsgCode, const char *, va_list) const override {}
-    void logOperatorExceptionVA(IException *, const char *, unsigned, const char *, va_list) const override {}
-    void noteStatistic(StatisticKind, uint64_t) const override {}
-    void setStatistic(StatisticKind, uint64_t) const override {}
-    void mergeStats(unsigned, const CRuntimeStatisticCollection &) const override {}
-    const CRuntimeStatisticCollection &queryStats() const override { return stats; }
-
-private:
-    CRuntimeStatisticCollection stats{allStatistics};
-};
-
 class TestAllocator : public CInterfaceOf<IEngineRowAllocator>, private quirnmem::IRowEnd
 {
 public:

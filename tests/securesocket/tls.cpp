@@ -2,6 +2,7 @@
 #include "platform/securesocket/securesocket.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
+#include "tests/kit/errors.h"
 #include "tests/securesocket/certificates.h"
 #include <gtest/gtest.h>
 #include <thread>
@@ -63,18 +64,6 @@ protected:
 
     static inline std::string directory;
 };
-
-int codeOf(const std::function<void()> &action)
-{
-    try {
-        action();
-    } catch (IException *e) {
-        int code = e->errorCode();
-        e->Release();
-        return code;
-    }
-    return 0;
-}
 
 TEST_F(Tls, CarriesBothWaysAtOnceAndTellsTheEnd)
 {

@@ -1,6 +1,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/threads/pool.h"
+#include "tests/kit/errors.h"
 
 #include <atomic>
 #include <functional>
@@ -52,13 +53,7 @@ struct Factory : CInterfaceOf<IThreadFactory>
 
 int startCode(ThreadPool &pool, Job &job)
 {
-    try {
-        pool.start(&job);
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        return e->errorCode();
-    }
-    return -1;
+    return codeOf([&] { pool.start(&job); });
 }
 } // namespace
 
@@ -89,7 +84,7 @@ TEST(ThreadPool, RefusesWhenNoThreadBecomesFree)
     ThreadPool pool("test", &factory, {.maxThreads = 1, .freeThreadWait = 20});
     Job waiting{[&] { factory.stopped.wait(); }}, failing{{}, true};
     EXPECT_EQ(startCode(pool, failing), 8);
-    EXPECT_EQ(startCode(pool, waiting), -1); // the failed start has given its thread back
+    EXPECT_EQ(startCode(pool, waiting), 0); // the failed start has given its thread back
     EXPECT_EQ(pool.running(), 1u);
     EXPECT_EQ(startCode(pool, waiting), 3004);
     int seen = 0;

@@ -1,5 +1,6 @@
 #include "platform/core/text.h"
 #include "platform/threads/semaphore.h"
+#include "tests/kit/errors.h"
 
 #include <atomic>
 #include <chrono>
@@ -8,16 +9,9 @@
 #include <thread>
 #include <vector>
 
-/// The code of what a wait throws; -1 when it throws nothing.
 static int thrownBy(InterruptableSemaphore &semaphore, unsigned ms = WAIT_FOREVER)
 {
-    try {
-        semaphore.wait(ms);
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        return caught->errorCode();
-    }
-    return -1;
+    return codeOf([&] { semaphore.wait(ms); });
 }
 
 TEST(Semaphore, CountsAndTimesOut)
@@ -101,7 +95,7 @@ TEST(InterruptableSemaphore, HandsRowsFromProducerToConsumerUntilStopped)
         InterruptableSemaphore space(4), ready;
         std::atomic<int> made{0};
         std::thread producer([&] {
-            while (thrownBy(space) < 0) {
+            while (!thrownBy(space)) {
                 made++;
                 ready.signal();
             }

@@ -3,6 +3,7 @@
 #include "platform/core/runscope.h"
 #include "platform/threads/parallel.h"
 #include "platform/threads/thread.h"
+#include "tests/kit/errors.h"
 
 #include <atomic>
 #include <functional>
@@ -42,16 +43,6 @@ struct Loop : CAsyncFor
     std::function<void(unsigned)> body;
 };
 
-int codeOf(const std::function<void()> &call)
-{
-    try {
-        call();
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        return e->errorCode();
-    }
-    return -1;
-}
 } // namespace
 
 TEST(Thread, RunsAgainAfterAJoin)
@@ -191,7 +182,7 @@ TEST(PersistentThread, RunsOnOneThreadAndPassesEachFailureOnOnce)
     EXPECT_TRUE(thread.join());
     for (int i = 1; i <= 300; i++) {
         thread.start();
-        EXPECT_EQ(codeOf([&] { thread.join(); }), i % 3 ? -1 : i);
+        EXPECT_EQ(codeOf([&] { thread.join(); }), i % 3 ? 0 : i);
         EXPECT_TRUE(thread.join());
     }
     EXPECT_EQ(ids.size(), 1u);

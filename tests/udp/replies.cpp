@@ -172,7 +172,7 @@ TEST_F(Replies, RefuseRowsThatTheyDoNotHold)
     sendRow(5, "abc");
     Owned<IMessageUnpackCursor> cursor(next(*collator)->getCursor(rows.get()));
     for (int length : {-1, 8})
-        EXPECT_EQ(errorCodeOf([&] { cursor->getNext(length); }), errorInternal);
+        EXPECT_EQ(codeOf([&] { cursor->getNext(length); }), errorInternal);
     EXPECT_EQ(readRow(*cursor), "abc");
 }
 
@@ -300,7 +300,7 @@ TEST_F(Replies, WaitForRoomAndCanBeDropped)
     sendRow(5, makeRow(0, 1000000));
     EXPECT_TRUE(sender->isQueued(7, server));
     EXPECT_FALSE(sender->isQueued(8, server));
-    EXPECT_EQ(errorCodeOf([&] { sendRow(5, "late"); }), 3041);
+    EXPECT_EQ(codeOf([&] { sendRow(5, "late"); }), 3041);
     sendRow(5, "out of band", 0);
 
     EXPECT_TRUE(sender->dropQueued(7, server));

@@ -4,6 +4,7 @@
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/globalcontext.h"
 #include "tests/runtime/support.h"
 
 #include <condition_variable>
@@ -16,28 +17,6 @@
 using testing::ElementsAre;
 
 namespace {
-class GlobalContext : public IGlobalCodeContext
-{
-public:
-    ICodeContext *queryCodeContext() override { return nullptr; }
-    void fail(int, const char *) override {}
-    bool isResult(const char *, unsigned) override { return false; }
-    unsigned getWorkflowIdDeprecated() override { return 0; }
-    void doNotify(const char *, const char *) override {}
-    int queryLastFailCode() override { return 0; }
-    void getLastFailMessage(unsigned &, char *&, const char *) override {}
-    bool fileExists(const char *) override { return false; }
-    void deleteFile(const char *) override {}
-    void selectCluster(const char *) override {}
-    void restoreCluster() override {}
-    void setWorkflowCondition(bool) override {}
-    void returnPersistVersion(const char *, unsigned, uint64_t, bool) override {}
-    void setResultDataset(const char *, unsigned, unsigned, const void *, unsigned, bool) override {}
-    void getEventName(unsigned &, char *&) override {}
-    void getEventExtra(unsigned &, char *&, const char *) override {}
-    void doNotify(const char *, const char *, const char *) override {}
-};
-
 /// The generated code of the tests: notes each item, then does what the test says for it.
 class Query : public CInterfaceOf<IOxtProcess>
 {
@@ -70,7 +49,7 @@ public:
     }
     void run()
     {
-        GlobalContext ctx;
+        PlainGlobalContext ctx;
         perform(&ctx, query.get());
     }
     /// "code: message" of the failure, or "" when there is none.

@@ -7,23 +7,13 @@
 #include "platform/runtime/transform.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/errors.h"
 
 #include <functional>
 #include <gtest/gtest.h>
 #include <thread>
 
 namespace {
-int codeOf(const std::function<void()> &body)
-{
-    try {
-        body();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        return e->errorCode();
-    }
-    return 0;
-}
-
 std::string contentOf(const IWorkUnitResult &result, CXmlToRawTransformer *ifXml = nullptr)
 {
     unsigned length;
