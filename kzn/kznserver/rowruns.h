@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+constexpr unsigned allRows = ~0u; // of a stream or group: the caller wants them to the end
+
 /// Reads a stream row by row, but in runs where it has them. What was not taken in the end is released.
 class RunReader
 {

@@ -33,6 +33,8 @@ public:
         peek();
         return next.detach();
     }
+    /// Null: it is read row by row.
+    IRowRuns *queryRuns() const { return next || ended || assertsOrder ? nullptr : stream->queryRowRuns(); }
     /// Moves to the first row whose first fields are not before those of `key`.
     void seek(const void *key, unsigned keyFields)
     {
@@ -244,6 +246,14 @@ const void *CMergeJoinProcessor::nextRow()
         if (row)
             return row.detach();
     }
+}
+
+void CMergeJoinProcessor::nextRows(quirnmem::RowArray &taken, unsigned most)
+{
+    if (IRowRuns *runs = passesRows ? inputs.front()->queryRuns() : nullptr)
+        runs->nextRows(taken, most);
+    else
+        appendRun(taken, most, [this] { return nextRow(); });
 }
 
 const void *CMergeJoinProcessor::nextGE(const void *seek, unsigned seekFields, bool &, const SmartStepExtra &)

@@ -25,6 +25,7 @@ public:
     virtual bool gatherConjunctions(ISteppedConjunctionCollector &collector) = 0;
     virtual IInputSteppingMeta *queryInputSteppingMeta() = 0;
     virtual void resetEOF() = 0;
+    virtual IRowRuns *queryRowRuns() { return nullptr; } // null: it has its rows only one by one
 };
 
 class CMergeJoinProcessor
@@ -36,6 +37,7 @@ public:
     void addInput(ISteppedInput *input); // links; in input order
     void beforeProcessing(IEngineRowAllocator *inputAllocator, IEngineRowAllocator *outputAllocator);
     const void *nextRow();
+    void nextRows(quirnmem::RowArray &taken, unsigned most); // as IRowRuns
     const void *nextGE(const void *seek, unsigned numFields, bool &wasCompleteMatch, const SmartStepExtra &extra);
     IInputSteppingMeta *queryInputSteppingMeta(); // null: cannot be sought
     bool gatherConjunctions(ISteppedConjunctionCollector &) { return false; }

@@ -21,6 +21,17 @@ protected:
     ~IRowRuns() = default;
 };
 
+/// For producers that make one row at a time: what `nextRow` returns.
+template <class NextRow> void appendRun(quirnmem::RowArray &taken, unsigned most, NextRow nextRow)
+{
+    taken.ensure(taken.length() + most);
+    const void *row;
+    do {
+        row = nextRow();
+        taken.append(row);
+    } while (row && --most);
+}
+
 /// Rows as activities pass them on. Null ends a group, a second null the stream, and after that null comes for ever; an
 /// ungrouped stream is rows, then nulls. An empty group would look like the end, so no producer passes one on.
 class IEngineRowStream : public IRowStream

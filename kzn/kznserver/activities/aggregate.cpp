@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/rowruns.h"
 #include "kzn/kznserver/strands.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
@@ -56,7 +57,8 @@ public:
 private:
     const void *aggregateGroup(bool evenWithoutRows)
     {
-        quirnmem::OwnedRow row(inputStream->nextRow());
+        RunReader rows(*inputStream, !abortEarly);
+        quirnmem::OwnedRow row(rows.nextRow(allRows));
         eof = evenWithoutRows || !row;
         if (!row && !evenWithoutRows)
             return nullptr;
@@ -65,7 +67,7 @@ private:
         if (row)
             size = helper.processFirst(builder, row.get());
         while (row && !abortEarly && !isAborting()) {
-            row.take(inputStream->nextRow());
+            row.take(rows.nextRow(allRows));
             if (row)
                 size = helper.processNext(builder, row.get());
         }

@@ -1,5 +1,6 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/rowruns.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/streams/aggregator.h"
@@ -51,14 +52,15 @@ private:
     void gather()
     {
         aggregated.start(rowAllocator.get(), queryCodeContext(), activityId);
+        RunReader rows(*inputStream, true);
         for (bool anyRows = false;; anyRows = true) {
-            quirnmem::OwnedRow row(inputStream->nextRow());
+            quirnmem::OwnedRow row(rows.nextRow(allRows));
             if (!row && isGroupedAggregate) {
                 eof = !anyRows;
                 return;
             }
             if (!row)
-                row.take(inputStream->nextRow());
+                row.take(rows.nextRow(allRows));
             if (!row)
                 return;
             aggregated.addRow(row.get());

@@ -221,13 +221,17 @@ public:
     }
     IInputSteppingMeta *queryInputSteppingMeta() override { return input->querySteppingMeta(); }
     void resetEOF() override { inputStream->resetEOF(); }
+    IRowRuns *queryRowRuns() override
+    {
+        return input->queryOutputMeta()->isGrouped() ? nullptr : inputStream->queryRowRuns();
+    }
 
 private:
     IFinalQuirnInput *const input; // borrowed, as the stream
     IEngineRowStream *const inputStream;
 };
 
-template <class Processor> class CQuirnServerNWayMergeJoinActivity : public CQuirnServerNaryActivity
+template <class Processor> class CQuirnServerNWayMergeJoinActivity : public CQuirnServerNaryActivity, public IRowRuns
 {
 public:
     using CQuirnServerNaryActivity::CQuirnServerNaryActivity;
@@ -242,6 +246,15 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         return counted(processor.nextRow());
+    }
+    IRowRuns *queryRowRuns() override { return this; }
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const size_t before = taken.length();
+        processor.nextRows(taken, most);
+        const size_t more = taken.length() - before;
+        processed += unsigned(more) - (more && !taken.item(taken.length() - 1));
     }
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                           const SmartStepExtra &stepExtra) override

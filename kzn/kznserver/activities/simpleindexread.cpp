@@ -8,7 +8,7 @@
 
 namespace {
 
-class CQuirnServerSimpleIndexReadActivity : public IndexReadWithInfo<IndexSourceActivity>
+class CQuirnServerSimpleIndexReadActivity : public IndexReadWithInfo<IndexSourceActivity>, public IRowRuns
 {
 public:
     CQuirnServerSimpleIndexReadActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
@@ -19,31 +19,26 @@ public:
 
     const void *nextRow() override
     {
-        bool wasCompleteMatch = true;
-        return nextRowGE(nullptr, 0, wasCompleteMatch, SmartStepExtra());
+        ActivityTimer timer(activityStats, timeActivities);
+        return readRow();
+    }
+    IRowRuns *queryRowRuns() override { return this; }
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        appendRun(taken, most, [this] { return readRow(); });
     }
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                           const SmartStepExtra &stepExtra) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        if (eof || (firstRead && !openKeys()) || accepted >= chooseNLimit)
+        if (!seek || !numFields)
+            return readRow();
+        if (!isReadable())
             return endOfData();
-        const Seek wanted = seek && numFields
-                                ? Seek{stepping.mapSeek(seek, numFields, seekRoom), stepping.seekLength(numFields)}
-                                : Seek{};
-        bool found =
-            wanted.value ? keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : keys->nextMatch();
-        for (; found; found = keys->nextMatch()) {
-            if (isCheckedAt(keyedCount))
-                checkAbort();
-            if (++keyedCount > keyedLimit) {
-                helper.onKeyedLimitExceeded();
-                break;
-            }
-            if (const void *row = makeRow(keys->queryRow(), wanted, stepExtra.returnMismatches(), wasCompleteMatch))
-                return row;
-        }
-        return endOfData();
+        const Seek wanted{stepping.mapSeek(seek, numFields, seekRoom), stepping.seekLength(numFields)};
+        return readFrom(keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value), wanted,
+                        stepExtra.returnMismatches(), wasCompleteMatch);
     }
     /// The row that a limit no longer allows has to be read.
     uint64_t skipRows(uint64_t count) override
@@ -91,6 +86,29 @@ private:
         size32_t length = 0;
     };
 
+    bool isReadable() { return !eof && (!firstRead || openKeys()) && accepted < chooseNLimit; }
+    const void *readRow()
+    {
+        if (!isReadable())
+            return endOfData();
+        bool wasCompleteMatch = true;
+        return readFrom(keys->nextMatch(), Seek(), false, wasCompleteMatch);
+    }
+    /// The first wanted row from the manager's on, which is there if `found`.
+    const void *readFrom(bool found, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
+    {
+        for (; found; found = keys->nextMatch()) {
+            if (isCheckedAt(keyedCount))
+                checkAbort();
+            if (++keyedCount > keyedLimit) {
+                helper.onKeyedLimitExceeded();
+                break;
+            }
+            if (const void *row = makeRow(keys->queryRow(), wanted, returnMismatches, wasCompleteMatch))
+                return row;
+        }
+        return endOfData();
+    }
     /// Null: the row is not wanted.
     const void *makeRow(const byte *keyRow, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
     {

@@ -48,13 +48,15 @@ public:
 
 private:
     /// What one consumer reads.
-    class OutputAdaptor : public CInterface, public IEngineRowStream, public IFinalQuirnInput
+    class OutputAdaptor : public CInterface, public IEngineRowStream, public IFinalQuirnInput, public IRowRuns
     {
     public:
         COUNT_THROUGH(CInterface)
         OutputAdaptor(CQuirnServerThroughSpillActivity &parent, unsigned oid) : parent(parent), oid(oid) {}
 
         const void *nextRow() override;
+        IRowRuns *queryRowRuns() override { return this; }
+        void nextRows(quirnmem::RowArray &rows, unsigned most) override;
         void stop() override { parent.stopOutput(*this); }
         void resetEOF() override { parent.resetEOF(); }
         void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
@@ -116,6 +118,8 @@ private:
         OwnCount totalCycles;
 
     private:
+        const void *takeNext();
+
         bool eofpending = false; // the last item was a null
         bool eof = false;
     };
@@ -123,9 +127,9 @@ private:
     void startOutput(unsigned oid, unsigned parentExtractSize, const byte *parentExtract, bool paused);
     void stopOutput(OutputAdaptor &output);
     void initOutputs();
-    const void *readRow(OutputAdaptor &output);
-    const void *readHead(OutputAdaptor &output) NEEDS_LOCK(inputLock);
-    const void *readInput() NEEDS_LOCK(inputLock);
+    bool takeMore(OutputAdaptor &output, unsigned most);
+    void readHead(OutputAdaptor &output, unsigned most) NEEDS_LOCK(inputLock);
+    void readInput(quirnmem::RowArray &taken, unsigned most) NEEDS_LOCK(inputLock);
     void showUnseen() NEEDS_LOCK(inputLock);
     void takeBlock(OutputAdaptor &output);
     bool isOnlyReader(const OutputAdaptor &output) const { return activeOutputs == 1 && !output.stopped; }
@@ -173,9 +177,25 @@ private:
 const void *CQuirnServerThroughSpillActivity::OutputAdaptor::nextRow()
 {
     checkStep();
-    if (eof || stopped)
+    return !eof && (taken.length() || parent.takeMore(*this, 1)) ? takeNext() : nullptr;
+}
+
+/// Ends with what was taken at once.
+void CQuirnServerThroughSpillActivity::OutputAdaptor::nextRows(quirnmem::RowArray &rows, unsigned most)
+{
+    checkStep();
+    if (eof || (!taken.length() && !parent.takeMore(*this, most))) {
+        rows.append(nullptr);
+        return;
+    }
+    appendRun(rows, unsigned(std::min<size_t>(most, taken.length())), [this] { return takeNext(); });
+}
+
+const void *CQuirnServerThroughSpillActivity::OutputAdaptor::takeNext()
+{
+    if (stopped)
         return nullptr;
-    const void *row = taken.length() ? taken.takeFirst() : parent.readRow(*this);
+    const void *row = taken.takeFirst();
     if (row) {
         ++processed;
         eofpending = false;
@@ -186,42 +206,49 @@ const void *CQuirnServerThroughSpillActivity::OutputAdaptor::nextRow()
     return row;
 }
 
-/// Others may change an output's position without a lock that this one holds: what it finds is looked at again.
-const void *CQuirnServerThroughSpillActivity::readRow(OutputAdaptor &output)
+/// Brings items into the output's empty `taken`, and no more than `most` from the input. False: it has stopped. Others
+/// may change an output's position without a lock that this one holds: what it finds is looked at again.
+bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned most)
 {
     while (!output.stopped) {
         if (output.position == headIdx) {
             LockScope block(inputLock);
             if (readsOn != &output)
                 showUnseen();
-            if (output.position == headIdx) // else another output was faster
-                return readHead(output);
+            if (output.position == headIdx) { // else another output was faster
+                readHead(output, std::min(most, blockLength));
+                return true;
+            }
         }
         CycleScope timer(output.totalCycles, timeActivities);
         takeBlock(output);
         if (output.taken.length())
-            return output.taken.takeFirst();
+            return true;
         checkStep();
     }
-    return nullptr;
+    return false;
 }
 
-const void *CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output)
+void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned most)
 {
     if (unseen.length() >= blockLength || (readsOn && isOnlyReader(output)))
         showUnseen();
+    unseen.ensure(unseen.length() + most); // before there are rows that could get lost
+    quirnmem::RowArray &taken = output.taken;
+    taken.clear();
     const uint64_t cyclesBefore = activityStats.totalCycles;
-    quirnmem::OwnedRow row(readInput());
+    readInput(taken, most);
     output.totalCycles += activityStats.totalCycles - cyclesBefore;
     if (isOnlyReader(output)) {
         showUnseen(); // the others have stopped meanwhile
-        output.position = ++headIdx;
-        return row.detach();
+        output.position = headIdx += taken.length();
+        return;
     }
-    unseen.append(row.get());
-    quirnmem::linkRow(row.get());
+    for (const void *row : taken) {
+        unseen.append(row);
+        quirnmem::linkRow(row);
+    }
     readsOn = &output;
-    return row.detach();
 }
 
 /// The rows stay only when another output still wants them.
@@ -240,23 +267,27 @@ void CQuirnServerThroughSpillActivity::showUnseen()
     output.position = headIdx += count;
 }
 
-/// A failure is kept for the outputs that come here later.
-const void *CQuirnServerThroughSpillActivity::readInput()
+/// A failure is kept for who reads behind the rows before it.
+void CQuirnServerThroughSpillActivity::readInput(quirnmem::RowArray &taken, unsigned most)
 {
     if (readError)
         throw readError.getLink();
     ActivityTimer timer(activityStats, timeActivities);
     RunScope scope(&allReaders);
+    taken.ensure(most);
     try {
-        return inputStream->nextRow();
+        if (IRowRuns *runs = most > 1 ? inputStream->queryRowRuns() : nullptr)
+            runs->nextRows(taken, most);
+        else
+            taken.append(inputStream->nextRow());
     } catch (IException *e) {
-        readError.set(e);
-        throw;
+        readError.take(e);
     } catch (...) {
         readError.take(
             makeError(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered"));
-        throw readError.getLink();
     }
+    if (!taken.length())
+        throw readError.getLink();
 }
 
 void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)

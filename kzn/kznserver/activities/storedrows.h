@@ -43,14 +43,11 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         Linked<Stream> reading = getStream();
-        taken.ensure(taken.length() + most);
-        const void *row;
-        do {
-            row = reading ? reading->nextRow() : nullptr;
-            taken.append(row);
-            if (row)
-                ++processed;
-        } while (row && --most);
+        appendRun(taken, most, [&] {
+            const void *row = reading ? reading->nextRow() : nullptr;
+            processed += row != nullptr;
+            return row;
+        });
     }
     void reset() override
     {

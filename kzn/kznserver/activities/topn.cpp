@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/latestart.h"
+#include "kzn/kznserver/rowruns.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 
@@ -55,8 +56,9 @@ private:
     void gatherGroup()
     {
         forgetRows();
+        RunReader rows(*inputStream, !hasBest); // else it may want but a part of them
         while (!eoi) {
-            quirnmem::OwnedRow row(inputStream->nextRow());
+            quirnmem::OwnedRow row(rows.nextRow(allRows));
             if (!row)
                 return;
             if (kept == limit && compare.docompare(sorted.item(limit - 1), row.get()) <= 0)
