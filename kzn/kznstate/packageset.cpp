@@ -6,6 +6,7 @@
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/querydll.h"
+#include "kzn/kznstate/loadedstates.h"
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/published.h"
 #include "kzn/kznstate/reloadqueue.h"
@@ -74,21 +75,24 @@ private:
 
     IQueryFactory *findQuery(const Snapshot &among, const char *id, StringBuffer *querySet,
                              IArrayOf<IQueryFactory> *agentQueries) const;
-    void serve(CQuirnPackageSetWatcher *taken, unsigned missedBefore);
+    void addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, uint64_t change);
+    void serveLoaded();
     void saveState();
-    void reload(bool forceRetry);
+    void reload(bool forceRetry, uint64_t change);
     CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
-    void reloadIncremental();
+    void reloadIncremental(uint64_t change);
     void finishReload();
     static uint64_t queryLastChange();
-    static void noteLoaded(uint64_t change);
+    void noteLoaded() const;
     Owned<IException> serve(const ReloadQueue::Batch &batch);
 
     const Owned<IQueryDll> standAloneDll; // null: the query sets of the cluster store
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    Snapshot allQueryPackages;  // changed by the reload thread alone, once load() has ended
+    LoadedStates loadedStates;  // for the reload thread alone, once load() has ended
+    Snapshot allQueryPackages;  // changed by that thread, too
+    uint64_t servedChange = 0;  // the last of the store's changes that these were loaded with; for the same thread
     Snapshot nextQueryPackages; // null but while it is loaded: its queries may need libraries that come with them
     mutable std::atomic<unsigned> missedLibraries{0};
     Owned<AutoReloadThread> autoReloadThread;
@@ -106,11 +110,11 @@ CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
 
 void CQuirnPackageSetManager::load()
 {
-    const uint64_t change = queryLastChange();
     try {
-        reload(false);
+        while (!allQueryPackages.isSet()) // else there is something newer already
+            reload(false, queryLastChange());
         saveState();
-        noteLoaded(change);
+        noteLoaded();
     } catch (IException *e) {
         logException(e, "No configuration could be loaded");
         throw;
@@ -130,15 +134,16 @@ void CQuirnPackageSetManager::beforeDispose()
 
 // ---- Reloading ------------------------------------------------------------------------------------------------------
 
-void CQuirnPackageSetManager::reload(bool forceRetry)
+void CQuirnPackageSetManager::reload(bool forceRetry, uint64_t change)
 {
     refreshResolvedFiles();
     if (standAloneDll) {
         allQueryPackages.publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, forceRetry));
     } else {
-        Owned<const CQuirnPackageSetWatcher> old(Snapshot::Reader(allQueryPackages).getLink());
+        const CQuirnPackageSetWatcher *old = loadedStates.queryLatest();
         const unsigned missed = missedLibraries;
-        serve(settleFiles(loadPackageSets(*pilkHelper, numChannels, old.get(), forceRetry)), missed);
+        addLoaded(settleFiles(loadPackageSets(*pilkHelper, numChannels, old, forceRetry)), missed, change);
+        serveLoaded();
     }
     finishReload();
 }
@@ -158,16 +163,16 @@ CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWa
     return next.detach();
 }
 
-void CQuirnPackageSetManager::reloadIncremental()
+void CQuirnPackageSetManager::reloadIncremental(uint64_t change)
 {
-    Owned<const CQuirnPackageSetWatcher> old(Snapshot::Reader(allQueryPackages).getLink());
     const unsigned missed = missedLibraries;
-    serve(loadChangedQuerySets(*old), missed);
+    addLoaded(loadChangedQuerySets(*loadedStates.queryLatest()), missed, change);
+    serveLoaded();
     finishReload();
 }
 
 /// Whoever missed a library is loaded once more, as long as that helps, before requests see any of it.
-void CQuirnPackageSetManager::serve(CQuirnPackageSetWatcher *taken, unsigned missedBefore)
+void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, uint64_t change)
 {
     Owned<const CQuirnPackageSetWatcher> next(taken);
     while (!standAloneDll && missedLibraries != missedBefore) {
@@ -183,8 +188,22 @@ void CQuirnPackageSetManager::serve(CQuirnPackageSetWatcher *taken, unsigned mis
         if (next->queryHash() == hash)
             break;
     }
-    allQueryPackages.publish(next.detach());
+    loadedStates.add(next.get(), change);
     nextQueryPackages.publish(nullptr);
+}
+
+/// Until the latest is served, or there is something newer to load.
+void CQuirnPackageSetManager::serveLoaded()
+{
+    constexpr unsigned shortestPauseMs = 10, longestPauseMs = 200;
+    for (unsigned pauseMs = shortestPauseMs;; pauseMs = std::min(2 * pauseMs, longestPauseMs)) {
+        if (LoadedStates::State next = loadedStates.takeNext(); next.queries) {
+            allQueryPackages.publish(next.queries.getLink());
+            servedChange = next.change;
+        }
+        if (loadedStates.isEmpty() || queryReloadQueue().awaitRequest(pauseMs))
+            return;
+    }
 }
 
 /// The copy on disk is for times without the store. Without it the node serves as well.
@@ -221,11 +240,11 @@ uint64_t CQuirnPackageSetManager::queryLastChange()
 }
 
 /// For those who have published something and wait until it is served.
-void CQuirnPackageSetManager::noteLoaded(uint64_t change)
+void CQuirnPackageSetManager::noteLoaded() const
 {
     try {
         queryPilkLink().changeStatus([&](IPropertyTree &status) {
-            status.writeInt64("@loadedChange", int64_t(change));
+            status.writeInt64("@loadedChange", int64_t(servedChange));
             for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
                 if (const char *name = allQuerySetNames.item(i); !status.findChild("Serves", "@querySet", name))
                     status.addChild("Serves", createPTree("Serves"))->setAttribute("@querySet", name);
@@ -247,7 +266,8 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
             report(*failure);
             queue.noteFailedLoad(*failure);
         }
-        queue.finish(batch, failure.get());
+        if (failure || owner.loadedStates.isEmpty() || !queue.postpone(batch))
+            queue.finish(batch, failure.get());
     }
     if (traceLevel)
         DBGLOG("AutoReloadThread %p exiting", static_cast<void *>(this));
@@ -276,10 +296,10 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
     try {
         const uint64_t change = queryLastChange();
         if (batch.incremental)
-            reloadIncremental();
+            reloadIncremental(change);
         else
-            reload(batch.forceRetry);
-        noteLoaded(change);
+            reload(batch.forceRetry, change);
+        noteLoaded();
     } catch (...) {
         return Owned<IException>(takeCaught());
     }

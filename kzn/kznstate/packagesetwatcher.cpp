@@ -20,6 +20,16 @@ void CQuirnPackageSetWatcher::noteFailure(const char *querySet, const char *pack
     failures.push_back({querySet, packageMap, reason.errorMessage(text).text()});
 }
 
+hash64_t CQuirnPackageSetWatcher::agentsHash() const
+{
+    hash64_t sum = 0;
+    for (const Binding &binding : bindings)
+        if (binding.isActive())
+            binding.queries->server->forEachQuery(
+                [&](const char *, IQueryFactory *query) { sum += query->loadFailed() ? 0 : query->queryHash(); });
+    return sum;
+}
+
 void CQuirnPackageSetWatcher::preloadOnce() const
 {
     for (const Binding &binding : bindings)

@@ -24,6 +24,7 @@ public:
     const std::vector<Binding> &queryBindings() const { return bindings; }
     const std::vector<Failure> &queryFailures() const { return failures; }
     hash64_t queryHash() const { return stateHash; } // of all queries, and of their order
+    hash64_t agentsHash() const; // of what servers ask agents for, in any order; not of what failed to load
     void preloadOnce() const;
     bool hasFailedQueries() const;
 

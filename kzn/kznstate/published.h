@@ -39,6 +39,7 @@ public:
         T *const object;
     };
 
+    bool isSet() const { return present.load() != nullptr; }
     /// One thread at a time, and never below a Reader. Takes the object over.
     void publish(T *taken)
     {

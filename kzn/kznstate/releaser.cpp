@@ -1,4 +1,6 @@
 #include "kzn/kznstate/releaser.h"
+#include "kzn/kzn/settings.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "platform/core/clock.h"
 #include "platform/index/keycache.h"
 #include "platform/observe/keepgoing.h"
@@ -22,7 +24,7 @@ private:
     struct Item
     {
         Owned<IInterface> goer;
-        uint64_t dueNs;
+        uint64_t delayNs, dueNs;
     };
     std::vector<Item> takeDue(unsigned &msUntilNext);
 
@@ -38,7 +40,8 @@ void DelayedReleaserThread::delayedRelease(IInterface *goer, unsigned delaySecon
     LockScope block(lock);
     if (closing)
         return;
-    queue.push_back({std::move(taken), nsTick() + delaySeconds * uint64_t(1000000000)});
+    const uint64_t delayNs = delaySeconds * uint64_t(1000000000);
+    queue.push_back({std::move(taken), delayNs, nsTick() + delayNs});
     try {
         if (!started)
             start();
@@ -63,10 +66,20 @@ void DelayedReleaserThread::stop()
     join();
 }
 
+/// Then nodes that have not loaded the latest queries go on with those before, for as long as it takes.
+static bool isStoreAway()
+{
+    return !fileNameServicePilk.isEmpty() && !isPilkLocked() && !queryPilkLink().isConnected();
+}
+
 std::vector<DelayedReleaserThread::Item> DelayedReleaserThread::takeDue(unsigned &msUntilNext)
 {
+    const bool areKept = isStoreAway();
     LockScope block(lock);
     uint64_t now = nsTick();
+    if (areKept)
+        for (Item &item : queue)
+            item.dueNs = now + item.delayNs;
     auto isKept = [&](const Item &item) { return !closing && item.dueNs > now; };
     auto due = std::partition(queue.begin(), queue.end(), isKept);
     std::vector<Item> taken(std::make_move_iterator(due), std::make_move_iterator(queue.end()));

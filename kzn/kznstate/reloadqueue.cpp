@@ -115,6 +115,22 @@ void ReloadQueue::finish(Batch &batch, IException *failure)
     finished.notify_all();
 }
 
+bool ReloadQueue::postpone(Batch &batch)
+{
+    Lock block(lock);
+    if (closed || !pending.changes)
+        return false;
+    pending.waiters.insert(pending.waiters.end(), batch.waiters.begin(), batch.waiters.end());
+    batch.waiters.clear();
+    return true;
+}
+
+bool ReloadQueue::awaitRequest(unsigned ms)
+{
+    Lock block(lock);
+    return requested.wait_for(block, milliseconds(ms), [&] { return closed || pending.changes; });
+}
+
 void ReloadQueue::close()
 {
     Batch left;

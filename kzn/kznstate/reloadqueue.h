@@ -41,6 +41,10 @@ public:
     void open();
     bool take(Batch &batch); // waits for requests; false once closed
     void finish(Batch &batch, IException *failure);
+    /// Those who wait are served by the next reload; false when none is requested.
+    bool postpone(Batch &batch);
+    /// True when there is something to do, or the queue is closed; false after that time.
+    bool awaitRequest(unsigned ms);
     void planRetry(); // when memory lacked
     void close();     // any thread. Who waits is told that there will be no reload
 

@@ -2,12 +2,15 @@
 // that of the data.
 
 #include "platform/core/clock.h"
+#include "platform/loader/dllserver.h"
+#include "platform/loader/publish.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/rowwriter.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
 #include "platform/tree/config.h"
 #include "platform/tree/xml.h"
+#include "platform/workunit/workunit.h"
 #include "tests/endtoend/debugclient.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/port.h"
@@ -136,16 +139,18 @@ protected:
             if (file.path().extension() == ".so") // nodes have them from the store
                 fs::remove(file);
     }
-    /// The same rows as other files, which only the catalogue knows, and another build of the query. A store that is
-    /// away makes it fail.
+    /// The same rows as other files, which only the catalogue knows, and another build of the query. Nobody waits until
+    /// the nodes have them. A store that is away makes it fail.
     bool publishRelease(unsigned number)
     {
         const std::string id = std::to_string(number), own = directory + "/release" + id;
+        const std::string library = own + "/libcensus.so", packages = own + "/packages.xml";
         fs::create_directory(own);
         for (const auto &file : fs::directory_iterator(directory + "/data"))
             fs::create_hard_link(file, own + "/" + file.path().filename().string());
-        const std::string config = "--config=" + directory + "/node.yaml";
-        std::vector<std::string> arguments{"publisher", config};
+        fs::copy_file(builtFile("lib/libcensus.so"), library);
+        std::ofstream(library, std::ios::app) << std::string(number, '\0');
+        std::vector<std::string> arguments{"publisher", "--config=" + directory + "/node.yaml"};
         std::vector<const char *> argv{arguments[0].c_str(), arguments[1].c_str(), nullptr};
         Owned<IPropertyTree> options(
             loadConfiguration("version: \"1.0\"\nquirn:\n", argv.data(), "quirn", "QUIRN", nullptr));
@@ -155,21 +160,16 @@ protected:
         bool done = true;
         try {
             publishFiles(own, id);
+            publishPackageMap(packages.c_str(), "examples", "examples");
+            StringBuffer installed;
+            publishLibrary(installed, library.c_str(), "examples", "census", nullptr);
         } catch (IException *e) {
             e->Release();
             done = false;
         }
+        clientShutdownWorkUnit();
         closedownClientProcess();
         releaseComponentConfig();
-        const std::string library = own + "/libcensus.so";
-        fs::copy_file(builtFile("lib/libcensus.so"), library);
-        std::ofstream(library, std::ios::app) << std::string(number, '\0');
-        for (const std::string &what : {"--packages=" + own + "/packages.xml", library}) {
-            int status = -1;
-            waitpid(startProgram(directory, "quirnpublish", {config, "--querySet=examples", what}, "output"), &status,
-                    0);
-            done = done && status == 0;
-        }
         return done;
     }
     void publishFiles(const std::string &own, const std::string &id)
@@ -344,36 +344,37 @@ TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
     phase("withStore");
 }
 
+/// Publications follow each other so closely that no node sees all of them, and each node misses others.
 TEST_F(Cluster, TakesNewDataAndQueriesWhileTheStoreRestarts)
 {
     start(4, 2);
     Load load(*this, {0, 1, 2, 3});
-    constexpr unsigned restarts = 1, releasesBetween = 3;
-    unsigned published = 0, last = 0;
-    for (unsigned number = 1; number <= (restarts + 1) * releasesBetween; ++number) {
-        if (publishRelease(number)) {
-            ++published;
-            last = number;
-        }
-        sleepMs(1000);
-        if (number % releasesBetween == 0 && number < (restarts + 1) * releasesBetween) {
-            database.stop();
-            sleepMs(500);
-            database.start();
-            sleepMs(3000); // the publisher waits for those nodes alone that are back in the store
-        }
+    constexpr unsigned releases = 12, pauseMs = 500;
+    unsigned tried = 0;
+    std::atomic<unsigned> published{0};
+    std::thread publisher([&] {
+        for (; published < releases; sleepMs(pauseMs))
+            published += publishRelease(++tried);
+    });
+    for (unsigned restartAt : {4, 8}) { // by this thread: the database ends with the one that started it
+        while (published < restartAt)
+            sleepMs(10);
+        database.stop();
+        sleepMs(300);
+        database.start();
     }
-    EXPECT_GE(published, releasesBetween);
+    publisher.join();
     for (const Node &node : nodes) {
         auto files = [&] { return HttpClient(port, node.host).get("control/getQueryXrefInfo/json").body; };
-        const std::string wanted = "release" + std::to_string(last) + "::";
+        const std::string wanted = "release" + std::to_string(tried) + "::";
         for (int i = 0; i < 400 && files().find(wanted) == std::string::npos; ++i)
             sleepMs(100);
         EXPECT_THAT(files(), HasSubstr(wanted)) << node.host;
     }
     load.end();
-    printf("%u releases, %u answers, the slowest after %u ms\n", published, unsigned(load.answers),
-           unsigned(load.longestMs));
+    EXPECT_LT(load.longestMs, 8000u);
+    printf("%u of %u releases, %u answers, the slowest after %u ms\n", unsigned(published), releases,
+           unsigned(load.answers), unsigned(load.longestMs));
 }
 
 /// Each channel's graph runs on another node, and questions and answers get lost.
