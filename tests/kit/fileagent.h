@@ -6,10 +6,10 @@
 #include "kzn/kznfile/fileioarray.h"
 #include "kzn/kznfile/indexmanager.h"
 #include "kzn/kznfile/translatorset.h"
-#include "kzn/kznstate/packagenode.h"
 #include "platform/tree/tree.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/file.h"
+#include "tests/kit/package.h"
 
 struct StoredFile
 {
@@ -54,35 +54,6 @@ private:
     const StoredFile &stored;
 };
 
-/// One file, "a::file".
-class DataPackageNode : public CPackageNodeOf<IQuirnPackage>
-{
-public:
-    explicit DataPackageNode(const StoredFile &stored) : CPackageNodeOf(nullptr), stored(stored) {}
-
-    const IResolvedFile *lookupFileName(const char *name, bool opt, bool, bool, IConstWorkUnit *, bool,
-                                        bool) const override
-    {
-        if (!strcmp(name, "a::file"))
-            return new DataFile(stored);
-        if (!opt)
-            throwErrorf(1410, "Could not resolve filename %s", name);
-        return nullptr;
-    }
-    IQuirnWriteHandler *createWriteHandler(const char *, bool, bool, const StringArray &, IConstWorkUnit *,
-                                           bool) const override
-    {
-        return nullptr;
-    }
-    IPTreeIterator *getInMemoryIndexInfo(const IPropertyTree &) const override { return nullptr; }
-    void setHash(hash64_t) override {}
-    RecordTranslationMode getSysFieldTranslationEnabled() const override { return RecordTranslationMode::Payload; }
-    void checkPreload() override {}
-
-private:
-    const StoredFile &stored;
-};
-
 class DataQuery final : public CQueryFactory
 {
 public:
@@ -101,10 +72,15 @@ private:
     ActivityArray *loadGraph(const IPropertyTree &) override { return nullptr; }
 };
 
-/// An agent in the process that has the file.
+/// An agent in the process that has the file, "a::file".
 class FileAgent
 {
 public:
+    FileAgent()
+    {
+        package->files["a::file"].set(Owned<DataFile>(new DataFile(stored)).get());
+        package->translation = RecordTranslationMode::Payload;
+    }
     /// Of the activity 7. `more`: elements of its node.
     Owned<IAgentActivityFactory> createFactory(VundActivityKind kind, HelperFactory helper,
                                                const std::string &more = "", unsigned channel = 1);
@@ -119,7 +95,7 @@ public:
     Owned<DataQuery> query;
 
 protected:
-    const Owned<const IQuirnPackage> package{new CResolvedPackage<DataPackageNode>(stored)};
+    const Owned<TestPackage> package{new TestPackage};
     LocalAgents agents{[](TestActivity &) -> IMessagePacker * { return nullptr; }};
     Request request;
 };

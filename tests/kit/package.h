@@ -12,6 +12,7 @@ class TestPackage final : public CInterfaceOf<IQuirnPackage>
 {
 public:
     std::map<std::string, Linked<const IResolvedFile>> files;
+    RecordTranslationMode translation = RecordTranslationMode::Unspecified;
 
     const IResolvedFile *lookupFileName(const char *name, bool isOpt, bool, bool, IConstWorkUnit *, bool,
                                         bool) const override
@@ -34,7 +35,7 @@ public:
     bool hasSuperFile(const char *) const override { return false; }
     const char *locateSuperFile(const char *) const override { return nullptr; }
     const char *queryEnv(const char *) const override { return nullptr; }
-    RecordTranslationMode getEnableFieldTranslation() const override { return RecordTranslationMode::Unspecified; }
+    RecordTranslationMode getEnableFieldTranslation() const override { return translation; }
     bool isCompulsory() const override { return false; }
     bool isPreload() const override { return false; }
     const IPropertyTree *queryTree() const override { return nullptr; }

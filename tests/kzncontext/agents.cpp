@@ -10,6 +10,7 @@
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 #include "tests/kit/file.h"
+#include "tests/kit/transport.h"
 #include "tests/kzncontext/support.h"
 
 #include <thread>
@@ -44,18 +45,14 @@ private:
 };
 
 /// The transport, as far as these tests go.
-class Transport : public CInterfaceOf<IQuirnOutputQueueManager>
+class Transport : public PlainTransport
 {
 public:
-    Transport() { QOQ = this; }
-    ~Transport() override { QOQ = nullptr; }
     std::vector<std::string> replyRows;
     Linked<IQuirnQueryPacket> sent;
     std::string aborted; // the file of a callback
 
     void sendPacket(IQuirnQueryPacket *packet, const IQuirnContextLogger &) override { sent.set(packet); }
-    void sendIbyti(const QuirnPacketHeader &, const IQuirnContextLogger &, unsigned) override {}
-    void sendAbort(const QuirnPacketHeader &, const IQuirnContextLogger &) override {}
     void sendAbortCallback(const QuirnPacketHeader &, const char *lfn, const IQuirnContextLogger &) override
     {
         aborted = lfn;
@@ -64,15 +61,6 @@ public:
     {
         return new RowsPacker(replyRows);
     }
-    bool replyPending(const QuirnPacketHeader &) override { return false; }
-    bool abortCompleted(const QuirnPacketHeader &) override { return true; }
-    void start() override {}
-    void stop() override {}
-    void join() override {}
-    IReceiveManager *queryReceiveManager() override { return nullptr; }
-    IPendingCallback *notePendingCallback(const QuirnPacketHeader &, const char *) override { return nullptr; }
-    void removePendingCallback(IPendingCallback *) override {}
-    void abortPendingData(const SocketEndpoint &) override {}
 };
 
 MemoryBuffer packetBytes(std::string_view body, unsigned activityId = 7, uint16_t continueSequence = 0)

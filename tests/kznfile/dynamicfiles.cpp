@@ -11,6 +11,7 @@
 #include "platform/runtime/storedlayout.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
+#include "tests/kit/transport.h"
 #include "tests/kznpilk/node.h"
 
 namespace {
@@ -77,11 +78,9 @@ TEST(DynamicFiles, TellAnAgentOfThePartsThatItReads)
 namespace {
 
 /// The server's end: it has one file, and loses the first questions.
-class FileServer : public CInterfaceOf<IQuirnOutputQueueManager>, private IPendingCallback
+class FileServer : public PlainTransport, private IPendingCallback
 {
 public:
-    FileServer() { QOQ = this; }
-    ~FileServer() override { QOQ = nullptr; }
     unsigned numLost = 0, numAsked = 0, numPending = 0;
     Owned<IResolvedFile> file;
     CDateTime date; // that it says the file has
@@ -100,18 +99,6 @@ public:
         return this;
     }
     void removePendingCallback(IPendingCallback *) override { --numPending; }
-
-    void sendPacket(IQuirnQueryPacket *, const IQuirnContextLogger &) override {}
-    void sendIbyti(const QuirnPacketHeader &, const IQuirnContextLogger &, unsigned) override {}
-    void sendAbort(const QuirnPacketHeader &, const IQuirnContextLogger &) override {}
-    void sendAbortCallback(const QuirnPacketHeader &, const char *, const IQuirnContextLogger &) override {}
-    bool replyPending(const QuirnPacketHeader &) override { return false; }
-    bool abortCompleted(const QuirnPacketHeader &) override { return true; }
-    void start() override {}
-    void stop() override {}
-    void join() override {}
-    IReceiveManager *queryReceiveManager() override { return nullptr; }
-    void abortPendingData(const SocketEndpoint &) override {}
 
 private:
     struct Question : CInterfaceOf<IMessagePacker>
@@ -145,8 +132,8 @@ private:
         packFileInformation(answer);
         EXPECT_LT(answer.length(), 65000u) << "one datagram";
     }
-    void Link() const override { CInterfaceOf<IQuirnOutputQueueManager>::Link(); }
-    bool Release() const override { return CInterfaceOf<IQuirnOutputQueueManager>::Release(); }
+    void Link() const override { PlainTransport::Link(); }
+    bool Release() const override { return PlainTransport::Release(); }
     bool wait(unsigned msecs) override
     {
         if (!answer.length())

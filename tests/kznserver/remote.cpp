@@ -7,6 +7,7 @@
 #include "kzn/kznserver/skippableadaptor.h"
 #include "platform/runtime/activities/fetch.h"
 #include "tests/kit/agents.h"
+#include "tests/kit/transport.h"
 #include "tests/kznserver/ids.h"
 
 #include <gmock/gmock.h>
@@ -261,7 +262,7 @@ TEST(RemoteRows, AreFoundBySeeks)
 // ---- Lost requests -----------------------------------------------------------------------------------------------
 
 /// A transport between nodes, whose datagrams get lost: requests, and what agents acknowledge.
-class LossyQueue final : public CInterfaceOf<IQuirnOutputQueueManager>
+class LossyQueue final : public PlainTransport
 {
 public:
     explicit LossyQueue(std::function<bool()> isLost) : isLost(std::move(isLost))
@@ -276,13 +277,12 @@ public:
         localAgent = false;
         packetAcknowledgeTimeout = 8;
         lowTimeout = 100;
-        QOQ = this;
     }
     ~LossyQueue() override
     {
+        QOQ = before; // for threads that still run
         for (auto &[packet, header] : sent) // others may still read it
             EXPECT_EQ(memcmp(&packet->queryHeader(), &header, sizeof(header)), 0) << "changed after it was sent";
-        QOQ = inner;
         lowTimeout = 10000;
         packetAcknowledgeTimeout = 100;
         localAgent = true;
@@ -301,28 +301,18 @@ public:
         header.subChannels[0] = myNode;
         if (!isLost() && header.channel)
             Owned<IMessagePacker>(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, 0), true, logctx))->flush();
-        inner->sendPacket(received.get(), logctx);
+        before->sendPacket(received.get(), logctx);
     }
-    void sendIbyti(const QuirnPacketHeader &, const IQuirnContextLogger &, unsigned) override {}
-    void sendAbort(const QuirnPacketHeader &, const IQuirnContextLogger &) override {}
-    void sendAbortCallback(const QuirnPacketHeader &, const char *, const IQuirnContextLogger &) override {}
     IMessagePacker *createOutputStream(const QuirnPacketHeader &header, bool outOfBand,
                                        const IQuirnContextLogger &logctx) override
     {
-        return inner->createOutputStream(header, outOfBand, logctx);
+        return before->createOutputStream(header, outOfBand, logctx);
     }
     bool replyPending(const QuirnPacketHeader &) override { return true; }
     bool abortCompleted(const QuirnPacketHeader &) override { return false; }
-    void start() override {}
-    void stop() override {}
-    void join() override {}
-    IReceiveManager *queryReceiveManager() override { return inner->queryReceiveManager(); }
-    IPendingCallback *notePendingCallback(const QuirnPacketHeader &, const char *) override { return nullptr; }
-    void removePendingCallback(IPendingCallback *) override {}
-    void abortPendingData(const SocketEndpoint &) override {}
+    IReceiveManager *queryReceiveManager() override { return before->queryReceiveManager(); }
 
 private:
-    IQuirnOutputQueueManager *const inner = QOQ;
     const std::function<bool()> isLost;
     std::vector<std::pair<Linked<IQuirnQueryPacket>, QuirnPacketHeader>> sent;
 };
