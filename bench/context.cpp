@@ -9,17 +9,11 @@
 #include "platform/workunit/workunit.h"
 
 #include <algorithm>
-#include <atomic>
-#include <cstdlib>
-#include <ctime>
-#include <thread>
-#include <vector>
 
 // What a request costs before its query does anything: its context is created, runs an empty process, ends and is
 // released. Against malloc and free of 64 bytes, and how that grows with threads.
 
 static constexpr unsigned runs = 20000;
-static constexpr unsigned pairs = 4000000;
 
 /// A query whose process does nothing.
 class EmptyQuery : public TestQueryFactory
@@ -39,19 +33,6 @@ private:
     };
 };
 
-/// Of the calling thread: what other programs do on the machine then matters little. Nothing here sleeps.
-template <class F> static double cpuSecondsFor(F work)
-{
-    auto now = [] {
-        timespec time;
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-    };
-    double start = now();
-    work();
-    return now() - start;
-}
-
 static void useContexts(const EmptyQuery &query)
 {
     StringContextLogger logger("bench");
@@ -64,38 +45,18 @@ static void useContexts(const EmptyQuery &query)
     }
 }
 
-static void useMalloc()
-{
-    for (unsigned i = 0; i < pairs; i++) {
-        void *block = malloc(64);
-        *static_cast<volatile unsigned *>(block) = i;
-        free(block);
-    }
-}
-
-/// The mean time of each of 8 threads.
-static double secondsOfEight(const EmptyQuery &query)
-{
-    std::atomic<double> sum{0};
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 8; i++)
-        threads.emplace_back([&] { sum += cpuSecondsFor([&] { useContexts(query); }); });
-    for (auto &thread : threads)
-        thread.join();
-    return sum / 8;
-}
-
 /// Of several attempts, taken in turn, the best of each.
 int main()
 {
     Owned<EmptyQuery> query(new EmptyQuery);
+    auto measured = [&] { return cpuSecondsFor([&] { useContexts(*query); }); };
     double contexts = 1e9, blocks = 1e9, contextsOfEight = 1e9;
     for (int attempt = 0; attempt < 7; attempt++) {
-        contexts = std::min(contexts, cpuSecondsFor([&] { useContexts(*query); }));
-        blocks = std::min(blocks, cpuSecondsFor(useMalloc));
-        contextsOfEight = std::min(contextsOfEight, secondsOfEight(*query));
+        contexts = std::min(contexts, measured());
+        blocks = std::min(blocks, secondsForMalloc());
+        contextsOfEight = std::min(contextsOfEight, meanOfThreads(8, measured));
     }
-    report("context_time_by_malloc", (contexts / runs) / (blocks / pairs), atMost, 3400);
+    report("context_time_by_malloc", (contexts / runs) / blocks, atMost, 3400);
     report("scaling_of_contexts_by_loop", 8 * contexts / contextsOfEight / scalingOfLoop(8, cpuSeconds), atLeast, 0.85);
     return exitStatus();
 }

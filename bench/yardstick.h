@@ -17,17 +17,38 @@ inline double cpuSeconds()
     return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
 }
 
+/// By the thread's time what other programs do on the machine matters little. For work that does not sleep.
+template <class F> double cpuSecondsFor(F work)
+{
+    const double start = cpuSeconds();
+    work();
+    return cpuSeconds() - start;
+}
+
 /// What one pair of malloc and free costs here.
 inline double secondsForMalloc()
 {
     constexpr unsigned pairs = 4000000;
-    double start = cpuSeconds();
-    for (unsigned i = 0; i < pairs; i++) {
-        void *block = malloc(64);
-        *static_cast<volatile unsigned *>(block) = i;
-        free(block);
-    }
-    return (cpuSeconds() - start) / pairs;
+    return cpuSecondsFor([] {
+               for (unsigned i = 0; i < pairs; i++) {
+                   void *block = malloc(64);
+                   *static_cast<volatile unsigned *>(block) = i;
+                   free(block);
+               }
+           }) /
+           pairs;
+}
+
+/// The mean of what a function that measures itself says on each of so many threads at once.
+template <class F> double meanOfThreads(unsigned numThreads, F seconds)
+{
+    std::atomic<double> sum{0};
+    std::vector<std::thread> threads;
+    for (unsigned i = 0; i < numThreads; ++i)
+        threads.emplace_back([&] { sum += seconds(); });
+    for (std::thread &thread : threads)
+        thread.join();
+    return sum / numThreads;
 }
 
 inline double clockSeconds()
@@ -56,13 +77,7 @@ inline double scalingOfLoop(unsigned numThreads, double (*clock)())
     double alone = 1e9, together = 1e9;
     for (unsigned attempt = 0; attempt < 5; ++attempt) {
         alone = std::min(alone, secondsToSort(clock));
-        std::atomic<double> sum{0};
-        std::vector<std::thread> threads;
-        for (unsigned i = 0; i < numThreads; ++i)
-            threads.emplace_back([&] { sum += secondsToSort(clock); });
-        for (std::thread &thread : threads)
-            thread.join();
-        together = std::min(together, sum / numThreads);
+        together = std::min(together, meanOfThreads(numThreads, [&] { return secondsToSort(clock); }));
     }
     return numThreads * alone / together;
 }
