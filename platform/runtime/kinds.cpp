@@ -17,10 +17,10 @@ struct Kind
     const char *name;
     byte numInputs;
     Inputs passingRows, keepingGroups;
-    bool (*isServedBy)(const IHVundArg &);
+    bool (*isServedBy)(const IHVundArg *);
 };
 
-template <class... I> bool hasAny(const IHVundArg &helper) { return (dynamic_cast<const I *>(&helper) || ...); }
+template <class... I> bool hasAny(const IHVundArg *helper) { return (dynamic_cast<const I *>(helper) || ...); }
 
 #define KIND_ENTRY(name, inputs, rows, groups, ...) {#name, inputs, Inputs::rows, Inputs::groups, hasAny<__VA_ARGS__>},
 constexpr Kind kinds[]{ACTIVITY_KINDS(KIND_ENTRY){"unknown", 0, Inputs::none, Inputs::none, hasAny<IHVundArg>}};
@@ -47,4 +47,4 @@ bool passesRowsOn(VundActivityKind kind, unsigned input) { return isAmong(kindOf
 
 bool keepsGroups(VundActivityKind kind, unsigned input) { return isAmong(kindOf(kind).keepingGroups, input); }
 
-bool helperServesKind(const IHVundArg &helper, VundActivityKind kind) { return kindOf(kind).isServedBy(helper); }
+bool helperServesKind(const IHVundArg &helper, VundActivityKind kind) { return kindOf(kind).isServedBy(&helper); }
