@@ -349,6 +349,7 @@ void RequestRun::readLogOptions()
     msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
+/// A single query runs as an array of one.
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
     IArrayOf<IPropertyTree> members;
