@@ -12,6 +12,7 @@
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
 #include "tests/endtoend/debugclient.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/port.h"
 #include "tests/kit/postgres.h"
@@ -44,8 +45,6 @@ protected:
 
     Cluster()
     {
-        std::string pattern = testing::TempDir() + "clusterXXXXXX";
-        directory = mkdtemp(pattern.data());
         port = reservePort();
         writeData();
     }
@@ -53,7 +52,6 @@ protected:
     {
         for (Node &node : nodes)
             end(node, SIGTERM);
-        fs::remove_all(directory);
     }
 
     void writeData() const
@@ -294,7 +292,8 @@ protected:
         std::vector<std::thread> clients;
     };
 
-    std::string directory;
+    const TestDirectory place;
+    const std::string &directory = place.path;
     unsigned short port;
     PrivatePostgres database;
     std::vector<Node> nodes;

@@ -1,4 +1,5 @@
 #include "tests/endtoend/node.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/port.h"
 
 #include <chrono>
@@ -16,12 +17,6 @@ namespace fs = std::filesystem;
 std::string builtFile(const std::string &name)
 {
     return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / name;
-}
-
-std::string readFile(const std::string &path)
-{
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 // ---- The client ----------------------------------------------------------------------------------------------------
@@ -74,9 +69,6 @@ static constexpr const char *queries[] = {"spread",    "people", "hello", "prime
 
 void NodeTest::SetUp()
 {
-    std::string pattern = testing::TempDir() + "endtoendXXXXXX";
-    ASSERT_TRUE(mkdtemp(pattern.data()));
-    directory = pattern;
     std::vector<std::string> publishing{"--config=node.yaml", "--createStore", "--querySet=examples"};
     for (const char *query : queries)
         publishing.push_back(copyLibrary(query));
@@ -119,7 +111,6 @@ void NodeTest::TearDown()
         waitpid(node, &status, 0);
         EXPECT_EQ(status, 0) << tail();
     }
-    fs::remove_all(directory);
 }
 
 int startProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,

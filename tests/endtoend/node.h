@@ -2,6 +2,8 @@
 
 // Real processes: a node with the example queries, in a directory and on a port of its own, and the programs around it.
 
+#include "tests/kit/directory.h"
+
 #include <curl/curl.h>
 #include <gtest/gtest.h>
 #include <string>
@@ -42,7 +44,6 @@ private:
 int startProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,
                  const std::string &output, std::vector<std::string> environment = {});
 std::string builtFile(const std::string &name); // such as "lib/libpeople.so"
-std::string readFile(const std::string &path);
 
 class NodeTest : public testing::Test
 {
@@ -60,7 +61,8 @@ protected:
     long residentKiB() const; // the node's memory
 
     unsigned short port = 0;
-    std::string directory;
+    const TestDirectory place;
+    const std::string &directory = place.path;
 
 private:
     int node = 0;

@@ -2,6 +2,7 @@
 #include "platform/runtime/activities/write.h"
 #include "platform/runtime/translate.h"
 #include "tests/index/support.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/plainlogger.h"
 #include <fstream>
 #include <sys/wait.h>
@@ -95,8 +96,7 @@ protected:
             data.rows.push_back(stored(i * 3, 4) + text + stored(i, 8));
         }
         data.build(directory / "good");
-        std::ifstream file(directory / "good", std::ios::binary);
-        good.assign(std::istreambuf_iterator<char>(file), {});
+        good = readFile(directory / "good");
     }
     // The rows that a reader finds, or the code of its error.
     std::string read(const std::string &bytes)

@@ -11,6 +11,7 @@
 #include "platform/io/stream.h"
 #include "platform/runtime/record.h"
 #include "platform/tree/tree.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
 #include <algorithm>
 #include <filesystem>
@@ -18,19 +19,6 @@
 #include <gtest/gtest.h>
 #include <random>
 #include <string>
-
-class TestDirectory
-{
-public:
-    TestDirectory()
-    {
-        std::string pattern = (std::filesystem::temp_directory_path() / "quirn-index-XXXXXX").string();
-        path = mkdtemp(pattern.data());
-    }
-    ~TestDirectory() { std::filesystem::remove_all(path); }
-    std::string operator/(const std::string &name) const { return path + "/" + name; }
-    std::string path;
-};
 
 // A file that opens on first use, as the engine's are.
 class DelayedFile : public CInterfaceOf<IDelayedFile>

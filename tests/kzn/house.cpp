@@ -1,5 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "platform/core/text.h"
+#include "tests/kit/directory.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -12,13 +13,6 @@
 namespace {
 
 const std::filesystem::path root = std::filesystem::path(__FILE__).parent_path() / "../..";
-
-std::string contentOf(const std::filesystem::path &path)
-{
-    std::stringstream content;
-    content << std::ifstream(path).rdbuf();
-    return content.str();
-}
 
 /// Lowest first: a component includes headers of itself and of those before it.
 const std::vector<std::string> components{
@@ -36,7 +30,7 @@ TEST(House, ComponentsIncludeOnlyThoseBelow)
             continue;
         std::string own = *std::filesystem::relative(entry.path(), root / "kzn").begin();
         EXPECT_LT(place(own), long(components.size())) << own << " has no place in the order";
-        std::istringstream lines(contentOf(entry.path()));
+        std::istringstream lines(readFile(entry.path()));
         for (std::string line; std::getline(lines, line);) {
             const std::string start = "#include \"kzn/";
             if (line.compare(0, start.size(), start) != 0)
@@ -59,7 +53,7 @@ TEST(House, ErrorsAreDocumented)
     std::filesystem::path path = root / "docs/errors.md";
     if (getenv("QUIRN_WRITE_DOCS"))
         std::ofstream(path) << current.text();
-    EXPECT_EQ(contentOf(path), current.text());
+    EXPECT_EQ(readFile(path), current.text());
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "platform/io/socket.h"
 #include "platform/tree/xml.h"
 #include "platform/web/safesocket.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
 #include "tests/kit/port.h"
 
@@ -60,8 +61,6 @@ class Cluster : public testing::Test
 protected:
     void SetUp() override
     {
-        std::string pattern = testing::TempDir() + "clusterXXXXXX";
-        directory = mkdtemp(pattern.data());
         port = reservePort();
         std::ofstream config(directory / "node.yaml");
         config << "version: \"1.0\"\nquirn:\n  localAgent: true\n  numDataCopies: 4\n  maxLockAttempts: 1\n"
@@ -78,7 +77,6 @@ protected:
     {
         for (pid_t &pid : pids)
             end(pid, SIGINT);
-        fs::remove_all(directory);
     }
     void start(unsigned node)
     {
@@ -107,8 +105,7 @@ protected:
     void waitFor(unsigned node)
     {
         auto serves = [&] {
-            std::ifstream log(directory / std::to_string(node) / "log");
-            return std::string(std::istreambuf_iterator<char>(log), {}).find("Waiting for q") != std::string::npos;
+            return readFile(directory / std::to_string(node) / "log").find("Waiting for q") != std::string::npos;
         };
         for (int i = 0; i < 6000 && !serves(); ++i)
             sleepMs(10);
@@ -147,7 +144,8 @@ protected:
             ->readInt("Endpoint/Metrics/Metric[@name='unknownQueryActive']/@value");
     }
 
-    fs::path directory;
+    const TestDirectory place;
+    const fs::path directory = place.path;
     uint16_t port = 0;
     pid_t pids[numNodes] = {};
 };

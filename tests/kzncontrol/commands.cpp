@@ -9,6 +9,7 @@
 #include "platform/observe/monitor.h"
 #include "platform/store/nodegroup.h"
 #include "platform/threads/cpu.h"
+#include "tests/kit/directory.h"
 #include "tests/kznpilk/node.h"
 
 #include <sstream>
@@ -285,7 +286,5 @@ TEST_F(Commands, ReferenceIsUpToDate)
     describeControlCommands(current);
     if (getenv("QUIRN_WRITE_DOCS"))
         std::ofstream(path) << current.text();
-    std::stringstream written;
-    written << std::ifstream(path).rdbuf();
-    EXPECT_TRUE(written.str() == current.text()) << path << " differs from the table of commands";
+    EXPECT_TRUE(readFile(path) == current.text()) << path << " differs from the table of commands";
 }

@@ -5,6 +5,7 @@
 #include "kzn/kznplan/logger.h"
 #include "platform/index/keybuilder.h"
 #include "platform/io/stream.h"
+#include "tests/kit/directory.h"
 #include "tests/kznfile/support.h"
 
 using testing::HasSubstr;
@@ -101,8 +102,7 @@ TEST_F(FileCacheTest, WarmsUpFromWhatThePreviousRunKept)
         ASSERT_TRUE(soon([&] { return std::filesystem::exists(kept); }));
         cacheReportPeriodSeconds = 300;
     }
-    std::ifstream in(kept);
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), line);
+    EXPECT_EQ(readFile(kept), line);
 
     configure(options);
     Owned<ILazyFileIO> part = find(*file);

@@ -14,6 +14,7 @@
 #include "platform/tree/config.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
 #include "tests/kit/soon.h"
 
@@ -38,8 +39,6 @@ protected:
 
     FileCacheTest()
     {
-        char name[] = "/tmp/filetest.XXXXXX";
-        directory = mkdtemp(name);
         configure("");
         Owned<IPropertyTree> hosts(createPTree("Quirn"));
         for (const char *host : {peer, far}) {
@@ -69,7 +68,6 @@ protected:
         stopFileCache();
         setRemoteFileProvider(nullptr);
         releaseComponentConfig();
-        std::filesystem::remove_all(directory);
     }
     void configure(const std::string &options)
     {
@@ -126,5 +124,6 @@ protected:
                                                      nullptr, type, file.countParts(), startCopy, channel));
     }
 
-    std::string directory;
+    const TestDirectory place;
+    const std::string &directory = place.path;
 };

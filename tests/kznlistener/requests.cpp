@@ -12,6 +12,7 @@
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/helperbase.h"
 #include "tests/kit/context.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/port.h"
 #include "tests/kznprotocol/support.h"
 
@@ -182,8 +183,6 @@ protected:
     void SetUp() override
     {
         port = reservePort();
-        std::string pattern = testing::TempDir() + "servingXXXXXX";
-        directory = mkdtemp(pattern.data());
         std::filesystem::path bin = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         std::vector<std::string> arguments{
             bin / "start_query",    "--loadWorkunit=" + (bin.parent_path() / "lib/libpeople.so").string(),
@@ -209,13 +208,8 @@ protected:
         kill(pid, SIGINT);
         waitpid(pid, &status, 0);
         EXPECT_EQ(status, 0) << log();
-        std::filesystem::remove_all(directory);
     }
-    std::string log() const
-    {
-        std::ifstream file(directory + "/log");
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
+    std::string log() const { return readFile(directory + "/log"); }
     std::string get(const std::string &target) const
     {
         Owned<ISocket> client(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000));
@@ -234,7 +228,8 @@ protected:
 
     uint16_t port = 0;
     pid_t pid = 0;
-    std::string directory;
+    const TestDirectory place;
+    const std::string &directory = place.path;
 };
 
 TEST_F(Server, RunsARealQuery)

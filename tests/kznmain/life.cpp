@@ -1,6 +1,7 @@
 // Starts the real program, as an operator does, and reads what it says.
 
 #include "platform/io/socket.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/port.h"
 
 #include <arpa/inet.h>
@@ -24,17 +25,10 @@ using namespace std::chrono_literals;
 class Life : public testing::Test
 {
 protected:
-    void SetUp() override
-    {
-        std::string pattern = testing::TempDir() + "quirnXXXXXX";
-        ASSERT_TRUE(mkdtemp(pattern.data()));
-        directory = pattern;
-    }
     void TearDown() override
     {
         if (pid > 0)
             kill(pid, SIGKILL), waitpid(pid, nullptr, 0);
-        fs::remove_all(directory);
     }
 
     void writeConfig(const std::string &options)
@@ -67,11 +61,7 @@ protected:
     }
 
     std::string output() const { return directory / "output"; }
-    std::string said() const
-    {
-        std::ifstream file(output());
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
+    std::string said() const { return readFile(output()); }
     bool hasSaid(const char *text) const { return said().find(text) != std::string::npos; }
 
     template <class Condition> bool soon(Condition condition)
@@ -111,7 +101,8 @@ protected:
         return text;
     }
 
-    fs::path directory;
+    const TestDirectory place;
+    const fs::path directory = place.path;
     const uint16_t port = reservePort();
     pid_t pid = 0;
 };

@@ -7,6 +7,7 @@
 #include "platform/threads/cpu.h"
 #include "platform/tree/config.h"
 #include "platform/web/websettings.h"
+#include "tests/kit/directory.h"
 #include "tests/kznmain/configuration.h"
 #include <cstdlib>
 #include <filesystem>
@@ -271,9 +272,7 @@ TEST_F(Options, ReferenceIsUpToDate)
     describeOptions(current);
     if (getenv("QUIRN_WRITE_DOCS"))
         std::ofstream(path) << current.text();
-    std::stringstream written;
-    written << std::ifstream(path).rdbuf();
-    EXPECT_TRUE(written.str() == current.text()) << path << " differs from the table of options";
+    EXPECT_TRUE(readFile(path) == current.text()) << path << " differs from the table of options";
 }
 
 } // namespace

@@ -13,6 +13,7 @@
 #include "platform/tree/config.h"
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
 #include "tests/kit/soon.h"
 
@@ -32,8 +33,6 @@ class NodeTest : public testing::Test
 protected:
     NodeTest()
     {
-        char name[] = "/tmp/nodetest.XXXXXX";
-        directory = mkdtemp(name);
         std::string yaml = "version: \"1.0\"\nquirn:\n  name: testnode\n  storeDirectory: " + directory + "/store\n";
         const char *argv[] = {"test", nullptr};
         topology.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", "/nonexistent.xml"));
@@ -56,7 +55,6 @@ protected:
     {
         closedownClientProcess();
         releaseQuirnStateCache();
-        std::filesystem::remove_all(directory);
         std::filesystem::remove_all(libraries());
         std::filesystem::create_directory(libraries());
     }
@@ -90,7 +88,8 @@ protected:
     std::string storeDirectory() const { return directory + "/store"; }
     std::string stateFile() const { return queryDirectory.text() + std::string("QuirnLocalState.xml"); }
 
-    std::string directory;
+    const TestDirectory place;
+    const std::string &directory = place.path;
 };
 
 inline std::string xmlOf(const IPropertyTree *tree)

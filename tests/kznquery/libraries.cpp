@@ -2,6 +2,7 @@
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kznplan/logger.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/directory.h"
 #include "tests/kznquery/library.h"
 #include "tests/loader/library.h"
 
@@ -16,18 +17,12 @@ class Libraries : public testing::Test
 protected:
     void SetUp() override
     {
-        std::string pattern = testing::TempDir() + "queriesXXXXXX";
-        ASSERT_TRUE(mkdtemp(pattern.data()));
-        directory = pattern;
         queryDirectory.clear();
         queryDirectory.append(directory.c_str()).append('/');
     }
-    void TearDown() override
-    {
-        queryDirectory.clear();
-        fs::remove_all(directory);
-    }
-    fs::path directory;
+    void TearDown() override { queryDirectory.clear(); }
+    const TestDirectory place;
+    const fs::path directory = place.path;
 };
 
 std::string errorOfLoading(const char *name)

@@ -6,6 +6,7 @@
 #include "platform/runtime/activities/call.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/directory.h"
 #include "tests/kznserver/ids.h"
 
 #include <filesystem>
@@ -202,16 +203,11 @@ TEST_F(Pipes, WriteIntoPrograms)
         graph.helper(2, [=] { return new Written(idMeta(), {command, asCsv, isForEachRow}); });
         return graph.run();
     };
-    auto readFile = [&] {
-        std::stringstream text;
-        text << std::ifstream(file).rdbuf();
-        return text.str();
-    };
     EXPECT_EQ(write("sh -c 'cat >" + file + "'", false), "");
-    EXPECT_EQ(readFile(), "1\n2\n3\n");
+    EXPECT_EQ(readFile(file), "1\n2\n3\n");
     EXPECT_EQ(Owned<IWorkUnitResult>(workunit->getResult("r", 0))->getTotalRows(), 3u);
     EXPECT_EQ(write("sh -c 'sed s/$/%/ >>" + file + "'", true), "");
-    EXPECT_EQ(readFile(), "1\n2\n3\n11\n22\n33\n11\n22\n33\n") << "a program for each row, in two runs";
+    EXPECT_EQ(readFile(file), "1\n2\n3\n11\n22\n33\n11\n22\n33\n") << "a program for each row, in two runs";
     EXPECT_THAT(write("sh -c 'cat; exit 5'", false), StartsWith("ERROR 1414: Pipe process sh -c 'cat; exit 5'"));
     std::filesystem::remove(file);
 }

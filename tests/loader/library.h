@@ -3,6 +3,7 @@
 // Real shared objects, made by the compiler while a test runs.
 
 #include "platform/loader/embed.h"
+#include "tests/kit/directory.h"
 
 #include <cstdlib>
 #include <filesystem>
@@ -14,11 +15,6 @@
 inline void writeFile(const std::filesystem::path &path, std::string_view text)
 {
     std::ofstream(path, std::ios::binary) << text;
-}
-inline std::string readFile(const std::filesystem::path &path)
-{
-    std::ifstream in(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
 }
 
 inline void compileLibrary(const std::filesystem::path &library, const std::string &code)

@@ -1,5 +1,7 @@
 // The manual for authors of queries shows its examples as they are built, and the kinds as the engine knows them.
 
+#include "tests/kit/directory.h"
+
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -9,12 +11,6 @@
 namespace {
 
 const std::filesystem::path root = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-
-std::string contentOf(const std::filesystem::path &path)
-{
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 /// Behind "<!-- FILE -->" stands the file, in a block of code.
 std::string withExamples(std::string text)
@@ -28,7 +24,7 @@ std::string withExamples(std::string text)
             continue;
         const size_t close = text.find("\n" + fence, at);
         const std::string block =
-            fence + file.extension().string().substr(1) + "\n" + contentOf(root / "docs/queries" / file);
+            fence + file.extension().string().substr(1) + "\n" + readFile(root / "docs/queries" / file);
         text.replace(at, close + 1 - at, block);
         at += block.size();
     }
@@ -39,14 +35,14 @@ std::string listKinds()
 {
     std::map<std::string, std::string> headers{{"IHVundArg", "helperbase.h"}}; // of the helpers' interfaces
     for (const auto &entry : std::filesystem::directory_iterator(root / "platform/runtime/activities")) {
-        const std::string text = contentOf(entry.path());
+        const std::string text = readFile(entry.path());
         static const std::regex declaration("\nstruct (IHVund\\w+Arg) :");
         for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found)
             headers[(*found)[1]] = entry.path().filename();
     }
     std::map<std::string, std::string> kinds; // by header and interface
-    const std::string text = contentOf(root / "platform/runtime/kinds.h");
-    const std::string served = contentOf(root / "kzn/kznserver/activities.h");
+    const std::string text = readFile(root / "platform/runtime/kinds.h");
+    const std::string served = readFile(root / "kzn/kznserver/activities.h");
     static const std::regex entry("KIND\\((\\w+),[^I]*(IHVund\\w+)");
     for (std::sregex_iterator found(text.begin(), text.end(), entry), end; found != end; ++found) {
         const std::string kind = (*found)[1], helper = (*found)[2];
@@ -74,8 +70,8 @@ std::string withKinds(std::string text)
 TEST(Manual, ShowsWhatIsBuilt)
 {
     const std::filesystem::path path = root / "docs/queries.md";
-    const std::string current = withKinds(withExamples(contentOf(path)));
+    const std::string current = withKinds(withExamples(readFile(path)));
     if (getenv("QUIRN_WRITE_DOCS"))
         std::ofstream(path) << current;
-    EXPECT_EQ(contentOf(path), current);
+    EXPECT_EQ(readFile(path), current);
 }

@@ -2,6 +2,7 @@
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
 #include "platform/threads/thread.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
 
 #include <gmock/gmock.h>
@@ -28,16 +29,12 @@ class LogTest : public testing::Test
 protected:
     void SetUp() override
     {
-        char path[] = "/tmp/quirn-log-XXXXXX";
-        directory = std::string(mkdtemp(path)) + "/";
         testing::internal::CaptureStderr(); // where every line goes, too
     }
     void TearDown() override
     {
         setLogQueue(0, 0);
         testing::internal::GetCapturedStderr();
-        std::string command = "rm -rf " + directory;
-        ASSERT_EQ(system(command.c_str()), 0);
     }
     std::string openFile()
     {
@@ -47,16 +44,10 @@ protected:
         EXPECT_EQ(directory, used.text());
         return path;
     }
-    static std::string read(const std::string &path)
-    {
-        std::ifstream in(path);
-        std::stringstream all;
-        all << in.rdbuf();
-        return all.str();
-    }
     static size_t countLines(const std::string &text) { return size_t(std::count(text.begin(), text.end(), '\n')); }
 
-    std::string directory;
+    const TestDirectory place;
+    const std::string directory = place / "";
 };
 
 TEST_F(LogTest, LineHoldsTimeThreadJobPrefixAndCode)
@@ -64,15 +55,16 @@ TEST_F(LogTest, LineHoldsTimeThreadJobPrefixAndCode)
     std::string path = openFile();
     JobNameScope job("job7");
     logOperatorError(1426, "no room for %s", "it");
-    EXPECT_THAT(read(path), ContainsRegex("^[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}\\.[0-9]{3} [0-9]+ "
-                                          "\\[job7\\] ERROR 1426: no room for it\n$"));
+    EXPECT_THAT(readFile(path),
+                ContainsRegex("^[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}\\.[0-9]{3} [0-9]+ "
+                              "\\[job7\\] ERROR 1426: no room for it\n$"));
 }
 
 TEST_F(LogTest, TextCannotForgeLines)
 {
     std::string path = openFile();
     DBGLOG("%s", "a\n2024-01-01 ERROR: forged\r\nb\x1b[2J\rc\td\n\n");
-    std::string text = read(path);
+    std::string text = readFile(path);
     EXPECT_THAT(text, HasSubstr(" a\n    | 2024-01-01 ERROR: forged\n    | b\\x1B[2J\\x0Dc\td\n"));
     EXPECT_EQ(countLines(text), 3u);
 }
@@ -82,7 +74,7 @@ TEST_F(LogTest, LongTextIsWhole)
     std::string path = openFile();
     std::string text(5000, 'x');
     DBGLOG("%s!", text.c_str());
-    EXPECT_THAT(read(path), HasSubstr(text + "!\n"));
+    EXPECT_THAT(readFile(path), HasSubstr(text + "!\n"));
 }
 
 TEST_F(LogTest, DirectoryGetsOneFileADay)
@@ -93,7 +85,7 @@ TEST_F(LogTest, DirectoryGetsOneFileADay)
     char name[64];
     time_t now = time(nullptr);
     strftime(name, sizeof(name), "quirn.%Y-%m-%d.log", localtime(&now));
-    EXPECT_THAT(read(directory + name), HasSubstr("hello\n"));
+    EXPECT_THAT(readFile(directory + name), HasSubstr("hello\n"));
 }
 
 TEST_F(LogTest, FileThatCannotBeOpenedLeavesTheOldOne)
@@ -102,7 +94,7 @@ TEST_F(LogTest, FileThatCannotBeOpenedLeavesTheOldOne)
     StringBuffer used;
     EXPECT_EQ(codeOf([&] { openComponentLog("quirn", (directory + "missing/").c_str(), used); }), ENOENT);
     DBGLOG("still here");
-    EXPECT_THAT(read(path), HasSubstr("still here"));
+    EXPECT_THAT(readFile(path), HasSubstr("still here"));
     EXPECT_TRUE(used.isEmpty());
 }
 
@@ -120,7 +112,7 @@ TEST_F(LogTest, QueueKeepsOrderAndEveryLineOfManyThreads)
     for (std::thread &thread : threads)
         thread.join();
     flushLog();
-    std::string text = read(path);
+    std::string text = readFile(path);
     EXPECT_EQ(countLines(text), size_t(numThreads * lines));
     for (int t = 0; t < numThreads; t++) {
         size_t place = 0;
@@ -150,7 +142,7 @@ TEST_F(LogTest, NoLineIsLostWhileTheQueueComesAndGoes)
     }
     for (std::thread &thread : threads)
         thread.join();
-    EXPECT_EQ(countLines(read(path)), size_t(numThreads * lines));
+    EXPECT_EQ(countLines(readFile(path)), size_t(numThreads * lines));
 }
 
 TEST_F(LogTest, FullQueueDropsOldestButNoErrorsAndSaysSo)
@@ -193,15 +185,15 @@ TEST_F(LogTest, ExceptionsAreLoggedForTheirAudience)
     Owned<IException> e(makeError(MSGAUD_user, 17, "bad %s key"));
     logException(e.get(), "while %s", "reading");
     logException(nullptr);
-    EXPECT_THAT(read(path), HasSubstr("ERROR: while reading: 17: bad %s key\n"));
-    EXPECT_THAT(read(path), HasSubstr("ERROR: Unknown exception\n"));
+    EXPECT_THAT(readFile(path), HasSubstr("ERROR: while reading: 17: bad %s key\n"));
+    EXPECT_THAT(readFile(path), HasSubstr("ERROR: Unknown exception\n"));
 }
 
 TEST_F(LogTest, LowerLibrariesLogHere)
 {
     std::string path = openFile();
     baseMessage(baseWarning, "from below %d", 1);
-    EXPECT_THAT(read(path), HasSubstr("WARNING: from below 1\n"));
+    EXPECT_THAT(readFile(path), HasSubstr("WARNING: from below 1\n"));
 }
 
 TEST_F(LogTest, UserMetricCountsMatchingMessages)
@@ -231,7 +223,7 @@ TEST_F(LogTest, QueueIsWrittenWhenTheProcessEnds)
             exit(isLoggingToStdErr() ? 1 : 0);
         },
         testing::ExitedWithCode(0), "^$");
-    EXPECT_THAT(read(path), HasSubstr("last words\n"));
+    EXPECT_THAT(readFile(path), HasSubstr("last words\n"));
     testing::internal::CaptureStderr();
 }
 

@@ -3,6 +3,7 @@
 #include "platform/observe/monitor.h"
 #include "platform/observe/timing.h"
 #include "platform/threads/semaphore.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
 
 #include <gmock/gmock.h>
@@ -32,26 +33,6 @@ static uint64_t burnProcessorTime(unsigned ms)
 }
 
 namespace {
-std::string readFile(const std::string &path)
-{
-    std::ifstream in(path, std::ios::binary);
-    std::stringstream all;
-    all << in.rdbuf();
-    return all.str();
-}
-
-class TemporaryDirectory
-{
-public:
-    TemporaryDirectory()
-    {
-        char name[] = "/tmp/quirn-observe-XXXXXX";
-        path = std::string(mkdtemp(name)) + "/";
-    }
-    ~TemporaryDirectory() { std::filesystem::remove_all(path); }
-    std::string path;
-};
-
 TEST(ProcessInfo, CountsWhatWasUsed)
 {
     ProcessInfo none;
@@ -109,11 +90,11 @@ TEST(PerfTracer, FindsTheBusyFunction)
     EXPECT_TRUE(second.queryResult().isEmpty());
     EXPECT_THAT(tracer.queryResult().text(), ContainsRegex(";[^ ]* [0-9]+\n"));
 
-    TemporaryDirectory directory;
-    std::string svg = directory.path + "flames.svg";
+    TestDirectory directory;
+    std::string svg = directory / "flames.svg";
     tracer.writeFlameGraph(svg.c_str());
     EXPECT_THAT(readFile(svg), HasSubstr("<title>all ("));
-    EXPECT_EQ(codeOf([&] { tracer.writeFlameGraph((directory.path + "none/x.svg").c_str()); }), ENOENT);
+    EXPECT_EQ(codeOf([&] { tracer.writeFlameGraph((directory / "none/x.svg").c_str()); }), ENOENT);
 }
 
 TEST(TimeReporter, CountsSections)
@@ -154,9 +135,9 @@ TEST(TimeDivisionTracker, ReportsStatesThatWereEntered)
 
 TEST(EventRecorder, WritesTheEventsOfAllThreads)
 {
-    TemporaryDirectory directory;
+    TestDirectory directory;
     StringBuffer used;
-    openComponentLog("quirn", directory.path.c_str(), used);
+    openComponentLog("quirn", (directory / "").c_str(), used);
     EventRecorder &recorder = queryEventRecorder();
     EXPECT_FALSE(recorder.stopRecording(nullptr));
     for (const char *bad : {"../x.evt", "/tmp/x.evt", ".hidden", ""})

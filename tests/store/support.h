@@ -8,6 +8,7 @@
 #include "platform/store/client.h"
 #include "platform/store/postgresdb.h"
 #include "platform/tree/config.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
 #include "tests/kit/postgres.h"
 
@@ -41,8 +42,6 @@ class StoreTest : public testing::Test
 protected:
     explicit StoreTest(const char *moreOptions = "")
     {
-        char name[] = "/tmp/storetest.XXXXXX";
-        directory = mkdtemp(name);
         std::string yaml = "version: \"1.0\"\nquirn:\n  name: mycluster\n";
         if (PrivatePostgres *server = queryPostgres()) {
             PostgresDb(server->settings().c_str()).execute("DROP SCHEMA IF EXISTS quirn CASCADE");
@@ -59,10 +58,10 @@ protected:
     {
         closedownClientProcess();
         releaseComponentConfig();
-        std::filesystem::remove_all(directory);
     }
 
-    std::string directory;
+    const TestDirectory place;
+    const std::string &directory = place.path;
     Owned<IPropertyTree> config;
 };
 

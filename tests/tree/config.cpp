@@ -1,4 +1,5 @@
 #include "platform/tree/config.h"
+#include "tests/kit/directory.h"
 #include "tests/tree/helpers.h"
 
 #include <cstdlib>
@@ -11,14 +12,8 @@ namespace {
 class Configuration : public testing::Test
 {
 protected:
-    void SetUp() override
-    {
-        char name[] = "/tmp/tree-test-XXXXXX";
-        folder = mkdtemp(name);
-    }
     void TearDown() override
     {
-        std::filesystem::remove_all(folder);
         unsetenv("TREETEST_traceLevel");
         unsetenv("TREETEST_expert__deep");
         unsetenv("TREETEST_empty");
@@ -32,7 +27,8 @@ protected:
         return path;
     }
 
-    std::string folder;
+    const TestDirectory place;
+    const std::string &folder = place.path;
 };
 
 constexpr char defaults[] = R"(

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+/// A directory of its own, gone with this.
+class TestDirectory
+{
+public:
+    TestDirectory()
+    {
+        path = std::filesystem::temp_directory_path() / "quirn-test-XXXXXX";
+        if (!mkdtemp(path.data()))
+            abort();
+    }
+    ~TestDirectory() { std::filesystem::remove_all(path); }
+    TestDirectory(const TestDirectory &) = delete;
+    TestDirectory &operator=(const TestDirectory &) = delete;
+    std::string operator/(const std::string &name) const { return path + "/" + name; }
+    std::string path;
+};
+
+/// Empty when there is none.
+inline std::string readFile(const std::filesystem::path &path)
+{
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
