@@ -9,12 +9,12 @@
 class CQuirnServerQueryPacket : public CInterface
 {
 public:
-    CQuirnServerQueryPacket(IQuirnQueryPacket *taken, unsigned seq)
-        : packet(taken), seq(seq), retries(taken->queryHeader().retries)
+    CQuirnServerQueryPacket(Owned<IQuirnQueryPacket> request, unsigned seq)
+        : packet(std::move(request)), seq(seq), retries(packet->queryHeader().retries)
     {
     }
     /// Of a result that no agent made.
-    CQuirnServerQueryPacket(IMessageResult *taken, unsigned seq) : result(taken), seq(seq) {}
+    CQuirnServerQueryPacket(Owned<IMessageResult> made, unsigned seq) : result(std::move(made)), seq(seq) {}
 
     bool isContinuation() const { return packet && packet->queryHeader().isContinuation(); }
     bool isUnanswered() const { return packet && !result; }

@@ -1,7 +1,6 @@
 #include "kzn/kznserver/readahead.h"
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
-#include "platform/rowmem/row.h"
 
 // Rows and ends of groups that each side may hold, but for one group that is larger. They change hands in batches.
 static constexpr unsigned maxItems = 500;
@@ -16,7 +15,6 @@ CQuirnServerReadAheadInput::~CQuirnServerReadAheadInput()
 {
     interrupt(nullptr);
     puller.endThread();
-    clear();
 }
 
 /// The first one stays.
@@ -34,9 +32,8 @@ void CQuirnServerReadAheadInput::interrupt(IException *e)
 
 void CQuirnServerReadAheadInput::clear()
 {
-    for (QueueOf<const void> *queue : {&batch, &buffer})
-        while (queue->ordinality())
-            quirnmem::releaseRow(queue->dequeue());
+    batch.clear();
+    buffer.clear();
 }
 
 IStrandJunction *CQuirnServerReadAheadInput::getOutputStreams(IQuirnAgentContext *consumerCtx, unsigned idx,
@@ -116,8 +113,7 @@ void CQuirnServerReadAheadInput::processRow(const void *takenRow)
 void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows)
 {
     std::unique_lock<std::mutex> block(lock);
-    for (const void *row : takenRows)
-        buffer.enqueue(row);
+    buffer.enqueue(takenRows);
     buffer.enqueue(nullptr);
     waitForRoom(block);
 }

@@ -2,6 +2,7 @@
 
 #include "kzn/kznserver/recordpuller.h"
 #include "platform/observe/timers.h"
+#include "platform/rowmem/rowqueue.h"
 #include "platform/threads/semaphore.h"
 
 #include <condition_variable>
@@ -53,11 +54,11 @@ private:
     bool takeBatch();
     void waitForRoom(std::unique_lock<std::mutex> &block);
 
-    QueueOf<const void> batch; // the consumer's own; null entries end groups
+    quirnmem::RowQueue batch; // the consumer's own; null entries end groups
 
     std::mutex lock; // of the next five
     std::condition_variable rowsCame, roomCame;
-    QueueOf<const void> buffer;
+    quirnmem::RowQueue buffer;
     Linked<IException> interruption; // ends the waits of both sides
     bool eof = false;
 

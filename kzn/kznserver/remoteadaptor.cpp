@@ -88,9 +88,9 @@ void CRemoteResultAdaptor::senddone()
     sentsome.notify_one();
 }
 
-void CRemoteResultAdaptor::injectResult(IMessageResult *taken)
+void CRemoteResultAdaptor::injectResult(Owned<IMessageResult> result)
 {
-    Owned<Record> record(new Record(taken, sentSequence++));
+    Owned<Record> record(new Record(std::move(result), sentSequence++));
     append(&record, 1);
 }
 
@@ -407,11 +407,11 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
     std::vector<Owned<Record>> records;
     if (header.channel) {
         QOQ->address(header); // who stops the run reads it
-        records.emplace_back(new Record(packet.getLink(), sentSequence++));
+        records.emplace_back(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++));
         records.back()->hasSlot = hasSlot;
     } else // it is sent once, and each channel answers for itself
         for (unsigned channel = 1; channel <= numChannels; ++channel) {
-            records.emplace_back(new Record(packet->clonePacket(channel), sentSequence++));
+            records.emplace_back(new Record(Owned<IQuirnQueryPacket>(packet->clonePacket(channel)), sentSequence++));
             records.back()->packet->noteTimeSent();
         }
     if (append(records.data(), records.size()))

@@ -84,7 +84,7 @@ public:
     /// replies that nobody takes.
     void setFlowControl(bool isOn) { mayWait = isOn; }
     void senddone();
-    void injectResult(IMessageResult *taken); // read in its place among the requests
+    void injectResult(Owned<IMessageResult> result); // read in its place among the requests
     void onStop();
     virtual void onReset();
     /// Adds what the activity's gatherStats is to have of the adaptor.

@@ -243,7 +243,7 @@ Owned<CQuirnServerQueryPacket> CRemoteResultAdaptor::createContinuation(const Re
     packet.ensureCapacity(sizeof(next) + uint64_t(original.getTraceLength()) + length + original.getContextLength());
     packet.append(sizeof(next), &next).append(original.getTraceLength(), original.queryTraceInfo());
     packet.append(length, metadata).append(original.getContextLength(), original.queryContextData());
-    Owned<Record> continuation(new Record(createQuirnPacket(packet), record.seq));
+    Owned<Record> continuation(new Record(Owned<IQuirnQueryPacket>(createQuirnPacket(packet)), record.seq));
     continuation->hasSlot = record.hasSlot;
     return continuation;
 }
@@ -527,14 +527,11 @@ void CRemoteResultAdaptor::loadMerger()
     };
     while (isMissing())
         getNextUnpacker();
-    std::list<Owned<Record>> continuations;
     std::lock_guard<std::mutex> block(pendingCrit);
-    for (Owned<Record> &record : pending)
-        if (record->isContinuation())
-            continuations.push_back(std::move(record));
-        else
+    for (const Owned<Record> &record : pending)
+        if (!record->isContinuation())
             merger.add(record.get());
-    pending.swap(continuations);
+    pending.remove_if([](const Owned<Record> &record) { return !record->isContinuation(); });
     merging = true;
 }
 

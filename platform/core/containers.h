@@ -82,11 +82,18 @@ public:
     PointerArray &operator=(const PointerArray &) requires(!owns) = default;
     ~PointerArray() { clear(); }
 
-    void append(T *taken) { items.push_back(taken); }
+    /// Without memory for its place the entry is released.
+    void append(T *taken)
+    {
+        if (items.size() == items.capacity())
+            makePlace(taken);
+        items.push_back(taken);
+    }
     void insert(T *taken, unsigned pos)
     {
         REQUIRE_ITEM(pos <= items.size());
-        items.insert(items.begin() + pos, taken);
+        append(taken);
+        std::rotate(items.begin() + pos, items.end() - 1, items.end());
     }
     void replace(T *taken, unsigned pos)
     {
@@ -150,6 +157,16 @@ public:
     T **end() const { return begin() + items.size(); }
 
 private:
+    void makePlace(T *taken)
+    {
+        constexpr size_t least = 4;
+        try {
+            items.reserve(std::max(2 * items.size(), least));
+        } catch (...) {
+            drop(taken);
+            throw;
+        }
+    }
     static void drop(T *entry)
     {
         if constexpr (owns)

@@ -11,7 +11,7 @@
 #include <cstring>
 #include <functional>
 #include <map>
-#include <queue>
+#include <memory>
 #include <thread>
 
 namespace quirnmem {
@@ -140,21 +140,25 @@ public:
     uint32_t take()
     {
         std::lock_guard<std::mutex> block(guard);
-        if (idle.empty())
+        if (idle.empty()) {
+            idle.reserve(last + 1);
             return ++last;
-        uint32_t number = idle.top();
-        idle.pop();
+        }
+        std::pop_heap(idle.begin(), idle.end(), std::greater<>());
+        uint32_t number = idle.back();
+        idle.pop_back();
         return number;
     }
     void give(uint32_t number)
     {
         std::lock_guard<std::mutex> block(guard);
-        idle.push(number);
+        idle.push_back(number);
+        std::push_heap(idle.begin(), idle.end(), std::greater<>());
     }
 
 private:
     std::mutex guard;
-    std::priority_queue<uint32_t, std::vector<uint32_t>, std::greater<>> idle;
+    std::vector<uint32_t> idle; // a heap, with room for all numbers: a thread that ends cannot fail
     uint32_t last = 0;
 };
 static ThreadNumbers &threadNumbers()
@@ -181,8 +185,9 @@ static Hands *needMyHands()
     };
     static thread_local Owner owner;
     if (!myHands && !owner.ended) {
-        myHands = new Hands;
-        myHands->thread = threadNumbers().take();
+        auto made = std::make_unique<Hands>();
+        made->thread = threadNumbers().take();
+        myHands = made.release();
     }
     return myHands;
 }
@@ -584,21 +589,20 @@ namespace {
 struct IdleRuns
 {
     BriefMutex lock;
-    std::vector<RunHeap *> runs;
+    RunHeap *latest = nullptr;
 
     RunHeap *take()
     {
         std::lock_guard block(lock);
-        if (runs.empty())
-            return nullptr;
-        RunHeap *run = runs.back();
-        runs.pop_back();
+        RunHeap *run = latest;
+        if (run)
+            latest = run->nextIdle;
         return run;
     }
     void put(RunHeap *run)
     {
         std::lock_guard block(lock);
-        runs.push_back(run);
+        run->nextIdle = std::exchange(latest, run);
     }
 };
 
@@ -788,6 +792,8 @@ HeapSet *RunHeap::takeSet()
 {
     std::lock_guard block(ownerGuard);
     if (idleSets.empty()) {
+        ownSets.reserve(ownSets.size() + 1);
+        idleSets.reserve(ownSets.size() + 1);
         ownSets.push_back(new HeapSet(*this));
         numOwnSets.store(ownSets.size(), std::memory_order_release);
         return ownSets.back();

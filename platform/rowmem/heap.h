@@ -248,6 +248,7 @@ public:
     std::atomic<bool> tracePeak{false};
     PageUse rowUse = PageUse::rows;
     HeapSet common{*this};
+    RunHeap *nextIdle = nullptr; // while it waits for its next run
 
 private:
     uint32_t addOwnerLocked(unsigned activityId, IRowEnd *end);
@@ -255,13 +256,14 @@ private:
     template <class F> void forEachSet(F visit)
     {
         visit(common);
-        if (!numOwnSets.load(std::memory_order_acquire))
-            return;
-        std::unique_lock block(ownerGuard);
-        const std::vector<HeapSet *> sets = ownSets;
-        block.unlock();
-        for (HeapSet *set : sets)
-            visit(*set);
+        const size_t count = numOwnSets.load(std::memory_order_acquire);
+        for (size_t i = 0; i < count; i++)
+            visit(queryOwnSet(i));
+    }
+    HeapSet &queryOwnSet(size_t index)
+    {
+        std::lock_guard block(ownerGuard);
+        return *ownSets[index];
     }
     bool trimSets();
     void noteTracedPeak();
@@ -284,7 +286,7 @@ private:
     std::atomic<uint32_t> ownerCount{0};
     BriefMutex ownerGuard;                                  // of changes to the owners, and of the rest here
     std::vector<std::pair<unsigned, uint32_t>> plainOwners; // by activity, sorted
-    std::vector<HeapSet *> ownSets, idleSets;
+    std::vector<HeapSet *> ownSets, idleSets; // both have room for all sets
     std::atomic<size_t> numOwnSets{0};
 
     std::mutex reliefGuard; // not held while relievers are asked

@@ -1,5 +1,6 @@
 #include "platform/core/clock.h"
 #include "platform/core/text.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
 #include "platform/observe/statistics.h"
@@ -279,11 +280,11 @@ public:
     }
     ~RowManager() override
     {
-        unsigned level = settings.traceLevel.load(std::memory_order_relaxed);
-        if (level && hasLiveRows())
-            reportLeaks();
-        if (level > 1)
-            run.log("Row memory of a run ends, peak %llu bytes", (unsigned long long)getPeakUsage());
+        try {
+            logEnd();
+        } catch (...) {
+            logCaught("At the end of a run's row memory");
+        }
         run.close();
     }
 
@@ -333,6 +334,15 @@ public:
     RunHeap &run;
 
 private:
+    void logEnd()
+    {
+        unsigned level = settings.traceLevel.load(std::memory_order_relaxed);
+        if (level && hasLiveRows())
+            reportLeaks();
+        if (level > 1)
+            run.log("Row memory of a run ends, peak %llu bytes", (unsigned long long)getPeakUsage());
+    }
+
     Linked<IInterface> cache; // holds the end hooks of all rows
     OwnedRows plainRows;
     std::atomic<uint64_t> lastPlainOwner{0}; // activity + 1 << 32 | owner

@@ -69,7 +69,7 @@ private:
 
     private:
         void readAll();
-        unsigned countSectionEnds(const void *row);
+        unsigned countSectionEnds(bool isMarker);
         void deliver(ChunkPtr &chunk);
 
         unsigned seenSections = 0;
@@ -155,17 +155,18 @@ void Collector::Feed::readAll()
     bool inGroup = false;
     seenSections = 0;
     while (!owner.stopping.load(std::memory_order_relaxed)) {
-        const void *row = input->nextRow();
-        if (unsigned ends = countSectionEnds(row)) {
+        const void *next = input->nextRow();
+        const bool isMarker = next == queryEndOfSectionMarker();
+        quirnmem::OwnedRow row(isMarker ? nullptr : next);
+        if (unsigned ends = countSectionEnds(isMarker)) {
             chunk->sectionEnds = ends;
             deliver(chunk);
         }
-        if (row == queryEndOfSectionMarker())
+        if (isMarker)
             continue;
         if (row) {
-            quirnmem::OwnedRow owned(row);
-            chunk->rows.append(row);
-            (void)owned.detach();
+            chunk->rows.append(row.get());
+            (void)row.detach();
             inGroup = true;
         } else if (inGroup) {
             inGroup = false;
@@ -181,12 +182,12 @@ void Collector::Feed::readAll()
         deliver(chunk);
 }
 
-/// How many sections ended before this row.
-unsigned Collector::Feed::countSectionEnds(const void *row)
+/// How many sections ended before what was read.
+unsigned Collector::Feed::countSectionEnds(bool isMarker)
 {
     switch (owner.collectOrder) {
     case CollectOrder::byMarkers:
-        return row == queryEndOfSectionMarker();
+        return isMarker;
     case CollectOrder::byOrder: {
         unsigned ended = owner.order->sectionsEnded(index);
         return ended - std::exchange(seenSections, ended);

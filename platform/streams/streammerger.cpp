@@ -16,14 +16,15 @@ void CStreamMerger::init(ICompare *newCompare, bool newDedup, IRangeCompare *new
 void CStreamMerger::initInputs(unsigned n)
 {
     cleanup();
-    numInputs = n;
     pendingRows.reset(new const void *[n]());
     pendingMatches.reset(new bool[n]());
     pending = pendingRows.get();
     matches = pendingMatches.get();
     heap.reserve(n);
+    empty.reserve(n);
     for (unsigned i = 0; i < n; ++i)
         empty.push_back(i);
+    numInputs = n; // when all of them have their places
 }
 
 void CStreamMerger::cleanup()

@@ -2,7 +2,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/multiinput.h"
 #include "platform/debugger/debugger.h"
-#include "platform/rowmem/row.h"
+#include "platform/rowmem/rowqueue.h"
 #include "platform/runtime/activities/framework.h"
 
 // Concatenation, in two forms: one input after the other, or all at the same time in the order in which rows arrive.
@@ -69,7 +69,6 @@ public:
     {
         space.interrupt();
         puller.endThread();
-        releaseQueued();
     }
 
     void setInput(unsigned sourceIdx, IFinalQuirnInput *input) { puller.setInput(this, sourceIdx, input); }
@@ -97,7 +96,7 @@ public:
     void reset()
     {
         puller.reset();
-        releaseQueued();
+        buffer.clear();
         atEog = true;
         eof = false;
     }
@@ -135,16 +134,10 @@ public:
     bool eof = false;
 
 private:
-    void releaseQueued()
-    {
-        for (const void *row; buffer.dequeue(row);)
-            quirnmem::releaseRow(row);
-    }
-
     RecordPullerThread puller{false};
     InterruptableSemaphore space;
     InterruptableSemaphore &ready; // the activity's
-    SafeQueueOf<const void> buffer;
+    quirnmem::SharedRowQueue buffer;
     const bool grouped;
 };
 

@@ -215,7 +215,7 @@ protected:
         REQUIRE(limits);
         remote.setLimits(limits->getRowLimit(), noRowLimit, limits->getChooseNLimit());
     }
-    void startLocal() override { remote.injectResult(createLocalRowsResult(*this)); }
+    void startLocal() override { remote.injectResult(Owned<IMessageResult>(createLocalRowsResult(*this))); }
 };
 
 class CQuirnServerDiskReadActivity final : public RowReadActivity

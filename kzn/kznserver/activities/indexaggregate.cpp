@@ -42,7 +42,7 @@ protected:
             return true;
         Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
         result->append(makeRow(count));
-        remote.injectResult(result.detach());
+        remote.injectResult(std::move(result));
         return count < choosenLimit;
     }
 
@@ -160,7 +160,7 @@ protected:
         if (any && aggregateHelper.processedAny()) {
             Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
             result->append(total.finish(meta.getRecordSize(total.row())));
-            remote.injectResult(result.detach());
+            remote.injectResult(std::move(result));
         }
         return true;
     }

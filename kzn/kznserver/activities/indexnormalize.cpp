@@ -30,7 +30,7 @@ protected:
             wrapped([&] { addChildren(keys->queryRow(), *result); });
             callback.finishedRow();
         }
-        remote.injectResult(result.detach());
+        remote.injectResult(std::move(result));
         return accepted < chooseNLimit;
     }
 

@@ -56,7 +56,7 @@ protected:
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
     {
         localReaders.push_back(std::make_unique<LazyLocalKeyReader>(*this, std::move(keys)));
-        remote.injectResult(createLocalRowsResult(*localReaders.back()));
+        remote.injectResult(Owned<IMessageResult>(createLocalRowsResult(*localReaders.back())));
         return true;
     }
 

@@ -22,6 +22,8 @@ public:
     /// `build` writes the fields and answers their size.
     template <class Build> void append(const KeyedJoinHeader &header, Build build)
     {
+        if (rows.size() == rows.capacity()) // before the row owns others
+            rows.reserve(std::max<size_t>(2 * rows.size(), 16));
         const size32_t size = build(static_cast<ARowBuilder &>(*this));
         finish(header, size);
     }

@@ -5,6 +5,7 @@
 #include "kzn/kznserver/mergedstats.h"
 #include "kzn/kznserver/multiinput.h"
 #include "kzn/kznserver/recordpuller.h"
+#include "platform/rowmem/rowqueue.h"
 
 // The parallel form of a counted LOOP.
 //
@@ -22,19 +23,14 @@ class CQuirnServerParallelLoopActivity;
 class CarriedRows : public CInterfaceOf<IEngineRowStream>
 {
 public:
-    ~CarriedRows() override { clear(); }
     void append(const void *taken) { rows.enqueue(taken); }
-    void clear()
-    {
-        while (rows.ordinality())
-            quirnmem::releaseRow(rows.dequeue());
-    }
+    void clear() { rows.clear(); }
     const void *nextRow() override { return rows.ordinality() ? rows.dequeue() : nullptr; }
     void stop() override {}
     void resetEOF() override {}
 
 private:
-    QueueOf<const void> rows;
+    quirnmem::RowQueue rows;
 };
 
 /// What an iteration reads: without groups, and without the rows that leave the loop before it.
@@ -88,7 +84,6 @@ public:
     ~CQuirnServerParallelLoopActivity() override
     {
         endExecutor();
-        releaseRows();
     }
 
     void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
@@ -192,8 +187,7 @@ private:
     }
     void releaseRows()
     {
-        for (const void *row; ready.dequeue(row);)
-            quirnmem::releaseRow(row);
+        ready.clear();
         for (CarriedRows &rows : carried)
             rows.clear();
     }
@@ -207,7 +201,7 @@ private:
 
     InterruptableSemaphore readySpace;   // free places in `ready`
     InterruptableSemaphore recordsReady; // rows in `ready`, and one more at the end
-    SafeQueueOf<const void> ready;       // for the consumer
+    quirnmem::SharedRowQueue ready;      // for the consumer
     std::atomic<bool> stopping{false};   // nobody wants further rows
     CriticalSection helperCrit;          // the helper's filter
     CriticalSection startStopCrit;       // doStart and stop

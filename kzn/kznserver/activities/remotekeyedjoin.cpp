@@ -267,7 +267,7 @@ void RemoteKeyedJoin::injectMatches(uint64_t token)
     while (lookup.matches.length())
         result->append(lookup.matches.takeFirst());
     result->append(makeHeader({lookup.found.candidates, token, KeyedJoinHeader::noPart}));
-    keys.injectResult(result.detach());
+    keys.injectResult(std::move(result));
 }
 
 /// Whoever reads there may wait for answers while the first group needs none. The end of no group lets him look again.
@@ -275,7 +275,7 @@ void RemoteKeyedJoin::wake(CRemoteResultAdaptor &reader)
 {
     Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
     result->append(makeHeader({0, 0, KeyedJoinHeader::noPart}));
-    reader.injectResult(result.detach());
+    reader.injectResult(std::move(result));
 }
 
 // ---- Records -----------------------------------------------------------------------------------------------------

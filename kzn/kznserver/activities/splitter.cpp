@@ -30,7 +30,6 @@ public:
         for (unsigned oid = 0; oid < num; ++oid)
             adaptors.emplace_back(new OutputAdaptor(*this, oid));
     }
-    ~CQuirnServerThroughSpillActivity() override { releaseBuffer(); }
 
     IFinalQuirnInput *queryOutput(unsigned idx) override
     {
@@ -158,7 +157,7 @@ private:
     const unsigned numOriginalOutputs;
 
     CriticalSection bufferLock; // starts and stops, positions, buffer
-    QueueOf<const void> buffer GUARDED_BY(bufferLock);
+    quirnmem::RowArray buffer GUARDED_BY(bufferLock);
     uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
     std::atomic<uint64_t> headIdx{0};
     Linked<IException> startError GUARDED_BY(bufferLock);
@@ -256,13 +255,15 @@ void CQuirnServerThroughSpillActivity::showUnseen()
 {
     if (!readsOn)
         return;
-    OutputAdaptor &output = *std::exchange(readsOn, nullptr);
     LockScope block(bufferLock);
     const size_t count = unseen.length();
-    bool isWantedByOthers = activeOutputs > (output.stopped ? 0 : 1);
+    bool isWantedByOthers = activeOutputs > (readsOn->stopped ? 0 : 1);
+    if (isWantedByOthers)
+        buffer.ensure(buffer.length() + count); // without memory for them nothing has changed
+    OutputAdaptor &output = *std::exchange(readsOn, nullptr);
     if (isWantedByOthers)
         while (unseen.length())
-            buffer.enqueue(unseen.takeFirst());
+            buffer.append(unseen.takeFirst());
     unseen.clear();
     output.position = headIdx += count;
 }
@@ -296,13 +297,13 @@ void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
     output.taken.ensure(blockLength);
     LockScope block(bufferLock);
     const uint64_t needed = lowestPosition(output);
-    for (unsigned i = 0; i < blockLength && output.position < tailIdx + buffer.ordinality(); ++i, ++output.position) {
+    for (unsigned i = 0; i < blockLength && output.position < tailIdx + buffer.length(); ++i, ++output.position) {
         if (output.position == tailIdx && tailIdx < needed) { // nobody else needs it
             ++tailIdx;
-            output.taken.append(buffer.dequeue());
+            output.taken.append(buffer.takeFirst());
             continue;
         }
-        const void *row = buffer.item(unsigned(output.position - tailIdx));
+        const void *row = buffer.item(output.position - tailIdx);
         quirnmem::linkRow(row);
         output.taken.append(row);
     }
@@ -403,9 +404,9 @@ void CQuirnServerThroughSpillActivity::stopOutput(OutputAdaptor &output)
         return;
     }
     uint64_t needed = lowestPosition(output);
-    while (tailIdx < needed && buffer.ordinality()) {
+    while (tailIdx < needed && buffer.length()) {
         ++tailIdx;
-        quirnmem::releaseRow(buffer.dequeue());
+        buffer.removeFirst(1);
     }
     --activeOutputs;
 }
@@ -422,8 +423,7 @@ void CQuirnServerThroughSpillActivity::reset()
 
 void CQuirnServerThroughSpillActivity::releaseBuffer()
 {
-    while (buffer.ordinality())
-        quirnmem::releaseRow(buffer.dequeue());
+    buffer.clear();
     unseen.clear();
     readsOn = nullptr;
 }
