@@ -64,9 +64,14 @@ IException *makeErrorf(MessageAudience audience, int code, const char *format, .
 
 IException *makeErrorV(MessageAudience audience, int code, const char *format, va_list arguments)
 {
-    StringBuffer text;
-    text.appendFormatV(format, arguments);
-    return makeError(audience, code, text.text());
+    try {
+        StringBuffer text;
+        text.appendFormatV(format, arguments);
+        return makeError(audience, code, text.text());
+    } catch (...) { // no memory for the text
+        dropCaught();
+        return linked(&queryMemoryError());
+    }
 }
 
 IUserException *makeUserError(int code, const char *text) { return new Error<IUserException>(MSGAUD_none, code, text); }
