@@ -14,7 +14,7 @@
 namespace {
 
 constexpr size_t shortRun = 12;
-constexpr size_t ahead = 4; // rows on their way into the cache
+constexpr ptrdiff_t ahead = 4; // rows on their way into the cache
 
 /// How many of the sorted rows are not above `row`.
 size_t upperBound(const void *row, const void *const *rows, size_t n, const ICompare &compare)
@@ -56,21 +56,26 @@ struct Merge
 
     void run(void **right, void **rightEnd, const ICompare &compare)
     {
-        constexpr ptrdiff_t stepSize = 64; // rows of a side: a compare may take long
+        // No branch on the answer: nothing could predict it. The price is that the processor does not run ahead to the
+        // next rows by itself, hence the prefetches.
+        auto takeNext = [&] {
+            size_t fromLeft = compare.docompare(*left, *right) <= 0;
+            *out++ = *(fromLeft ? left : right);
+            left += fromLeft;
+            right += 1 - fromLeft;
+        };
+        constexpr ptrdiff_t stepSize = 64; // rows: a compare may take long
+        for (ptrdiff_t sure; (sure = std::min(leftEnd - left, rightEnd - right) - ahead) > 0;) {
+            checkStep();
+            for (sure = std::min(sure, stepSize); sure; --sure) {
+                __builtin_prefetch(left[ahead]);
+                __builtin_prefetch(right[ahead]);
+                takeNext();
+            }
+        }
         while (left != leftEnd && right != rightEnd) {
             checkStep();
-            void **leftStop = left + std::min(stepSize, leftEnd - left);
-            void **rightStop = right + std::min(stepSize, rightEnd - right);
-            while (left != leftStop && right != rightStop) {
-                __builtin_prefetch(*std::min(left + ahead, leftEnd - 1));
-                __builtin_prefetch(*std::min(right + ahead, rightEnd - 1));
-                // No branch on the answer: nothing could predict it. The price is that the processor does not run ahead
-                // to the next rows by itself, hence the prefetches.
-                size_t fromLeft = compare.docompare(*left, *right) <= 0;
-                *out++ = *(fromLeft ? left : right);
-                left += fromLeft;
-                right += 1 - fromLeft;
-            }
+            takeNext();
         }
     }
 };

@@ -19,7 +19,6 @@ protected:
     template <class Before> const void *nextKept(Before beforeTransform)
     {
         while (ok) {
-            checkStep();
             RtlDynamicRowBuilder builder(rowAllocator.get());
             beforeTransform();
             size32_t size = wrapped([&] {
@@ -30,6 +29,7 @@ protected:
             });
             if (size)
                 return builder.finish(size);
+            checkStep();
         }
         return nullptr;
     }

@@ -64,7 +64,6 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         while (!done) {
             while (gathered.length()) {
-                checkStep();
                 quirnmem::OwnedRow row(gathered.takeFirst());
                 Set *set = setOf(row.get());
                 if (set && includeRow(*set)) {
@@ -72,6 +71,7 @@ public:
                     ++processed;
                     return row.detach();
                 }
+                checkStep();
             }
             if (std::exchange(anyThisGroup, false))
                 return nullptr;

@@ -265,7 +265,6 @@ protected:
     const void *makeRow(bool &isEnd) override
     {
         for (;;) {
-            checkStep();
             if (firstPending && !findFirst()) {
                 isEnd = true;
                 return nullptr;
@@ -277,6 +276,7 @@ protected:
                 reader->finishedRow();
             if (size)
                 return builder.finish(size);
+            checkStep();
         }
     }
 

@@ -38,12 +38,12 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             while (curRow < sectionMaxRows) {
-                checkStep();
                 RtlDynamicRowBuilder builder(rowAllocator.get());
                 if (size32_t size = helper.buildRow(builder, curRow++)) {
                     ++processed;
                     return builder.finish(size);
                 }
+                checkStep();
             }
             if (curRow == maxRows)
                 return nullptr;

@@ -18,7 +18,6 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             while (curRow != numThisRow) {
-                checkStep();
                 RtlDynamicRowBuilder builder(rowAllocator.get());
                 ++curRow;
                 if (size32_t size = wrapped([&] { return helper.transform(builder, buffer.get(), curRow); })) {
@@ -26,6 +25,7 @@ public:
                     ++processed;
                     return builder.finish(size);
                 }
+                checkStep();
             }
             buffer = groups.next(*inputStream);
             if (!buffer)
@@ -68,7 +68,6 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             while (curChildRow) {
-                checkStep();
                 RtlDynamicRowBuilder builder(rowAllocator.get());
                 size32_t size = wrapped([&] {
                     size32_t made = helper.transform(builder, buffer.get(), curChildRow, ++curRow);
@@ -80,6 +79,7 @@ public:
                     ++processed;
                     return builder.finish(size);
                 }
+                checkStep();
             }
             buffer = groups.next(*inputStream);
             if (!buffer)
