@@ -71,13 +71,15 @@ inline double secondsToSort(double (*clock)())
 }
 
 /// How many times the work of one thread so many do when they share nothing but the machine, as it is at this moment.
-/// What engines share shows in how far they stay behind that. By cpuSeconds or clockSeconds, as the figure beside it.
+/// What engines share shows in how far they stay behind that. By cpuSeconds or clockSeconds, as the figure beside it:
+/// the clock runs until the last of them is done.
 inline double scalingOfLoop(unsigned numThreads, double (*clock)())
 {
     double alone = 1e9, together = 1e9;
     for (unsigned attempt = 0; attempt < 5; ++attempt) {
         alone = std::min(alone, secondsToSort(clock));
-        together = std::min(together, meanOfThreads(numThreads, [&] { return secondsToSort(clock); }));
+        const double start = clockSeconds(), mean = meanOfThreads(numThreads, [&] { return secondsToSort(clock); });
+        together = std::min(together, clock == clockSeconds ? clockSeconds() - start : mean);
     }
     return numThreads * alone / together;
 }
