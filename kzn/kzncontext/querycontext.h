@@ -98,6 +98,7 @@ protected:
     IPropertyTree &useContext(unsigned sequence);
     /// The tree for reading one value of it.
     IPropertyTree &useValue(const char *name, unsigned sequence);
+    const IPropertyTree &useScalar(const char *name, unsigned sequence);
     Owned<const IPropertyTree> getDataset(const char *name, unsigned sequence); ///< null when there is none
     IDeserializedResultStore &useResultStore(unsigned sequence);
 

@@ -90,14 +90,24 @@ bool CQuirnContextBase::isClients(const char *name, unsigned sequence) const
 
 // ---- Scalars -------------------------------------------------------------------------------------------------------
 
+/// The tree of a value that query code reads as one. An object from a client is none, and not taken for an empty text.
+const IPropertyTree &CQuirnContextBase::useScalar(const char *name, unsigned sequence)
+{
+    const IPropertyTree &tree = useValue(name, sequence);
+    const IPropertyTree *element = tree.queryChildNamed(name); // the name may be a path, too
+    if (element && isClients(name, sequence) && element->queryChild("*") && viewValue(*element, nullptr).text.empty())
+        throwErrorf(MSGAUD_user, errorDataValue, "%s has to be a single value", name);
+    return tree;
+}
+
 /// Where it stands in its tree, which no other thread gets at meanwhile. A text is UTF-8.
 class CQuirnContextBase::StoredValue
 {
 public:
     StoredValue(CQuirnContextBase &context, const char *name, unsigned sequence) : block(context.contextCrit)
     {
-        const IPropertyTree &tree = context.useValue(name, sequence);
-        const IPropertyTree *element = tree.queryChildNamed(name); // the name may be a path, too
+        const IPropertyTree &tree = context.useScalar(name, sequence);
+        const IPropertyTree *element = tree.queryChildNamed(name);
         value = element ? viewValue(*element, nullptr) : viewValue(tree, name);
     }
     bool exists() const { return value.found; }
@@ -114,7 +124,7 @@ private:
 bool CQuirnContextBase::getResultBool(const char *name, unsigned sequence)
 {
     LockScope block(contextCrit);
-    return useValue(name, sequence).readBool(name);
+    return useScalar(name, sequence).readBool(name);
 }
 
 int64_t CQuirnContextBase::getResultInt(const char *name, unsigned sequence)

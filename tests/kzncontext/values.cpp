@@ -108,9 +108,13 @@ TEST(StoredValues, NumbersOfARequestAreNumbers)
         RequestRun run(*query, ("<Query><n>" + std::string(text) + "</n></Query>").c_str());
         EXPECT_THAT(errorOf([&] { requestReal(&run.code(), "n"); }), StartsWith("1409: n has to be a number"));
     }
-    RequestRun run(*query, "<Query/>");
+    RequestRun run(*query, "<Query><n><Row><a>1</a></Row></n></Query>");
     run.code().setResultReal("own", stored, 0.1);
     EXPECT_EQ(requestReal(&run.code(), "own"), 0.1);
+    const std::function<void()> reads[] = {[&] { requestInt(&run.code(), "n"); }, [&] { requestBool(&run.code(), "n"); },
+                                           [&] { requestText(&run.code(), "n"); }};
+    for (auto &read : reads)
+        EXPECT_EQ(errorOf(read), "1409: n has to be a single value");
 }
 
 TEST(StoredValues, TheRunReadsBackWhatItWrote)
