@@ -127,6 +127,8 @@ public:
     // Valid until the next move. The last 8 bytes are the file position, big-endian; the size counts them.
     virtual const byte *queryRow() const = 0;
     virtual size32_t queryRowSize() const = 0;
+    // The keyed bytes of that row, without making the rest. Valid until the next move.
+    virtual const byte *queryKey() = 0;
     virtual uint64_t queryFilePosition() const = 0; // of a top-level key: the part number
     // Of a top-level key that is not fully sorted: the part that the filter selects, from 1; 0 = any.
     virtual unsigned selectedPartition() = 0;

@@ -20,6 +20,7 @@ public:
     StringBuffer &describeFilter(StringBuffer &out) const override;
     void aim() override {} // unless it pays
     uint64_t skipMatches(uint64_t count) override;
+    const byte *queryKey() override { return queryRow(); } // unless there is a shorter way
     void dropBlobs() override { blobs.clear(); }
 
 protected:

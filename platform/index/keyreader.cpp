@@ -145,6 +145,20 @@ void KeyReader::advance(const byte *key, bool behind)
         file->throwDamaged(leafNumber()); // its keys are not in order
 }
 
+unsigned KeyReader::advanceOnRun(const byte *key, const byte *last)
+{
+    if (++row == leaf.count())
+        nextLeaf();
+    if (ended)
+        return 0;
+    const unsigned found = leaf.keys.find(key, false, row);
+    if (found < leaf.count())
+        row = found;
+    else
+        advance(key);
+    return ended ? 0 : countUpTo(last);
+}
+
 // Equal keys may reach over several leaves, and blobs stand between them: the branches know the way.
 bool KeyReader::nextChild()
 {

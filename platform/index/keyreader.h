@@ -38,6 +38,8 @@ public:
     unsigned landOnRun(const byte *key, const byte *last);
     // As `seek`, from here on: the current row is below.
     void advance(const byte *key, bool behind = false);
+    // The same, and to the next row at least; answers as `landOnRun`.
+    unsigned advanceOnRun(const byte *key, const byte *last);
     void next()
     {
         readsOn = true;
@@ -45,6 +47,16 @@ public:
             nextLeaf();
     }
     void skip(unsigned rows) { row += rows; } // of this leaf
+    // To the first of the next rows, `most` of this leaf, that is not below `key`. Returns how far that was; 0: there
+    // is none, and the reader stays.
+    unsigned nextFrom(const byte *key, unsigned most)
+    {
+        const unsigned passed = leaf.keys.find(key, false, row + 1) - row;
+        if (passed > most)
+            return 0;
+        row += passed;
+        return passed;
+    }
     // Rows of this leaf from the current one on that are not above `key`.
     unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
 

@@ -124,10 +124,21 @@ bool KeyWalker::findNext()
     return true;
 }
 
-bool KeyWalker::nextFrom(const byte *leading, size32_t length)
+// As joins do for each of their keys: whether a row is allowed only depends on the end of the only run.
+bool KeyWalker::nextInRunFrom(const byte *leading, size32_t length)
 {
-    reader.next();
-    return settleFrom(leading, length);
+    want(leading, length);
+    const unsigned passed = knownRows ? reader.nextFrom(wanted.data(), knownRows) : 0;
+    if (passed) {
+        knownRows -= passed;
+        return true;
+    }
+    if (endsBehindThese)
+        return false;
+    const unsigned inRun = reader.advanceOnRun(wanted.data(), runEnd.data());
+    if (inRun)
+        noteRun(inRun);
+    return inRun;
 }
 
 bool KeyWalker::settleFrom(const byte *leading, size32_t length)

@@ -51,7 +51,14 @@ public:
         reader.skip(skipped);
         return skipped;
     }
-    bool nextFrom(const byte *leading, size32_t length); // ... is behind this one and begins with these or higher ones
+    // ... is behind this one and begins with these or higher ones
+    bool nextFrom(const byte *leading, size32_t length)
+    {
+        if (knowsRun && filter.isOneRun())
+            return nextInRunFrom(leading, length);
+        reader.next();
+        return settleFrom(leading, length);
+    }
     // ... is the reader's row, wherever that was put, or behind it
     bool settle() { return findAllowed(false); }
     bool settleFrom(const byte *leading, size32_t length); // ... and begins with these bytes or higher ones
@@ -73,6 +80,7 @@ private:
     void want(const byte *leading, size32_t length);
     bool aimFrom(const byte *leading, size32_t length);
     void noteRun(unsigned numRows);
+    bool nextInRunFrom(const byte *leading, size32_t length);
     bool findNext();
     bool findAllowed(bool isInRun);
     bool goToAllowed(bool isInRun);

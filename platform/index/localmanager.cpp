@@ -29,6 +29,7 @@ public:
     void rewind(bool resumed) override
     {
         prepare();
+        orderedOffset = 0;
         isOneOfMany = false;
         if (!resumed || where == Where::nowhere)
             where = Where::before;
@@ -76,7 +77,8 @@ public:
         REQUIRE(where != Where::nowhere && where != Where::aimed && !ranges);
         REQUIRE(uint64_t(offset) + length <= file->tail.keyedSize);
         const byte *wanted = static_cast<const byte *>(value);
-        if (offset && isOrderedFrom(offset)) {
+        if (offset && (offset == orderedOffset || isOrderedFrom(offset))) {
+            orderedOffset = offset;
             leading.resize(offset);
             leading.insert(leading.end(), wanted, wanted + length);
             wanted = leading.data();
@@ -111,6 +113,16 @@ public:
 
     const byte *queryRow() const override { return currentMatch().row; }
     size32_t queryRowSize() const override { return currentMatch().size; }
+    const byte *queryKey() override
+    {
+        REQUIRE(where == Where::onRow);
+        if (ranges || match.row)
+            return queryRow();
+        currentKey.resize(file->tail.keyedSize);
+        rows.reader.getKey(currentKey.data());
+        file->checkWhole();
+        return currentKey.data();
+    }
     uint64_t queryFilePosition() const override
     {
         REQUIRE(where == Where::onRow);
@@ -269,7 +281,9 @@ private:
     Where where = Where::nowhere;
     bool isOneOfMany = false; // lookups, as far as is known
     unsigned part = 0;
-    std::vector<byte> leading; // the only value of these bytes, and what is sought behind it
+    std::vector<byte> leading;  // the only value of these bytes, and what is sought behind it
+    size32_t orderedOffset = 0; // from which on the rows are known to be in order, with their only value in `leading`
+    std::vector<byte> currentKey;
     Match match;
 };
 

@@ -47,6 +47,34 @@ public:
             }
         }
     }
+    /// The fields of the join's key, `keyLength` bytes in all, must be those by which the stream is sought.
+    void useKeySteps(ISteppingMeta &wanted)
+    {
+        CSteppingMeta common;
+        common.init(&wanted, false);
+        common.intersect(stream->queryInputSteppingMeta());
+        if (common.countFields() < numFields || assertsOrder)
+            return;
+        const SteppedField *fields = wanted.queryFields();
+        size32_t end = fields[0].offset;
+        for (unsigned i = 0; i < numFields; end += fields[i++].size)
+            if (fields[i].offset != end)
+                return;
+        keyOffset = fields[0].offset;
+        keyLength = end - keyOffset;
+        steps = stream->queryKeySteps();
+    }
+    bool stepsByKeys() const { return steps; }
+    const byte *keyOf(const void *row) const { return static_cast<const byte *>(row) + keyOffset; }
+    bool isSameKey(const byte *one, const byte *other) const { return memcmp(one, other, keyLength) == 0; }
+    /// As `seek`, by the bytes of a key, but no row is made. Returns those of the next one; null: the end.
+    const byte *seekKey(const byte *least)
+    {
+        if (next && (!least || memcmp(keyOf(next.get()), least, keyLength) >= 0))
+            return keyOf(next.get());
+        next.clear();
+        return ended ? nullptr : steps->seekKey(least, keyLength);
+    }
     bool matches(const void *key) { return peek() && compare.docompare(next.get(), key, numFields) == 0; }
 
     /// The rows of the match, all at once...
@@ -102,6 +130,8 @@ private:
     IRangeCompare &compare;
     const unsigned numFields;
     const bool assertsOrder;
+    IKeySteps *steps = nullptr; // borrowed from the stream; null: it is sought by rows
+    size32_t keyOffset = 0, keyLength = 0;
     OwnedRow next, last; // last: only when the order is checked
     bool ended = false;
 };
@@ -124,6 +154,12 @@ void CMergeJoinProcessor::beforeProcessing(IEngineRowAllocator *, IEngineRowAllo
 {
     outputAllocator = allocator;
     numFields = helper.queryStepping()->countFields();
+    allStepByKeys = numFields && inputs.size() > 1;
+    if (allStepByKeys)
+        for (auto &input : inputs) {
+            input->useKeySteps(*helper.queryStepping());
+            allStepByKeys &= input->stepsByKeys();
+        }
     passesRows = inputs.size() == 1 && !(flags & (MJFtransform | MJFdedup)) && matchesAlone();
 }
 
@@ -153,12 +189,32 @@ IInputSteppingMeta *CMergeJoinProcessor::queryInputSteppingMeta()
 
 bool CMergeJoinProcessor::moveTo(Input &input, const void *wanted)
 {
+    if (input.stepsByKeys()) {
+        const byte *key = input.keyOf(wanted), *found = input.seekKey(key);
+        if (!found || !input.isSameKey(found, key))
+            return false;
+    }
     input.seek(wanted, numFields);
     return input.matches(wanted);
 }
 
+bool CMergeJoinProcessor::alignKeys()
+{
+    const byte *highest = inputs.front()->seekKey(nullptr);
+    size_t agreeing = 1; // inputs in a row that stand there
+    for (size_t i = 1; highest && agreeing < inputs.size(); i = (i + 1) % inputs.size()) {
+        checkStep();
+        const byte *found = inputs[i]->seekKey(highest);
+        agreeing = found && inputs[i]->isSameKey(found, highest) ? agreeing + 1 : 1;
+        highest = found;
+    }
+    return highest;
+}
+
 bool CMergeJoinProcessor::alignAll()
 {
+    if (allStepByKeys && !alignKeys())
+        return false;
     IRangeCompare &compare = *helper.queryStepping()->queryRangeCompare();
     size_t agreeing = 0; // inputs in a row that stand at the key of the last one that moved beyond it
     OwnedRow highest;

@@ -6,6 +6,9 @@
 // together: the highest current key is sought in the inputs behind it until all agree (or, where an input may lack a
 // match, the leading key is sought in the others). Only groups of the current match are in memory, and of the first
 // input one row at a time.
+//
+// Inputs that are read from indexes are moved on by their keys' bytes, and rows are made where these agree. That only
+// saves rows: whether they match is decided as for any other input.
 
 #include "platform/rowmem/row.h"
 #include "platform/streams/streams.h"
@@ -25,7 +28,8 @@ public:
     virtual bool gatherConjunctions(ISteppedConjunctionCollector &collector) = 0;
     virtual IInputSteppingMeta *queryInputSteppingMeta() = 0;
     virtual void resetEOF() = 0;
-    virtual IRowRuns *queryRowRuns() { return nullptr; } // null: it has its rows only one by one
+    virtual IRowRuns *queryRowRuns() { return nullptr; }   // null: it has its rows only one by one
+    virtual IKeySteps *queryKeySteps() { return nullptr; } // null: it can only be sought by making rows
 };
 
 class CMergeJoinProcessor
@@ -57,6 +61,8 @@ protected:
 
     /// Moves every input to the same key. False when one has ended.
     bool alignAll();
+    /// Passes over what cannot match, as far as keys tell. False when an input has ended.
+    bool alignKeys();
     /// Moves the input to the key of that row. True when it has a group there.
     bool moveTo(Input &input, const void *key);
 
@@ -71,6 +77,7 @@ private:
 
     const unsigned flags;
     unsigned numFields = 0;
+    bool allStepByKeys = false;
     bool passesRows = false; // each row of the only input is one of the output
     IEngineRowAllocator *outputAllocator = nullptr;
     std::vector<Input *> members; // of the current match; the first one is streamed

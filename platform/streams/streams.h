@@ -32,6 +32,20 @@ template <class NextRow> void appendRun(quirnmem::RowArray &taken, unsigned most
     } while (row && --most);
 }
 
+/// A stream whose next row's place can be looked at before the row is made. Its rows have the bytes by which it is
+/// sought side by side at the offset of the first stepping field, and these order it.
+class IKeySteps
+{
+public:
+    /// Passes over rows with lower bytes than these; null: over none. Returns the bytes of the next one, which is still
+    /// to be read and may then turn out not to be wanted. Null: the end. Valid until the stream moves on. The time that
+    /// it takes is the caller's.
+    virtual const byte *seekKey(const byte *least, size32_t length) = 0;
+
+protected:
+    ~IKeySteps() = default;
+};
+
 /// Rows as activities pass them on. Null ends a group, a second null the stream, and after that null comes for ever; an
 /// ungrouped stream is rows, then nulls. An empty group would look like the end, so no producer passes one on.
 class IEngineRowStream : public IRowStream
@@ -52,6 +66,8 @@ public:
     /// which is then read.
     virtual uint64_t skipRows(uint64_t count);
     virtual IRowRuns *queryRowRuns() { return nullptr; } // null: it has its rows only one by one
+    /// From its start on. Null: it can only be sought by making rows.
+    virtual IKeySteps *queryKeySteps() { return nullptr; }
 };
 
 /// Stands in a strand's rows between two sections of ordered rows. Compared by address, never linked or released.

@@ -114,6 +114,7 @@ public:
     /// What the keys hold at the offset for a row of the read's output. Lies in the row, or in `room`.
     const byte *mapSeek(const void *row, unsigned numFields, std::vector<byte> &room) const;
     ISteppingMeta *queryOrder() const { return order; } // of the output rows
+    bool isRowAsInKeys() const { return !isProjected; } // as far as it is sought
 
     void start(IHVundSteppedSourceExtra *extra, uint64_t chooseNLimit);
     /// Null while it is not to be sought. Each source of a limited number of rows would count those that a seek passes.

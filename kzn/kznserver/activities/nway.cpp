@@ -225,6 +225,7 @@ public:
     {
         return input->queryOutputMeta()->isGrouped() ? nullptr : inputStream->queryRowRuns();
     }
+    IKeySteps *queryKeySteps() override { return inputStream->queryKeySteps(); }
 
 private:
     IFinalQuirnInput *const input; // borrowed, as the stream

@@ -8,7 +8,9 @@
 
 namespace {
 
-class CQuirnServerSimpleIndexReadActivity : public IndexReadWithInfo<IndexSourceActivity>, public IRowRuns
+class CQuirnServerSimpleIndexReadActivity : public IndexReadWithInfo<IndexSourceActivity>,
+                                            public IRowRuns,
+                                            public IKeySteps
 {
 public:
     CQuirnServerSimpleIndexReadActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
@@ -34,17 +36,28 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         if (!seek || !numFields)
             return readRow();
-        if (!isReadable())
-            return endOfData();
         const Seek wanted{stepping.mapSeek(seek, numFields, seekRoom), stepping.seekLength(numFields)};
-        return readFrom(keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value), wanted,
-                        stepExtra.returnMismatches(), wasCompleteMatch);
+        return readFrom(skipTo(wanted), wanted, stepExtra.returnMismatches(), wasCompleteMatch);
+    }
+    /// A limit counts the rows that a seek makes.
+    IKeySteps *queryKeySteps() override
+    {
+        const bool isLimited = rowLimit != NoLimit64 || keyedLimitOf(helper) != NoLimit64;
+        return !isLimited && stepping.queryOffered() && stepping.isRowAsInKeys() ? this : nullptr;
+    }
+    const byte *seekKey(const byte *least, size32_t length) override
+    {
+        isNextFound = skipTo(Seek{least, length});
+        if (isNextFound)
+            return keys->queryKey() + stepping.queryOffset();
+        endOfData();
+        return nullptr;
     }
     /// The row that a limit no longer allows has to be read.
     uint64_t skipRows(uint64_t count) override
     {
         uint64_t passed = 0;
-        if (indexFactory.flags & VIRkeepsrows) {
+        if ((indexFactory.flags & VIRkeepsrows) && !isNextFound) {
             ActivityTimer timer(activityStats, timeActivities);
             if (!eof && firstRead && !openKeys())
                 endOfData();
@@ -71,6 +84,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         firstRead = true;
+        isNextFound = false;
         keyedCount = 0;
         IndexReadWithInfo::doStart(parentExtractSize, parentExtract, paused);
         rowLimit = helper.getRowLimit();
@@ -89,10 +103,18 @@ private:
     bool isReadable() { return !eof && (!firstRead || openKeys()) && accepted < chooseNLimit; }
     const void *readRow()
     {
-        if (!isReadable())
-            return endOfData();
         bool wasCompleteMatch = true;
-        return readFrom(keys->nextMatch(), Seek(), false, wasCompleteMatch);
+        return readFrom(skipTo(Seek()), Seek(), false, wasCompleteMatch);
+    }
+    /// To the next row, of those that are not below. False: there is none.
+    bool skipTo(const Seek &wanted)
+    {
+        if (!isReadable())
+            return false;
+        if (std::exchange(isNextFound, false) &&
+            (!wanted.value || memcmp(keys->queryKey() + stepping.queryOffset(), wanted.value, wanted.length) >= 0))
+            return true;
+        return wanted.value ? keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : keys->nextMatch();
     }
     /// The first wanted row from the manager's on, which is there if `found`.
     const void *readFrom(bool found, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
@@ -207,6 +229,7 @@ private:
     uint64_t rowLimit = 0, keyedLimit = 0, chooseNLimit = 0;
     uint64_t keyedCount = 0; // key rows read
     bool eof = false, firstRead = true;
+    bool isNextFound = false; // the manager stands at the next row already
     bool isMerged = false;
 };
 
