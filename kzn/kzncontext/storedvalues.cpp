@@ -117,7 +117,7 @@ public:
     MemoryBuffer copy() const { return {length(), text()}; }
 
 private:
-    const LockScope block;
+    const LockScope<CriticalSection> block;
     PTreeValue value;
 };
 

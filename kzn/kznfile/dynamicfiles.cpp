@@ -14,10 +14,8 @@
 #include "platform/udp/transport.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <cstring>
 #include <deque>
-#include <mutex>
 #include <vector>
 
 // Takes the place of the file's kind, with which the description begins.
@@ -115,7 +113,7 @@ public:
     /// By the one that asked. Without a file, and not `isServerSilent`, only his request has failed.
     void finish(Linked<const IResolvedFile> found, bool isServerSilent)
     {
-        std::lock_guard<std::mutex> block(crit);
+        LockScope block(crit);
         file = std::move(found);
         isSilent = isServerSilent;
         isFinished = true;
@@ -124,15 +122,16 @@ public:
     /// New reference. Null: another has to ask.
     const IResolvedFile *wait()
     {
-        std::unique_lock<std::mutex> block(crit);
-        finished.wait(block, [this] { return isFinished; });
+        LockScope block(crit);
+        while (!isFinished)
+            finished.wait(crit);
         if (isSilent)
             throwNoAnswer();
         return file.getLink();
     }
     const IResolvedFile *getIfKnown() const
     {
-        std::lock_guard<std::mutex> block(crit);
+        LockScope block(crit);
         return file.getLink();
     }
 
@@ -143,8 +142,8 @@ private:
     const unsigned channel;
     const bool isOpt, isLocal;
 
-    mutable std::mutex crit; // of the rest
-    std::condition_variable finished;
+    mutable Mutex crit; // of the rest
+    Condition finished;
     bool isFinished = false, isSilent = false;
     Linked<const IResolvedFile> file;
 };

@@ -157,25 +157,25 @@ void ContextLogger::noteStatistic(StatisticKind kind, uint64_t value) const
 {
     if (aborted.load(std::memory_order_relaxed))
         throwError(errorServerAborted, "Quirn server requested abort for running activity");
-    std::lock_guard block(statsLock);
+    LockScope block(statsLock);
     stats.add(kind, value);
 }
 
 void ContextLogger::setStatistic(StatisticKind kind, uint64_t value) const
 {
-    std::lock_guard block(statsLock);
+    LockScope block(statsLock);
     stats.set(kind, value);
 }
 
 void ContextLogger::reset()
 {
-    std::lock_guard block(statsLock);
+    LockScope block(statsLock);
     stats.reset();
 }
 
 void ContextLogger::mergeStats(unsigned activityId, const CRuntimeStatisticCollection &from) const
 {
-    std::lock_guard block(statsLock);
+    LockScope block(statsLock);
     stats.merge(from);
     if (!activityId)
         return;
@@ -209,7 +209,7 @@ static StringBuffer &appendItem(StringBuffer &list) { return list.isEmpty() ? li
 
 StringBuffer &ContextLogger::getStats(StringBuffer &out) const
 {
-    std::lock_guard block(statsLock);
+    LockScope block(statsLock);
     stats.getText(out);
     StringBuffer ids, times;
     forEachSlowActivity([&](unsigned id, uint64_t ns) {

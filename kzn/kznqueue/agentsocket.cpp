@@ -7,7 +7,6 @@
 #include "platform/observe/log.h"
 
 #include <atomic>
-#include <mutex>
 
 namespace {
 
@@ -15,8 +14,8 @@ namespace {
 struct AgentSockets
 {
     std::atomic<IUdpSocket *> present{nullptr};
-    std::mutex lock;
-    std::vector<Owned<IUdpSocket>> all;
+    Mutex lock;
+    std::vector<Owned<IUdpSocket>> all GUARDED_BY(lock);
 };
 
 AgentSockets &agentSockets()
@@ -47,7 +46,7 @@ IUdpSocket *queryAgentSocket() { return agentSockets().present.load(std::memory_
 void openMulticastSocket()
 {
     AgentSockets &sockets = agentSockets();
-    std::lock_guard<std::mutex> block(sockets.lock);
+    LockScope block(sockets.lock);
     if (sockets.present)
         return;
     sockets.all.push_back(openSocket());

@@ -32,7 +32,7 @@ LocalMessageResult *CLocalMessageCollator::takeFirst()
 void CLocalMessageCollator::enqueueMessage(bool outOfBand, LocalMessageResult *taken)
 {
     Owned<LocalMessageResult> result(taken);
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     if (detached || memLimitExceeded)
         return;
     if (result->attachTo(rowManager.get())) {
@@ -57,7 +57,7 @@ void CLocalMessageCollator::enqueueMessage(bool outOfBand, LocalMessageResult *t
 unsigned CLocalMessageCollator::queryBytesReceived() const
 {
     const unsigned others = fromNetwork ? fromNetwork->queryBytesReceived() : 0;
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     return totalBytesReceived + others;
 }
 
@@ -65,7 +65,7 @@ void CLocalMessageCollator::detach()
 {
     HeldRequest dropped;
     Linked<quirnmem::IRowManager> ended;
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     detached = true;
     std::swap(ended, rowManager);
     std::swap(dropped, held);
@@ -81,7 +81,7 @@ void CLocalMessageCollator::wakeReader()
 
 IUdpSocket *CLocalMessageCollator::expectDirectReply(unsigned channel)
 {
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     IUdpSocket *socket = fromNetwork ? fromNetwork->openReplySocket() : nullptr;
     if (socket) {
         dueAtSocket.push_back(channel);
@@ -97,38 +97,34 @@ void CLocalMessageCollator::noteAnswered(const IMessageResult &reply)
     auto header = static_cast<const QuirnPacketHeader *>(reply.getMessageHeader(length));
     if (length != sizeof(*header) || header->isSpecial() || header->overflowSequence)
         return;
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     std::erase(dueAtSocket, header->channel);
 }
 
-void CLocalMessageCollator::waitAtSocket(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
+void CLocalMessageCollator::waitAtSocket(unsigned timeoutMs)
 {
     isAtSocket = true;
-    block.unlock();
     unsigned count = 0;
     try {
+        UnlockScope free(crit);
         count = fromNetwork->receiveReplies(timeoutMs);
     } catch (...) {
-        block.lock();
         isAtSocket = false;
         throw;
     }
-    block.lock();
     isAtSocket = false;
     networkReplies += count;
 }
 
-void CLocalMessageCollator::wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs)
+void CLocalMessageCollator::wait(unsigned timeoutMs)
 {
-    auto changed = [this] { return isReady() || !dueAtSocket.empty(); };
+    auto changed = [this]() NEEDS_LOCK(crit) { return isReady() || !dueAtSocket.empty(); };
     const unsigned began = msTick();
     for (unsigned left = timeoutMs;;) {
         if (!dueAtSocket.empty())
-            waitAtSocket(block, left);
-        else if (left == WAIT_FOREVER)
-            arrived.wait(block, changed);
+            waitAtSocket(left);
         else if (left)
-            arrived.wait_for(block, std::chrono::milliseconds(left), changed);
+            arrived.wait(crit, left, changed);
         if (isReady() || !timeoutMs)
             return;
         if (timeoutMs == WAIT_FOREVER)
@@ -143,11 +139,11 @@ void CLocalMessageCollator::wait(std::unique_lock<std::mutex> &block, unsigned t
 IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &anyActivity)
 {
     anyActivity = false;
-    std::unique_lock<std::mutex> block(crit);
+    LockScope block(crit);
     if (timeoutMs && held.packet && !isReady())
-        serveHeld(block);
+        serveHeld();
     if (!isReady())
-        wait(block, timeoutMs);
+        wait(timeoutMs);
     if (memLimitExceeded) {
         DBGLOG("LocalCollator: CLocalMessageCollator::getNextResult() throwing memory limit exceeded exception");
         throwError(0, "memory limit exceeded");
@@ -161,7 +157,7 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
     if (!fromNetwork)
         return nullptr;
     networkReplies -= networkReplies != 0;
-    block.unlock();
+    block.leave();
     Owned<IMessageResult> reply(fromNetwork->getNextResult(0, anyActivity));
     if (reply)
         noteAnswered(*reply);
@@ -171,11 +167,11 @@ IMessageResult *CLocalMessageCollator::getNextResult(unsigned timeoutMs, bool &a
 /// By the receiving thread.
 void CLocalMessageCollator::repliesArrived(unsigned count)
 {
-    std::unique_lock<std::mutex> block(crit);
+    LockScope block(crit);
     networkReplies += count;
     if (isAtSocket)
         return wakeReader();
-    block.unlock();
+    block.leave();
     arrived.notify_one(); // a reader that wakes finds the lock free
 }
 
@@ -185,7 +181,7 @@ void CLocalMessageCollator::interrupt(IException *taken)
     Linked<CQuirnWorker> toAbort;
     QuirnPacketHeader request;
     {
-        std::lock_guard<std::mutex> block(crit);
+        LockScope block(crit);
         if (!interruption)
             interruption = std::move(reason);
         wakeReader();
@@ -215,7 +211,7 @@ thread_local Owned<CQuirnWorker> ThreadsOwnWorker::spare;
 
 bool CLocalMessageCollator::hold(HeldRequest &request)
 {
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     if (held.packet || server || detached)
         return false;
     request.packet->noteQueued(0);
@@ -226,13 +222,13 @@ bool CLocalMessageCollator::hold(HeldRequest &request)
 HeldRequest CLocalMessageCollator::takeHeld(uint64_t before)
 {
     HeldRequest taken;
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     if (held.packet && held.packet->queryEnqueuedTimeStamp() < before)
         std::swap(taken, held);
     return taken;
 }
 
-void CLocalMessageCollator::serveHeld(std::unique_lock<std::mutex> &block)
+void CLocalMessageCollator::serveHeld()
 {
     ThreadsOwnWorker worker;
     HeldRequest request;
@@ -240,21 +236,21 @@ void CLocalMessageCollator::serveHeld(std::unique_lock<std::mutex> &block)
     served = request.packet->queryHeader();
     server.set(worker.get());
     worker->begin(served);
-    block.unlock();
-    worker->serve(*request.packet);
-    block.lock();
+    {
+        UnlockScope free(crit);
+        worker->serve(*request.packet);
+    }
     server.clear(); // before a worker asks whose request it is
-    block.unlock();
+    UnlockScope free(crit);
     if (worker->isDisowned())
         request.queue->enqueue(request.packet.detach(), 0);
     request = {};
     checkRun(); // it may have ended the request
-    block.lock();
 }
 
 bool CLocalMessageCollator::disown(const QuirnPacketHeader &header)
 {
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     if (!server || !served.matchPacket(header))
         return false;
     server->disown();
@@ -285,7 +281,7 @@ IMessageCollator *QuirnLocalReceiveManager::createMessageCollator(quirnmem::IRow
 {
     Owned<CLocalMessageCollator> made(new CLocalMessageCollator(rowManager, ruid, network.get())), replaced;
     Shard &shard = shardOf(ruid);
-    std::lock_guard<std::mutex> block(shard.crit);
+    LockScope block(shard.crit);
     replaced = shard.take(ruid);
     made->next = std::move(shard.first);
     shard.first.link(made.get());
@@ -299,7 +295,7 @@ void QuirnLocalReceiveManager::detachCollator(const IMessageCollator *collator)
     Owned<CLocalMessageCollator> detached;
     {
         Shard &shard = shardOf(collator->queryRUID());
-        std::lock_guard<std::mutex> block(shard.crit);
+        LockScope block(shard.crit);
         detached = shard.take(collator->queryRUID());
     }
     if (detached)
@@ -309,7 +305,7 @@ void QuirnLocalReceiveManager::detachCollator(const IMessageCollator *collator)
 CLocalMessageCollator *QuirnLocalReceiveManager::findCollator(ruid_t ruid)
 {
     Shard &shard = shardOf(ruid);
-    std::lock_guard<std::mutex> block(shard.crit);
+    LockScope block(shard.crit);
     CLocalMessageCollator *collator = shard.first.get();
     while (collator && collator->id != ruid)
         collator = collator->next.get();
@@ -325,7 +321,7 @@ CLocalMessageCollator *QuirnLocalReceiveManager::lookupCollator(ruid_t ruid)
 void QuirnLocalReceiveManager::takeHeld(uint64_t before, std::vector<HeldRequest> &taken)
 {
     for (Shard &shard : shards) {
-        std::lock_guard<std::mutex> block(shard.crit);
+        LockScope block(shard.crit);
         for (CLocalMessageCollator *collator = shard.first.get(); collator; collator = collator->next.get()) {
             if (taken.size() == taken.capacity())
                 taken.reserve(2 * taken.size() + 8); // before the request leaves its place

@@ -3,8 +3,6 @@
 #include "kzn/kznqueue/localreplies.h"
 #include "kzn/kznqueue/packet.h"
 
-#include <condition_variable>
-#include <mutex>
 #include <vector>
 
 class CQuirnWorker;
@@ -59,34 +57,35 @@ public:
 
 private:
     void repliesArrived(unsigned count) override;
-    bool isReady() const { return memLimitExceeded || interruption || first || networkReplies; }
-    void wait(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
-    void waitAtSocket(std::unique_lock<std::mutex> &block, unsigned timeoutMs);
+    bool isReady() const NEEDS_LOCK(crit) { return memLimitExceeded || interruption || first || networkReplies; }
+    void wait(unsigned timeoutMs) NEEDS_LOCK(crit);
+    void waitAtSocket(unsigned timeoutMs) NEEDS_LOCK(crit);
     void noteAnswered(const IMessageResult &reply);
-    void wakeReader(); // under crit
-    void serveHeld(std::unique_lock<std::mutex> &block);
-    LocalMessageResult *takeFirst();
+    void wakeReader() NEEDS_LOCK(crit);
+    void serveHeld() NEEDS_LOCK(crit); // leaves it meanwhile
+    LocalMessageResult *takeFirst() NEEDS_LOCK(crit);
 
-    mutable std::mutex crit; // of all but `id`
-    std::condition_variable arrived;
-    LocalMessageResult *first = nullptr, *last = nullptr; // waiting, owned
-    Owned<IException> interruption;
-    Linked<quirnmem::IRowManager> rowManager; // of the query that reads; may be null
-    bool memLimitExceeded = false;
-    bool detached = false;
-    unsigned networkReplies = 0;       // in `fromNetwork`
-    std::vector<unsigned> dueAtSocket; // channels: a second agent's reply must not pass for another channel's
-    bool isAtSocket = false;           // the reader waits there, and nobody has woken it
-    unsigned totalBytesReceived = 0;
+    mutable Mutex crit;
+    Condition arrived;
+    LocalMessageResult *first GUARDED_BY(crit) = nullptr, *last GUARDED_BY(crit) = nullptr; // waiting, owned
+    Owned<IException> interruption GUARDED_BY(crit);
+    Linked<quirnmem::IRowManager> rowManager GUARDED_BY(crit); // of the query that reads; may be null
+    bool memLimitExceeded GUARDED_BY(crit) = false;
+    bool detached GUARDED_BY(crit) = false;
+    unsigned networkReplies GUARDED_BY(crit) = 0; // in `fromNetwork`
+    std::vector<unsigned>
+        dueAtSocket GUARDED_BY(crit);         // channels: a second agent's reply must not pass for another channel's
+    bool isAtSocket GUARDED_BY(crit) = false; // the reader waits there, and nobody has woken it
+    unsigned totalBytesReceived GUARDED_BY(crit) = 0;
 
-    HeldRequest held;
-    QuirnPacketHeader served; // what `server` works on
-    Linked<CQuirnWorker> server;
+    HeldRequest held GUARDED_BY(crit);
+    QuirnPacketHeader served GUARDED_BY(crit); // what `server` works on
+    Linked<CQuirnWorker> server GUARDED_BY(crit);
 
     friend class QuirnLocalReceiveManager;
     const ruid_t id;
-    Owned<IMessageCollator> fromNetwork; // null: there are no other nodes
-    Owned<CLocalMessageCollator> next;   // in the manager's list
+    Owned<IMessageCollator> fromNetwork; // stays as it was made; null: there are no other nodes
+    Owned<CLocalMessageCollator> next;   // in the manager's list, under the lock of that
 };
 
 class QuirnLocalReceiveManager final : public CInterfaceOf<IReceiveManager>
@@ -113,10 +112,10 @@ private:
     struct alignas(64) Shard
     {
         ~Shard();
-        Owned<CLocalMessageCollator> take(ruid_t ruid);
+        Owned<CLocalMessageCollator> take(ruid_t ruid) NEEDS_LOCK(crit);
 
-        std::mutex crit;
-        Owned<CLocalMessageCollator> first;
+        Mutex crit;
+        Owned<CLocalMessageCollator> first GUARDED_BY(crit);
     };
     Shard &shardOf(ruid_t ruid) { return shards[ruid % std::size(shards)]; }
 

@@ -52,7 +52,10 @@ QuirnQueue &QuirnReceiverBase::queryQueue(const QuirnPacketHeader &header)
 
 void QuirnReceiverBase::start()
 {
-    isStopped = false;
+    {
+        LockScope block(callbacksCrit);
+        isStopped = false;
+    }
     if (prestartAgentThreads)
         for (QuirnQueue *queue : queues)
             queue->start();

@@ -129,7 +129,7 @@ void QuirnSocketQueueManager::stop()
     if (running.exchange(false)) {
         if (IUdpSocket *socket = queryAgentSocket())
             socket->shutdown();
-        std::lock_guard<std::mutex> block(crit);
+        LockScope block(crit);
         clock.notify_one();
     }
     QuirnReceiverBase::stop();
@@ -175,13 +175,13 @@ void QuirnSocketQueueManager::tick(byte *buffer)
     if (!anyRead.exchange(false))
         while (const unsigned length = read(buffer, 0, from))
             process(buffer, length, from, nullptr);
-    std::unique_lock<std::mutex> block(crit);
+    LockScope block(crit);
     releaseDelayed();
     acknowledgeDue();
     const unsigned wait = quietTicks++ < mostQuietTicks ? std::min(msToNext(), tickMs) : msToNext();
     nextTick = msTick() + wait;
     if (running && wait)
-        clock.wait_for(block, std::chrono::milliseconds(wait));
+        clock.wait(crit, wait);
 }
 
 /// 0: none came in time.
@@ -198,7 +198,7 @@ unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms, SocketEndpoint
             return 0;
         logException(e, "Exception reading or processing quirn packet");
         sleepMs(100);
-        std::lock_guard<std::mutex> block(crit);
+        LockScope block(crit);
         if (running && queryAgentSocket() == socket) // else another thread was first
             reopenAgentSocket();
         return 0;
@@ -208,7 +208,7 @@ unsigned QuirnSocketQueueManager::read(byte *buffer, unsigned ms, SocketEndpoint
 void QuirnSocketQueueManager::process(const byte *received, unsigned length, const SocketEndpoint &from, Reader *by)
 {
     MemoryBuffer packet;
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     reader = by;
     timeTracker.enter(stateProcessing);
     if (openPacket(received, length, from, packet))

@@ -52,30 +52,32 @@ private:
     template <class F> void go(F step);
     unsigned read(byte *buffer, unsigned ms, SocketEndpoint &from);
     void process(const byte *received, unsigned length, const SocketEndpoint &from, Reader *by);
-    void serve(Owned<ISerializedQuirnQueryPacket> request, QuirnQueue &queue);
-    bool takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue);
+    void serve(Owned<ISerializedQuirnQueryPacket> request, QuirnQueue &queue) NEEDS_LOCK(crit);
+    bool takeOver(ISerializedQuirnQueryPacket &request, QuirnQueue &queue) NEEDS_LOCK(crit);
     void forEachWorker(QuirnQueue &queue, const std::function<bool(CQuirnWorker &)> &visit);
     CQuirnWorker::Abort abortRunning(const QuirnPacketHeader &header, QuirnQueue &queue,
                                      const CQuirnWorker::AbortTest &mayAbort);
-    bool openPacket(const byte *received, unsigned length, const SocketEndpoint &from, MemoryBuffer &packet);
-    void refuse(const char *why, const QuirnPacketHeader &header);
-    void tryProcess(MemoryBuffer &message, const SocketEndpoint &from);
-    void processMessage(MemoryBuffer &message, const SocketEndpoint &from);
+    bool openPacket(const byte *received, unsigned length, const SocketEndpoint &from, MemoryBuffer &packet)
+        NEEDS_LOCK(crit);
+    void refuse(const char *why, const QuirnPacketHeader &header) NEEDS_LOCK(crit);
+    void tryProcess(MemoryBuffer &message, const SocketEndpoint &from) NEEDS_LOCK(crit);
+    void processMessage(MemoryBuffer &message, const SocketEndpoint &from) NEEDS_LOCK(crit);
     void processCallback(MemoryBuffer &message);
     void processForAllChannels(MemoryBuffer &message, QuirnQueue &queue);
-    void processRequest(MemoryBuffer &message, const SocketEndpoint &from, QuirnQueue &queue);
+    void processRequest(MemoryBuffer &message, const SocketEndpoint &from, QuirnQueue &queue) NEEDS_LOCK(crit);
 
     bool wasTaken(const QuirnPacketHeader &header, const QuirnQueue &queue) const;
-    bool isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue);
+    bool isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue) NEEDS_LOCK(crit);
     bool isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel, QuirnQueue &queue);
     void acknowledge(const QuirnPacketHeader &header, unsigned mySubChannel);
-    void acknowledgeDue();
-    unsigned msToNext() const;
-    void releaseDelayed();
+    void acknowledgeDue() NEEDS_LOCK(crit);
+    unsigned msToNext() const NEEDS_LOCK(crit);
+    void releaseDelayed() NEEDS_LOCK(crit);
 
-    void doIbyti(const QuirnPacketHeader &header, QuirnQueue &queue);
-    void doAbort(const QuirnPacketHeader &header, QuirnQueue &queue);
-    bool removeDelayed(const QuirnPacketHeader &header, unsigned mySubChannel, const QuirnQueue::HeaderTest &mayGo);
+    void doIbyti(const QuirnPacketHeader &header, QuirnQueue &queue) NEEDS_LOCK(crit);
+    void doAbort(const QuirnPacketHeader &header, QuirnQueue &queue) NEEDS_LOCK(crit);
+    bool removeDelayed(const QuirnPacketHeader &header, unsigned mySubChannel, const QuirnQueue::HeaderTest &mayGo)
+        NEEDS_LOCK(crit);
 
     StringContextLogger logctx{"QuirnSocketQueueManager"};
     std::atomic<bool> running{false};
@@ -84,12 +86,12 @@ private:
     std::atomic<unsigned> reading{0}; // those that do not serve
     std::atomic<bool> anyRead{false}; // by them since the clock's last tick
 
-    std::mutex crit;          // of all that follows: one packet at a time
-    Reader *reader = nullptr; // who has brought it; null: the clock
-    std::condition_variable clock;
-    unsigned nextTick = 0; // msTick
-    unsigned quietTicks = 0;
-    DelayedPacketQueueManager delayed;
+    Mutex crit; // one packet at a time
+    Condition clock;
+    Reader *reader GUARDED_BY(crit) = nullptr; // who has brought it; null: the clock
+    unsigned nextTick GUARDED_BY(crit) = 0;    // msTick
+    unsigned quietTicks GUARDED_BY(crit) = 0;
+    DelayedPacketQueueManager delayed GUARDED_BY(crit);
     struct Unacknowledged
     {
         Linked<ISerializedQuirnQueryPacket> request;
@@ -97,10 +99,10 @@ private:
         unsigned mySubChannel;
         unsigned due; // msTick
     };
-    std::deque<Unacknowledged> unacknowledged; // all wait for the same time: in order
-    std::vector<uint64_t> recent;              // hashes of the last requests, each in a place of its own
-    uint64_t refused = 0;
-    TimeDivisionTracker timeTracker;
+    std::deque<Unacknowledged> unacknowledged GUARDED_BY(crit); // all wait for the same time: in order
+    std::vector<uint64_t> recent GUARDED_BY(crit); // hashes of the last requests, each in a place of its own
+    uint64_t refused GUARDED_BY(crit) = 0;
+    TimeDivisionTracker timeTracker GUARDED_BY(crit);
 
     const std::unique_ptr<byte[]> clockBuffer{new byte[maxAgentPacketSize]};
     CThreadedPersistent clockThread;

@@ -14,7 +14,7 @@ void QuirnThrottledPacketSender::sendPacket(IQuirnQueryPacket *packet)
 {
     packet->setAcknowledged(); // until it is written: nobody can answer it, and it must not be sent again
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         queue.emplace_back(packet);
     }
     changed.notify_one();
@@ -23,7 +23,7 @@ void QuirnThrottledPacketSender::sendPacket(IQuirnQueryPacket *packet)
 void QuirnThrottledPacketSender::stop()
 {
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         stopped = true;
     }
     changed.notify_one();
@@ -32,8 +32,9 @@ void QuirnThrottledPacketSender::stop()
 
 Linked<IQuirnQueryPacket> QuirnThrottledPacketSender::next()
 {
-    std::unique_lock<std::mutex> block(lock);
-    changed.wait(block, [this] { return stopped || !queue.empty(); });
+    LockScope block(lock);
+    while (!stopped && queue.empty())
+        changed.wait(lock);
     if (stopped)
         return {};
     Linked<IQuirnQueryPacket> packet = std::move(queue.front());

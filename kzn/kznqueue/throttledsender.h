@@ -4,10 +4,8 @@
 #include "platform/threads/pool.h"
 #include "platform/threads/thread.h"
 
-#include <condition_variable>
 #include <deque>
 #include <functional>
-#include <mutex>
 
 /// Sends requests no faster than a limit allows: a token for each KiB begun.
 class QuirnThrottledPacketSender final : public Thread
@@ -26,8 +24,8 @@ private:
 
     const Linked<TokenBucket> bucket;
     const Write write;
-    std::mutex lock;
-    std::condition_variable changed;
-    std::deque<Linked<IQuirnQueryPacket>> queue;
-    bool stopped = false;
+    Mutex lock;
+    Condition changed;
+    std::deque<Linked<IQuirnQueryPacket>> queue GUARDED_BY(lock);
+    bool stopped GUARDED_BY(lock) = false;
 };

@@ -18,7 +18,6 @@
 #include "platform/udp/transport.h"
 #include "platform/workunit/workunit.h"
 
-#include <mutex>
 #include <optional>
 #include <unordered_map>
 
@@ -156,8 +155,8 @@ static Owned<IQueryFactory> loadFromWorkunit(const QuirnPacketHeader &header, co
     return query;
 }
 
-/// Queries that servers have asked for in vain. A request that is repeated, or offered to one agent after another, goes on
-/// with the same wait: else it would never end.
+/// Queries that servers have asked for in vain. A request that is repeated, or offered to one agent after another, goes
+/// on with the same wait: else it would never end.
 class MissingQueries
 {
 public:
@@ -165,7 +164,7 @@ public:
     unsigned patienceFor(hash64_t query)
     {
         const unsigned now = msTick();
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         std::erase_if(askedSince, [now](const auto &asked) { return now - asked.second > forgetMs; });
         const unsigned waited = now - askedSince.try_emplace(query, now).first->second;
         return patienceMs - std::min(waited, patienceMs);
@@ -174,7 +173,7 @@ public:
 private:
     static constexpr unsigned patienceMs = 4000, forgetMs = 60000;
 
-    std::mutex lock;
+    Mutex lock;
     std::unordered_map<hash64_t, unsigned> askedSince; // msTick
 };
 

@@ -7,6 +7,8 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/traceflags.h"
 
+#include <optional>
+
 // ---- Waiting requests ----------------------------------------------------------------------------------------------
 
 void WaitingRequests::append(Linked<ISerializedQuirnQueryPacket> request)
@@ -87,75 +89,77 @@ QuirnQueue::QuirnQueue(unsigned numWorkers, const char *name)
 
 IPooledThread *QuirnQueue::createNew() { return new CQuirnWorker; }
 
-bool QuirnQueue::reserveWorker()
-{
-    if (idle || stopping || !hasPlace())
-        return false;
-    started++;
-    return true;
-}
-
 void QuirnQueue::startWorker()
 {
     try {
         workers.start(this);
     } catch (...) {
-        std::lock_guard<std::mutex> block(qcrit);
+        LockScope block(qcrit);
         started--;
         if (!started && !stopping) // else another worker comes to its requests
             throw;
     }
 }
 
-void QuirnQueue::append(std::unique_lock<std::mutex> &block, const Linked<ISerializedQuirnQueryPacket> &request,
-                        uint64_t ibytiDelay)
+/// An idle worker that was woken while no place was free sleeps again, so each place that becomes free is offered anew.
+QuirnQueue::Comer QuirnQueue::offerPlace()
+{
+    if (!waiting.size() || !hasPlace())
+        return Comer::none;
+    if (idle || stopping)
+        return Comer::idleWorker;
+    started++;
+    return Comer::newWorker;
+}
+
+void QuirnQueue::call(Comer worker)
+{
+    if (worker == Comer::newWorker)
+        startWorker();
+    else if (worker == Comer::idleWorker)
+        available.notify_one();
+}
+
+QuirnQueue::Comer QuirnQueue::append(const Linked<ISerializedQuirnQueryPacket> &request, uint64_t ibytiDelay)
 {
     request->noteQueued(ibytiDelay);
     waiting.append(request);
+    return offerPlace();
+}
+
+void QuirnQueue::callTo(const Linked<ISerializedQuirnQueryPacket> &request, Comer worker)
+{
     try {
-        offerPlace(block);
+        call(worker);
     } catch (...) { // nobody would come to it
-        if (!block.owns_lock())
-            block.lock();
+        LockScope block(qcrit);
         if (waiting.take(request->queryHeader()))
             throw;
     }
-}
-
-/// An idle worker that was woken while no place was free sleeps again, so each place that becomes free is offered anew.
-void QuirnQueue::offerPlace(std::unique_lock<std::mutex> &block)
-{
-    if (!waiting.size() || !hasPlace())
-        return;
-    const bool startOne = reserveWorker();
-    block.unlock();
-    if (startOne)
-        startWorker();
-    else
-        available.notify_one();
 }
 
 void QuirnQueue::enqueue(ISerializedQuirnQueryPacket *taken, uint64_t ibytiDelay)
 {
     Linked<ISerializedQuirnQueryPacket> request;
     request.take(taken);
-    std::unique_lock<std::mutex> block(qcrit);
-    append(block, request, ibytiDelay);
+    LockScope block(qcrit);
+    const Comer worker = append(request, ibytiDelay);
+    block.leave();
+    callTo(request, worker);
 }
 
 void QuirnQueue::enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subChannel, uint64_t ibytiDelay)
 {
     Linked<ISerializedQuirnQueryPacket> packet;
     packet.take(taken);
-    std::unique_lock<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     ISerializedQuirnQueryPacket *same = waiting.find(packet->queryHeader());
     const bool isNew = !same;
-    if (isNew) {
-        append(block, packet, ibytiDelay);
-    } else {
+    const Comer worker = isNew ? append(packet, ibytiDelay) : Comer::none;
+    if (!isNew)
         same->noteRepeated(packet->queryHeader());
-        block.unlock();
-    }
+    block.leave();
+    callTo(packet, worker);
     const bool traced = isNew ? doTrace(traceIBYTI, traceMax) : traceLevel != 0;
     if (!traced)
         return;
@@ -169,7 +173,7 @@ void QuirnQueue::enqueueUnique(ISerializedQuirnQueryPacket *taken, unsigned subC
 
 Owned<ISerializedQuirnQueryPacket> QuirnQueue::remove(const QuirnPacketHeader &header, const HeaderTest &mayGo)
 {
-    std::lock_guard<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     if (mayGo)
         if (auto *found = waiting.find(header); !found || !mayGo(found->queryHeader()))
             return {};
@@ -178,7 +182,7 @@ Owned<ISerializedQuirnQueryPacket> QuirnQueue::remove(const QuirnPacketHeader &h
 
 bool QuirnQueue::noteRepeated(const QuirnPacketHeader &header)
 {
-    std::lock_guard<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     ISerializedQuirnQueryPacket *same = waiting.find(header);
     if (same)
         same->noteRepeated(header);
@@ -194,7 +198,7 @@ void QuirnQueue::start()
 {
     for (;;) {
         {
-            std::lock_guard<std::mutex> block(qcrit);
+            LockScope block(qcrit);
             if (started >= numWorkers)
                 return;
             started++;
@@ -206,11 +210,11 @@ void QuirnQueue::start()
 void QuirnQueue::stop()
 {
     {
-        std::lock_guard<std::mutex> block(qcrit);
+        LockScope block(qcrit);
         stopping = true;
     }
     workers.stopAll();
-    std::lock_guard<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     available.notify_all();
 }
 
@@ -218,32 +222,35 @@ void QuirnQueue::join() { workers.joinAll(); }
 
 Owned<ISerializedQuirnQueryPacket> QuirnQueue::next(CQuirnWorker &taker, const std::atomic<bool> &stopped)
 {
-    std::unique_lock<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     const bool surplus = started > numWorkers + lent; // a place that it had borrowed was returned
     if (!surplus && !stopped && !waiting.size()) {
         idle++;
-        block.unlock();
-        std::unique_lock<std::mutex> single(availCrit, std::defer_lock);
+        block.leave();
+        std::optional<LockScope<Mutex>> single;
         if (limitWaitingWorkers)
-            single.lock();
-        block.lock();
-        available.wait(block, [&] { return stopped || (waiting.size() && hasPlace()); });
+            single.emplace(availCrit);
+        block.enter();
+        while (!stopped && !(waiting.size() && hasPlace()))
+            available.wait(qcrit);
         idle--;
     }
+    Owned<ISerializedQuirnQueryPacket> request;
     if (surplus || stopped) {
         started--;
-        offerPlace(block);
-        return {};
+    } else {
+        request = waiting.takeFirst();
+        taker.begin(request->queryHeader());
     }
-    Owned<ISerializedQuirnQueryPacket> request = waiting.takeFirst();
-    taker.begin(request->queryHeader());
-    offerPlace(block);
+    const Comer worker = offerPlace();
+    block.leave();
+    call(worker);
     return request;
 }
 
 bool QuirnQueue::takePlace()
 {
-    std::lock_guard<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     if (waiting.size() || stopping || !hasPlace())
         return false;
     guests++;
@@ -253,26 +260,28 @@ bool QuirnQueue::takePlace()
 void QuirnQueue::leavePlace()
 {
     constexpr unsigned pauseMs = 100;
-    std::unique_lock<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     guests--;
-    for (;;) {
+    for (;; block.enter()) {
+        const Comer worker = offerPlace();
+        block.leave();
         try {
-            return offerPlace(block);
+            return call(worker);
         } catch (...) { // there is no worker, and nobody else may look after the requests that wait
             logCaught("Cannot start a worker");
         }
         sleepMs(pauseMs);
-        if (!block.owns_lock())
-            block.lock();
     }
 }
 
 void QuirnQueue::lendPlace()
 {
-    std::unique_lock<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     lent++;
+    const Comer worker = offerPlace();
+    block.leave();
     try {
-        offerPlace(block);
+        call(worker);
     } catch (...) { // the lender's own place is offered when it has ended
         logCaught("Cannot start a worker");
     }
@@ -280,6 +289,6 @@ void QuirnQueue::lendPlace()
 
 void QuirnQueue::returnPlace()
 {
-    std::lock_guard<std::mutex> block(qcrit);
+    LockScope block(qcrit);
     lent--;
 }

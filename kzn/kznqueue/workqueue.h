@@ -4,10 +4,8 @@
 #include "platform/threads/pool.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <functional>
 #include <list>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
@@ -94,25 +92,31 @@ public:
     IBYTIbuffer *queryIBYTIbuffer() const { return earlyNotices.get(); } // null when none are kept
 
 private:
-    bool hasPlace() const { return started - idle + guests < numWorkers + lent; } // under qcrit, as the next
-    bool reserveWorker();
-    void startWorker();                                   // a reserved one
-    void offerPlace(std::unique_lock<std::mutex> &block); // to a waiting request, if there is one; may unlock
-    void append(std::unique_lock<std::mutex> &block, const Linked<ISerializedQuirnQueryPacket> &request,
-                uint64_t ibytiDelay);
+    enum class Comer // to a waiting request
+    {
+        none,
+        idleWorker,
+        newWorker // reserved already
+    };
+    bool hasPlace() const NEEDS_LOCK(qcrit) { return started - idle + guests < numWorkers + lent; }
+    Comer offerPlace() NEEDS_LOCK(qcrit); // to be called once the lock is free
+    void call(Comer worker);
+    void startWorker();
+    Comer append(const Linked<ISerializedQuirnQueryPacket> &request, uint64_t ibytiDelay) NEEDS_LOCK(qcrit);
+    void callTo(const Linked<ISerializedQuirnQueryPacket> &request, Comer worker);
 
     const unsigned numWorkers;
     const std::unique_ptr<IBYTIbuffer> earlyNotices;
-    std::mutex availCrit; // with "@limitWaitingWorkers" held by the one worker that waits
+    Mutex availCrit; // with "@limitWaitingWorkers" held by the one worker that waits
 
-    std::mutex qcrit; // of all that follows
-    std::condition_variable available;
-    WaitingRequests waiting;
-    unsigned started = 0; // workers that have not ended
-    unsigned idle = 0;
-    unsigned guests = 0; // threads of others that work in the place of a worker
-    unsigned lent = 0;
-    bool stopping = false;
+    Mutex qcrit;
+    Condition available;
+    WaitingRequests waiting GUARDED_BY(qcrit);
+    unsigned started GUARDED_BY(qcrit) = 0; // workers that have not ended
+    unsigned idle GUARDED_BY(qcrit) = 0;
+    unsigned guests GUARDED_BY(qcrit) = 0; // threads of others that work in the place of a worker
+    unsigned lent GUARDED_BY(qcrit) = 0;
+    bool stopping GUARDED_BY(qcrit) = false;
 
     ThreadPool workers; // ends first
 };

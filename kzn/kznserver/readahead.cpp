@@ -23,7 +23,7 @@ void CQuirnServerReadAheadInput::interrupt(IException *e)
     Linked<IException> reason(e);
     if (!reason)
         reason.take(createInterruptedSemaphoreException());
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     if (!interruption)
         interruption = reason;
     rowsCame.notify_all();
@@ -72,8 +72,8 @@ const void *CQuirnServerReadAheadInput::nextRow()
 /// False at the end.
 bool CQuirnServerReadAheadInput::takeBatch()
 {
-    std::unique_lock<std::mutex> block(lock);
-    waitInRun(rowsCame, block, [this] { return buffer.ordinality() || eof || interruption; });
+    LockScope block(lock);
+    waitInRun(rowsCame, lock, [this]() NEEDS_LOCK(lock) { return buffer.ordinality() || eof || interruption; });
     if (interruption)
         throw interruption.getLink();
     for (unsigned items = std::min(buffer.ordinality(), maxItems); items; --items)
@@ -105,30 +105,30 @@ void CQuirnServerReadAheadInput::resetEOF() { throwInternalError(); }
 
 void CQuirnServerReadAheadInput::processRow(const void *takenRow)
 {
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     buffer.enqueue(takenRow);
-    waitForRoom(block);
+    waitForRoom();
 }
 
 void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows)
 {
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     buffer.enqueue(takenRows);
     buffer.enqueue(nullptr);
-    waitForRoom(block);
+    waitForRoom();
 }
 
-void CQuirnServerReadAheadInput::waitForRoom(std::unique_lock<std::mutex> &block)
+void CQuirnServerReadAheadInput::waitForRoom()
 {
     rowsCame.notify_one();
-    waitInRun(roomCame, block, [this] { return buffer.ordinality() <= maxItems || interruption; });
+    waitInRun(roomCame, lock, [this]() NEEDS_LOCK(lock) { return buffer.ordinality() <= maxItems || interruption; });
     if (interruption)
         throw interruption.getLink();
 }
 
 void CQuirnServerReadAheadInput::processDone()
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     eof = true;
     rowsCame.notify_one();
 }

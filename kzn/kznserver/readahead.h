@@ -5,9 +5,6 @@
 #include "platform/rowmem/rowqueue.h"
 #include "platform/threads/semaphore.h"
 
-#include <condition_variable>
-#include <mutex>
-
 /// Has another thread read an input, at most 1000 items ahead of the consumer. Under the debugger it does nothing but
 /// pass calls on.
 class CQuirnServerReadAheadInput : public CInterface,
@@ -52,12 +49,12 @@ private:
     void interrupt(IException *e);
     void clear();
     bool takeBatch();
-    void waitForRoom(std::unique_lock<std::mutex> &block);
+    void waitForRoom() NEEDS_LOCK(lock);
 
     quirnmem::RowQueue batch; // the consumer's own; null entries end groups
 
-    std::mutex lock; // of the next five
-    std::condition_variable rowsCame, roomCame;
+    Mutex lock; // of the next five
+    Condition rowsCame, roomCame;
     quirnmem::RowQueue buffer;
     Linked<IException> interruption; // ends the waits of both sides
     bool eof = false;

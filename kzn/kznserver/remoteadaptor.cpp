@@ -74,7 +74,7 @@ void CRemoteResultAdaptor::setLimits(uint64_t newRowLimit, uint64_t newKeyedLimi
         if (newStopAfter != noStopAfter)
             probeManager->setNodePropertyInt(&activity, "choosenLimit", newStopAfter);
     }
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     REQUIRE(pending.empty());
     rowLimit = newRowLimit;
     keyedLimit = newKeyedLimit;
@@ -83,7 +83,7 @@ void CRemoteResultAdaptor::setLimits(uint64_t newRowLimit, uint64_t newKeyedLimi
 
 void CRemoteResultAdaptor::senddone()
 {
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     allSent = true;
     sentsome.notify_one();
 }
@@ -98,12 +98,12 @@ void CRemoteResultAdaptor::onStop()
 {
     if (traceStartStop)
         activity.queryLogCtx().CTXLOG("RRAonstop");
-    std::unique_lock<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     if (allSent && pending.empty()) // all was read, and nobody waits
         return;
     std::list<Owned<Record>> dropped;
     dropped.swap(pending);
-    block.unlock();
+    block.leave();
     for (const Owned<Record> &record : dropped)
         if (record->isWaiting())
             QOQ->sendAbort(record->packet->queryHeader(), activity.queryLogCtx());
@@ -127,11 +127,11 @@ void CRemoteResultAdaptor::onReset()
     resendSequence = 0;
     contextCached = false;
     {
-        std::lock_guard<std::mutex> block(buffersCrit);
+        LockScope block(buffersCrit);
         for (std::unique_ptr<ChannelBuffer> &buffer : buffers)
             buffer.reset();
     }
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     pending.clear();
     mc.clear();
     interruption.clear();
@@ -147,7 +147,7 @@ void CRemoteResultAdaptor::interrupt(IException *e)
         reason.take(createInterruptedSemaphoreException());
     Linked<IMessageCollator> collator;
     {
-        std::lock_guard<std::mutex> block(pendingCrit);
+        LockScope block(pendingCrit);
         if (!interruption)
             interruption = reason;
         collator.set(mc.get());
@@ -155,7 +155,7 @@ void CRemoteResultAdaptor::interrupt(IException *e)
     }
     if (collator)
         collator->interrupt(reason.getLink());
-    std::lock_guard<std::mutex> block(buffersCrit);
+    LockScope block(buffersCrit);
     for (const std::unique_ptr<ChannelBuffer> &buffer : buffers)
         if (buffer)
             buffer->flowController.interrupt(reason.getLink());
@@ -294,9 +294,9 @@ CRemoteResultAdaptor::ChannelBuffer &CRemoteResultAdaptor::queryChannelBuffer(un
     if (!contextCached)
         cacheContext();
     auto made = std::make_unique<ChannelBuffer>(channel, perChannelFlowLimit);
-    std::lock_guard<std::mutex> block(buffersCrit);
+    LockScope block(buffersCrit);
     {
-        std::lock_guard<std::mutex> pendingBlock(pendingCrit);
+        LockScope pendingBlock(pendingCrit);
         if (!mc)
             mc.take(QOQ->queryReceiveManager()->createMessageCollator(&ctx->queryRowManager(), ruid));
         if (interruption) {
@@ -422,7 +422,7 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
 bool CRemoteResultAdaptor::append(Owned<Record> *records, size_t number)
 {
     const unsigned now = msTick();
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     const bool isDelayed = deferredStart;
     for (; number; --number, ++records) {
         (*records)->delayed = isDelayed && (*records)->packet;
@@ -451,7 +451,7 @@ void CRemoteResultAdaptor::checkDelayed(const RemoteSeek *seek)
 {
     if (!deferredStart) // which only the reader changes
         return;
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     if (debugContext && debugContext->getExecuteSequentially()) {
         Record *next = nullptr;
         for (const Owned<Record> &record : pending) {

@@ -11,10 +11,8 @@
 #include "platform/runtime/serialize.h"
 #include "platform/threads/semaphore.h"
 
-#include <condition_variable>
 #include <list>
 #include <memory>
-#include <mutex>
 
 struct IDebuggableContext;
 
@@ -222,11 +220,11 @@ private:
     bool contextCached = false;
     bool mayWait = true;                                 // for a slot of a channel
     MemoryBuffer logInfo, cachedContext;                 // what all packets of the run have
-    std::mutex buffersCrit;                              // `buffers`, not what they hold
+    Mutex buffersCrit;                                   // `buffers`, not what they hold
     std::vector<std::unique_ptr<ChannelBuffer>> buffers; // by channel; made when needed
 
-    std::mutex pendingCrit; // the rest of this block; never held while waiting for agents
-    std::condition_variable sentsome;
+    Mutex pendingCrit; // the rest of this block; never held while waiting for agents
+    Condition sentsome;
     std::list<Owned<Record>> pending;
     Owned<IMessageCollator> mc;
     Linked<IException> interruption; // the run is to end

@@ -167,7 +167,7 @@ bool CRemoteResultAdaptor::takeReply(Owned<IMessageResult> reply)
 /// Null when nobody wants the reply any more.
 Linked<CQuirnServerQueryPacket> CRemoteResultAdaptor::findRecord(const QuirnPacketHeader &header)
 {
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     for (const Owned<Record> &record : pending)
         if (record->packet && record->packet->queryHeader().matchPacket(header))
             return Linked<Record>(record->result ? nullptr : record.get());
@@ -199,7 +199,7 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     else if (record.hasSlot)
         buffers[header.channel]->flowController.signal();
 
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     record.result = std::move(reply);
     if (!continuation)
         return;
@@ -373,7 +373,7 @@ void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
     const unsigned now = msTick();
     lastRetryCheck = now;
     const IQuirnContextLogger &logctx = activity.queryLogCtx();
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     if (acknowledgeAllRequests && doTrace(traceQuirnPackets))
         logctx.CTXLOG("Checking %u pending packets for ack status", unsigned(pending.size()));
     for (const Owned<Record> &record : pending) {
@@ -418,12 +418,12 @@ void CRemoteResultAdaptor::reload()
 {
     mu.clear();
     checkDelayed();
-    std::unique_lock<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     while (pending.empty() && !allSent && !interruption) {
-        sentsome.wait_for(block, std::chrono::milliseconds(longestWait()));
-        block.unlock();
+        sentsome.wait(pendingCrit, longestWait());
+        block.leave();
         checkAbort();
-        block.lock();
+        block.enter();
     }
     if (interruption)
         throw interruption.getLink();
@@ -434,13 +434,13 @@ void CRemoteResultAdaptor::reload()
         return;
     }
     if (!pending.front()->result) {
-        block.unlock();
+        block.leave();
         getNextUnpacker();
         return;
     }
     const Owned<Record> record = std::move(pending.front());
     pending.pop_front();
-    block.unlock();
+    block.leave();
     mu.take(record->result->getCursor(&ctx->queryRowManager()));
 }
 
@@ -518,7 +518,7 @@ const void *CRemoteResultAdaptor::nextRowGE(const RemoteSeek &seek, bool &wasCom
 void CRemoteResultAdaptor::loadMerger()
 {
     auto isMissing = [this] {
-        std::lock_guard<std::mutex> block(pendingCrit);
+        LockScope block(pendingCrit);
         REQUIRE(allSent || interruption);
         if (interruption)
             throw interruption.getLink();
@@ -527,7 +527,7 @@ void CRemoteResultAdaptor::loadMerger()
     };
     while (isMissing())
         getNextUnpacker();
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     for (const Owned<Record> &record : pending)
         if (!record->isContinuation())
             merger.add(record.get());
@@ -538,7 +538,7 @@ void CRemoteResultAdaptor::loadMerger()
 /// What the merge needs next: sent now, unless it was before.
 void CRemoteResultAdaptor::requestContinuation(Record &record, const RemoteSeek &seek)
 {
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     if (record.delayed)
         sendDelayed(record, &seek);
 }
@@ -546,7 +546,7 @@ void CRemoteResultAdaptor::requestContinuation(Record &record, const RemoteSeek 
 /// The merge reads it from here on.
 void CRemoteResultAdaptor::removePending(const Record &record)
 {
-    std::lock_guard<std::mutex> block(pendingCrit);
+    LockScope block(pendingCrit);
     auto place = std::find_if(pending.begin(), pending.end(), [&](auto &other) { return other.get() == &record; });
     if (place != pending.end())
         pending.erase(place);

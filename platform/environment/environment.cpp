@@ -3,11 +3,10 @@
 #include "platform/store/store.h"
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
-#include <mutex>
 
 namespace {
 
-std::mutex storeCopyLock;
+Mutex storeCopyLock;
 Owned<IPropertyTree> storeCopy; // never changes; kept from its first use to closeEnvironment
 
 // Null when there is no store, or nothing in it.
@@ -15,7 +14,7 @@ Owned<IPropertyTree> getStoreEnvironment()
 {
     if (!querySessionManager().queryOwnSession())
         return {};
-    std::lock_guard<std::mutex> block(storeCopyLock);
+    LockScope block(storeCopyLock);
     if (!storeCopy) {
         constexpr unsigned lockTimeoutMs = 10000;
         Owned<IRemoteConnection> stored(querySDS().connect("Environment", 0, StoreModeNone, lockTimeoutMs));
@@ -131,6 +130,6 @@ StringBuffer &getQuirnQueueNames(StringBuffer &out, const char *process)
 
 void closeEnvironment()
 {
-    std::lock_guard<std::mutex> block(storeCopyLock);
+    LockScope block(storeCopyLock);
     storeCopy.clear();
 }

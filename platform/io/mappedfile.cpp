@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
-#include <mutex>
 #include <sys/mman.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -24,7 +23,7 @@ struct Range
     Range *next = nullptr;
 };
 std::atomic<Range *> ranges{nullptr};
-std::mutex rangesLock; // of whoever takes one
+Mutex rangesLock; // of whoever takes one
 
 uintptr_t pageSize; // before the first of them
 
@@ -51,7 +50,7 @@ bool mendMapping(const void *address)
 
 Range &takeRange(uintptr_t start, uintptr_t end)
 {
-    std::lock_guard<std::mutex> block(rangesLock);
+    LockScope block(rangesLock);
     Range *range = ranges.load();
     while (range && range->end.load())
         range = range->next;

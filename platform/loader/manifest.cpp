@@ -4,12 +4,11 @@
 #include "platform/loader/dllserver.h"
 
 #include <cerrno>
-#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
-std::mutex writing; // two runs of one query may ask at the same time
+Mutex writing; // two runs of one query may ask at the same time
 
 [[noreturn]] void throwCannotWrite(const std::string &path)
 {
@@ -34,7 +33,7 @@ ManifestDirectory::ManifestDirectory(const char *tempDir, const char *uniqueName
 void ManifestDirectory::add(const char *name, size_t length, const void *data, StringArray &out)
 {
     checkName(name);
-    std::lock_guard block(writing);
+    LockScope block(writing);
     struct stat found;
     if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST)
         throwCannotWrite(path);

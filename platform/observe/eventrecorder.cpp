@@ -12,13 +12,12 @@
 #include "platform/core/containers.h"
 #include "platform/observe/log.h"
 #include "platform/observe/logwriter.h"
+#include "platform/threads/lock.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <condition_variable>
 #include <fcntl.h>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -29,21 +28,21 @@ constexpr uint32_t formatVersion = 1;
 
 struct Block
 {
-    std::mutex lock;
-    MemoryBuffer bytes;
-    uint32_t threadId = uint32_t(gettid());
-    unsigned recording = 0; // the recording that the bytes belong to
+    Mutex lock;
+    MemoryBuffer bytes GUARDED_BY(lock);
+    const uint32_t threadId = uint32_t(gettid());
+    unsigned recording GUARDED_BY(lock) = 0; // the recording that the bytes belong to
 };
 
 struct Recording
 {
-    std::mutex adminLock; // one start, pause or stop at a time; taken first
+    Mutex adminLock; // one start, pause or stop at a time; taken first
 
-    std::mutex lock;
-    std::condition_variable filled;
-    std::vector<std::shared_ptr<Block>> blocks; // of the living threads that have recorded something
-    std::vector<MemoryBuffer> full;
-    bool stopping = false;
+    Mutex lock;
+    Condition filled;
+    std::vector<std::shared_ptr<Block>> blocks GUARDED_BY(lock); // of the living threads that have recorded something
+    std::vector<MemoryBuffer> full GUARDED_BY(lock);
+    bool stopping GUARDED_BY(lock) = false;
 
     std::thread writer;
     std::atomic<unsigned> number{0}; // counts the recordings
@@ -67,7 +66,7 @@ void handOver(MemoryBuffer &&bytes)
 {
     Recording &r = recording();
     try {
-        std::lock_guard hold(r.lock);
+        LockScope hold(r.lock);
         r.full.push_back(std::move(bytes));
     } catch (const std::bad_alloc &) { // threads end with this
         r.failure = ENOMEM;
@@ -81,18 +80,18 @@ class ThreadBlock
 public:
     ThreadBlock() : block(std::make_shared<Block>())
     {
-        std::lock_guard hold(recording().lock);
+        LockScope hold(recording().lock);
         recording().blocks.push_back(block);
     }
     ~ThreadBlock()
     {
         Recording &r = recording();
         {
-            std::lock_guard hold(block->lock);
+            LockScope hold(block->lock);
             if (block->recording == r.number && block->bytes.length())
                 handOver(std::move(block->bytes));
         }
-        std::lock_guard hold(r.lock);
+        LockScope hold(r.lock);
         std::erase(r.blocks, block);
     }
     const std::shared_ptr<Block> block;
@@ -109,7 +108,7 @@ template <class F> void appendRecord(RecordedEvent event, F appendRest)
 {
     Recording &r = recording();
     Block &block = threadBlock();
-    std::lock_guard hold(block.lock);
+    LockScope hold(block.lock);
     if (!r.started.load(std::memory_order_acquire))
         return;
     unsigned number = r.number.load(std::memory_order_relaxed);
@@ -142,13 +141,16 @@ void writeBlocks()
 {
     Recording &r = recording();
     std::vector<MemoryBuffer> batch;
-    std::unique_lock hold(r.lock);
+    LockScope hold(r.lock);
     for (;;) {
-        r.filled.wait(hold, [&] { return r.stopping || !r.full.empty(); });
-        if (r.full.empty())
+        while (!r.stopping && r.full.empty())
+            r.filled.wait(r.lock);
+        if (r.full.empty()) {
+            r.stopping = false;
             return;
+        }
         batch.swap(r.full);
-        hold.unlock();
+        hold.leave();
         for (const MemoryBuffer &bytes : batch)
             writeBytes(r, bytes);
         batch.clear();
@@ -157,7 +159,7 @@ void writeBlocks()
             logOperatorWarning(r.failure, "Event recording paused: %s",
                                r.failure ? "the file cannot be written" : "the file has reached its size limit");
         }
-        hold.lock();
+        hold.enter();
     }
 }
 
@@ -178,7 +180,7 @@ EventRecorder &queryEventRecorder()
 bool EventRecorder::startRecording(const char *options, const char *filename, const char *component, bool held)
 {
     Recording &r = recording();
-    std::lock_guard admin(r.adminLock);
+    LockScope admin(r.adminLock);
     if (r.started)
         return false;
 
@@ -225,7 +227,6 @@ bool EventRecorder::startRecording(const char *options, const char *filename, co
     r.startNs = nsTick();
     r.nodeEvents = nodes || !queries;
     r.queryEvents = queries;
-    r.stopping = false;
     MemoryBuffer header;
     header.append(4, static_cast<const void *>("QEVT")).append(formatVersion).append(getTimeStampNowValue());
     writeBytes(r, header);
@@ -239,7 +240,7 @@ bool EventRecorder::startRecording(const char *options, const char *filename, co
 bool EventRecorder::pauseRecording(bool pause, bool audit)
 {
     Recording &r = recording();
-    std::lock_guard admin(r.adminLock);
+    LockScope admin(r.adminLock);
     if (!r.started)
         return false;
     if (audit)
@@ -254,12 +255,12 @@ bool EventRecorder::pauseRecording(bool pause, bool audit)
 bool EventRecorder::stopRecording(EventRecordingSummary *summary)
 {
     Recording &r = recording();
-    std::lock_guard admin(r.adminLock);
+    LockScope admin(r.adminLock);
     if (!r.started)
         return false;
     std::vector<std::shared_ptr<Block>> blocks;
     {
-        std::lock_guard hold(r.lock);
+        LockScope hold(r.lock);
         blocks = r.blocks;
     }
     active = false;
@@ -267,12 +268,12 @@ bool EventRecorder::stopRecording(EventRecordingSummary *summary)
 
     // Once a block's lock has been taken here, its thread has seen that the recording is over.
     for (const auto &block : blocks) {
-        std::lock_guard hold(block->lock);
+        LockScope hold(block->lock);
         if (block->recording == r.number && block->bytes.length())
             handOver(std::move(block->bytes));
     }
     {
-        std::lock_guard hold(r.lock);
+        LockScope hold(r.lock);
         r.stopping = true;
     }
     r.filled.notify_one();

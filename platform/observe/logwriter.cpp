@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <climits>
 #include <cstring>
 #include <fcntl.h>
@@ -18,20 +17,21 @@
 namespace observe {
 constexpr unsigned firstFields = MSGFIELD_time | MSGFIELD_milliTime | MSGFIELD_thread | MSGFIELD_prefix;
 constexpr unsigned allFields = firstFields | MSGFIELD_job;
-constexpr auto gatherTime = std::chrono::milliseconds(5); // under load the queue is written in batches this far apart
-constexpr auto patience = std::chrono::milliseconds(200); // until lines count as stuck
+constexpr unsigned gatherMs = 5;     // under load the queue is written in batches this far apart
+constexpr unsigned patienceMs = 200; // until lines count as stuck
 constexpr unsigned flushMs = 2000;
 
 constinit std::atomic<bool> logWanted{true};
 
+LogWriter::LogWriter()
+{
+    stdErr.fd = STDERR_FILENO;
+    stdErr.fields = firstFields;
+}
+
 LogWriter &LogWriter::query()
 {
-    static LogWriter &writer = []() -> LogWriter & {
-        LogWriter *made = new LogWriter;
-        made->stdErr.fd = STDERR_FILENO;
-        made->stdErr.fields = firstFields;
-        return *made;
-    }();
+    static LogWriter &writer = *new LogWriter;
     return writer;
 }
 
@@ -217,14 +217,14 @@ void LogWriter::sendToSysLog(const LogEntry &entry, const std::string &body)
 // Writes the entries with one system call for each sink.
 void LogWriter::write(const LogEntries &entries)
 {
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     if (unsigned missing = lost.exchange(0, std::memory_order_relaxed)) {
         stdErr.noteLost(missing);
         file.noteLost(missing);
     }
     std::string toStdErr, toFile, body;
     unsigned inFile = 0;
-    auto add = [&](const LogEntry &entry) {
+    auto add = [&](const LogEntry &entry) NEEDS_LOCK(writeLock) {
         body.clear();
         appendEscaped(body, entry.text);
         if (stdErr.isOpen())
@@ -285,56 +285,56 @@ void LogWriter::enqueue(std::unique_ptr<LogEntry> entry)
     }
     if (queueing && number <= maxWaiting && number != maxWaiting / 2 && !idle)
         return;
-    std::unique_lock block(queueLock);
+    LockScope block(queueLock);
     if (!queueing) { // the thread ended meanwhile
         LogEntries batch;
-        writeWaiting(block, batch);
+        writeWaiting(batch);
         return;
     }
-    while (queueing && numWaiting > maxWaiting && !makeRoom(block)) {
+    while (queueing && numWaiting > maxWaiting && !makeRoom()) {
     }
     idle = false;
     filled.notify_one();
 }
 
-// Under queueLock.
 void LogWriter::takeArrived() { waiting.appendArrived(arrived.exchange(nullptr)); }
 
 // On a busy machine the queue's thread may not get its turn in time, so whoever finds the queue full writes it. Lines
 // are dropped only when they cannot be written for long. False: look again.
-bool LogWriter::makeRoom(std::unique_lock<std::mutex> &block)
+bool LogWriter::makeRoom()
 {
     if (!writing) {
         LogEntries batch;
-        writeWaiting(block, batch);
+        writeWaiting(batch);
         return false;
     }
-    if (!stuck && emptied.wait_for(block, patience, [this] { return !writing || numWaiting <= maxWaiting; }))
+    if (!stuck && emptied.wait(queueLock, patienceMs,
+                               [this]() NEEDS_LOCK(queueLock) { return !writing || numWaiting <= maxWaiting; }))
         return false;
     stuck = true;
     if (dropOldest())
         return true;
-    emptied.wait(block);
+    emptied.wait(queueLock);
     return false;
 }
 
-// Under queueLock, which it leaves meanwhile.
-void LogWriter::writeWaiting(std::unique_lock<std::mutex> &block, LogEntries &batch)
+void LogWriter::writeWaiting(LogEntries &batch)
 {
     takeArrived();
     batch.swap(waiting);
     numWaiting -= batch.size();
     writing = true;
     emptied.notify_all();
-    block.unlock();
-    try {
-        if (!batch.empty())
-            write(batch);
-    } catch (...) {
-        lost.fetch_add(batch.size(), std::memory_order_relaxed);
+    {
+        UnlockScope free(queueLock);
+        try {
+            if (!batch.empty())
+                write(batch);
+        } catch (...) {
+            lost.fetch_add(batch.size(), std::memory_order_relaxed);
+        }
+        batch.clear();
     }
-    batch.clear();
-    block.lock();
     writing = stuck = false;
     emptied.notify_all();
 }
@@ -364,10 +364,10 @@ bool LogWriter::dropOldest()
 void LogWriter::runQueue()
 {
     LogEntries batch;
-    std::unique_lock block(queueLock);
+    LockScope block(queueLock);
     for (;;) {
         if (writing) { // somebody who found the queue full
-            emptied.wait(block);
+            emptied.wait(queueLock);
             continue;
         }
         if (!numWaiting) {
@@ -376,22 +376,24 @@ void LogWriter::runQueue()
             if (stopping)
                 break;
             idle = true;
-            filled.wait(block, [this] { return numWaiting || stopping; });
+            while (!numWaiting && !stopping)
+                filled.wait(queueLock);
             idle = false;
             continue;
         }
-        writeWaiting(block, batch);
+        writeWaiting(batch);
         // A moment for more to gather, so that busy threads do not wake this one for each line.
-        filled.wait_for(block, gatherTime, [this] { return hurry || stopping || numWaiting >= maxWaiting / 2; });
+        filled.wait(queueLock, gatherMs,
+                    [this]() NEEDS_LOCK(queueLock) { return hurry || stopping || numWaiting >= maxWaiting / 2; });
     }
     queueing = false;
-    writeWaiting(block, batch); // of threads that have not seen this
+    writeWaiting(batch); // of threads that have not seen this
 }
 
 void LogWriter::setQueue(unsigned length, unsigned drop)
 {
-    std::lock_guard admin(adminLock);
-    std::unique_lock block(queueLock);
+    LockScope admin(adminLock);
+    LockScope block(queueLock);
     if (length) {
         maxWaiting = std::max(length, 2u);
         dropLimit = std::max(drop, 1u);
@@ -403,7 +405,7 @@ void LogWriter::setQueue(unsigned length, unsigned drop)
     } else if (queueing) {
         stopping = true;
         filled.notify_one();
-        block.unlock();
+        block.leave();
         thread.join();
     }
 }
@@ -415,15 +417,14 @@ void LogWriter::flush()
     // Looks again and again instead of waiting for a lock that a crashed thread may hold.
     ElapsedTimer timer;
     do {
-        std::unique_lock block(queueLock, std::try_to_lock);
-        if (block) {
-            if (!numWaiting && !writing)
-                return;
-            hurry = true;
+        if (queueLock.tryEnter()) {
+            const bool isWritten = !numWaiting && !writing;
+            hurry = !isWritten;
             filled.notify_one();
+            queueLock.leave();
+            if (isWritten)
+                return;
         }
-        if (block)
-            block.unlock();
         sleepMs(1);
     } while (timer.elapsedMs() < flushMs);
 }
@@ -434,26 +435,26 @@ void LogWriter::updateWanted() { logWanted = stdErr.isOpen() || file.isOpen() ||
 
 void LogWriter::closeStdErr()
 {
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     stdErr.fd = -1;
     updateWanted();
 }
 
 bool LogWriter::isStdErrOpen()
 {
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     return stdErr.isOpen();
 }
 
 void LogWriter::setStdErrFields(unsigned mask)
 {
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     stdErr.fields = mask;
 }
 
 void LogWriter::setSysLog(bool on)
 {
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     sysLog = on;
     updateWanted();
 }
@@ -461,7 +462,7 @@ void LogWriter::setSysLog(bool on)
 void LogWriter::addMetric(MetricCounter *counter)
 {
     constexpr unsigned maxMetrics = 100; // each costs a search in every message
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     if (metrics.size() >= maxMetrics)
         throwErrorf(MSGAUD_operator, errorBadPattern, "More than %u user metrics", maxMetrics);
     metrics.push_back(counter);
@@ -470,7 +471,7 @@ void LogWriter::addMetric(MetricCounter *counter)
 
 void LogWriter::removeMetric(MetricCounter *counter)
 {
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     std::erase(metrics, counter);
     updateWanted();
 }
@@ -522,12 +523,12 @@ void LogWriter::openFile(const char *component, const char *where, StringBuffer 
 {
     std::string place(where ? where : "");
     const std::string systemDirectory("/var/log/quirn/");
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     const std::string oldPath = filePath, oldDirectory = fileDirectory;
     const bool oldDaily = daily;
     const time_t oldDayEnds = dayEnds;
 
-    auto tryDirectory = [&](std::string path) {
+    auto tryDirectory = [&](std::string path) NEEDS_LOCK(writeLock) {
         if (path.back() != '/')
             path.push_back('/');
         fileDirectory = path;
@@ -566,7 +567,7 @@ void LogWriter::openFile(const char *component, const char *where, StringBuffer 
 
 std::string LogWriter::queryDirectory()
 {
-    std::lock_guard block(writeLock);
+    LockScope block(writeLock);
     return fileDirectory;
 }
 } // namespace observe

@@ -4,11 +4,10 @@
 
 #include "platform/core/pattern.h"
 #include "platform/observe/log.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -101,19 +100,21 @@ public:
     void removeMetric(MetricCounter *counter);
 
 private:
+    LogWriter();
     void enqueue(std::unique_ptr<LogEntry> entry);
-    bool makeRoom(std::unique_lock<std::mutex> &block);
-    void takeArrived();
-    void writeWaiting(std::unique_lock<std::mutex> &block, LogEntries &batch);
-    bool dropOldest();
+    bool makeRoom() NEEDS_LOCK(queueLock);
+    void takeArrived() NEEDS_LOCK(queueLock);
+    void writeWaiting(LogEntries &batch) NEEDS_LOCK(queueLock); // leaves it meanwhile
+    bool dropOldest() NEEDS_LOCK(queueLock);
     void runQueue();
     void write(const LogEntries &entries);
-    void appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body);
-    void appendTime(std::string &out, uint64_t timeUs, bool millis);
+    void appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body)
+        NEEDS_LOCK(writeLock);
+    void appendTime(std::string &out, uint64_t timeUs, bool millis) NEEDS_LOCK(writeLock);
     void sendToSysLog(const LogEntry &entry, const std::string &body);
-    void followDay(uint64_t timeUs);
-    int openFileAt(time_t second);
-    void updateWanted();
+    void followDay(uint64_t timeUs) NEEDS_LOCK(writeLock);
+    int openFileAt(time_t second) NEEDS_LOCK(writeLock);
+    void updateWanted() NEEDS_LOCK(writeLock);
 
     std::atomic<unsigned> lost{0}; // messages that found no memory
 
@@ -125,27 +126,27 @@ private:
     std::atomic<bool> queueing{false};
     std::atomic<bool> idle{false}; // the thread sleeps until there is a message
 
-    std::mutex adminLock; // one change of the queue's settings at a time
-    std::thread thread;
-    std::mutex queueLock; // of all that follows
-    std::condition_variable filled, emptied;
-    LogEntries waiting;
-    unsigned dropLimit = 0;
-    bool hurry = false;    // somebody waits for the queue to be written
-    bool stopping = false; // the thread ends once the queue is empty
-    bool writing = false;  // one batch at a time, so that lines keep their order
-    bool stuck = false;    // a batch takes too long: lines are dropped until it is written
+    Mutex adminLock; // one change of the queue's settings at a time
+    std::thread thread GUARDED_BY(adminLock);
+    Mutex queueLock;
+    Condition filled, emptied;
+    LogEntries waiting GUARDED_BY(queueLock);
+    unsigned dropLimit GUARDED_BY(queueLock) = 0;
+    bool hurry GUARDED_BY(queueLock) = false;    // somebody waits for the queue to be written
+    bool stopping GUARDED_BY(queueLock) = false; // the thread ends once the queue is empty
+    bool writing GUARDED_BY(queueLock) = false;  // one batch at a time, so that lines keep their order
+    bool stuck GUARDED_BY(queueLock) = false;    // a batch takes too long: lines are dropped until it is written
 
-    /// What is written to, all under writeLock.
-    std::mutex writeLock;
-    LineSink stdErr, file;
-    bool sysLog = false;
-    std::vector<MetricCounter *> metrics;
-    std::string fileDirectory;
-    std::string filePath; // whole, or without the date while a file holds one day
-    bool daily = false;
-    time_t dayEnds = 0;     // the second from which on the next day's file is due
-    time_t timeSecond = -1; // the second that timeText shows
-    char timeText[32] = "";
+    /// What is written to.
+    Mutex writeLock;
+    LineSink stdErr GUARDED_BY(writeLock), file GUARDED_BY(writeLock);
+    bool sysLog GUARDED_BY(writeLock) = false;
+    std::vector<MetricCounter *> metrics GUARDED_BY(writeLock);
+    std::string fileDirectory GUARDED_BY(writeLock);
+    std::string filePath GUARDED_BY(writeLock); // whole, or without the date while a file holds one day
+    bool daily GUARDED_BY(writeLock) = false;
+    time_t dayEnds GUARDED_BY(writeLock) = 0;     // the second from which on the next day's file is due
+    time_t timeSecond GUARDED_BY(writeLock) = -1; // the second that timeText shows
+    char timeText[32] GUARDED_BY(writeLock) = "";
 };
 } // namespace observe

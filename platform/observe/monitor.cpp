@@ -4,6 +4,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/observe/logwriter.h"
+#include "platform/threads/lock.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -87,33 +88,34 @@ public:
     void start(unsigned newIntervalMs, PerfMonMode newMode, IPerfMonHook *newHook)
     {
         Linked<IPerfMonHook> old(newHook); // the one before is released last, with no lock held
-        std::lock_guard admin(adminLock);
+        LockScope admin(adminLock);
         {
-            std::lock_guard block(lock);
+            LockScope block(lock);
             intervalMs = std::max(newIntervalMs, 1000u);
             mode = newMode;
             std::swap(hook, old);
             changes++;
+            stopping = false;
         }
         wake.notify_one();
-        if (!thread.joinable()) {
-            stopping = false;
+        if (!thread.joinable())
             thread = std::thread([this] { run(); });
-        }
     }
 
     void stop()
     {
-        std::lock_guard admin(adminLock);
+        LockScope admin(adminLock);
         if (!thread.joinable())
             return;
         {
-            std::lock_guard block(lock);
+            LockScope block(lock);
             stopping = true;
         }
         wake.notify_one();
         thread.join();
-        hook.clear();
+        Linked<IPerfMonHook> old;
+        LockScope block(lock);
+        std::swap(hook, old);
     }
 
 private:
@@ -123,15 +125,14 @@ private:
         ProcessInfo before(0xffff);
         uint64_t faultsBefore = countPageFaults();
         ElapsedTimer timer;
-        std::unique_lock block(lock);
+        LockScope block(lock);
         while (!stopping) {
             const unsigned seen = changes;
-            if (wake.wait_for(block, std::chrono::milliseconds(intervalMs),
-                              [&] { return stopping || changes != seen; }))
+            if (wake.wait(lock, intervalMs, [&]() NEEDS_LOCK(lock) { return stopping || changes != seen; }))
                 continue;
             Linked<IPerfMonHook> linkedHook(hook);
             const PerfMonMode wanted = mode;
-            block.unlock();
+            block.leave();
 
             ProcessInfo now(0xffff);
             uint64_t faults = countPageFaults();
@@ -144,7 +145,7 @@ private:
             faultsBefore = faults;
             timer.restart();
             linkedHook.clear();
-            block.lock();
+            block.enter();
         }
     }
 
@@ -173,15 +174,15 @@ private:
         DBGLOG("%s", line.text());
     }
 
-    std::mutex adminLock; // one start or stop at a time
-    std::thread thread;
-    std::mutex lock;
-    std::condition_variable wake;
-    bool stopping = false;
-    unsigned changes = 0; // of the settings
-    unsigned intervalMs = 0;
-    PerfMonMode mode = PerfMonStandard;
-    Linked<IPerfMonHook> hook;
+    Mutex adminLock; // one start or stop at a time
+    std::thread thread GUARDED_BY(adminLock);
+    Mutex lock;
+    Condition wake;
+    bool stopping GUARDED_BY(lock) = false;
+    unsigned changes GUARDED_BY(lock) = 0; // of the settings
+    unsigned intervalMs GUARDED_BY(lock) = 0;
+    PerfMonMode mode GUARDED_BY(lock) = PerfMonStandard;
+    Linked<IPerfMonHook> hook GUARDED_BY(lock);
 };
 
 struct MonitorEnd

@@ -3,10 +3,10 @@
 #include "platform/core/containers.h"
 #include "platform/core/hash.h"
 #include "platform/observe/log.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -110,7 +110,7 @@ struct Recording
     };
     std::string name;
     uint64_t startNs;
-    std::mutex lock;
+    Mutex lock;
     std::vector<Attribute> attributes;
     bool success = true;
     std::string message;
@@ -163,7 +163,7 @@ public:
     {
         if (!isRecording())
             return;
-        std::lock_guard block(recording->lock);
+        LockScope block(recording->lock);
         recording->success = success;
         recording->message = message ? message : "";
     }
@@ -210,7 +210,7 @@ private:
 
     void store(const char *name, StringBuffer &&value, bool keep)
     {
-        std::lock_guard block(recording->lock);
+        LockScope block(recording->lock);
         auto &attributes = recording->attributes;
         for (size_t i = 0; i < attributes.size(); i++) {
             if (attributes[i].name != name)

@@ -2,7 +2,6 @@
 
 #include "platform/observe/statistickinds.h"
 
-#include <mutex>
 #include <set>
 #include <string>
 #include <string_view>
@@ -154,9 +153,9 @@ static constinit std::atomic<const char *> componentName{""};
 void setStatisticsComponentName(StatisticCreatorType type, const char *name)
 {
     // The few old names stay: somebody may be reading them.
-    static std::mutex lock;
+    static Mutex lock;
     static auto &names = *new std::set<std::string>;
-    std::lock_guard guard(lock);
+    LockScope guard(lock);
     componentName = names.insert(name).first->c_str();
     componentType = type;
 }

@@ -8,7 +8,6 @@
 
 #include <cctype>
 #include <map>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -18,7 +17,7 @@ static constexpr StatisticsMapping sectionStatistics{StTimeElapsed, StNumSection
 
 struct CRuntimeStatisticCollection::Sections
 {
-    std::mutex lock;
+    Mutex lock;
     std::map<std::string, CRuntimeStatisticCollection, std::less<>> byName; // entries stay until the end
 };
 
@@ -94,7 +93,7 @@ template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) cons
         return;
     std::vector<std::pair<const char *, CRuntimeStatisticCollection *>> found;
     {
-        std::lock_guard block(sections->lock);
+        LockScope block(sections->lock);
         found.reserve(sections->byName.size());
         for (auto &[name, section] : sections->byName)
             found.emplace_back(name.c_str(), &section);
@@ -144,7 +143,7 @@ CRuntimeStatisticCollection &CRuntimeStatisticCollection::queryNested(const char
         if (nested.compare_exchange_strong(sections, made.get(), std::memory_order_acq_rel))
             sections = made.release();
     }
-    std::lock_guard block(sections->lock);
+    LockScope block(sections->lock);
     auto place = sections->byName.find(std::string_view(name));
     if (place == sections->byName.end()) {
         const char *kept = sections->byName.size() >= maxSections - 1 ? "others" : name;
@@ -301,7 +300,7 @@ SharedStatistics::Part &SharedStatistics::part()
 template <class F> void SharedStatistics::forEachPart(F visit) const
 {
     auto visitLocked = [&](Part &part) {
-        std::lock_guard block(part.lock);
+        LockScope block(part.lock);
         visit(part.stats);
     };
     visitLocked(first);

@@ -347,7 +347,7 @@ public:
     template <class F> void change(F change)
     {
         Part &mine = part();
-        std::lock_guard block(mine.lock);
+        LockScope block(mine.lock);
         change(mine.stats);
     }
     uint64_t get(StatisticKind kind) const;

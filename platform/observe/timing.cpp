@@ -4,7 +4,6 @@
 #include "platform/observe/statistics.h"
 
 #include <map>
-#include <mutex>
 #include <string>
 
 namespace {
@@ -20,7 +19,7 @@ class TimeReporter final : public CInterfaceOf<ITimeReporter>
 public:
     observe::SectionTimes &querySection(const char *name)
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         auto place = sections.find(std::string_view(name));
         return place != sections.end() ? place->second : sections[name];
     }
@@ -31,7 +30,7 @@ public:
     {
         std::vector<std::pair<const char *, const observe::SectionTimes *>> found;
         {
-            std::lock_guard block(lock);
+            LockScope block(lock);
             for (const auto &[name, times] : sections)
                 found.emplace_back(name.c_str(), &times);
         }
@@ -53,13 +52,13 @@ public:
     // Sections stay: code that is timed holds on to them.
     void reset() override
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         for (auto &[name, times] : sections)
             times.reset();
     }
 
 private:
-    mutable std::mutex lock;
+    mutable Mutex lock;
     std::map<std::string, observe::SectionTimes, std::less<>> sections;
 };
 

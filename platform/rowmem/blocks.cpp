@@ -62,13 +62,13 @@ private:
 };
 
 static std::atomic<BlockHeap *> blockHeap{nullptr}; // made for the first block
-static std::mutex makingBlockHeap;
+static Mutex makingBlockHeap;
 
 static BlockHeap &needBlockHeap()
 {
     if (BlockHeap *heap = blockHeap.load(std::memory_order_acquire))
         return *heap;
-    std::lock_guard<std::mutex> block(makingBlockHeap);
+    LockScope block(makingBlockHeap);
     if (!blockHeap.load(std::memory_order_relaxed))
         blockHeap.store(new BlockHeap, std::memory_order_release);
     return *blockHeap.load(std::memory_order_relaxed);
@@ -79,7 +79,7 @@ IDataBlockSource *queryDataBlocks() { return &needBlockHeap(); }
 void configureDataBlocks(size32_t alignment)
 {
     REQUIRE(std::has_single_bit(alignment) && alignment >= 1024 && alignment <= 16384);
-    std::lock_guard<std::mutex> block(makingBlockHeap);
+    LockScope block(makingBlockHeap);
     if (alignment == DATA_ALIGNMENT_SIZE)
         return;
     if (blockHeap.load(std::memory_order_relaxed))

@@ -139,7 +139,7 @@ class ThreadNumbers
 public:
     uint32_t take()
     {
-        std::lock_guard<std::mutex> block(guard);
+        LockScope block(guard);
         if (idle.empty()) {
             idle.reserve(last + 1);
             return ++last;
@@ -151,15 +151,15 @@ public:
     }
     void give(uint32_t number)
     {
-        std::lock_guard<std::mutex> block(guard);
+        LockScope block(guard);
         idle.push_back(number);
         std::push_heap(idle.begin(), idle.end(), std::greater<>());
     }
 
 private:
-    std::mutex guard;
-    std::vector<uint32_t> idle; // a heap, with room for all numbers: a thread that ends cannot fail
-    uint32_t last = 0;
+    Mutex guard;
+    std::vector<uint32_t> idle GUARDED_BY(guard); // a heap, with room for all numbers: a thread that ends cannot fail
+    uint32_t last GUARDED_BY(guard) = 0;
 };
 static ThreadNumbers &threadNumbers()
 {
@@ -226,7 +226,7 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
     into.leave();
     bool found;
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         found = takePage(into);
     }
     if (!found) {
@@ -248,7 +248,7 @@ RowHead *SizeHeap::allocateShared(uint32_t owner)
 
 RowHead *SizeHeap::takeShared(uint32_t owner)
 {
-    std::unique_lock block(lock);
+    LockScope block(lock);
     for (;;) {
         if (RowHead *head = shared.take())
             return head;
@@ -257,17 +257,17 @@ RowHead *SizeHeap::takeShared(uint32_t owner)
         shared = Hand();
         if (takePage(shared))
             continue;
-        block.unlock();
+        block.leave();
         Page *page = run.takePages(1, owner);
         if (!page)
             return nullptr;
         prepare(*page);
         putFresh(*page);
-        block.lock();
+        block.enter();
     }
 }
 
-/// Under the lock. False when the heap has no page with free places.
+/// False when the heap has no page with free places.
 bool SizeHeap::takePage(Hand &into)
 {
     Page **link = &taken;
@@ -314,7 +314,7 @@ void SizeHeap::add(Page &page)
 {
     page.heap = this;
     page.hand = hand;
-    std::lock_guard block(lock);
+    LockScope block(lock);
     Page *first = pages.load(std::memory_order_relaxed);
     page.previous = nullptr;
     page.next = first;
@@ -335,7 +335,7 @@ void SizeHeap::removeLocked(Page &page)
 
 void SizeHeap::remove(Page &page)
 {
-    std::lock_guard block(lock);
+    LockScope block(lock);
     removeLocked(page);
 }
 
@@ -350,7 +350,7 @@ void SizeHeap::putReady(Page &page)
 /// A page without rows that is in no list.
 void SizeHeap::putFresh(Page &page)
 {
-    std::lock_guard block(lock);
+    LockScope block(lock);
     page.uncut.store(page.places, std::memory_order_relaxed);
     page.inHand.store(false, std::memory_order_relaxed);
     page.nextReady = fresh;
@@ -363,13 +363,13 @@ bool SizeHeap::trim()
         return false;
     Hand old;
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         old = std::exchange(shared, Hand());
     }
     old.leave();
     Page *free;
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         free = takeFreePages();
     }
     bool any = free != nullptr;
@@ -380,7 +380,7 @@ bool SizeHeap::trim()
     return any;
 }
 
-/// Under the lock: a list through `nextReady`.
+/// A list through `nextReady`.
 Page *SizeHeap::takeFreePages()
 {
     Page *free = std::exchange(fresh, nullptr);
@@ -425,7 +425,7 @@ bool SizeHeap::isWhollyFree(Page &page)
 SizeHeap &HeapSet::makeHeap(unsigned sizeClass)
 {
     auto &slot = heaps[sizeClass];
-    std::lock_guard<std::mutex> block(making);
+    LockScope block(making);
     if (!slot.load(std::memory_order_relaxed)) {
         slot.store(new SizeHeap(run, placeSizeOf(sizeClass)), std::memory_order_release);
         made.fetch_or(uint64_t(1) << sizeClass, std::memory_order_release);
@@ -589,11 +589,11 @@ namespace {
 struct IdleRuns
 {
     BriefMutex lock;
-    RunHeap *latest = nullptr;
+    RunHeap *latest GUARDED_BY(lock) = nullptr;
 
     RunHeap *take()
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         RunHeap *run = latest;
         if (run)
             latest = run->nextIdle;
@@ -601,7 +601,7 @@ struct IdleRuns
     }
     void put(RunHeap *run)
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         run->nextIdle = std::exchange(latest, run);
     }
 };
@@ -684,7 +684,7 @@ void RunHeap::close()
     if (numPages())
         trimSets();
     {
-        std::lock_guard<std::mutex> block(reliefGuard);
+        LockScope block(reliefGuard);
         relievers.clear();
     }
     drop();
@@ -790,7 +790,7 @@ bool RunHeap::trimSets()
 
 HeapSet *RunHeap::takeSet()
 {
-    std::lock_guard block(ownerGuard);
+    LockScope block(ownerGuard);
     if (idleSets.empty()) {
         ownSets.reserve(ownSets.size() + 1);
         idleSets.reserve(ownSets.size() + 1);
@@ -809,7 +809,7 @@ void RunHeap::giveSet(HeapSet *set)
     set->trim();
     if (!set->isEmpty())
         return; // rows outlive their pool; the next run finds it empty
-    std::lock_guard block(ownerGuard);
+    LockScope block(ownerGuard);
     idleSets.push_back(set);
 }
 
@@ -823,7 +823,7 @@ RowOwner &RunHeap::owner(uint32_t index) const
 
 uint32_t RunHeap::addOwner(unsigned activityId, IRowEnd *end)
 {
-    std::lock_guard block(ownerGuard);
+    LockScope block(ownerGuard);
     return addOwnerLocked(activityId, end);
 }
 
@@ -841,7 +841,7 @@ uint32_t RunHeap::addOwnerLocked(unsigned activityId, IRowEnd *end)
 
 uint32_t RunHeap::plainOwner(unsigned activityId)
 {
-    std::lock_guard block(ownerGuard);
+    LockScope block(ownerGuard);
     auto place = std::lower_bound(plainOwners.begin(), plainOwners.end(), std::pair(activityId, 0u));
     if (place == plainOwners.end() || place->first != activityId)
         place = plainOwners.insert(place, {activityId, addOwnerLocked(activityId, nullptr)});
@@ -890,15 +890,16 @@ void RunHeap::noteTracedPeak()
 
 void RunHeap::addReliever(IMemoryReliever *reliever)
 {
-    std::lock_guard<std::mutex> block(reliefGuard);
+    LockScope block(reliefGuard);
     relievers.push_back(reliever);
 }
 
 void RunHeap::removeReliever(IMemoryReliever *reliever)
 {
-    std::unique_lock<std::mutex> block(reliefGuard);
+    LockScope block(reliefGuard);
     std::erase(relievers, reliever);
-    reliefEnded.wait(block, [&] { return asked != reliever; });
+    while (asked == reliever)
+        reliefEnded.wait(reliefGuard);
 }
 
 /// Comes when a page was refused. False: nothing can be given up. One thread at a time asks, the others look again
@@ -906,12 +907,11 @@ void RunHeap::removeReliever(IMemoryReliever *reliever)
 bool RunHeap::makeRoom(unsigned roundsSeen)
 {
     {
-        std::unique_lock<std::mutex> block(reliefGuard);
+        LockScope block(reliefGuard);
         if (relieving) {
             if (relievingThread == pthread_self())
                 return false; // a reliever needs memory itself
-            reliefEnded.wait_until(block, std::chrono::steady_clock::now() + std::chrono::seconds(1),
-                                   [this] { return !relieving; });
+            reliefEnded.wait(reliefGuard, 1000, [this]() NEEDS_LOCK(reliefGuard) { return !relieving; });
             return true;
         }
         if (reliefRounds.load(std::memory_order_relaxed) != roundsSeen)
@@ -925,7 +925,7 @@ bool RunHeap::makeRoom(unsigned roundsSeen)
         {
             ~End()
             {
-                std::lock_guard<std::mutex> block(heap.reliefGuard);
+                LockScope block(heap.reliefGuard);
                 heap.relieving = false;
                 if (relief == Relief::given)
                     heap.reliefRounds.fetch_add(1, std::memory_order_release);
@@ -946,7 +946,7 @@ Relief RunHeap::askRelievers()
 {
     KeptFailure failure;
     Relief most = Relief::nothing;
-    std::unique_lock<std::mutex> block(reliefGuard);
+    LockScope block(reliefGuard);
     std::vector<std::pair<unsigned, IMemoryReliever *>> byCost;
     for (IMemoryReliever *reliever : relievers)
         byCost.emplace_back(reliever->reliefCost(), reliever);
@@ -955,18 +955,18 @@ Relief RunHeap::askRelievers()
         if (std::find(relievers.begin(), relievers.end(), reliever) == relievers.end())
             continue; // removed meanwhile
         asked = reliever;
-        block.unlock();
+        block.leave();
         Relief relief = Relief::nothing;
         try {
             relief = reliever->relieve();
         } catch (...) {
             failure.keepCurrent();
         }
-        block.lock();
+        block.enter();
         asked = nullptr;
         reliefEnded.notify_all();
         if (relief == Relief::given) {
-            block.unlock();
+            block.leave();
             trim();
             return relief;
         }

@@ -4,8 +4,6 @@
 #include "platform/threads/lock.h"
 
 #include <bit>
-#include <condition_variable>
-#include <mutex>
 #include <vector>
 
 class IContextLogger;
@@ -111,7 +109,7 @@ public:
     /// visit(page, end of the part that has held rows), under the heap's lock.
     template <class F> void forEachPage(F visit)
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         for (Page *page = pages.load(std::memory_order_relaxed); page; page = page->next)
             visit(*page,
                   page->start + size_t(page->places - page->uncut.load(std::memory_order_acquire)) * page->placeSize);
@@ -130,18 +128,18 @@ private:
     }
     RowHead *allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans);
     RowHead *takeShared(uint32_t owner);
-    bool takePage(Hand &into);
+    bool takePage(Hand &into) NEEDS_LOCK(lock);
     void prepare(Page &page);
-    void removeLocked(Page &page);
-    Page *takeFreePages();
+    void removeLocked(Page &page) NEEDS_LOCK(lock);
+    Page *takeFreePages() NEEDS_LOCK(lock);
     bool isWhollyFree(Page &page);
 
     alignas(64) std::atomic<Page *> ready{nullptr};
-    alignas(64) BriefMutex lock;        // of all that follows
-    Page *taken = nullptr;              // ready pages whose turn has not come
-    Page *fresh = nullptr;              // pages without rows
-    std::atomic<Page *> pages{nullptr}; // all of them
-    Hand shared;                        // for allocateShared
+    alignas(64) BriefMutex lock;
+    Page *taken GUARDED_BY(lock) = nullptr; // ready pages whose turn has not come
+    Page *fresh GUARDED_BY(lock) = nullptr; // pages without rows
+    std::atomic<Page *> pages{nullptr};     // all of them; the list changes under the lock
+    Hand shared GUARDED_BY(lock);           // for allocateShared
 };
 
 constexpr unsigned numSizeClasses = 62;
@@ -190,7 +188,7 @@ private:
     std::atomic<SizeHeap *> heaps[numSizeClasses]{};
     std::atomic<uint64_t> made{0}; // which of them there are, a bit each
     static_assert(numSizeClasses <= 64);
-    std::mutex making;
+    Mutex making;
     SizeHeap large;
 };
 
@@ -205,7 +203,8 @@ struct RowOwner
 class RunHeap
 {
 public:
-    static RunHeap *open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger, bool checkRows);
+    static RunHeap *open(memsize_t limit, ITimeLimiter *limiter, const IContextLogger *logger,
+                         bool checkRows) UNCHECKED_LOCKS; // nobody else has it yet
     /// By the manager, as the last thing it does.
     void close();
 
@@ -251,7 +250,7 @@ public:
     RunHeap *nextIdle = nullptr; // while it waits for its next run
 
 private:
-    uint32_t addOwnerLocked(unsigned activityId, IRowEnd *end);
+    uint32_t addOwnerLocked(unsigned activityId, IRowEnd *end) NEEDS_LOCK(ownerGuard);
     /// Without a lock: `visit` may release rows.
     template <class F> void forEachSet(F visit)
     {
@@ -262,7 +261,7 @@ private:
     }
     HeapSet &queryOwnSet(size_t index)
     {
-        std::lock_guard block(ownerGuard);
+        LockScope block(ownerGuard);
         return *ownSets[index];
     }
     bool trimSets();
@@ -284,17 +283,17 @@ private:
     static constexpr unsigned firstPiece = 64;
     std::atomic<RowOwner *> ownerPieces[26]{};
     std::atomic<uint32_t> ownerCount{0};
-    BriefMutex ownerGuard;                                  // of changes to the owners, and of the rest here
-    std::vector<std::pair<unsigned, uint32_t>> plainOwners; // by activity, sorted
-    std::vector<HeapSet *> ownSets, idleSets; // both have room for all sets
+    BriefMutex ownerGuard;                                                         // of changes to the owners, too
+    std::vector<std::pair<unsigned, uint32_t>> plainOwners GUARDED_BY(ownerGuard); // by activity, sorted
+    std::vector<HeapSet *> ownSets GUARDED_BY(ownerGuard), idleSets GUARDED_BY(ownerGuard); // with room for all sets
     std::atomic<size_t> numOwnSets{0};
 
-    std::mutex reliefGuard; // not held while relievers are asked
-    std::condition_variable reliefEnded;
-    std::vector<IMemoryReliever *> relievers;
-    IMemoryReliever *asked = nullptr;
-    bool relieving = false;
-    pthread_t relievingThread = 0;
+    Mutex reliefGuard; // not held while relievers are asked
+    Condition reliefEnded;
+    std::vector<IMemoryReliever *> relievers GUARDED_BY(reliefGuard);
+    IMemoryReliever *asked GUARDED_BY(reliefGuard) = nullptr;
+    bool relieving GUARDED_BY(reliefGuard) = false;
+    pthread_t relievingThread GUARDED_BY(reliefGuard) = 0;
     std::atomic<unsigned> reliefRounds{0}; // that gave memory back
 };
 RunHeap &runOf(IRowManager &manager);

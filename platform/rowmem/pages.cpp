@@ -32,7 +32,7 @@ void PageSource::configure(bool hugePages, bool transparentHugePages, bool retai
 {
     putNearbyBack();
     {
-        std::lock_guard<std::mutex> block(guard);
+        LockScope block(guard);
         if (usedPages) // a page nearby may have come meanwhile
             throwError(MSGAUD_operator, errorBadUse, "The row memory's limit cannot be set while rows exist");
         unmap();
@@ -98,7 +98,7 @@ void PageSource::unmap()
 bool PageSource::release()
 {
     putNearbyBack();
-    std::lock_guard<std::mutex> block(guard);
+    LockScope block(guard);
     if (usedPages) // a page nearby may have come meanwhile
         return false;
     unmap();
@@ -185,7 +185,7 @@ Page *PageSource::take(size_t count, PageUse use)
 
 Page *PageSource::takeLocked(size_t count, PageUse use)
 {
-    std::unique_lock<std::mutex> block(guard);
+    LockScope block(guard);
     if (!mapping)
         reserve(defaultLimit >> pageShift);
     size_t first = none;
@@ -231,7 +231,7 @@ void PageSource::putBack(Page *page, size_t count)
     bool keep = huge || retain || isLocked() || idleResident + count <= maxIdleResident;
     if (!keep)
         madvise(page->start, count << pageShift, MADV_DONTNEED);
-    std::lock_guard<std::mutex> block(guard);
+    LockScope block(guard);
     for (size_t i = first; i < first + count; i++)
         region.pages[i].resident = keep;
     idleResident += keep ? count : 0;
@@ -270,7 +270,7 @@ void PageSource::warnOfUse()
 
 int PageSource::lock(bool on)
 {
-    std::lock_guard<std::mutex> block(guard);
+    LockScope block(guard);
     if (on == isLocked())
         return 0;
     if (!mapping)
@@ -284,14 +284,14 @@ int PageSource::lock(bool on)
 
 void PageSource::excludeFromCore(bool exclude)
 {
-    std::lock_guard<std::mutex> block(guard);
+    LockScope block(guard);
     if (mapping)
         madvise(mapping, mappingSize, exclude ? MADV_DONTDUMP : MADV_DODUMP);
 }
 
 size_t PageSource::total()
 {
-    std::lock_guard<std::mutex> block(guard);
+    LockScope block(guard);
     return mapping ? region.numPages : defaultLimit >> pageShift;
 }
 

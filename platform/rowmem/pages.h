@@ -2,9 +2,9 @@
 
 #include "platform/rowmem/row.h"
 #include "platform/rowmem/rowmem.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
-#include <mutex>
 #include <vector>
 
 // What the sources of this library share. Not for others.
@@ -46,12 +46,12 @@ public:
     size_t used() const;
 
 private:
-    void reserve(size_t pages);
-    void unmap();
-    size_t findOne(size_t from, size_t to) const;
-    size_t findRun(size_t count) const;
-    void mark(size_t first, size_t count, bool free);
-    void warnOfUse();
+    void reserve(size_t pages) NEEDS_LOCK(guard);
+    void unmap() NEEDS_LOCK(guard);
+    size_t findOne(size_t from, size_t to) const NEEDS_LOCK(guard);
+    size_t findRun(size_t count) const NEEDS_LOCK(guard);
+    void mark(size_t first, size_t count, bool free) NEEDS_LOCK(guard);
+    void warnOfUse() NEEDS_LOCK(guard);
     struct Nearby;
     Nearby &nearby();
     bool putNearbyBack(); // true when there were any
@@ -62,17 +62,19 @@ private:
     {
         std::atomic<Page *> pages[4]{}; // for rows; they count as free
     };
-    Nearby nearbyPages[64];          // by thread
-    std::mutex guard;                // of all but the atomics
-    std::vector<uint64_t> freePages; // a bit each
-    size_t blocksFrom = 0;           // pages from here on are for data blocks
-    size_t lowestFree = 0;           // no free page for rows stands before this one
-    void *mapping = nullptr;
-    size_t mappingSize = 0;
-    bool huge = false, wantHuge = false, wantTransparent = false, retain = true;
-    memsize_t warnAt = 0;
-    IMemoryReliever *warn = nullptr;
-    bool warned = false;
+    Nearby nearbyPages[64]; // by thread
+    Mutex guard;
+    std::vector<uint64_t> freePages GUARDED_BY(guard); // a bit each
+    size_t lowestFree GUARDED_BY(guard) = 0;           // no free page for rows stands before this one
+    void *mapping GUARDED_BY(guard) = nullptr;
+    size_t mappingSize GUARDED_BY(guard) = 0;
+    bool wantHuge GUARDED_BY(guard) = false, wantTransparent GUARDED_BY(guard) = false;
+    memsize_t warnAt GUARDED_BY(guard) = 0;
+    IMemoryReliever *warn GUARDED_BY(guard) = nullptr;
+    bool warned GUARDED_BY(guard) = false;
+    // These change only while no page is in use
+    size_t blocksFrom = 0; // pages from here on are for data blocks
+    bool huge = false, retain = true;
     std::atomic<bool> locked{false};
     std::atomic<size_t> usedPages{0};    // those nearby included
     std::atomic<size_t> idleResident{0}; // free pages that hold memory of the system

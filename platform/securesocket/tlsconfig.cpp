@@ -1,10 +1,10 @@
 #include "platform/securesocket/tlsconfig.h"
 #include "platform/core/error.h"
 #include "platform/io/secret.h"
+#include "platform/threads/lock.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
 #include <cstring>
-#include <mutex>
 
 IPropertyTree *createSecureSocketConfig(const char *certificateFile, const char *privateKeyFile, const char *passphrase,
                                         bool verifyPeer)
@@ -46,7 +46,7 @@ public:
     unsigned getVersion() const override
     {
         unsigned present = getSecretVersion("certificates", issuer.get());
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (present != secretVersion) {
             secretVersion = present;
             renewals++;
@@ -62,7 +62,7 @@ public:
 private:
     const StringAttr issuer;
     const Owned<IPropertyTree> tree;
-    mutable std::mutex lock;
+    mutable Mutex lock;
     mutable unsigned secretVersion = 0;
     mutable unsigned renewals = 0;
 };

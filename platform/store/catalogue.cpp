@@ -10,7 +10,6 @@
 #include "platform/store/storepath.h"
 #include <ctime>
 #include <memory>
-#include <mutex>
 #include <set>
 
 namespace {
@@ -116,7 +115,7 @@ class FileTransaction final : public CInterfaceOf<IDistributedFileTransaction>
 public:
     void start() override
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         started = true;
     }
     void commit() override
@@ -129,7 +128,7 @@ public:
     /// False: not started, the caller does it now.
     bool add(Removal &removal)
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (started)
             removals.push_back(std::move(removal));
         return started;
@@ -138,12 +137,12 @@ public:
 private:
     std::vector<Removal> finish()
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         started = false;
         return std::exchange(removals, {});
     }
 
-    std::mutex lock;
+    Mutex lock;
     bool started = false;
     std::vector<Removal> removals;
 };
@@ -342,12 +341,12 @@ public:
     }
     unsigned numSubFiles(bool throughNested) override
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         return unsigned(members(throughNested).length());
     }
     IDistributedFile *getSubFile(unsigned idx, bool throughNested) override
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         const IArrayOf<IDistributedFile> &files = members(throughNested);
         return idx < files.length() ? linked(files.item(idx)) : nullptr;
     }
@@ -357,7 +356,7 @@ private:
     void addMembers(const IPropertyTree &from, bool throughNested, StringArray &open, IArrayOf<IDistributedFile> &out);
 
     Owned<IPropertyTree> tree;
-    std::mutex lock;
+    Mutex lock;
     struct Members
     {
         bool known = false;
@@ -418,7 +417,7 @@ bool SuperFile::getTime(CDateTime &out)
     if (CatalogueFile::getTime(out))
         return true;
     out.clear();
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     for (IDistributedFile *file : members(true)) {
         CDateTime time;
         if (file->getTime(time) && (out.isNull() || time.secondsSince(out) > 0))
@@ -429,7 +428,7 @@ bool SuperFile::getTime(CDateTime &out)
 
 bool SuperFile::getChecksum(unsigned &out)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     unsigned sum = 0;
     for (IDistributedFile *file : members(true)) {
         unsigned crc;
@@ -444,7 +443,7 @@ bool SuperFile::getChecksum(unsigned &out)
 // One file with the parts of all members, one after another.
 IFileDescriptor *SuperFile::getDescriptor(const char *cluster)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     const IArrayOf<IDistributedFile> &files = members(true);
     if (files.length() == 1)
         return files.item(0)->getDescriptor(cluster);

@@ -24,10 +24,10 @@ private:
     StringAttr text;
 };
 
-std::mutex clientLock;
+Mutex clientLock;
 Owned<StoreClient> presentClient;
-std::mutex connectingLock; // one connects or closes at a time
-Owned<IGroup> coven;       // stays until the next connection: it is handed out borrowed
+Mutex connectingLock; // one connects or closes at a time
+Owned<IGroup> coven;  // stays until the next connection: it is handed out borrowed
 
 StringBuffer &getStoreDirectory(StringBuffer &out)
 {
@@ -157,7 +157,7 @@ void StoreClient::releaseLate(StoreRelease how, const char *path, uint64_t conne
 
 void LateReleases::add(Entry &&entry)
 {
-    std::lock_guard block(lock);
+    LockScope block(lock);
     if (stopping)
         return;
     entries.push_back(std::move(entry));
@@ -176,7 +176,7 @@ void LateReleases::add(Entry &&entry)
 void LateReleases::stop()
 {
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         stopping = true;
     }
     stopped.notify_all();
@@ -185,11 +185,11 @@ void LateReleases::stop()
 
 int LateReleases::run()
 {
-    constexpr std::chrono::seconds pause(1);
-    std::unique_lock block(lock);
+    constexpr unsigned pauseMs = 1000;
+    LockScope block(lock);
     while (!stopping && !entries.empty()) {
         Entry &entry = entries.front(); // others are only put behind it
-        block.unlock();
+        block.leave();
         bool done = true;
         try {
             (*backend.*entry.how)(entry.path.c_str(), entry.connection);
@@ -197,11 +197,11 @@ int LateReleases::run()
             dropCaught();
             done = false;
         }
-        block.lock();
+        block.enter();
         if (done)
             entries.pop_front();
         else
-            stopped.wait_for(block, pause, [this] { return stopping; });
+            stopped.wait(lock, pauseMs, [this]() NEEDS_LOCK(lock) { return stopping; });
     }
     running = false;
     return 0;
@@ -210,7 +210,7 @@ int LateReleases::run()
 uint64_t StoreClient::takeIds(unsigned num)
 {
     constexpr unsigned block = 1024;
-    std::lock_guard<std::mutex> guard(idsLock);
+    LockScope guard(idsLock);
     if (endOfIds - nextId < num) {
         unsigned wanted = std::max(num, block);
         nextId = backend->nextIds(wanted);
@@ -223,7 +223,7 @@ uint64_t StoreClient::takeIds(unsigned num)
 
 Owned<StoreClient> getStoreClient()
 {
-    std::lock_guard<std::mutex> block(clientLock);
+    LockScope block(clientLock);
     return Owned<StoreClient>(presentClient.getLink());
 }
 
@@ -253,7 +253,7 @@ static void connectClient(IGroup &servers, StoreClientRole role, bool mustExist)
     StringBuffer info;
     info.append(role == StoreRoleQuirn ? "quirn " : "tool ").append(int(getpid()));
     Owned<StoreClient> made(new StoreClient(backend.get(), &servers, info.text()));
-    std::lock_guard<std::mutex> block(clientLock);
+    LockScope block(clientLock);
     coven.link(&servers);
     presentClient = std::move(made);
 }
@@ -261,7 +261,7 @@ static void connectClient(IGroup &servers, StoreClientRole role, bool mustExist)
 bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, const char *, const char *,
                        unsigned timeoutMs, bool mustExist)
 {
-    std::lock_guard<std::mutex> connecting(connectingLock);
+    LockScope connecting(connectingLock);
     if (getStoreClient())
         return true;
     if (!servers || !servers->ordinality())
@@ -284,7 +284,7 @@ void closedownClientProcess()
 {
     Owned<StoreClient> old;
     {
-        std::lock_guard<std::mutex> block(clientLock);
+        LockScope block(clientLock);
         old = std::move(presentClient);
     }
     if (old)
@@ -323,7 +323,7 @@ IStoreSessions &querySessionManager()
 
 IGroup &queryCoven()
 {
-    std::lock_guard<std::mutex> block(clientLock);
+    LockScope block(clientLock);
     if (!presentClient)
         throwStoreError("not connected");
     return *coven;

@@ -5,9 +5,7 @@
 #include "platform/store/subscriptions.h"
 #include "platform/threads/thread.h"
 #include <atomic>
-#include <condition_variable>
 #include <deque>
-#include <mutex>
 #include <string>
 
 using StoreRelease = void (IStoreBackend::*)(const char *path, uint64_t connection);
@@ -31,11 +29,11 @@ private:
     int run() override;
 
     Owned<IStoreBackend> backend;
-    std::mutex lock; // guards all below
-    std::condition_variable stopped;
-    std::deque<Entry> entries;
-    bool running = false;
-    bool stopping = false;
+    Mutex lock;
+    Condition stopped;
+    std::deque<Entry> entries GUARDED_BY(lock);
+    bool running GUARDED_BY(lock) = false;
+    bool stopping GUARDED_BY(lock) = false;
 };
 
 /// From initClientProcess to closedownClientProcess. What outlives it (a connection that is still held) keeps the
@@ -68,9 +66,9 @@ private:
     std::atomic<bool> ended{false};
     std::atomic<uint32_t> connections{0};
 
-    std::mutex idsLock; // ids are taken from the store in blocks
-    uint64_t nextId = 0;
-    uint64_t endOfIds = 0;
+    Mutex idsLock; // ids are taken from the store in blocks
+    uint64_t nextId GUARDED_BY(idsLock) = 0;
+    uint64_t endOfIds GUARDED_BY(idsLock) = 0;
 };
 
 Owned<StoreClient> getStoreClient();     // null: not connected

@@ -5,22 +5,21 @@
 #include "platform/store/client.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
-#include <mutex>
 
-static std::mutex preferredLock;
+static Mutex preferredLock;
 static StringArray preferredPlanes;
 
 void configurePreferredPlanes()
 {
     Owned<IPropertyTree> config(getComponentConfig());
-    std::lock_guard<std::mutex> block(preferredLock);
+    LockScope block(preferredLock);
     preferredPlanes.clear();
     splitList(config->queryText("@preferredPlanes"), ',', preferredPlanes, true);
 }
 
 unsigned getPlanePreference(const char *name)
 {
-    std::lock_guard<std::mutex> block(preferredLock);
+    LockScope block(preferredLock);
     return preferredPlanes.find(name);
 }
 
@@ -32,7 +31,7 @@ class StorePlanes final : public CInterfaceOf<ISDSSubscription>
 public:
     Owned<IPropertyTree> get()
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         return Owned<IPropertyTree>(planes.getLink());
     }
 
@@ -62,11 +61,11 @@ private:
     {
         Owned<IRemoteConnection> connection(querySDS().connect("StoragePlanes", 0, StoreModeNone, 0));
         Owned<IPropertyTree> read(connection ? linked(connection->queryTree()) : nullptr);
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         planes = std::move(read);
     }
 
-    std::mutex lock;
+    Mutex lock;
     Owned<IPropertyTree> planes; // null: none
     std::atomic<SessionId> followed{0};
     std::atomic<SubscriptionId> subscription{0};

@@ -9,7 +9,6 @@
 #include "platform/store/postgresdb.h"
 #include "platform/store/sqlstore.h"
 #include "platform/threads/thread.h"
-#include <condition_variable>
 #include <openssl/crypto.h>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -94,19 +93,19 @@ public:
 
     unsigned query()
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         return counter;
     }
     void raise()
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         ++counter;
         changed.notify_all();
     }
     void wait(unsigned seen, unsigned timeoutMs)
     {
-        std::unique_lock<std::mutex> block(lock);
-        changed.wait_for(block, std::chrono::milliseconds(timeoutMs), [&] { return counter != seen; });
+        LockScope block(lock);
+        changed.wait(lock, timeoutMs, [&]() NEEDS_LOCK(lock) { return counter != seen; });
     }
     void stop()
     {
@@ -144,8 +143,8 @@ private:
     Access access;
     int wake;
     std::atomic<bool> stopping{false};
-    std::mutex lock;
-    std::condition_variable changed;
+    Mutex lock;
+    Condition changed;
     unsigned counter = 0;
 };
 

@@ -51,7 +51,7 @@ void SqlStore::Transaction::commit()
 SqlStore::Reader::Reader(SqlStore &_store) : store(_store)
 {
     {
-        std::lock_guard<std::mutex> block(store.readersLock);
+        LockScope block(store.readersLock);
         if (!store.readers.empty()) {
             db = std::move(store.readers.back());
             store.readers.pop_back();
@@ -64,7 +64,7 @@ SqlStore::Reader::Reader(SqlStore &_store) : store(_store)
 SqlStore::Reader::~Reader()
 {
     std::vector<std::unique_ptr<SqlDb>> dead; // those that were idle went with the same server
-    std::lock_guard<std::mutex> block(store.readersLock);
+    LockScope block(store.readersLock);
     if (db->isLost())
         dead.swap(store.readers);
     else

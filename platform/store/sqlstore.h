@@ -7,7 +7,6 @@
 #include "platform/store/backend.h"
 #include "platform/store/sqldb.h"
 #include <atomic>
-#include <mutex>
 
 class SqlStore : public CInterfaceOf<IStoreBackend>
 {
@@ -40,11 +39,11 @@ protected:
 
 private:
     // The one writing connection, for the length of a transaction. Undone unless committed.
-    class Transaction
+    class LOCK_ATTRIBUTE(scoped_lockable) Transaction
     {
     public:
-        Transaction(SqlStore &store, bool durable);
-        ~Transaction();
+        Transaction(SqlStore &store, bool durable) TAKES_LOCK(store.writeLock);
+        ~Transaction() LEAVES_LOCK();
         void commit();
         SqlDb &db() { return *store.writer; }
 
@@ -52,7 +51,7 @@ private:
         void rollBack() noexcept;
 
         SqlStore &store;
-        std::unique_lock<std::mutex> lock;
+        LockScope<Mutex> lock;
         bool open = true;
     };
 
@@ -78,16 +77,16 @@ private:
     };
     Standing lookAtQueue(SqlDb &db, const char *path, uint64_t connection, unsigned mode);
 
-    void dropSession(SqlDb &db, SessionId session);
-    void dropEphemeral(SqlDb &db, const std::string &path);
-    uint64_t noteChange(SqlDb &db, std::string_view path, StoreChange kind);
-    bool deleteEntry(SqlDb &db, std::string_view path);
-    bool applyWrite(SqlDb &db, const StoreWrite &write, bool &changed);
+    void dropSession(SqlDb &db, SessionId session) NEEDS_LOCK(writeLock);
+    void dropEphemeral(SqlDb &db, const std::string &path) NEEDS_LOCK(writeLock);
+    uint64_t noteChange(SqlDb &db, std::string_view path, StoreChange kind) NEEDS_LOCK(writeLock);
+    bool deleteEntry(SqlDb &db, std::string_view path) NEEDS_LOCK(writeLock);
+    bool applyWrite(SqlDb &db, const StoreWrite &write, bool &changed) NEEDS_LOCK(writeLock);
     bool tryWrite(const StoreWrite *writes, unsigned count, bool durable);
 
-    std::mutex writeLock;
-    unsigned changesSinceTrim = 0;
+    Mutex writeLock;
+    unsigned changesSinceTrim GUARDED_BY(writeLock) = 0;
 
-    std::mutex readersLock;
-    std::vector<std::unique_ptr<SqlDb>> readers; // idle
+    Mutex readersLock;
+    std::vector<std::unique_ptr<SqlDb>> readers GUARDED_BY(readersLock); // idle
 };

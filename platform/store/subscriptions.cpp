@@ -12,7 +12,7 @@ SubscriptionId Subscriptions::add(const char *xpath, bool below, ISDSSubscriptio
     StorePath path(xpath);
     uint64_t since = backend->lastChange();
     SubscriptionId id = ++lastSubscription;
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     if (stopping)
         throwStoreError("the session has ended");
     subscriptions[id] = {path.full, below, since, Linked(tree), Linked(node)};
@@ -27,7 +27,7 @@ SubscriptionId Subscriptions::add(const char *xpath, bool below, ISDSSubscriptio
 void Subscriptions::remove(SubscriptionId id)
 {
     Subscription old; // released without the lock
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     auto found = subscriptions.find(id);
     if (found == subscriptions.end())
         return;
@@ -40,7 +40,7 @@ void Subscriptions::stop()
     std::map<SubscriptionId, Subscription> old;
     bool wait;
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         stopping = true;
         subscriptions.swap(old);
         wait = started && runner != std::this_thread::get_id(); // a subscriber may end the session itself
@@ -60,7 +60,7 @@ static bool isAtOrBelow(const std::string &path, const std::string &above)
 
 void Subscriptions::collect(const StoreChanges &changes, std::vector<Notice> &notices)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     for (auto &[id, subscription] : subscriptions) {
         size_t first = notices.size();
         for (const StoreChangeRow &change : changes) {
@@ -83,7 +83,7 @@ void Subscriptions::collect(const StoreChanges &changes, std::vector<Notice> &no
 
 void Subscriptions::collectAll(std::vector<Notice> &notices)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     for (auto &[id, subscription] : subscriptions)
         notices.push_back({id, subscription.path, StoreChanged});
 }
@@ -93,7 +93,7 @@ void Subscriptions::deliver(const Notice &notice)
     Linked<ISDSSubscription> tree;
     Linked<ISDSNodeSubscription> node;
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         auto found = subscriptions.find(notice.id);
         if (found == subscriptions.end())
             return;
@@ -116,7 +116,7 @@ void Subscriptions::deliver(const Notice &notice)
 int Subscriptions::run()
 {
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         runner = std::this_thread::get_id();
     }
     constexpr unsigned longestSleep = 1000; // ms; whoever commits wakes us

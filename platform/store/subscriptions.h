@@ -4,7 +4,6 @@
 #include "platform/threads/thread.h"
 #include <atomic>
 #include <map>
-#include <mutex>
 #include <string>
 #include <thread>
 
@@ -41,10 +40,10 @@ private:
     void deliver(const Notice &notice);
 
     Owned<IStoreBackend> backend;
-    std::mutex lock;
-    std::map<SubscriptionId, Subscription> subscriptions;
-    bool started = false;
-    std::thread::id runner;
+    Mutex lock;
+    std::map<SubscriptionId, Subscription> subscriptions GUARDED_BY(lock);
+    bool started GUARDED_BY(lock) = false;
+    std::thread::id runner GUARDED_BY(lock);
     std::atomic<bool> stopping{false};
     uint64_t seen = 0; // the watching thread's, once that runs
 };

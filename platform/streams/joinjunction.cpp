@@ -8,7 +8,6 @@
 #include "platform/threads/readingrun.h"
 #include "platform/threads/thread.h"
 
-#include <condition_variable>
 #include <vector>
 
 using quirnmem::RowArray;
@@ -89,9 +88,9 @@ private:
 
     const void *nextRow();
     bool findRow();
-    void takeChunk(std::unique_lock<std::mutex> &block);
+    void takeChunk() NEEDS_LOCK(lock);
     void leaveChunk();
-    void waitForRows(std::unique_lock<std::mutex> &block);
+    void waitForRows() NEEDS_LOCK(lock);
     Feed *chooseFeed(bool &ended);
     bool allEnded() const;
     void startThreads();
@@ -105,12 +104,12 @@ private:
     Output output{*this};
 
     std::atomic<bool> stopping{false};
-    std::mutex lock; // failure, and what the feeds say
-    std::condition_variable rowsCame, roomCame;
+    Mutex lock; // failure, and what the feeds say
+    Condition rowsCame, roomCame;
     KeptFailure failure;
 
-    std::mutex threadLock; // starts and joins
-    ReadingRun reading;    // what the threads work for
+    Mutex threadLock;   // starts and joins
+    ReadingRun reading; // what the threads work for
     bool stopped = false;
 
     // The reader's
@@ -137,7 +136,7 @@ void Collector::Feed::threadmain()
     } catch (...) {
         failed.keepCurrent();
     }
-    std::lock_guard<std::mutex> block(owner.lock);
+    LockScope block(owner.lock);
     if (failed) {
         if (!owner.failure)
             owner.failure = std::move(failed);
@@ -200,14 +199,15 @@ unsigned Collector::Feed::countSectionEnds(bool isMarker)
 /// Waits for room, and leaves an empty chunk.
 void Collector::Feed::deliver(ChunkPtr &chunk)
 {
-    std::unique_lock<std::mutex> block(owner.lock);
-    waitInRun(owner.roomCame, block, [&] { return waiting.size() < maxWaiting || owner.stopping; });
+    LockScope block(owner.lock);
+    waitInRun(owner.roomCame, owner.lock,
+              [&]() NEEDS_LOCK(owner.lock) { return waiting.size() < maxWaiting || owner.stopping; });
     if (!owner.stopping) {
         waiting.push_back(std::move(chunk));
         owner.rowsCame.notify_one();
         chunk = std::move(spare);
     }
-    block.unlock();
+    block.leave();
     if (!chunk)
         chunk.reset(new Chunk(&owner.options.rowManager));
     chunk->rows.clear();
@@ -216,7 +216,7 @@ void Collector::Feed::deliver(ChunkPtr &chunk)
 
 void Collector::startThreads()
 {
-    std::lock_guard<std::mutex> block(threadLock);
+    LockScope block(threadLock);
     if (stopped)
         return;
     reading.begin();
@@ -229,7 +229,7 @@ void Collector::startThreads()
 void Collector::endThreads()
 {
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         stopping = true;
         roomCame.notify_all();
         rowsCame.notify_all();
@@ -241,7 +241,7 @@ void Collector::endThreads()
 
 void Collector::stop()
 {
-    std::lock_guard<std::mutex> threadBlock(threadLock);
+    LockScope threadBlock(threadLock);
     if (std::exchange(stopped, true))
         return;
     endThreads();
@@ -256,7 +256,7 @@ void Collector::stop()
     }
     std::vector<std::deque<ChunkPtr>> queued;
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         for (auto &feed : feeds)
             queued.push_back(std::move(feed->waiting));
     }
@@ -266,7 +266,7 @@ void Collector::stop()
 
 void Collector::reset()
 {
-    std::lock_guard<std::mutex> threadBlock(threadLock);
+    LockScope threadBlock(threadLock);
     endThreads();
     for (auto &feed : feeds) {
         feed->front.reset();
@@ -303,7 +303,7 @@ bool Collector::findRow()
 {
     if (!started)
         startThreads();
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     for (;;) {
         failure.throwIfAny();
         bool ended = stopping;
@@ -312,9 +312,9 @@ bool Collector::findRow()
         if (ended)
             return false;
         if (!current) // nobody can tell yet whose turn it is
-            waitForRows(block);
+            waitForRows();
         else if (!current->front)
-            takeChunk(block);
+            takeChunk();
         else if (current->front->rows.length())
             return true;
         else
@@ -323,7 +323,7 @@ bool Collector::findRow()
 }
 
 /// From the current feed, which is left when it has ended.
-void Collector::takeChunk(std::unique_lock<std::mutex> &block)
+void Collector::takeChunk()
 {
     if (!current->waiting.empty()) {
         current->front = std::move(current->waiting.front());
@@ -332,7 +332,7 @@ void Collector::takeChunk(std::unique_lock<std::mutex> &block)
     } else if (current->ended) {
         current = nullptr;
     } else {
-        waitForRows(block);
+        waitForRows();
     }
 }
 
@@ -347,9 +347,9 @@ void Collector::leaveChunk()
         current = nullptr;
 }
 
-void Collector::waitForRows(std::unique_lock<std::mutex> &block)
+void Collector::waitForRows()
 {
-    if (rowsCame.wait_for(block, std::chrono::milliseconds(runCheckMs)) == std::cv_status::timeout)
+    if (!rowsCame.wait(lock, runCheckMs))
         checkRun();
 }
 

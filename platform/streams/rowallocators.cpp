@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <mutex>
 
 using namespace quirnmem;
 
@@ -64,7 +63,7 @@ private:
     };
     IRowAllocatorMetaActIdCache *const cache;
     std::atomic<Child *> children{nullptr};
-    std::mutex childLock; // while one is added
+    Mutex childLock; // while one is added
 };
 
 IEngineRowAllocator *AllocatorBase::getChildAllocator(IOutputMetaData *childMeta)
@@ -77,7 +76,7 @@ IEngineRowAllocator *AllocatorBase::getChildAllocator(IOutputMetaData *childMeta
     };
     if (IEngineRowAllocator *known = find())
         return known;
-    std::lock_guard<std::mutex> block(childLock);
+    LockScope block(childLock);
     if (IEngineRowAllocator *known = find())
         return known;
     Owned<IEngineRowAllocator> made(cache->getAllocator(childMeta, activityId, heapFlags));
@@ -259,7 +258,7 @@ public:
 
     IEngineRowAllocator *getAllocator(IOutputMetaData *meta, unsigned activityId, unsigned heapFlags) override
     {
-        std::lock_guard block(lock);
+        LockScope block(lock);
         Entry *&first = byActivity[activityId % std::size(byActivity)];
         if (!(heapFlags & QHFunique)) // whoever asks for a heap of its own must not share it
             for (Entry *entry = first; entry; entry = entry->next)

@@ -4,6 +4,7 @@
 #include "platform/core/keptfailure.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/streams/junctions.h"
+#include "platform/threads/lock.h"
 
 #include <memory>
 #include <thread>
@@ -139,7 +140,7 @@ private:
         if (open.fetch_sub(1) != 1)
             return;
         {
-            std::lock_guard<std::mutex> block(returnedLock);
+            LockScope block(returnedLock);
             returned.clear();
         }
         if (input)
@@ -152,10 +153,10 @@ private:
     std::vector<Owned<Output>> outputs;
     std::atomic<unsigned> open; // outputs that are not stopped
 
-    std::mutex returnedLock;                         // never held while the input is read
+    Mutex returnedLock;                              // never held while the input is read
     std::vector<std::unique_ptr<RowArray>> returned; // by outputs that were stopped
 
-    std::mutex lock; // held while the input is read; all below
+    Mutex lock; // held while the input is read; all below
     KeptFailure failure;
     bool inGroup = false; // a row came after the last null
     bool inputEnded = false;
@@ -183,7 +184,7 @@ void Splitter::reset()
 
 bool Splitter::takeBlock(unsigned output, bool hadBlock, RowArray &rows)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     failure.throwIfAny();
     if (!takeReturned(rows) && !inputEnded) {
         try {
@@ -230,13 +231,13 @@ void Splitter::giveBack(RowArray &rows)
         return;
     std::unique_ptr<RowArray> given(new RowArray(&options.rowManager));
     given->swap(rows);
-    std::lock_guard<std::mutex> block(returnedLock);
+    LockScope block(returnedLock);
     returned.push_back(std::move(given));
 }
 
 bool Splitter::takeReturned(RowArray &rows)
 {
-    std::lock_guard<std::mutex> block(returnedLock);
+    LockScope block(returnedLock);
     if (returned.empty())
         return false;
     rows.swap(*returned.back());

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "platform/core/refcount.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
 #include <deque>
 #include <memory>
-#include <mutex>
 
 /// What the two junctions of a branch know of each other.
 ///
@@ -31,13 +31,13 @@ public:
 
     void noteTaken(unsigned strand)
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         takers.push_back(strand);
     }
     /// Whose the next section is; false while there is none.
     bool nextTaker(unsigned &strand)
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (takers.empty())
             return false;
         strand = takers.front();
@@ -48,7 +48,7 @@ public:
     {
         for (unsigned i = 0; i < numStrands; ++i)
             ended[i].store(0, std::memory_order_relaxed);
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         takers.clear();
     }
 
@@ -56,6 +56,6 @@ private:
     const std::unique_ptr<std::atomic<unsigned>[]> ended;
     const unsigned numStrands;
     const bool inTurn;
-    std::mutex lock;
+    Mutex lock;
     std::deque<unsigned> takers;
 };

@@ -70,7 +70,7 @@ public:
     {
         Owned<StrandThread> thread(new StrandThread(*this, strand));
         {
-            std::lock_guard<std::mutex> block(lock);
+            LockScope block(lock);
             threads.emplace_back(thread.getLink());
         }
         RunScope scope(&reading);
@@ -80,7 +80,7 @@ public:
     void waitForStrands() override
     {
         joinAll();
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         failure.throwIfAny();
     }
 
@@ -110,7 +110,7 @@ private:
     {
         std::vector<Linked<StrandThread>> others;
         {
-            std::lock_guard<std::mutex> block(lock);
+            LockScope block(lock);
             bool isFirst = !failure;
             failure.keepCurrent();
             reading.giveUp();
@@ -123,7 +123,7 @@ private:
             try {
                 thread->strand.stopStream();
             } catch (...) {
-                std::lock_guard<std::mutex> block(lock);
+                LockScope block(lock);
                 failure.keepCurrent();
             }
         }
@@ -133,7 +133,7 @@ private:
         for (size_t i = 0;; ++i) {
             Linked<StrandThread> thread;
             {
-                std::lock_guard<std::mutex> block(lock);
+                LockScope block(lock);
                 if (i == threads.size())
                     return;
                 thread.set(threads[i].get());
@@ -143,7 +143,7 @@ private:
     }
 
     ReadingRun reading; // what the strands work for
-    std::mutex lock;
+    Mutex lock;
     std::vector<Owned<StrandThread>> threads;
     KeptFailure failure;
 };

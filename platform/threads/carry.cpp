@@ -13,7 +13,6 @@
 #include <cstring>
 #include <deque>
 #include <memory>
-#include <mutex>
 
 // ---- Job names -------------------------------------------------------------------------------------------------
 
@@ -23,9 +22,9 @@ static thread_local const char *ownJobName = nullptr; // belongs to the innermos
 void setDefaultJobName(const char *name)
 {
     // Every name is kept: a thread may be writing the one before into a log line.
-    static std::mutex lock;
+    static Mutex lock;
     static auto &names = *new std::deque<StringAttr>;
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     names.emplace_back(name ? name : "");
     defaultJobName.store(names.back().get(), std::memory_order_release);
 }

@@ -6,16 +6,14 @@
 #include "platform/core/process.h"
 #include "platform/core/text.h"
 #include "platform/threads/carry.h"
+#include "platform/threads/lock.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
-#include <condition_variable>
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <memory>
-#include <mutex>
 #include <poll.h>
 #include <spawn.h>
 #include <string>
@@ -133,11 +131,12 @@ public:
         while (waitid(P_PID, id_t(pid), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) {
         }
         hasEnded(); // reaped by one thread alone, so that no signal goes to a later process of that number
+        LockScope block(lock);
         return WIFSIGNALED(status) ? 128 + unsigned(WTERMSIG(status)) : unsigned(WEXITSTATUS(status));
     }
     bool hasEnded()
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (reaped)
             return true;
         const pid_t ended = waitpid(pid, &status, WNOHANG);
@@ -147,7 +146,7 @@ public:
     }
     void signal(int number)
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (!reaped)
             kill(ownGroup ? -pid : pid, number);
     }
@@ -179,9 +178,9 @@ private:
     const bool ownGroup;
     const Descriptor abortEvent;
     const Descriptor end; // readable from then on
-    std::mutex lock;
-    bool reaped = false;
-    int status = 0;
+    Mutex lock;
+    bool reaped GUARDED_BY(lock) = false;
+    int status GUARDED_BY(lock) = 0;
 };
 
 /// Asks it to end, makes it after a second, and does not wait for either.
@@ -223,27 +222,27 @@ public:
                 continue;
             if (got <= 0)
                 break;
-            std::lock_guard<std::mutex> guard(lock);
+            LockScope guard(lock);
             kept.append(block, std::min(size_t(got), limit - kept.size()));
         }
-        std::lock_guard<std::mutex> guard(lock);
+        LockScope guard(lock);
         ended = true;
         changed.notify_all();
     }
     /// After the program's end. A program of its own that lives on may hold the pipe open, so there is a limit.
     void waitForEnd()
     {
-        std::unique_lock<std::mutex> guard(lock);
-        changed.wait_until(guard, std::chrono::steady_clock::now() + std::chrono::seconds(1), [this] { return ended; });
+        LockScope guard(lock);
+        changed.wait(lock, 1000, [this]() NEEDS_LOCK(lock) { return ended; });
     }
     bool isEmpty()
     {
-        std::lock_guard<std::mutex> guard(lock);
+        LockScope guard(lock);
         return kept.empty();
     }
     size_t read(size_t length, void *data)
     {
-        std::lock_guard<std::mutex> guard(lock);
+        LockScope guard(lock);
         length = std::min(length, kept.size() - position);
         memcpy(data, kept.data() + position, length);
         position += length;
@@ -251,12 +250,12 @@ public:
     }
 
 private:
-    std::mutex lock;
-    std::condition_variable changed;
+    Mutex lock;
+    Condition changed;
     const size_t limit;
-    std::string kept;
-    size_t position = 0;
-    bool ended = false;
+    std::string kept GUARDED_BY(lock);
+    size_t position GUARDED_BY(lock) = 0;
+    bool ended GUARDED_BY(lock) = false;
 };
 
 class OutputStream : public CInterfaceOf<ISimpleReadStream>
@@ -403,7 +402,7 @@ public:
             return false;
         }
         {
-            std::lock_guard<std::mutex> block(startLock);
+            LockScope block(startLock);
             child = std::make_shared<Child>(pid, newProcessGroup);
         }
         toChild = std::move(in.in);
@@ -472,7 +471,7 @@ public:
 
     void abort() override
     {
-        std::lock_guard<std::mutex> block(startLock);
+        LockScope block(startLock);
         if (!child)
             return;
         child->wakePipes();
@@ -500,7 +499,7 @@ private:
     const bool anyProgram;
     const std::function<void()> check;
     StringArray allowed;
-    std::mutex startLock;         // `abort` may come while a program is being started
+    Mutex startLock;              // `abort` may come while a program is being started
     std::shared_ptr<Child> child; // null until then
     Descriptor toChild;
     std::shared_ptr<Descriptor> fromChild;

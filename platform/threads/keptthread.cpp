@@ -3,7 +3,6 @@
 #include "platform/threads/thread.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <memory>
 #include <utility>
@@ -15,7 +14,7 @@ class Reserve
 public:
     std::vector<KeptThread *> take(unsigned wanted)
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         auto from = idle.end() - std::min<size_t>(wanted, idle.size());
         std::vector<KeptThread *> taken(from, idle.end());
         idle.erase(from, idle.end());
@@ -24,33 +23,33 @@ public:
     /// Room for one more thread, so that none has to find memory to come back.
     void expect()
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         idle.reserve(numThreads + 1);
         numThreads++;
     }
     void dontExpect()
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         numThreads--;
     }
     void putBack(KeptThread *thread) noexcept
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         idle.push_back(thread);
     }
     /// False when somebody has taken it.
     bool forget(KeptThread *thread)
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         const bool isIdle = std::erase(idle, thread) != 0;
         numThreads -= isIdle;
         return isIdle;
     }
 
 private:
-    std::mutex lock;
-    std::vector<KeptThread *> idle;
-    size_t numThreads = 0; // busy ones included
+    Mutex lock;
+    std::vector<KeptThread *> idle GUARDED_BY(lock);
+    size_t numThreads GUARDED_BY(lock) = 0; // busy ones included
 };
 } // namespace
 
@@ -87,7 +86,7 @@ void KeptThread::putBack() { reserve().putBack(this); }
 void KeptThread::run(const char *newName, std::function<void()> &&newWork,
                      std::function<void()> &&newAfterwards) noexcept
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     name = {};
     strncpy(name.data(), newName, name.size() - 1);
     sched_getaffinity(0, sizeof(processors), &processors);
@@ -96,7 +95,6 @@ void KeptThread::run(const char *newName, std::function<void()> &&newWork,
     given.notify_one();
 }
 
-/// Under the lock.
 void KeptThread::adapt()
 {
     if (name != shownName)
@@ -109,26 +107,26 @@ void KeptThread::adapt()
 
 void KeptThread::live()
 {
-    constexpr auto idleTime = std::chrono::seconds(10);
+    constexpr unsigned idleMs = 10000;
     sched_getaffinity(0, sizeof(ownProcessors), &ownProcessors);
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     for (;;) {
-        if (!given.wait_until(block, std::chrono::steady_clock::now() + idleTime, [this] { return bool(work); })) {
-            block.unlock();
+        if (!given.wait(lock, idleMs, [this]() NEEDS_LOCK(lock) { return bool(work); })) {
+            block.leave();
             if (reserve().forget(this))
                 break;
-            block.lock();
+            block.enter();
             continue;
         }
         adapt();
         std::function<void()> mine = std::exchange(work, nullptr), last = std::exchange(afterwards, nullptr);
-        block.unlock();
+        block.leave();
         mine();
         mine = nullptr;
         reserve().putBack(this);
         last();
         last = nullptr;
-        block.lock();
+        block.enter();
     }
     callThreadTerminationHooks(false);
     delete this;

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "platform/threads/lock.h"
+
 #include <array>
-#include <condition_variable>
 #include <functional>
-#include <mutex>
 #include <sched.h>
 #include <vector>
 
@@ -27,13 +27,13 @@ private:
 
     KeptThread() = default;
     void live();
-    void adapt();
+    void adapt() NEEDS_LOCK(lock);
 
-    std::mutex lock;
-    std::condition_variable given;
-    std::function<void()> work, afterwards; // empty: none is given
-    Name name{};
-    cpu_set_t processors;
+    Mutex lock;
+    Condition given;
+    std::function<void()> work GUARDED_BY(lock), afterwards GUARDED_BY(lock); // empty: none is given
+    Name name GUARDED_BY(lock){};
+    cpu_set_t processors GUARDED_BY(lock);
 
     // The thread's own
     Name shownName{};

@@ -4,11 +4,14 @@
 #include "platform/core/error.h"
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <pthread.h>
+#include <type_traits>
 
-// Clang proves of a member marked GUARDED_BY(lock) that it is only used under that lock (-Wthread-safety).
+// Clang proves of a member marked GUARDED_BY(lock) that it is only used under that lock; ./test has it look.
 #if defined(__clang__)
 #define LOCK_ATTRIBUTE(x) __attribute__((x))
 #else
@@ -16,28 +19,85 @@
 #endif
 #define GUARDED_BY(lock) LOCK_ATTRIBUTE(guarded_by(lock))
 #define NEEDS_LOCK(...) LOCK_ATTRIBUTE(exclusive_locks_required(__VA_ARGS__)) // of a function: its caller holds it
-#define UNCHECKED_LOCKS LOCK_ATTRIBUTE(no_thread_safety_analysis)             // of one that clang cannot follow
+#define TAKES_LOCK(...) LOCK_ATTRIBUTE(acquire_capability(__VA_ARGS__))       // ... and keeps it
+#define LEAVES_LOCK(...) LOCK_ATTRIBUTE(release_capability(__VA_ARGS__))
+#define TRIES_LOCK LOCK_ATTRIBUTE(try_acquire_capability(true))
+#define UNCHECKED_LOCKS LOCK_ATTRIBUTE(no_thread_safety_analysis) // of one that clang cannot follow
+
+/// Every time-out is in ms; 0 looks without waiting.
+constexpr unsigned WAIT_FOREVER = 0xFFFFFFFF;
+
+/// The system's mutex, the only kind that a Condition works with.
+class LOCK_ATTRIBUTE(capability("mutex")) Mutex
+{
+public:
+    constexpr Mutex() = default;
+    void enter() TAKES_LOCK() { mutex.lock(); }
+    bool tryEnter() TRIES_LOCK { return mutex.try_lock(); }
+    void leave() LEAVES_LOCK() { mutex.unlock(); }
+
+private:
+    friend class Condition;
+    std::mutex mutex;
+};
+
+/// Where threads sleep until what a mutex guards has changed. They hold it, and leave it for that time.
+class Condition : private std::condition_variable
+{
+public:
+    using std::condition_variable::notify_all;
+    using std::condition_variable::notify_one;
+
+    void wait(Mutex &held) NEEDS_LOCK(held)
+    {
+        Held block(held);
+        std::condition_variable::wait(block);
+    }
+    /// False: time is up.
+    bool wait(Mutex &held, unsigned ms) NEEDS_LOCK(held)
+    {
+        Held block(held);
+        return wait_for(block, std::chrono::milliseconds(ms)) == std::cv_status::no_timeout;
+    }
+    /// Until `isReady` holds. False: it does not, and time is up. As a lambda it says itself what it needs:
+    /// `[this]() NEEDS_LOCK(lock) { return ended; }`.
+    template <class IsReady> bool wait(Mutex &held, unsigned ms, IsReady isReady) NEEDS_LOCK(held)
+    {
+        Held block(held);
+        if (ms != WAIT_FOREVER)
+            return wait_for(block, std::chrono::milliseconds(ms), isReady);
+        std::condition_variable::wait(block, isReady);
+        return true;
+    }
+
+private:
+    struct Held : std::unique_lock<std::mutex>
+    {
+        explicit Held(Mutex &held) : unique_lock(held.mutex, std::adopt_lock) {}
+        ~Held() { release(); }
+    };
+};
 
 /// A mutex for the many locks that nobody else wants: taking and leaving it free is one instruction each, without a
 /// call.
-class BriefMutex
+class LOCK_ATTRIBUTE(capability("mutex")) BriefMutex
 {
 public:
     constexpr BriefMutex() = default;
     BriefMutex(const BriefMutex &) = delete;
     BriefMutex &operator=(const BriefMutex &) = delete;
 
-    void lock()
+    void enter() TAKES_LOCK()
     {
-        if (!try_lock())
+        if (!tryEnter())
             wait();
     }
-    bool try_lock()
+    bool tryEnter() TRIES_LOCK
     {
         State now = isFree;
         return state.compare_exchange_strong(now, isHeld, std::memory_order_acquire, std::memory_order_relaxed);
     }
-    void unlock()
+    void leave() LEAVES_LOCK()
     {
         if (state.exchange(isFree, std::memory_order_release) == isWanted)
             wake();
@@ -64,29 +124,29 @@ public:
     CriticalSection(const CriticalSection &) = delete;
     CriticalSection &operator=(const CriticalSection &) = delete;
 
-    void enter() LOCK_ATTRIBUTE(acquire_capability()) UNCHECKED_LOCKS
+    void enter() TAKES_LOCK()
     {
         if (!isMine()) {
-            mutex.lock();
+            mutex.enter();
             holder.store(pthread_self(), std::memory_order_relaxed);
         }
         depth++;
     }
-    bool tryEnter() LOCK_ATTRIBUTE(try_acquire_capability(true)) UNCHECKED_LOCKS
+    bool tryEnter() TRIES_LOCK
     {
         // Whoever tries expects others, so this does not look before it writes: that would fetch the line twice.
-        if (mutex.try_lock())
+        if (mutex.tryEnter())
             holder.store(pthread_self(), std::memory_order_relaxed);
         else if (!isMine())
             return false;
         depth++;
         return true;
     }
-    void leave() LOCK_ATTRIBUTE(release_capability()) UNCHECKED_LOCKS
+    void leave() LEAVES_LOCK()
     {
         if (--depth == 0) {
             holder.store(0, std::memory_order_relaxed);
-            mutex.unlock();
+            mutex.leave();
         }
     }
     bool isHeldOnce() const { return isMine() && depth == 1; }
@@ -100,52 +160,67 @@ private:
     std::atomic<pthread_t> holder{0};
 };
 
-class LOCK_ATTRIBUTE(scoped_lockable) LockScope
+/// Holds one of these locks to its end, but for the time between a leave and an enter.
+template <class Lock> class LOCK_ATTRIBUTE(scoped_lockable) LockScope
 {
 public:
-    explicit LockScope(CriticalSection &section) LOCK_ATTRIBUTE(acquire_capability(section)) : lock(section)
+    explicit LockScope(Lock &taken) TAKES_LOCK(taken) : lock(taken) { lock.enter(); }
+    ~LockScope() LEAVES_LOCK()
     {
-        lock.enter();
+        if (isHeld)
+            lock.leave();
     }
-    ~LockScope() LOCK_ATTRIBUTE(release_capability()) { lock.leave(); }
     LockScope(const LockScope &) = delete;
     LockScope &operator=(const LockScope &) = delete;
 
+    void enter() TAKES_LOCK()
+    {
+        lock.enter();
+        isHeld = true;
+    }
+    void leave() LEAVES_LOCK()
+    {
+        isHeld = false;
+        lock.leave();
+    }
+
 private:
-    CriticalSection &lock;
+    Lock &lock;
+    bool isHeld = true;
 };
 
 /// Leaves a lock that the caller holds exactly once, and takes it again at the end.
-class LOCK_ATTRIBUTE(scoped_lockable) UnlockScope
+template <class Lock> class LOCK_ATTRIBUTE(scoped_lockable) UnlockScope
 {
 public:
-    explicit UnlockScope(CriticalSection &section) LOCK_ATTRIBUTE(release_capability(section)) : lock(section)
+    explicit UnlockScope(Lock &left) LEAVES_LOCK(left) : lock(left)
     {
-        REQUIRE(lock.isHeldOnce());
+        if constexpr (std::is_same_v<Lock, CriticalSection>)
+            REQUIRE(lock.isHeldOnce());
         lock.leave();
     }
-    ~UnlockScope() LOCK_ATTRIBUTE(release_capability()) { lock.enter(); }
+    ~UnlockScope() LEAVES_LOCK() { lock.enter(); }
     UnlockScope(const UnlockScope &) = delete;
     UnlockScope &operator=(const UnlockScope &) = delete;
 
 private:
-    CriticalSection &lock;
+    Lock &lock;
 };
 
 /// Many readers or one writer. A waiting writer goes before new readers, but a thread that reads already is always let
 /// in again. Asking to write while reading is an assertion failure; the writer may take the lock again for either.
 /// What a thread has taken it gives back itself.
-class ReadWriteLock
+class LOCK_ATTRIBUTE(capability("mutex")) ReadWriteLock
 {
 public:
     constexpr ReadWriteLock() = default;
     ReadWriteLock(const ReadWriteLock &) = delete;
     ReadWriteLock &operator=(const ReadWriteLock &) = delete;
 
-    void lockRead();
-    void unlockRead();
-    void lockWrite();
-    void unlockWrite();
+    void lockRead() LOCK_ATTRIBUTE(acquire_shared_capability());
+    void unlockRead() LOCK_ATTRIBUTE(release_shared_capability());
+    void lockWrite() TAKES_LOCK();
+    void unlockWrite() LEAVES_LOCK();
 
 private:
     bool isWriter() const { return writer.load(std::memory_order_relaxed) == pthread_self(); }
@@ -156,11 +231,14 @@ private:
     unsigned writerDepth = 0; // the writer's
 };
 
-class ReadLockScope
+class LOCK_ATTRIBUTE(scoped_lockable) ReadLockScope
 {
 public:
-    explicit ReadLockScope(ReadWriteLock &taken) : lock(taken) { lock.lockRead(); }
-    ~ReadLockScope() { lock.unlockRead(); }
+    explicit ReadLockScope(ReadWriteLock &taken) LOCK_ATTRIBUTE(acquire_shared_capability(taken)) : lock(taken)
+    {
+        lock.lockRead();
+    }
+    ~ReadLockScope() LEAVES_LOCK() { lock.unlockRead(); }
     ReadLockScope(const ReadLockScope &) = delete;
     ReadLockScope &operator=(const ReadLockScope &) = delete;
 
@@ -168,11 +246,11 @@ private:
     ReadWriteLock &lock;
 };
 
-class WriteLockScope
+class LOCK_ATTRIBUTE(scoped_lockable) WriteLockScope
 {
 public:
-    explicit WriteLockScope(ReadWriteLock &taken) : lock(taken) { lock.lockWrite(); }
-    ~WriteLockScope() { lock.unlockWrite(); }
+    explicit WriteLockScope(ReadWriteLock &taken) TAKES_LOCK(taken) : lock(taken) { lock.lockWrite(); }
+    ~WriteLockScope() LEAVES_LOCK() { lock.unlockWrite(); }
     WriteLockScope(const WriteLockScope &) = delete;
     WriteLockScope &operator=(const WriteLockScope &) = delete;
 
@@ -268,7 +346,7 @@ public:
 
 private:
     mutable CriticalSection lock;
-    QueueOf<T> queue;
+    QueueOf<T> queue GUARDED_BY(lock);
 };
 
 using SafeRowQueue = SafeQueueOf<const void>;

@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 namespace {
@@ -41,7 +40,7 @@ public:
             try {
                 body.Do(order.empty() ? unsigned(taken) : order[taken]);
             } catch (...) {
-                std::lock_guard<std::mutex> block(lock);
+                LockScope block(lock);
                 first.keepCurrent();
                 failed.store(true, std::memory_order_relaxed);
             }
@@ -58,7 +57,7 @@ private:
     std::vector<unsigned> order; // empty: as they come
     std::atomic<uint64_t> next{0};
     std::atomic<bool> failed{false};
-    std::mutex lock; // of `first`
+    Mutex lock; // of `first`
 };
 
 } // namespace

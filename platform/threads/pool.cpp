@@ -6,7 +6,6 @@
 #include "platform/threads/thread.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <sys/resource.h>
 #include <unistd.h>
 #include <vector>
@@ -46,28 +45,28 @@ private:
         Semaphore begin;
     };
 
-    bool mayGrow() const;
+    bool mayGrow() const NEEDS_LOCK(lock);
     Slot *takeSlot();
-    Slot *waitForSlot(std::unique_lock<std::mutex> &block);
-    Slot *addSlot();
+    Slot *waitForSlot() NEEDS_LOCK(lock);
+    Slot *addSlot() NEEDS_LOCK(lock);
     void giveBack(Slot *slot);
     void live(Slot *slot);
     void runWorker(Slot &slot);
     void reportWorker() const noexcept;
-    void noteSlowStart(std::unique_lock<std::mutex> &block, unsigned waitedMs);
+    void noteSlowStart(unsigned waitedMs) NEEDS_LOCK(lock);
 
     const StringAttr name;
     IThreadFactory *const factory; // borrowed
     const ThreadPoolOptions options;
 
-    mutable std::mutex lock; // of all that follows
-    std::condition_variable changed;
-    std::vector<std::unique_ptr<Slot>> slots;
-    std::vector<Slot *> idle; // the last one was busy last
-    bool stopping = false;
-    bool ended = false;
-    int nice = 0;
-    unsigned traceMs = 0, lastTrace = 0, slowestMs = 0;
+    mutable Mutex lock;
+    Condition changed;
+    std::vector<std::unique_ptr<Slot>> slots GUARDED_BY(lock);
+    std::vector<Slot *> idle GUARDED_BY(lock); // the last one was busy last
+    bool stopping GUARDED_BY(lock) = false;
+    bool ended GUARDED_BY(lock) = false;
+    int nice GUARDED_BY(lock) = 0;
+    unsigned traceMs GUARDED_BY(lock) = 0, lastTrace GUARDED_BY(lock) = 0, slowestMs GUARDED_BY(lock) = 0;
 };
 
 void ThreadPool::Core::start(void *param)
@@ -77,7 +76,7 @@ void ThreadPool::Core::start(void *param)
     try {
         if (!slot->worker) {
             Owned<IPooledThread> created(factory->createNew());
-            std::lock_guard<std::mutex> block(lock);
+            LockScope block(lock);
             slot->worker = std::move(created);
         }
         if (options.inheritThreadContext)
@@ -89,7 +88,7 @@ void ThreadPool::Core::start(void *param)
     }
     Linked<IPooledThread> toStop;
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         slot->context = std::move(context);
         slot->running = true;
         if (stopping) // stopAll has not seen this one
@@ -108,7 +107,7 @@ bool ThreadPool::Core::mayGrow() const
 
 ThreadPool::Core::Slot *ThreadPool::Core::takeSlot()
 {
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     if (!stopping && !idle.empty()) {
         Slot *slot = idle.back();
         idle.pop_back();
@@ -116,31 +115,30 @@ ThreadPool::Core::Slot *ThreadPool::Core::takeSlot()
     }
     if (!stopping && mayGrow())
         return addSlot();
-    return waitForSlot(block);
+    return waitForSlot();
 }
 
-ThreadPool::Core::Slot *ThreadPool::Core::waitForSlot(std::unique_lock<std::mutex> &block)
+ThreadPool::Core::Slot *ThreadPool::Core::waitForSlot()
 {
-    constexpr std::chrono::seconds growthCheck(1); // nobody tells when the pool may grow
+    constexpr unsigned growthCheckMs = 1000; // nobody tells when the pool may grow
     unsigned began = msTick();
-    auto ready = [this] { return stopping || !idle.empty() || mayGrow(); };
+    auto ready = [this]() NEEDS_LOCK(lock) { return stopping || !idle.empty() || mayGrow(); };
     if (options.freeThreadWait == WAIT_FOREVER)
-        while (!changed.wait_for(block, growthCheck, ready)) {
+        while (!changed.wait(lock, growthCheckMs, ready)) {
         }
     else
-        changed.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(options.freeThreadWait),
-                           ready);
+        changed.wait(lock, options.freeThreadWait, ready);
     if (!stopping && idle.empty() && mayGrow())
         return addSlot();
     if (stopping || idle.empty())
         throwErrorf(MSGAUD_operator, errorNoFreeThread, "No free thread in pool %s", name.get());
     Slot *slot = idle.back();
     idle.pop_back();
-    noteSlowStart(block, msTick() - began);
+    noteSlowStart(msTick() - began);
     return slot;
 }
 
-/// Under the lock. The new slot belongs to the caller.
+/// The new slot belongs to the caller.
 ThreadPool::Core::Slot *ThreadPool::Core::addSlot()
 {
     slots.reserve(slots.size() + 1);
@@ -157,7 +155,7 @@ ThreadPool::Core::Slot *ThreadPool::Core::addSlot()
 
 void ThreadPool::Core::giveBack(Slot *slot)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     idle.push_back(slot);
     changed.notify_all();
 }
@@ -165,7 +163,7 @@ void ThreadPool::Core::giveBack(Slot *slot)
 void ThreadPool::Core::live(Slot *slot)
 {
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         slot->systemId = gettid();
         // Else it keeps that of the thread which happened to need it first
         setpriority(PRIO_PROCESS, id_t(slot->systemId), nice ? nice : getpriority(PRIO_PROCESS, id_t(getpid())));
@@ -173,12 +171,12 @@ void ThreadPool::Core::live(Slot *slot)
     for (;;) {
         slot->begin.wait();
         {
-            std::lock_guard<std::mutex> block(lock);
+            LockScope block(lock);
             if (!slot->running) // woken by the pool's end
                 return;
         }
         runWorker(*slot);
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (ended)
             return;
         idle.push_back(slot);
@@ -197,7 +195,7 @@ void ThreadPool::Core::runWorker(Slot &slot)
         callThreadTerminationHooks(true);
         bool reuse = slot.worker->canReuse();
         Owned<IPooledThread> finished;
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         slot.running = false;
         if (!reuse)
             finished = std::move(slot.worker);
@@ -226,7 +224,7 @@ void ThreadPool::Core::reportWorker() const noexcept
 bool ThreadPool::Core::stopAll()
 {
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         stopping = true;
         changed.notify_all();
     }
@@ -240,12 +238,8 @@ bool ThreadPool::Core::stopAll()
 
 bool ThreadPool::Core::joinAll(unsigned ms)
 {
-    std::unique_lock<std::mutex> block(lock);
-    auto allIdle = [this] { return idle.size() == slots.size(); };
-    if (ms != WAIT_FOREVER)
-        return changed.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), allIdle);
-    changed.wait(block, allIdle);
-    return true;
+    LockScope block(lock);
+    return changed.wait(lock, ms, [this]() NEEDS_LOCK(lock) { return idle.size() == slots.size(); });
 }
 
 /// Ends the idle threads. One that is still busy ends after its run.
@@ -253,7 +247,7 @@ void ThreadPool::Core::end()
 {
     std::vector<Slot *> toJoin;
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         ended = true;
         toJoin.swap(idle);
         for (auto &slot : slots)
@@ -271,7 +265,7 @@ void ThreadPool::Core::forEachRunning(const std::function<bool(IPooledThread &)>
     for (size_t i = 0;; i++) {
         Linked<IPooledThread> worker;
         {
-            std::lock_guard<std::mutex> block(lock);
+            LockScope block(lock);
             if (i >= slots.size())
                 return;
             if (slots[i]->running)
@@ -284,20 +278,20 @@ void ThreadPool::Core::forEachRunning(const std::function<bool(IPooledThread &)>
 
 unsigned ThreadPool::Core::numRunning() const
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     return unsigned(std::count_if(slots.begin(), slots.end(), [](auto &slot) { return slot->running; }));
 }
 
 void ThreadPool::Core::traceSlowStarts(unsigned seconds)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     traceMs = unsigned(std::min<uint64_t>(uint64_t(seconds) * 1000, INT32_MAX));
     lastTrace = msTick() - traceMs;
     slowestMs = 0;
 }
 
-/// Comes from starts that had to wait. Leaves the lock to write its line.
-void ThreadPool::Core::noteSlowStart(std::unique_lock<std::mutex> &block, unsigned waitedMs)
+/// Comes from starts that had to wait. Leaves the lock while it writes its line.
+void ThreadPool::Core::noteSlowStart(unsigned waitedMs)
 {
     if (!traceMs)
         return;
@@ -307,13 +301,13 @@ void ThreadPool::Core::noteSlowStart(std::unique_lock<std::mutex> &block, unsign
         return;
     lastTrace = now;
     unsigned slowest = std::exchange(slowestMs, 0);
-    block.unlock();
+    UnlockScope free(lock);
     baseMessage(baseWarning, "Thread pool %s: a start waited %u ms for a free thread", name.get(), slowest);
 }
 
 void ThreadPool::Core::setNice(int level)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     nice = level;
     for (auto &slot : slots)
         if (slot->systemId)
@@ -357,15 +351,15 @@ void TokenBucket::refill(unsigned now)
 
 void TokenBucket::take(unsigned tokens)
 {
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     while (tokens) {
         unsigned now = msTick();
         refill(now);
         if (!available) {
             unsigned ms = msToNextRefill(now);
-            block.unlock();
+            block.leave();
             sleepMs(ms);
-            block.lock();
+            block.enter();
             continue;
         }
         unsigned taken = std::min(tokens, available);

@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 
 constexpr int errorNoFreeThread = 3004;
 
@@ -74,11 +73,11 @@ public:
     void take(unsigned tokens = 1);
 
 private:
-    unsigned msToNextRefill(unsigned now) const { return periodMs - (now - lastRefill); }
-    void refill(unsigned now);
+    unsigned msToNextRefill(unsigned now) const NEEDS_LOCK(lock) { return periodMs - (now - lastRefill); }
+    void refill(unsigned now) NEEDS_LOCK(lock);
 
-    std::mutex lock;
+    Mutex lock;
     const unsigned tokensPerPeriod, periodMs, maxBucketSize;
-    unsigned available;
-    unsigned lastRefill; // ms tick, always a period's boundary
+    unsigned available GUARDED_BY(lock);
+    unsigned lastRefill GUARDED_BY(lock); // ms tick, always a period's boundary
 };

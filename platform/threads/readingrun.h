@@ -4,7 +4,6 @@
 #include "platform/threads/semaphore.h"
 
 #include <atomic>
-#include <chrono>
 
 /// What the threads that read ahead for a consumer work for: the consumer's run, as long as it wants their rows. When
 /// it gives up, their work ends with an InterruptedSemaphoreException. Then it joins them, and only then stops what
@@ -34,10 +33,9 @@ private:
 
 constexpr unsigned runCheckMs = 50; // between the looks of a thread that waits
 
-/// Waits until `isReady` holds. Throws when the run of the calling thread is to end.
-template <class IsReady>
-void waitInRun(std::condition_variable &changed, std::unique_lock<std::mutex> &block, IsReady isReady)
+/// Waits until `isReady` holds, as a Condition does. Throws when the run of the calling thread is to end.
+template <class IsReady> void waitInRun(Condition &changed, Mutex &held, IsReady isReady) NEEDS_LOCK(held)
 {
-    while (!changed.wait_for(block, std::chrono::milliseconds(runCheckMs), isReady))
+    while (!changed.wait(held, runCheckMs, isReady))
         checkRun();
 }

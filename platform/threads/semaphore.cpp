@@ -2,16 +2,16 @@
 #include "platform/core/text.h"
 #include "platform/threads/readingrun.h"
 
-#include <chrono>
 #include <utility>
 
 // Both kinds notify while they hold the lock: a woken thread cannot go on, and destroy the semaphore, before the signal
 // has let go of it.
 
-/// Waits until `ready` holds, on the monotonic clock. False = timed out.
+/// Waits until `ready` holds, on the monotonic clock. False = timed out. What `ready` needs is `held`, which clang does
+/// not know for the same.
 template <class F>
-static bool waitUntil(std::condition_variable &changed, std::unique_lock<std::mutex> &block, unsigned &waiting,
-                      unsigned ms, F ready)
+static bool waitUntil(Condition &changed, Mutex &held, unsigned &waiting, unsigned ms, F ready)
+    NEEDS_LOCK(held) UNCHECKED_LOCKS
 {
     if (ready())
         return true;
@@ -23,13 +23,10 @@ static bool waitUntil(std::condition_variable &changed, std::unique_lock<std::mu
         ~Waiting() { count--; }
         unsigned &count;
     } counted(waiting);
-    if (ms != WAIT_FOREVER)
-        return changed.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), ready);
-    changed.wait(block, ready);
-    return true;
+    return changed.wait(held, ms, ready);
 }
 
-static void wake(std::condition_variable &changed, unsigned waiting, unsigned n)
+static void wake(Condition &changed, unsigned waiting, unsigned n)
 {
     if (waiting && n == 1)
         changed.notify_one();
@@ -39,15 +36,15 @@ static void wake(std::condition_variable &changed, unsigned waiting, unsigned n)
 
 void Semaphore::signal(unsigned n)
 {
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     count += n;
     wake(changed, waiting, n);
 }
 
 bool Semaphore::wait(unsigned ms)
 {
-    std::unique_lock<std::mutex> block(lock);
-    if (!waitUntil(changed, block, waiting, ms, [this] { return count != 0; }))
+    LockScope block(lock);
+    if (!waitUntil(changed, lock, waiting, ms, [this]() NEEDS_LOCK(lock) { return count != 0; }))
         return false;
     count--;
     return true;
@@ -69,7 +66,7 @@ IException *createInterruptedSemaphoreException() { return linked(&semaphoreInte
 
 void InterruptableSemaphore::signal(unsigned n)
 {
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     count += n;
     wake(changed, waiting, n);
 }
@@ -81,8 +78,9 @@ bool InterruptableSemaphore::wait(unsigned ms)
             checkRun();
         return true;
     }
-    std::unique_lock<std::mutex> block(lock);
-    bool ready = waitUntil(changed, block, waiting, ms, [this] { return interruption || count != 0; });
+    LockScope block(lock);
+    bool ready =
+        waitUntil(changed, lock, waiting, ms, [this]() NEEDS_LOCK(lock) { return interruption || count != 0; });
     if (interruption) {
         if (mode == OnInterrupt::keep)
             throw interruption.getLink();
@@ -97,7 +95,7 @@ bool InterruptableSemaphore::wait(unsigned ms)
 void InterruptableSemaphore::interrupt(IException *e)
 {
     Owned<IException> reason(e ? e : createInterruptedSemaphoreException());
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     if (interruption)
         return;
     interruption = std::move(reason);
@@ -112,7 +110,7 @@ void InterruptableSemaphore::interrupt(IException *e)
 void InterruptableSemaphore::reinitialise(unsigned newCount)
 {
     Owned<IException> dropped;
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     dropped = std::move(interruption);
     count = newCount;
     changed.notify_all();
@@ -120,6 +118,6 @@ void InterruptableSemaphore::reinitialise(unsigned newCount)
 
 bool InterruptableSemaphore::isInterrupted() const
 {
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     return bool(interruption);
 }

@@ -2,12 +2,7 @@
 
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
-
-#include <condition_variable>
-#include <mutex>
-
-/// Every time-out is in ms; 0 looks without waiting.
-constexpr unsigned WAIT_FOREVER = 0xFFFFFFFF;
+#include "platform/threads/lock.h"
 
 /// A count that threads take from and wait for. The woken thread may destroy it at once.
 class Semaphore
@@ -22,10 +17,10 @@ public:
     bool wait(unsigned ms); // false = timed out
 
 private:
-    std::mutex lock;
-    std::condition_variable changed;
-    unsigned count;
-    unsigned waiting = 0;
+    Mutex lock;
+    Condition changed;
+    unsigned count GUARDED_BY(lock);
+    unsigned waiting GUARDED_BY(lock) = 0;
 };
 
 /// Tells a waiter that it is no longer needed. Receivers know it by its type and do not report it.
@@ -63,10 +58,10 @@ public:
     bool isInterrupted() const;
 
 private:
-    mutable std::mutex lock;
-    std::condition_variable changed;
-    Owned<IException> interruption;
-    unsigned count;
-    unsigned waiting = 0;
+    mutable Mutex lock;
+    Condition changed;
+    Owned<IException> interruption GUARDED_BY(lock);
+    unsigned count GUARDED_BY(lock);
+    unsigned waiting GUARDED_BY(lock) = 0;
     const OnInterrupt mode;
 };

@@ -5,16 +5,15 @@
 #include "platform/core/text.h"
 #include "platform/threads/carry.h"
 #include "platform/threads/faultstack.h"
+#include "platform/threads/lock.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <condition_variable>
 #include <csignal>
 #include <cstring>
 #include <execinfo.h>
 #include <fcntl.h>
-#include <mutex>
 #include <new>
 #include <unistd.h>
 #include <vector>
@@ -218,11 +217,11 @@ public:
 private:
     bool call(const std::shared_ptr<AbortHandler> &handler);
 
-    std::mutex lock;
-    std::condition_variable callEnded;
-    std::vector<std::shared_ptr<AbortHandler>> handlers;
-    bool requested = false;
-    uint64_t requestedAt = 0; // tick
+    Mutex lock;
+    Condition callEnded;
+    std::vector<std::shared_ptr<AbortHandler>> handlers GUARDED_BY(lock);
+    bool requested GUARDED_BY(lock) = false;
+    uint64_t requestedAt GUARDED_BY(lock) = 0; // tick
 };
 } // namespace
 
@@ -236,7 +235,7 @@ void AbortHandlers::add(IAbortHandler *object, bool (*function)())
 {
     auto added = std::make_shared<AbortHandler>(AbortHandler{object, function});
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         handlers.push_back(added);
         if (!requested)
             return;
@@ -246,14 +245,14 @@ void AbortHandlers::add(IAbortHandler *object, bool (*function)())
 
 void AbortHandlers::remove(IAbortHandler *object, bool (*function)())
 {
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     for (size_t i = handlers.size(); i-- > 0;) {
         auto handler = handlers[i];
         if (handler->object != object || handler->function != function)
             continue;
         handlers.erase(handlers.begin() + long(i));
-        if (handler->caller != pthread_self())
-            callEnded.wait(block, [&] { return !handler->calls; });
+        while (handler->calls && handler->caller != pthread_self())
+            callEnded.wait(lock);
         return;
     }
 }
@@ -262,7 +261,7 @@ bool AbortHandlers::request()
 {
     std::vector<std::shared_ptr<AbortHandler>> snapshot;
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         constexpr uint64_t sameRequestNs = 1000000000; // a process and its group may both be told
         if (requested && nsTick() - requestedAt > sameRequestNs) {
             baseMessage(baseWarning, "Asked again to end: ending at once");
@@ -281,7 +280,7 @@ bool AbortHandlers::request()
 bool AbortHandlers::call(const std::shared_ptr<AbortHandler> &handler)
 {
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (std::find(handlers.begin(), handlers.end(), handler) == handlers.end())
             return false; // removed meanwhile
         handler->calls++;
@@ -293,7 +292,7 @@ bool AbortHandlers::call(const std::shared_ptr<AbortHandler> &handler)
     } catch (...) {
         reportFailure("signals");
     }
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     if (!--handler->calls)
         handler->caller = 0;
     callEnded.notify_all();
@@ -302,7 +301,7 @@ bool AbortHandlers::call(const std::shared_ptr<AbortHandler> &handler)
 
 void AbortHandlers::clearRequest()
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     requested = false;
 }
 
@@ -366,9 +365,9 @@ static void serveSignals(int pipeOut)
 /// Before the first signal is caught. A process that was forked since then gets its own.
 static void needSignalThread()
 {
-    static std::mutex lock;
-    static pid_t owner = 0;
-    std::lock_guard<std::mutex> block(lock);
+    static Mutex lock;
+    static pid_t owner GUARDED_BY(lock) = 0;
+    LockScope block(lock);
     if (owner == getpid())
         return;
     int ends[2];

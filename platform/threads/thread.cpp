@@ -3,24 +3,22 @@
 #include "platform/threads/carry.h"
 #include "platform/threads/keptthread.h"
 
-#include <chrono>
-
 /// One thread's life as its joiners see it.
 struct Thread::Life
 {
-    /// Waits for the system's part of a thread that has ended. Under the lock, which that thread no longer takes.
-    void reap()
+    /// Waits for the system's part of a thread that has ended, and no longer takes the lock.
+    void reap() NEEDS_LOCK(lock)
     {
         if (unjoined)
             pthread_join(handle, nullptr);
         unjoined = false;
     }
 
-    std::mutex lock;
-    std::condition_variable ended;
-    bool running = false;
-    bool unjoined = false; // `handle` is a thread of its own
-    pthread_t handle = 0;
+    Mutex lock;
+    Condition ended;
+    bool running GUARDED_BY(lock) = false;
+    bool unjoined GUARDED_BY(lock) = false; // `handle` is a thread of its own
+    pthread_t handle GUARDED_BY(lock) = 0;
 };
 
 Thread::Thread(const char *name) : name(name ? name : ""), isReused(false), life(std::make_shared<Life>()) {}
@@ -28,7 +26,7 @@ Thread::Thread(const char *name, Reused) : name(name ? name : ""), isReused(true
 
 Thread::~Thread()
 {
-    std::lock_guard<std::mutex> block(life->lock);
+    LockScope block(life->lock);
     if (life->unjoined)
         pthread_detach(life->handle);
     life->unjoined = false;
@@ -37,7 +35,7 @@ Thread::~Thread()
 void Thread::start(bool inheritThreadContext)
 {
     auto mine = life; // the thread may have let go of this object before this call ends
-    std::lock_guard<std::mutex> block(mine->lock);
+    LockScope block(mine->lock);
     REQUIRE_AS(!mine->running, "!isRunning()");
     mine->reap();
 
@@ -57,49 +55,46 @@ void Thread::start(bool inheritThreadContext)
     };
     Link();
     try {
-        startSystems(mine, std::move(body));
+        mine->handle = startSystems(mine, std::move(body));
     } catch (...) {
         Release();
         throw;
     }
+    mine->unjoined = !isReused;
     mine->running = true;
 }
 
-/// Under the lock of `mine`.
-void Thread::startSystems(std::shared_ptr<Life> mine, std::function<void()> body)
+/// 0: a reused thread, which says itself who it is.
+pthread_t Thread::startSystems(std::shared_ptr<Life> mine, std::function<void()> body)
 {
     auto end = [mine] {
-        std::lock_guard<std::mutex> block(mine->lock);
+        LockScope block(mine->lock);
         mine->running = false;
         mine->ended.notify_all();
     };
     if (isReused) {
         std::function<void()> afterwards = std::move(end), enter = [mine, body = std::move(body)] {
             {
-                std::lock_guard<std::mutex> block(mine->lock);
+                LockScope block(mine->lock);
                 mine->handle = pthread_self();
             }
             body();
         };
         KeptThread::take()->run(queryName(), std::move(enter), std::move(afterwards));
-        return;
+        return 0;
     }
-    mine->handle = startSystemThread(queryName(), 0, [body = std::move(body), end = std::move(end)] {
+    return startSystemThread(queryName(), 0, [body = std::move(body), end = std::move(end)] {
         body();
         end();
     });
-    mine->unjoined = true;
 }
 
 bool Thread::join(unsigned ms)
 {
     auto mine = life;
-    std::unique_lock<std::mutex> block(mine->lock);
+    LockScope block(mine->lock);
     REQUIRE_AS(!mine->running || !pthread_equal(mine->handle, pthread_self()), "a thread cannot join itself");
-    auto hasEnded = [&] { return !mine->running; };
-    if (ms == WAIT_FOREVER)
-        mine->ended.wait(block, hasEnded);
-    else if (!mine->ended.wait_until(block, std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), hasEnded))
+    if (!mine->ended.wait(mine->lock, ms, [&]() NEEDS_LOCK(mine->lock) { return !mine->running; }))
         return false;
     mine->reap();
     return true;
@@ -107,7 +102,7 @@ bool Thread::join(unsigned ms)
 
 bool Thread::isRunning() const
 {
-    std::lock_guard<std::mutex> block(life->lock);
+    LockScope block(life->lock);
     return life->running;
 }
 

@@ -75,7 +75,7 @@ public:
 private:
     struct Life;
 
-    void startSystems(std::shared_ptr<Life> mine, std::function<void()> body);
+    pthread_t startSystems(std::shared_ptr<Life> mine, std::function<void()> body);
 
     StringAttr name;
     const bool isReused;

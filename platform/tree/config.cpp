@@ -1,6 +1,7 @@
 #include "platform/tree/config.h"
 
 #include "platform/core/error.h"
+#include "platform/threads/lock.h"
 #include "platform/tree/element.h"
 #include "platform/tree/path.h"
 #include "platform/tree/xml.h"
@@ -9,7 +10,6 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
-#include <mutex>
 #include <string>
 #include <unistd.h>
 
@@ -207,8 +207,8 @@ IPropertyTree *readLegacyFile(const char *path)
 
 // ---- The process's configuration -----------------------------------------------------------------------------------
 
-std::mutex componentLock;
-Owned<IPropertyTree> componentConfig;
+Mutex componentLock;
+Owned<IPropertyTree> componentConfig GUARDED_BY(componentLock);
 
 } // namespace
 
@@ -237,14 +237,14 @@ IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *arg
         applyArguments(*config, arguments);
 
     Owned<IPropertyTree> old(config.getLink());
-    std::lock_guard<std::mutex> lock(componentLock);
+    LockScope lock(componentLock);
     std::swap(componentConfig, old);
     return config.detach();
 }
 
 IPropertyTree *getComponentConfig()
 {
-    std::lock_guard<std::mutex> lock(componentLock);
+    LockScope lock(componentLock);
     if (!componentConfig)
         componentConfig.take(createPTree("", configurationFlags));
     return componentConfig.getLink();
@@ -253,7 +253,7 @@ IPropertyTree *getComponentConfig()
 void releaseComponentConfig()
 {
     Owned<IPropertyTree> old;
-    std::lock_guard<std::mutex> lock(componentLock);
+    LockScope lock(componentLock);
     std::swap(componentConfig, old);
 }
 
@@ -268,26 +268,26 @@ public:
 
     IPropertyTree *getTree() const override
     {
-        std::lock_guard<std::mutex> guard(lock);
+        LockScope guard(lock);
         return tree.getLink();
     }
     bool isValid() const override
     {
-        std::lock_guard<std::mutex> guard(lock);
+        LockScope guard(lock);
         return bool(tree);
     }
     unsigned getVersion() const override { return version.load(std::memory_order_acquire); }
     void setTree(IPropertyTree *taken) override
     {
         Owned<IPropertyTree> old(taken);
-        std::lock_guard<std::mutex> guard(lock);
+        LockScope guard(lock);
         std::swap(tree, old);
         version.fetch_add(1, std::memory_order_release);
     }
 
 private:
-    mutable std::mutex lock;
-    Owned<IPropertyTree> tree;
+    mutable Mutex lock;
+    Owned<IPropertyTree> tree GUARDED_BY(lock);
     std::atomic<unsigned> version{1};
 };
 

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <bit>
 #include <memory>
-#include <mutex>
 #include <string>
 
 // How an element keeps its attributes, content and children. Paths and values: query.cpp.
@@ -60,8 +59,8 @@ void countElement(unsigned flags, int change)
 // indexes learn of it: all are out of date then, and look-ups go through the list until a writer renews them.
 std::atomic<unsigned> indexedRenames{0};
 
-std::mutex liveWriters;
-std::mutex unpacking; // who reads packed children, or makes elements of them
+Mutex liveWriters;
+Mutex unpacking; // who reads packed children, or makes elements of them
 
 } // namespace
 
@@ -425,10 +424,10 @@ void PTree::putAttribute(std::string_view wanted, std::string_view value)
 {
     if (wanted.size() + value.size() > INT32_MAX)
         throwOutOfMemory(wanted.size() + value.size());
-    std::unique_lock<std::mutex> lock(liveWriters, std::defer_lock);
+    std::optional<LockScope<Mutex>> lock;
     const bool live = flags & ipt_liveAttributes;
     if (live)
-        lock.lock();
+        lock.emplace(liveWriters);
 
     AttributeTable *table = attributes.load(std::memory_order_relaxed);
     bool found = false;
@@ -486,10 +485,10 @@ void PTree::insertAttribute(unsigned position, Attribute *fresh, bool live)
 
 bool PTree::removeAttribute(std::string_view wanted)
 {
-    std::unique_lock<std::mutex> lock(liveWriters, std::defer_lock);
+    std::optional<LockScope<Mutex>> lock;
     bool live = flags & ipt_liveAttributes;
     if (live)
-        lock.lock();
+        lock.emplace(liveWriters);
 
     AttributeTable *table = attributes.load(std::memory_order_relaxed);
     bool found = false;
@@ -619,10 +618,10 @@ PTree::NameIndex *PTree::makeIndex() const
     }
 }
 
-std::unique_lock<std::mutex> PTree::keepPacked() const
+std::optional<LockScope<Mutex>> PTree::keepPacked() const
 {
-    return marks.load(std::memory_order_acquire) & markPacked ? std::unique_lock(unpacking)
-                                                              : std::unique_lock<std::mutex>();
+    using Block = std::optional<LockScope<Mutex>>;
+    return marks.load(std::memory_order_acquire) & markPacked ? Block(std::in_place, unpacking) : Block();
 }
 
 bool PTree::anyChildName(bool (*test)(const char *name)) const
@@ -657,7 +656,7 @@ void PTree::addPacked(const PackedElements &packed, size_t position)
 
 void PTree::unpackAll()
 {
-    std::lock_guard<std::mutex> block(unpacking);
+    LockScope block(unpacking);
     if (!isMarked(markPacked))
         return;
     PackedElements::Reader reader(*children->index->packed);

@@ -1,11 +1,12 @@
 #pragma once
 
+#include "platform/threads/lock.h"
 #include "platform/tree/tree.h"
 
 #include <atomic>
 #include <cstdlib>
-#include <mutex>
 #include <new>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -247,7 +248,7 @@ private:
             const_cast<PTree *>(this)->unpackAll();
     }
     void unpackAll();
-    std::unique_lock<std::mutex> keepPacked() const; // for access to those that are elements alone
+    std::optional<LockScope<Mutex>> keepPacked() const; // for access to those that are elements alone
     void addPacked(const PackedElements &packed, size_t position);
     void useSlots(size_t room);
     unsigned findNamed(std::string_view wanted) const; // among those that are elements

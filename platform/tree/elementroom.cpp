@@ -1,6 +1,6 @@
+#include "platform/threads/lock.h"
 #include "platform/tree/element.h"
 
-#include <mutex>
 #include <vector>
 
 struct ElementRoom::Piece
@@ -53,8 +53,8 @@ private:
     size_t most;
 };
 thread_local KeptPieces ownPieces(16);
-std::mutex sharedPiecesLock;
-KeptPieces sharedPieces(256);
+Mutex sharedPiecesLock;
+KeptPieces sharedPieces GUARDED_BY(sharedPiecesLock)(256);
 
 } // namespace
 
@@ -62,7 +62,7 @@ ElementRoom::Piece *ElementRoom::Piece::make()
 {
     void *place = ownPieces.take();
     if (!place) {
-        std::lock_guard<std::mutex> lock(sharedPiecesLock);
+        LockScope lock(sharedPiecesLock);
         place = sharedPieces.take();
     }
     if (!place)
@@ -76,9 +76,9 @@ void ElementRoom::Piece::drop(Piece *piece)
 {
     if (ownPieces.put(piece))
         return;
-    std::unique_lock<std::mutex> lock(sharedPiecesLock);
+    LockScope lock(sharedPiecesLock);
     bool kept = sharedPieces.put(piece);
-    lock.unlock();
+    lock.leave();
     if (!kept)
         free(piece);
 }

@@ -1,10 +1,10 @@
 #include "platform/core/error.h"
+#include "platform/threads/lock.h"
 #include "platform/tree/config.h"
 
 #include <cerrno>
 #include <cstdlib>
 #include <deque>
-#include <mutex>
 #include <string>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -17,11 +17,14 @@ constexpr unsigned replicationLevels = 4;
 
 struct BaseDirectories
 {
-    std::mutex lock;
-    const char *present[replicationLevels] = {};
-    std::deque<std::string> all; // earlier ones too: callers hold their texts
+    Mutex lock;
+    const char *present[replicationLevels] GUARDED_BY(lock) = {};
+    std::deque<std::string> all GUARDED_BY(lock); // earlier ones too: callers hold their texts
 
-    void set(unsigned level, std::string directory) { present[level] = all.emplace_back(std::move(directory)).c_str(); }
+    void set(unsigned level, std::string directory) NEEDS_LOCK(lock)
+    {
+        present[level] = all.emplace_back(std::move(directory)).c_str();
+    }
 };
 BaseDirectories &baseDirectories()
 {
@@ -104,7 +107,7 @@ void setBaseDirectory(const char *directory, unsigned replicationLevel)
 {
     REQUIRE(directory && replicationLevel < replicationLevels);
     BaseDirectories &base = baseDirectories();
-    std::lock_guard<std::mutex> lock(base.lock);
+    LockScope lock(base.lock);
     base.set(replicationLevel, directory);
 }
 
@@ -112,7 +115,7 @@ const char *queryBaseDirectory(unsigned replicationLevel)
 {
     REQUIRE(replicationLevel < replicationLevels);
     BaseDirectories &base = baseDirectories();
-    std::lock_guard<std::mutex> lock(base.lock);
+    LockScope lock(base.lock);
     if (!base.present[replicationLevel]) {
         char *working = getcwd(nullptr, 0);
         std::string path = working ? working : "";

@@ -211,7 +211,7 @@ bool MessageCollator::deliver(Message &&message, bool outOfBand)
     constexpr size_t mostUnwanted = 1000;
     bool replaces = false;
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (ruid == discardRuid && messages.size() == mostUnwanted) {
             messages.pop_front();
             replaces = true;
@@ -276,9 +276,9 @@ IMessageResult *MessageCollator::getNextResult(unsigned timeoutMs, bool &anyActi
     anyActivity = activity.exchange(false, std::memory_order_relaxed) || any;
     if (!any)
         return nullptr;
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     Message next = std::move(messages.front());
     messages.pop_front();
-    block.unlock();
+    block.leave();
     return new MessageResult(std::move(next));
 }

@@ -6,7 +6,6 @@
 #include <list>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 class ReplySocket;
@@ -73,8 +72,8 @@ private:
     unsigned unsignalled = 0;
 
     InterruptableSemaphore arrived{0, OnInterrupt::consume}; // counts `messages`
-    std::mutex lock;
-    std::list<Message> messages;
+    Mutex lock;
+    std::list<Message> messages GUARDED_BY(lock);
     std::atomic<bool> memLimitExceeded{false};
     std::atomic<bool> activity{false}; // parts came since the reader last looked
     std::atomic<unsigned> bytesReceived{0}, duplicates{0}, resends{0};

@@ -8,6 +8,7 @@
 #include "platform/udp/receivelink.h"
 #include "platform/udp/replysocket.h"
 #include <deque>
+#include <optional>
 
 namespace {
 
@@ -25,14 +26,14 @@ public:
     void add(MessageCollator &collator)
     {
         Shard &shard = shardOf(collator.queryRUID());
-        std::lock_guard<std::mutex> block(shard.lock);
+        LockScope block(shard.lock);
         shard.collators[collator.queryRUID()].set(&collator);
     }
     void remove(const IMessageCollator &collator)
     {
         Owned<MessageCollator> removed; // ends without the lock
         Shard &shard = shardOf(collator.queryRUID());
-        std::lock_guard<std::mutex> block(shard.lock);
+        LockScope block(shard.lock);
         auto found = shard.collators.find(collator.queryRUID());
         if (found == shard.collators.end() || found->second.get() != &collator)
             return;
@@ -48,14 +49,15 @@ public:
         ~Finder() { leave(); }
         Finder(const Finder &) = delete;
         Finder &operator=(const Finder &) = delete;
-        MessageCollator *find(ruid_t ruid) // null: there is none
+        /// Null: there is none. The lock stays, which clang cannot follow.
+        MessageCollator *find(ruid_t ruid) UNCHECKED_LOCKS
         {
             if (!block || ruid != last) {
                 leave();
                 last = ruid;
                 Shard &shard = all.shardOf(ruid);
-                block = {}; // one lock at a time
-                block = std::unique_lock<std::mutex>(shard.lock);
+                block.reset(); // one lock at a time
+                block.emplace(shard.lock);
                 auto place = shard.collators.find(ruid);
                 found = place == shard.collators.end() ? nullptr : place->second.get();
             }
@@ -70,7 +72,7 @@ public:
         }
 
         Collators &all;
-        std::unique_lock<std::mutex> block;
+        std::optional<LockScope<Mutex>> block;
         ruid_t last = 0;
         MessageCollator *found = nullptr;
     };
@@ -78,8 +80,8 @@ public:
 private:
     struct Shard
     {
-        std::mutex lock;
-        std::unordered_map<ruid_t, Linked<MessageCollator>> collators;
+        Mutex lock;
+        std::unordered_map<ruid_t, Linked<MessageCollator>> collators GUARDED_BY(lock);
     };
     Shard &shardOf(ruid_t ruid) { return shards[ruid % 64]; }
 

@@ -138,7 +138,7 @@ void ReplySocket::wakeReader() { socket->write({myNode.getIpAddress(), socket->q
 std::unique_ptr<ReplySocket> ReplySockets::take()
 {
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         if (!unused.empty()) {
             std::unique_ptr<ReplySocket> socket = std::move(unused.back());
             unused.pop_back();
@@ -153,7 +153,7 @@ std::unique_ptr<ReplySocket> ReplySockets::take()
         return std::make_unique<ReplySocket>(key);
     } catch (...) { // replies come without it, too
         logCaught("Opening a socket for replies");
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         made--;
         return {};
     }
@@ -161,6 +161,6 @@ std::unique_ptr<ReplySocket> ReplySockets::take()
 
 void ReplySockets::giveBack(std::unique_ptr<ReplySocket> socket)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     unused.push_back(std::move(socket));
 }

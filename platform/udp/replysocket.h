@@ -54,9 +54,9 @@ private:
     static constexpr unsigned most = 256;
 
     const MemoryBuffer *const key;
-    std::mutex lock;
-    std::vector<std::unique_ptr<ReplySocket>> unused;
-    unsigned made = 0;
+    Mutex lock;
+    std::vector<std::unique_ptr<ReplySocket>> unused GUARDED_BY(lock);
+    unsigned made GUARDED_BY(lock) = 0;
 };
 
 /// Replies to one run that go together in one datagram.

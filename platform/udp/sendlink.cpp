@@ -3,12 +3,11 @@
 #include "platform/observe/log.h"
 #include <algorithm>
 
-/// Collects datagrams that can go together, and sends them without the link's lock.
+/// Collects datagrams that can go together, and sends them without the link's lock, which its callers hold.
 class SendLink::Batch
 {
 public:
-    Batch(SendContext &context, ServerIdentifier to, std::unique_lock<std::mutex> &block)
-        : context(context), to(to), block(block)
+    Batch(SendContext &context, ServerIdentifier to, Mutex &held) : context(context), to(to), held(held)
     {
         if (context.key)
             sealed.ensureCapacity(DatagramSocket::maxBatchBytes + 0x4000); // never moves while datagrams lie in it
@@ -44,15 +43,16 @@ public:
             flush();
     }
     /// False: there was nothing. Else things may have changed meanwhile.
-    bool flush()
+    bool flush() UNCHECKED_LOCKS // clang knows the link's lock by its other name alone
     {
         if (!count)
             return false;
-        block.unlock();
-        context.socket.send(to, context.dataPort, datagrams, count);
-        for (size_t i = 0; i < count; i++)
-            blocks[i].clear();
-        block.lock();
+        {
+            UnlockScope free(held);
+            context.socket.send(to, context.dataPort, datagrams, count);
+            for (size_t i = 0; i < count; i++)
+                blocks[i].clear();
+        }
         dataPacketsSent.fetch_add(unsigned(count), std::memory_order_relaxed);
         count = bytes = 0;
         sealed.clear();
@@ -64,7 +64,7 @@ private:
 
     SendContext &context;
     const ServerIdentifier to;
-    std::unique_lock<std::mutex> &block;
+    Mutex &held;
     Linked<quirnmem::DataBlock> blocks[DatagramSocket::maxBatch];
     iovec datagrams[DatagramSocket::maxBatch];
     size_t count = 0, bytes = 0;
@@ -76,13 +76,13 @@ private:
 void SendLink::send(std::vector<OutgoingPart> &&parts)
 {
     const unsigned chosen = parts.front().reply->queue;
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     if (chosen)
-        waitForRoom(block, chosen);
+        waitForRoom(chosen);
     if (isIdle())
         heard = quiet = msTick();
     append(queues[chosen], parts);
-    sendAllowed(block);
+    sendAllowed();
 }
 
 /// All of them or, without memory, none.
@@ -104,12 +104,10 @@ void SendLink::append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart>
     parts.clear();
 }
 
-void SendLink::waitForRoom(std::unique_lock<std::mutex> &block, unsigned queue)
+void SendLink::waitForRoom(unsigned queue)
 {
-    auto hasRoom = [&] { return closed || queues[queue].size() < context->queueSize; };
-    if (!hasRoom())
-        room.wait_for(block, std::chrono::milliseconds(udpDataSendTimeout), hasRoom);
-    if (closed || !hasRoom()) {
+    auto hasRoom = [&]() NEEDS_LOCK(lock) { return closed || queues[queue].size() < context->queueSize; };
+    if (!room.wait(lock, udpDataSendTimeout, hasRoom) || closed) {
         StringBuffer text;
         throwErrorf(MSGAUD_operator, 3041, "Reply to %s could not be sent within %u ms", to.getText(text).text(),
                     udpDataSendTimeout);
@@ -118,13 +116,13 @@ void SendLink::waitForRoom(std::unique_lock<std::mutex> &block, unsigned queue)
 
 bool SendLink::isQueued(uint64_t request)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     return answers.count(request) != 0;
 }
 
 bool SendLink::dropQueued(uint64_t request)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     auto [first, last] = answers.equal_range(request);
     if (first == last)
         return false;
@@ -160,27 +158,27 @@ void SendLink::clear()
 
 void SendLink::dropAll()
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     clear();
 }
 
 void SendLink::close()
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     closed = true;
     clear();
 }
 
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
-void SendLink::sendAllowed(std::unique_lock<std::mutex> &block)
+void SendLink::sendAllowed()
 {
     if (sending)
         return;
     if (maySend() && (lost || waiting)) {
         sending = true;
         const std::unique_ptr<bool, void (*)(bool *)> end(&sending, [](bool *flag) { *flag = false; });
-        Batch batch(*context, to, block);
+        Batch batch(*context, to, lock);
         uint32_t seq;
         do {
             while (maySend() && (takeLost(seq) || takeWaiting(seq)))
@@ -287,7 +285,7 @@ void SendLink::ask(unsigned flags)
 
 void SendLink::tick()
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     const unsigned now = msTick();
     if (isIdle() || now - quiet < patience)
         return;
@@ -313,7 +311,7 @@ void SendLink::tick()
 void SendLink::receive(const Datagram &datagram, unsigned now)
 {
     const Permit permit = datagram.getPermit();
-    std::unique_lock<std::mutex> block(lock);
+    LockScope block(lock);
     if (permit.session != context->session)
         return;
     const auto judgement = peer.judge(datagram.head.session, now);
@@ -343,7 +341,7 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
     }
     while (base != next && !slotOf(base).part.block)
         base++;
-    sendAllowed(block);
+    sendAllowed();
 }
 
 void SendLink::arrived(Slot &slot)

@@ -5,10 +5,8 @@
 #include "platform/udp/transport.h"
 #include <array>
 #include <atomic>
-#include <condition_variable>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
@@ -90,50 +88,51 @@ private:
     };
     class Batch;
 
-    Slot &slotOf(uint32_t seq) { return window[seq % linkWindow]; }
-    void waitForRoom(std::unique_lock<std::mutex> &block, unsigned queue);
-    bool isIdle() const { return base == next && !waiting; }
-    bool maySend() const { return distance(sendNo, limit) > 0; }
-    bool hasPlace() const { return next - base < linkWindow; }
+    Slot &slotOf(uint32_t seq) NEEDS_LOCK(lock) { return window[seq % linkWindow]; }
+    void waitForRoom(unsigned queue) NEEDS_LOCK(lock);
+    bool isIdle() const NEEDS_LOCK(lock) { return base == next && !waiting; }
+    bool maySend() const NEEDS_LOCK(lock) { return distance(sendNo, limit) > 0; }
+    bool hasPlace() const NEEDS_LOCK(lock) { return next - base < linkWindow; }
 
-    void sendAllowed(std::unique_lock<std::mutex> &block);
-    bool takeLost(uint32_t &seq);
-    bool takeWaiting(uint32_t &seq);
-    unsigned chooseQueue();
-    DatagramHead makeHead() const;
-    void transmit(uint32_t seq, Batch &batch);
-    void ask(unsigned flags);
+    void sendAllowed() NEEDS_LOCK(lock); // leaves it meanwhile
+    bool takeLost(uint32_t &seq) NEEDS_LOCK(lock);
+    bool takeWaiting(uint32_t &seq) NEEDS_LOCK(lock);
+    unsigned chooseQueue() NEEDS_LOCK(lock);
+    DatagramHead makeHead() const NEEDS_LOCK(lock);
+    void transmit(uint32_t seq, Batch &batch) NEEDS_LOCK(lock);
+    void ask(unsigned flags) NEEDS_LOCK(lock);
 
-    void arrived(Slot &slot);
-    void forget(const OutgoingReply &reply);
-    void append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart> &parts);
-    void removeDropped();
-    void clear();
+    void arrived(Slot &slot) NEEDS_LOCK(lock);
+    void forget(const OutgoingReply &reply) NEEDS_LOCK(lock);
+    void append(std::deque<OutgoingPart> &queue, std::vector<OutgoingPart> &parts) NEEDS_LOCK(lock);
+    void removeDropped() NEEDS_LOCK(lock);
+    void clear() NEEDS_LOCK(lock);
 
     const std::shared_ptr<SendContext> context;
     const ServerIdentifier to;
-    std::mutex lock; // of all that follows
-    std::condition_variable room;
-    bool closed = false;
-    bool sending = false; // somebody does, and looks again before ending
+    Mutex lock;
+    Condition room;
+    bool closed GUARDED_BY(lock) = false;
+    bool sending GUARDED_BY(lock) = false; // somebody does, and looks again before ending
 
-    std::array<std::deque<OutgoingPart>, 3> queues;
-    unsigned waiting = 0; // parts in them
-    unsigned inRow = 0;   // parts taken from a queue while a lower one had some, too
-    std::unordered_multimap<uint64_t, std::shared_ptr<OutgoingReply>> answers; // by request, until they have arrived
+    std::array<std::deque<OutgoingPart>, 3> queues GUARDED_BY(lock);
+    unsigned waiting GUARDED_BY(lock) = 0; // parts in them
+    unsigned inRow GUARDED_BY(lock) = 0;   // parts taken from a queue while a lower one had some, too
+    std::unordered_multimap<uint64_t, std::shared_ptr<OutgoingReply>>
+        answers GUARDED_BY(lock); // by request, until they have arrived
 
-    std::array<Slot, linkWindow> window;
-    uint32_t base = 0, next = 0; // the seqs in use
-    unsigned lost = 0;           // slots marked so
-    uint32_t sendNo = 0;         // of the next transmission
-    uint32_t limit = udpMinSlotsPerSender;
-    bool asked = false;     // the receiver knows that there is more
-    uint32_t askedWith = 0; // sendNo of the last part that told it
+    std::array<Slot, linkWindow> window GUARDED_BY(lock);
+    uint32_t base GUARDED_BY(lock) = 0, next GUARDED_BY(lock) = 0; // the seqs in use
+    unsigned lost GUARDED_BY(lock) = 0;                            // slots marked so
+    uint32_t sendNo GUARDED_BY(lock) = 0;                          // of the next transmission
+    uint32_t limit GUARDED_BY(lock) = udpMinSlotsPerSender;
+    bool asked GUARDED_BY(lock) = false;     // the receiver knows that there is more
+    uint32_t askedWith GUARDED_BY(lock) = 0; // sendNo of the last part that told it
 
-    PeerSession peer;
-    uint32_t lastPermit = 0;
-    unsigned heard = 0; // msTick of the last permit, or of when there was nothing to send
-    unsigned quiet = 0; // the same, or the last late question
-    unsigned patience = udpRequestTimeout;
+    PeerSession peer GUARDED_BY(lock);
+    uint32_t lastPermit GUARDED_BY(lock) = 0;
+    unsigned heard GUARDED_BY(lock) = 0; // msTick of the last permit, or of when there was nothing to send
+    unsigned quiet GUARDED_BY(lock) = 0; // the same, or the last late question
+    unsigned patience GUARDED_BY(lock) = udpRequestTimeout;
     std::atomic<bool> receiverLost{false}; // it was silent for udpRequestDeadTimeout, and still is
 };

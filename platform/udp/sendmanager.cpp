@@ -8,7 +8,6 @@
 #include "platform/udp/replysocket.h"
 #include "platform/udp/sendlink.h"
 #include <algorithm>
-#include <shared_mutex>
 
 namespace {
 
@@ -224,7 +223,7 @@ private:
     }
     std::shared_ptr<SendLink> findLink(ServerIdentifier to)
     {
-        std::shared_lock<std::shared_mutex> block(lock);
+        ReadLockScope block(lock);
         auto found = links.find(to.netAddress);
         return found == links.end() ? nullptr : found->second;
     }
@@ -233,7 +232,7 @@ private:
         if (auto link = findLink(to))
             return link;
         auto made = std::make_shared<SendLink>(context, to);
-        std::unique_lock<std::shared_mutex> block(lock);
+        WriteLockScope block(lock);
         return links.try_emplace(to.netAddress, std::move(made)).first->second;
     }
 
@@ -276,7 +275,7 @@ private:
     {
         std::vector<std::shared_ptr<SendLink>> all;
         {
-            std::shared_lock<std::shared_mutex> block(lock);
+            ReadLockScope block(lock);
             for (auto &[address, link] : links)
                 all.push_back(link);
         }
@@ -291,8 +290,8 @@ private:
     const unsigned partSize; // content of a full datagram
     std::atomic<uint32_t> messages{0};
 
-    std::shared_mutex lock;
-    std::unordered_map<uint32_t, std::shared_ptr<SendLink>> links; // by address; they stay
+    ReadWriteLock lock;
+    std::unordered_map<uint32_t, std::shared_ptr<SendLink>> links GUARDED_BY(lock); // by address; they stay
 
     // The thread's
     MemoryBuffer opened;

@@ -3,14 +3,14 @@
 
 bool HostBlacklist::isOut(const std::string &host)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     auto found = hosts.find(host);
     return found != hosts.end() && nsTick() < found->second.until;
 }
 
 void HostBlacklist::noteFailure(const std::string &host, unsigned delayMs, unsigned maxTimes)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     Entry &entry = hosts[host];
     const uint64_t now = nsTick();
     if (now < entry.until || entry.times >= maxTimes) // others met it at the same time
@@ -21,7 +21,7 @@ void HostBlacklist::noteFailure(const std::string &host, unsigned delayMs, unsig
 
 void HostBlacklist::noteSuccess(const std::string &host)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     hosts.erase(host);
 }
 

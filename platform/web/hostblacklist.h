@@ -1,9 +1,9 @@
 #pragma once
 
 #include "platform/core/types.h"
+#include "platform/threads/lock.h"
 
 #include <map>
-#include <mutex>
 #include <string>
 
 /// Hosts that could not be reached are left out for a while, at most so many times in a row.
@@ -20,7 +20,7 @@ private:
         unsigned times = 0;
         uint64_t until = 0; // ns tick
     };
-    std::mutex lock;
-    std::map<std::string, Entry> hosts;
+    Mutex lock;
+    std::map<std::string, Entry> hosts GUARDED_BY(lock);
 };
 HostBlacklist &hostBlacklist(); // the process's

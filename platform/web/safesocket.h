@@ -185,6 +185,6 @@ public:
 
 private:
     SafeSocket &socket;
-    LockScope block;
+    LockScope<CriticalSection> block;
     const int exceptions; // in flight at the start
 };

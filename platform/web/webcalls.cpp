@@ -17,7 +17,6 @@
 #include "platform/web/hostblacklist.h"
 #include "platform/web/httpclient.h"
 
-#include <condition_variable>
 #include <deque>
 
 static constexpr int errorWebCall = 3220;
@@ -95,7 +94,7 @@ public:
     void waitUntilDone() override;
     IException *getError() override
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         return error.getLink();
     }
     const void *nextRow() override;
@@ -141,7 +140,7 @@ private:
         auto *request = dynamic_cast<const IQuirnContextLogger *>(&logger);
         return request && request->isBlind();
     }
-    template <class F> void waitFor(std::unique_lock<std::mutex> &block, F isReady);
+    template <class F> void waitFor(F isReady) NEEDS_LOCK(lock);
 
     const bool isSoap;
     IWSCRowProvider &provider;
@@ -160,12 +159,12 @@ private:
     std::atomic<unsigned> numExpecting{0}; // threads that wait for a row
     std::atomic<bool> stopping{false};     // once it is set, no thread is added
 
-    std::mutex lock; // all below
-    std::vector<Owned<CallThread>> threads;
-    std::condition_variable changed;
-    std::deque<OwnedRow> rows;
-    Owned<IException> error; // the first one
-    unsigned running = 0;    // threads
+    Mutex lock;
+    std::vector<Owned<CallThread>> threads; // changes under the lock, until `stopping`
+    Condition changed;
+    std::deque<OwnedRow> rows GUARDED_BY(lock);
+    Owned<IException> error GUARDED_BY(lock); // the first one
+    unsigned running GUARDED_BY(lock) = 0;    // threads
 };
 
 WebCalls::WebCalls(bool isSoap, IWSCRowProvider *provider, IEngineRowAllocator *allocator, const char *authToken,
@@ -213,7 +212,7 @@ void WebCalls::findHosts()
 
 void WebCalls::addThread()
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     if (stopping || threads.size() >= numParallel)
         return;
     threads.reserve(threads.size() + 1);
@@ -226,7 +225,7 @@ void WebCalls::addThread()
 void WebCalls::abort()
 {
     {
-        std::lock_guard<std::mutex> block(lock);
+        LockScope block(lock);
         stopping = true;
     }
     for (auto &thread : threads)
@@ -234,30 +233,29 @@ void WebCalls::abort()
     for (auto &thread : threads)
         thread->join();
     std::deque<OwnedRow> dropped;
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     dropped.swap(rows);
 }
 
-template <class F> void WebCalls::waitFor(std::unique_lock<std::mutex> &block, F isReady)
+template <class F> void WebCalls::waitFor(F isReady)
 {
-    while (!changed.wait_for(block, std::chrono::milliseconds(checkEveryMs), isReady)) {
-        block.unlock();
+    while (!changed.wait(lock, checkEveryMs, isReady)) {
+        UnlockScope free(lock);
         if (monitor)
             monitor->checkForAbort();
-        block.lock();
     }
 }
 
 void WebCalls::waitUntilDone()
 {
-    std::unique_lock<std::mutex> block(lock);
-    waitFor(block, [&] { return !running; });
+    LockScope block(lock);
+    waitFor([&]() NEEDS_LOCK(lock) { return !running; });
 }
 
 const void *WebCalls::nextRow()
 {
-    std::unique_lock<std::mutex> block(lock);
-    waitFor(block, [&] { return !rows.empty() || error || !running; });
+    LockScope block(lock);
+    waitFor([&]() NEEDS_LOCK(lock) { return !rows.empty() || error || !running; });
     if (error)
         throw error.getLink();
     if (rows.empty())
@@ -271,7 +269,7 @@ void WebCalls::fail(IException *taken)
 {
     Owned<IException> failure(taken);
     stopping = true;
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     if (!error)
         error = std::move(failure);
     changed.notify_all();
@@ -308,7 +306,7 @@ void WebCalls::makeCalls(HttpClient &client)
     } catch (const std::exception &e) {
         fail(makeErrorf(errorInternal, "Web call: %s", e.what()));
     }
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     --running;
     changed.notify_all();
 }
@@ -604,7 +602,7 @@ void WebCalls::readRows(std::string_view body, bool isJson)
 
 void WebCalls::addRows(std::deque<OwnedRow> &taken)
 {
-    std::lock_guard<std::mutex> block(lock);
+    LockScope block(lock);
     for (OwnedRow &row : taken)
         rows.push_back(std::move(row));
     changed.notify_all();

@@ -4,24 +4,22 @@
 #include "platform/workunit/handle.h"
 #include "platform/workunit/results.h"
 
-#include <chrono>
-
-constexpr std::chrono::seconds longestWaitForUpdate{60};
+constexpr unsigned longestWaitForUpdateMs = 60000;
 
 // ---- The update lock
 
 WorkUnitHandle *WorkUnitState::lockForUpdate()
 {
-    std::unique_lock block(updateLock);
+    LockScope block(updateLock);
     if (updater && updatingThread == pthread_self() && updater->isAliveAndLink())
         return updater;
-    if (!unlocked.wait_for(block, longestWaitForUpdate, [this] { return !isTaken; }))
+    if (!unlocked.wait(updateLock, longestWaitForUpdateMs, [this]() NEEDS_LOCK(updateLock) { return !isTaken; }))
         throwLockTimeout(queryId());
     isTaken = true;
-    block.unlock();
+    block.leave();
     Owned<WorkUnitHandle> handle(new WorkUnitHandle(*this, true)); // gives the lock back also when the next line fails
     lockInStore();
-    block.lock();
+    block.enter();
     updatingThread = pthread_self();
     updater = handle.get();
     return handle.detach();
@@ -37,7 +35,7 @@ void WorkUnitState::unlock() noexcept
     }
     unlockInStore();
     {
-        std::lock_guard block(updateLock);
+        LockScope block(updateLock);
         updater = nullptr;
         isTaken = false;
     }
@@ -56,14 +54,14 @@ const char *WorkUnitState::keepText(const char *text)
 {
     if (!text || !*text)
         return "";
-    std::lock_guard block(textLock);
+    LockScope block(textLock);
     return texts.emplace(text).first->c_str(); // elements of a set stay where they are
 }
 
 IUserDescriptor *WorkUnitState::queryUserDescriptor()
 {
     const char *name = keepText(WorkUnitReading(*this)->queryAttribute("@user"));
-    std::lock_guard block(textLock);
+    LockScope block(textLock);
     if (!user && *name) {
         user.take(createUserDescriptor());
         user->set(name, nullptr);

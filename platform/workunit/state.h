@@ -8,9 +8,7 @@
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 
-#include <condition_variable>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <unordered_set>
 
@@ -34,8 +32,8 @@ public:
     const char *keepText(const char *text);
     const char *queryId();
     IUserDescriptor *queryUserDescriptor();
-    /// Puts a new workflow in place. Under the content lock.
-    void replaceWorkflow(IPropertyTree *taken);
+    /// Puts a new workflow in place.
+    void replaceWorkflow(IPropertyTree *taken) NEEDS_LOCK(content);
 
     virtual IWorkUnitResult *getResult(const char *name, int sequence);
     virtual void changeResult(const char *name, int sequence, const Change &change);
@@ -57,22 +55,22 @@ protected:
     virtual void lockInStore() {}
     virtual void unlockInStore() noexcept {}
     /// Readers borrow it: it lives as long as the workunit.
-    void keepWorkflow();
+    void keepWorkflow() NEEDS_LOCK(content);
 
-    Owned<IPropertyTree> tree;
+    Owned<IPropertyTree> tree GUARDED_BY(content);
     ReadWriteLock content;
 
 private:
-    std::mutex updateLock;
-    std::condition_variable unlocked;
-    bool isTaken = false;
-    WorkUnitHandle *updater = nullptr; // not counted; it says itself when it ends
-    pthread_t updatingThread = 0;
+    Mutex updateLock;
+    Condition unlocked;
+    bool isTaken GUARDED_BY(updateLock) = false;
+    WorkUnitHandle *updater GUARDED_BY(updateLock) = nullptr; // not counted; it says itself when it ends
+    pthread_t updatingThread GUARDED_BY(updateLock) = 0;
 
-    std::mutex textLock;
-    std::unordered_set<std::string> texts;
-    Owned<IUserDescriptor> user;
-    IArrayOf<IPropertyTree> oldWorkflows;
+    Mutex textLock;
+    std::unordered_set<std::string> texts GUARDED_BY(textLock);
+    Owned<IUserDescriptor> user GUARDED_BY(textLock);
+    IArrayOf<IPropertyTree> oldWorkflows GUARDED_BY(content);
 };
 
 /// The tree for one read.
@@ -94,10 +92,11 @@ private:
 };
 
 /// The tree for one change.
-class WorkUnitChange
+class LOCK_ATTRIBUTE(scoped_lockable) WorkUnitChange
 {
 public:
-    explicit WorkUnitChange(WorkUnitState &state) : lock(state.content), tree(*state.tree) {}
+    explicit WorkUnitChange(WorkUnitState &state) TAKES_LOCK(state.content) : lock(state.content), tree(*state.tree) {}
+    ~WorkUnitChange() LEAVES_LOCK() {}
     IPropertyTree *operator->() const { return &tree; }
     IPropertyTree &operator*() const { return tree; }
 

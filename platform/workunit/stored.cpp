@@ -422,7 +422,7 @@ bool StoredWorkUnit::isAbortRequested()
     if (isAborted)
         return true;
     {
-        std::lock_guard block(watchLock);
+        LockScope block(watchLock);
         if (watch && watch->wasTold)
             isAborted = true;
     }
@@ -440,7 +440,7 @@ bool StoredWorkUnit::isAbortRequested()
 
 void StoredWorkUnit::forgetAbort()
 {
-    std::lock_guard block(watchLock);
+    LockScope block(watchLock);
     if (watch)
         watch->wasTold = false;
     abortEnded = isAborted = false;
@@ -448,7 +448,7 @@ void StoredWorkUnit::forgetAbort()
 
 void StoredWorkUnit::subscribeToAbort()
 {
-    std::lock_guard block(watchLock);
+    LockScope block(watchLock);
     if (subscription)
         return;
     watch.take(new AbortWatch);
@@ -457,7 +457,7 @@ void StoredWorkUnit::subscribeToAbort()
 
 void StoredWorkUnit::endSubscription()
 {
-    std::lock_guard block(watchLock);
+    LockScope block(watchLock);
     if (SubscriptionId old = std::exchange(subscription, 0))
         try {
             querySDS().unsubscribeExact(old);

@@ -55,8 +55,8 @@ private:
 
     std::string resultEntry(const char *name, int sequence) const;
     IPropertyTree *findChanged(const std::string &entry) const;
-    void install(std::string &&bytes);
-    void noteDeadRun();
+    void install(std::string &&bytes) NEEDS_LOCK(content);
+    void noteDeadRun() NEEDS_LOCK(content);
     void endSubscription();
     void forgetAbort();
 
@@ -72,7 +72,7 @@ private:
     std::atomic<bool> abortEnded{false}; // its request goes with the next commit
     Owned<IRemoteConnection> storeLock;
 
-    std::mutex watchLock;
-    Owned<AbortWatch> watch;
-    SubscriptionId subscription = 0;
+    Mutex watchLock;
+    Owned<AbortWatch> watch GUARDED_BY(watchLock);
+    SubscriptionId subscription GUARDED_BY(watchLock) = 0;
 };

@@ -8,8 +8,6 @@
 #include "platform/workunit/workunit.h"
 
 #include <algorithm>
-#include <condition_variable>
-#include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -27,7 +25,7 @@ struct WorkflowMachine::Run
         Linked<IException> failure;
     };
 
-    const char *keepText(const char *text)
+    const char *keepText(const char *text) NEEDS_LOCK(lock)
     {
         if (!text || !*text)
             return "";
@@ -40,16 +38,16 @@ struct WorkflowMachine::Run
     std::atomic<int> spareThreads{0};
     std::atomic<bool> condition{false};
 
-    mutable std::mutex lock; // guards all below
-    std::condition_variable changed;
-    std::unordered_map<unsigned, ItemRun> items;
-    pthread_t singleHolder = 0; // whose turn it is to use the single slots
-    unsigned singleDepth = 0;
-    std::unordered_set<std::string> texts; // handed out to generated code
-    const char *eventName = "";
-    const char *eventExtra = "";
-    int failCode = 0;
-    const char *failMessage = "";
+    mutable Mutex lock;
+    Condition changed;
+    std::unordered_map<unsigned, ItemRun> items GUARDED_BY(lock);
+    pthread_t singleHolder GUARDED_BY(lock) = 0; // whose turn it is to use the single slots
+    unsigned singleDepth GUARDED_BY(lock) = 0;
+    std::unordered_set<std::string> texts GUARDED_BY(lock); // handed out to generated code
+    const char *eventName GUARDED_BY(lock) = "";
+    const char *eventExtra GUARDED_BY(lock) = "";
+    int failCode GUARDED_BY(lock) = 0;
+    const char *failMessage GUARDED_BY(lock) = "";
 };
 
 /// One thread's right to run an item. When that item is done already, or another thread has brought it to an end, there
@@ -59,12 +57,12 @@ class WorkflowMachine::ItemClaim
 public:
     ItemClaim(Run &run, CWorkflowItem &item) : run(run), item(item)
     {
-        std::unique_lock block(run.lock);
+        LockScope block(run.lock);
         Run::ItemRun &mine = run.items[item.wfid];
         if (item.state != ItemState::done && mine.runner == pthread_self())
             throwErrorf(WUErrItemLoop, "Workflow item %u depends on itself", item.wfid);
         if (item.state != ItemState::done && mine.runner) {
-            waitFor(block, mine);
+            waitFor(mine);
             if (item.state == ItemState::failed && mine.failure)
                 throw mine.failure.getLink();
         }
@@ -86,7 +84,7 @@ public:
     void end(ItemState state, IException *failure)
     {
         {
-            std::lock_guard block(run.lock);
+            LockScope block(run.lock);
             Run::ItemRun &mine = run.items[item.wfid];
             mine.runner = 0;
             mine.failure.set(failure);
@@ -97,14 +95,15 @@ public:
     }
 
 private:
-    void waitFor(std::unique_lock<std::mutex> &block, const Run::ItemRun &other)
+    void waitFor(const Run::ItemRun &other) NEEDS_LOCK(run.lock)
     {
         unsigned depth = run.singleHolder == pthread_self() ? std::exchange(run.singleDepth, 0) : 0;
         if (depth) {
             run.singleHolder = 0;
             run.changed.notify_all();
         }
-        waitInRun(run.changed, block, [&] { return !other.runner && (!depth || !run.singleHolder); });
+        waitInRun(run.changed, run.lock,
+                  [&]() NEEDS_LOCK(run.lock) { return !other.runner && (!depth || !run.singleHolder); });
         if (depth) {
             run.singleHolder = pthread_self();
             run.singleDepth = depth;
@@ -122,15 +121,16 @@ class WorkflowMachine::SingleTurn
 public:
     explicit SingleTurn(Run &run) : run(run)
     {
-        std::unique_lock block(run.lock);
-        waitInRun(run.changed, block, [&run] { return !run.singleHolder || run.singleHolder == pthread_self(); });
+        LockScope block(run.lock);
+        waitInRun(run.changed, run.lock,
+                  [&run]() NEEDS_LOCK(run.lock) { return !run.singleHolder || run.singleHolder == pthread_self(); });
         run.singleHolder = pthread_self();
         run.singleDepth++;
     }
     ~SingleTurn()
     {
         {
-            std::lock_guard block(run.lock);
+            LockScope block(run.lock);
             if (run.singleHolder != pthread_self()) // given up for a wait that failed
                 return;
             if (--run.singleDepth)
@@ -144,7 +144,7 @@ public:
 
     static bool isMine(const Run &run)
     {
-        std::lock_guard block(run.lock);
+        LockScope block(run.lock);
         return run.singleHolder == pthread_self();
     }
 
@@ -321,7 +321,7 @@ bool WorkflowMachine::runArrivedItems()
 void WorkflowMachine::runEventItem(CWorkflowItem &item)
 {
     auto setEvent = [this](const char *name, const char *extra) {
-        std::lock_guard block(current->lock);
+        LockScope block(current->lock);
         current->eventName = current->keepText(name);
         current->eventExtra = current->keepText(extra);
     };
@@ -520,7 +520,7 @@ void WorkflowMachine::noteFailure(unsigned wfid, IException *e)
     e->Release();
     StringBuffer message;
     e->errorMessage(message);
-    std::lock_guard block(current->lock);
+    LockScope block(current->lock);
     current->failCode = e->errorCode();
     current->failMessage = current->keepText(message.text());
 }
@@ -540,7 +540,7 @@ void WorkflowMachine::prepareVersions()
 void WorkflowMachine::prepareAgain(CWorkflowItem &item, bool alsoOfOtherRuns)
 {
     {
-        std::lock_guard block(current->lock);
+        LockScope block(current->lock);
         Run::ItemRun &run = current->items[item.wfid];
         bool wasRun = run.ranHere || (alsoOfOtherRuns && item.state != ItemState::ready);
         if (!wasRun || run.runner)
@@ -591,21 +591,21 @@ void WorkflowMachine::returnPersistVersion(PersistVersion *version)
 
 const char *WorkflowMachine::queryEventName() const
 {
-    std::lock_guard block(current->lock);
+    LockScope block(current->lock);
     return current->eventName;
 }
 const char *WorkflowMachine::queryEventExtra() const
 {
-    std::lock_guard block(current->lock);
+    LockScope block(current->lock);
     return current->eventExtra;
 }
 int WorkflowMachine::queryLastFailCode() const
 {
-    std::lock_guard block(current->lock);
+    LockScope block(current->lock);
     return current->failCode;
 }
 const char *WorkflowMachine::queryLastFailMessage() const
 {
-    std::lock_guard block(current->lock);
+    LockScope block(current->lock);
     return current->failMessage;
 }

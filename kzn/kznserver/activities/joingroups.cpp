@@ -26,7 +26,7 @@ void JoinGroups::Group::sortRows()
 
 void JoinGroups::reset()
 {
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     groups.clear();
     complete.clear();
     numDone = 0;
@@ -34,7 +34,7 @@ void JoinGroups::reset()
 
 bool JoinGroups::add(quirnmem::OwnedRow left, unsigned pending, quirnmem::RowArray &matches, uint64_t candidates)
 {
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     if (unused.empty())
         unused.push_back(std::make_unique<Group>());
     groups.push_back(std::move(unused.back()));
@@ -64,7 +64,7 @@ JoinGroups::Group &JoinGroups::find(uint64_t token)
 
 bool JoinGroups::endLookup(uint64_t token, uint64_t candidates, quirnmem::RowArray &matches)
 {
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     Group &group = find(token);
     if (!group.rows.length())
         group.rows.swap(matches);
@@ -78,7 +78,7 @@ bool JoinGroups::endLookup(uint64_t token, uint64_t candidates, quirnmem::RowArr
 quirnmem::OwnedRow JoinGroups::expectRecord(KeyedJoinHeader &key)
 {
     constexpr unsigned lastRecord = (1u << bitsOfRecord) - 1; // those behind it stay as they come
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     Group &group = find(key.thisGroup);
     ++group.pending;
     key.thisGroup += std::min(group.fetches++, lastRecord);
@@ -101,7 +101,7 @@ LookedUpRow *JoinGroups::queryComplete(bool isLastDone)
 void JoinGroups::takeComplete()
 {
     constexpr size_t most = 100, mostUnused = 5000;
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     for (std::unique_ptr<Group> &group : complete)
         if (unused.size() < mostUnused)
             unused.push_back(std::move(group));
@@ -115,6 +115,6 @@ void JoinGroups::takeComplete()
 
 bool JoinGroups::isEmpty()
 {
-    std::lock_guard<std::mutex> block(crit);
+    LockScope block(crit);
     return groups.empty() && complete.empty();
 }

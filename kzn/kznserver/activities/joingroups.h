@@ -2,10 +2,10 @@
 
 #include "kzn/kznplan/keyedjoin.h"
 #include "platform/rowmem/row.h"
+#include "platform/threads/lock.h"
 
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 /// A left row of a keyed join with what was found for it.
@@ -66,7 +66,7 @@ private:
     std::vector<std::unique_ptr<Group>> complete;
     size_t numDone = 0; // of these
 
-    std::mutex crit; // of what follows
+    Mutex crit; // of what follows
     std::deque<std::unique_ptr<Group>> groups;
     std::vector<std::unique_ptr<Group>> unused; // cleared ones, for later rows
     uint64_t next = 1; // number of the next group; those that are there go before it. Changed by the input's thread
