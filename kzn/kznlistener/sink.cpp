@@ -4,6 +4,7 @@
 #include "kzn/kznlistener/accesstable.h"
 #include "kzn/kznlistener/msgcontext.h"
 #include "kzn/kznprotocol/listener.h"
+#include "kzn/kznstate/packageset.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/udp/topology.h"
 

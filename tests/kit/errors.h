@@ -2,6 +2,7 @@
 
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
+#include "platform/core/text.h"
 
 #include <functional>
 #include <string>

@@ -3,6 +3,7 @@
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznserver/activities/storedrows.h"
 #include "kzn/kznserver/internalsink.h"
+#include "platform/runtime/datasetbuilder.h"
 
 // What the activities share that read and write the results of graphs.
 
