@@ -124,24 +124,6 @@ static std::atomic<unsigned> optionChanges{0};
 void noteOptionChanged() { ++optionChanges; }
 unsigned countOptionChanges() { return optionChanges; }
 
-QueryOptions::QueryOptions()
-    : timeLimit(unsigned(defaultTimeLimit[LowPriority])), warnTimeLimit(unsigned(defaultWarnTimeLimit[LowPriority])),
-      minTimeLimit(unsigned(defaultMinTimeLimit[LowPriority])), traceLimit(defaultTraceLimit),
-      memoryLimit(defaultMemoryLimit), parallelJoinPreload(defaultParallelJoinPreload),
-      fullKeyedJoinPreload(defaultFullKeyedJoinPreload), keyedJoinPreload(defaultKeyedJoinPreload),
-      concatPreload(defaultConcatPreload), fetchPreload(defaultFetchPreload),
-      prefetchProjectPreload(defaultPrefetchProjectPreload), bindCores(coresPerQuery),
-      strandBlockSize(defaultStrandBlockSize), forceNumStrands(defaultForceNumStrands), heapFlags(defaultHeapFlags),
-      checkingHeap(defaultCheckingHeap), disableLocalOptimizations(defaultDisableLocalOptimizations),
-      enableFieldTranslation(fieldTranslationEnabled), stripWhitespaceFromStoredDataset((defaultXmlReadFlags & 1) != 0),
-      timeActivities(defaultTimeActivities), traceEnabled(defaultTraceEnabled), failOnLeaks(alwaysFailOnLeaks),
-      collectFactoryStatistics(defaultCollectFactoryStatistics), noSeekBuildIndex(defaultNoSeekBuildIndex),
-      executeDependenciesSequentially(defaultExecuteDependenciesSequentially),
-      startInputsSequentially(defaultStartInputsSequentially),
-      traceActivityCharacteristics(::traceActivityCharacteristics), sinkMode(defaultSinkMode)
-{
-}
-
 void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo)
 {
     int wanted = workunit.getOptionInt("priority", priority);

@@ -1,9 +1,6 @@
 #pragma once
 
-#include "kzn/kzn/settingindex.h"
-#include "kzn/kzn/sinkmode.h"
-#include "platform/core/types.h"
-#include "platform/runtime/translationmode.h"
+#include "kzn/kzn/settings.h"
 
 #include <atomic>
 
@@ -32,43 +29,44 @@ private:
 /// entry when it is loaded; each run has a copy, changed by its request or packet before it starts.
 struct QueryOptions
 {
-    QueryOptions(); // as the settings say
-
     int priority = LowPriority;                      // -1 background to 2
     mutable RunPriority dynPriority = {LowPriority}; // of this run; only ever lowered
-    unsigned timeLimit, warnTimeLimit, minTimeLimit; // ms, 0 = none
-    unsigned traceLimit;                             // rows that a trace keeps
-    memsize_t memoryLimit;
+    // ms, 0 = none
+    unsigned timeLimit = unsigned(defaultTimeLimit[LowPriority]);
+    unsigned warnTimeLimit = unsigned(defaultWarnTimeLimit[LowPriority]);
+    unsigned minTimeLimit = unsigned(defaultMinTimeLimit[LowPriority]);
+    unsigned traceLimit = defaultTraceLimit; // rows that a trace keeps
+    memsize_t memoryLimit = defaultMemoryLimit;
 
     // Rows that an activity reads ahead of its consumer when it starts; -1: all
-    int parallelJoinPreload;
-    int fullKeyedJoinPreload;
-    int keyedJoinPreload;
-    int concatPreload;
-    int fetchPreload;
-    int prefetchProjectPreload;
+    int parallelJoinPreload = defaultParallelJoinPreload;
+    int fullKeyedJoinPreload = defaultFullKeyedJoinPreload;
+    int keyedJoinPreload = defaultKeyedJoinPreload;
+    int concatPreload = defaultConcatPreload;
+    int fetchPreload = defaultFetchPreload;
+    int prefetchProjectPreload = defaultPrefetchProjectPreload;
 
-    int bindCores;            // 0 = any
-    unsigned strandBlockSize; // rows; 0 in a request = the default
-    unsigned forceNumStrands; // 0 = as the activity says
-    unsigned heapFlags;       // quirnmem::QuirnHeapFlags
-    bool checkingHeap;
-    bool disableLocalOptimizations;
-    RecordTranslationMode enableFieldTranslation;
-    bool stripWhitespaceFromStoredDataset;
-    bool timeActivities;
+    int bindCores = coresPerQuery;                     // 0 = any
+    unsigned strandBlockSize = defaultStrandBlockSize; // rows; 0 in a request = the default
+    unsigned forceNumStrands = defaultForceNumStrands; // 0 = as the activity says
+    unsigned heapFlags = defaultHeapFlags;             // quirnmem::QuirnHeapFlags
+    bool checkingHeap = defaultCheckingHeap;
+    bool disableLocalOptimizations = defaultDisableLocalOptimizations;
+    RecordTranslationMode enableFieldTranslation = fieldTranslationEnabled;
+    bool stripWhitespaceFromStoredDataset = (defaultXmlReadFlags & 1) != 0;
+    bool timeActivities = defaultTimeActivities;
     bool allSortsMaySpill = false;
-    bool traceEnabled;
-    bool failOnLeaks;
-    bool collectFactoryStatistics;
-    bool noSeekBuildIndex;
+    bool traceEnabled = defaultTraceEnabled;
+    bool failOnLeaks = alwaysFailOnLeaks;
+    bool collectFactoryStatistics = defaultCollectFactoryStatistics;
+    bool noSeekBuildIndex = defaultNoSeekBuildIndex;
     bool parallelWorkflow = false;
     bool statsToWorkunit = false;
-    bool executeDependenciesSequentially;
-    bool startInputsSequentially;
-    bool traceActivityCharacteristics;
+    bool executeDependenciesSequentially = defaultExecuteDependenciesSequentially;
+    bool startInputsSequentially = defaultStartInputsSequentially;
+    bool traceActivityCharacteristics = ::traceActivityCharacteristics;
     bool generateGlobalId = false; // for requests that bring none
-    SinkMode sinkMode;
+    SinkMode sinkMode = defaultSinkMode;
     unsigned numWorkflowThreads = 1;
 
     void setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo); // the entry may be null
