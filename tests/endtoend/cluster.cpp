@@ -334,6 +334,7 @@ TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
     waitFor(nodes[2]);
     phase("restarted");
     kill(nodes[3].process, SIGSTOP);
+    waitpid(nodes[3].process, nullptr, WUNTRACED);
     phase("stopped");
     kill(nodes[3].process, SIGCONT);
     phase("continued");

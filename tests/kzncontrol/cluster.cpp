@@ -102,6 +102,12 @@ protected:
         ASSERT_EQ(posix_spawn(&pids[node], argv[0], &actions, nullptr, argv.data(), environment.data()), 0);
         posix_spawn_file_actions_destroy(&actions);
     }
+    /// Returns when none of its threads answers any more.
+    void hang(unsigned node) const
+    {
+        kill(pids[node], SIGSTOP);
+        waitpid(pids[node], nullptr, WUNTRACED);
+    }
     void waitFor(unsigned node)
     {
         auto serves = [&] {
@@ -219,7 +225,7 @@ TEST_F(Cluster, TheServersBelowADeadOneAreStillReached)
 
 TEST_F(Cluster, ANodeThatHangsIsLeftOut)
 {
-    kill(pids[1], SIGSTOP);
+    hang(1);
     for (unsigned node : {0, 2}) {
         ElapsedTimer timer;
         EXPECT_EQ(askTree(node, "<control:alive lock='1'/>")->readInt("Lock"), 3) << node;
@@ -283,7 +289,7 @@ TEST_F(Cluster, ANodeEndsWhileACommandLasts)
 {
     Client holder(2, port);
     EXPECT_THAT(holder.ask("<control:lock/>"), HasSubstr("<Lock>4</Lock>"));
-    kill(pids[1], SIGSTOP); // does not answer any more
+    hang(1);
     std::thread locked([&] { holder.ask("<control:alive/>"); });
     std::thread sampled([&] { ask(3, "<control:perf time='300'/>"); });
     sleepMs(500);
@@ -300,7 +306,7 @@ TEST_F(Cluster, ANodeThatHangsInACommandDoesNotKeepTheLock)
 {
     Client holder(2, port);
     EXPECT_THAT(holder.ask("<control:lock/>"), HasSubstr("<Lock>4</Lock>"));
-    kill(pids[3], SIGSTOP);
+    hang(3);
     EXPECT_THAT(holder.ask("<control:alive/>"), HasSubstr("does not answer"));
     EXPECT_THAT(ask(0, "<control:alive lock='1'/>"), HasSubstr("<Lock>3</Lock>"));
     kill(pids[3], SIGCONT);
