@@ -1,35 +1,34 @@
 // What the readers of `book` borrowed, too: the ten books with most of these readers.
 #include "catalogue.h"
 
-static const RowFormat pair("unsigned4 reader; unsigned4 book"), counted("unsigned4 id; unsigned4 readers"),
-    found("unsigned4 id; unsigned4 readers; string title; string author");
+static const RowFormat counted("bigunsigned4 book; unsigned4 readers"),
+    found("bigunsigned4 book; unsigned4 readers; string title; string author");
 
 struct Readers : IndexRead
 {
-    Readers() : IndexRead("library::loans_by_book", loansByBook, pair) { fromRequest("book", book); }
+    Readers() : IndexRead("library::loans_by_book", loansByBook, loansByReader) { fromRequest("book", book); }
     void choose(Conditions &conditions) override { conditions.equals("book", book); }
     int64_t book = 0;
 };
 struct Same : CVundArgOf<IHVundDedupArg>
 {
-    Same() : CVundArgOf(pair) {}
+    Same() : CVundArgOf(loansByReader) {}
     bool matches(const void *left, const void *right) override { return memcmp(left, right, 8) == 0; }
 };
-struct TheirLoans : KeyedJoin
+struct TheirLoans : KeyedJoin // as the index has them, so that nothing is converted
 {
-    TheirLoans() : KeyedJoin(pair, "library::loans_by_reader", loansByReader, pair) {}
+    TheirLoans() : KeyedJoin(loansByReader, "library::loans_by_reader", loansByReader, loansByReader) {}
     void choose(Conditions &conditions, const void *row) override
     {
-        conditions.equals("reader", pair.read(row).getUInt(0));
+        conditions.equals("reader", loansByReader.read(row).getUInt(0));
     }
     bool indexMatches(const void *left, const void *key, IVundIndexCallback *) override
     {
-        return pair.read(left).getUInt(1) != loansByReader.read(key).getUInt(1);
+        return loansByReader.read(left).getUInt(1) != loansByReader.read(key).getUInt(1);
     }
     size32_t transform(ARowBuilder &out, const void *, const void *right, uint64_t, unsigned) override
     {
-        RtlDynRow from = loansByReader.read(right);
-        return pair.write(out).put(from.getUInt(0)).put(from.getUInt(1)).finish();
+        return rtlConvertRow(out, loansByReader, loansByReader, right);
     }
 };
 struct Titles : KeyedJoin
@@ -45,8 +44,8 @@ QUIRN_HELPER(2, Readers)
 QUIRN_HELPER(3, Same)
 QUIRN_HELPER(4, TheirLoans)
 QUIRN_HELPER(5, Same)
-QUIRN_HELPER(6, CountBy(pair, "book", counted))
-QUIRN_HELPER(7, Top(counted, "-readers, id", 10))
+QUIRN_HELPER(6, TotalsBy(loansByReader, "book", counted))
+QUIRN_HELPER(7, TopRows(counted, "-readers, book", 10))
 QUIRN_HELPER(8, Titles)
 QUIRN_RESULT(9, 0, "Books", found)
 QUIRN_PROCESS("graph1")

@@ -5,10 +5,10 @@ static const RowFormat subjects("string subject; unsigned4 books"), years("unsig
 
 FIND_ALL_WORDS
 QUIRN_HELPER(8, Split(byWord, 2))
-QUIRN_HELPER(9, CountBy(byWord, "subject", subjects))
-QUIRN_HELPER(10, Top(subjects, "-books, subject", 10))
+QUIRN_HELPER(9, TotalsBy(byWord, "subject", subjects))
+QUIRN_HELPER(10, TopRows(subjects, "-books, subject", 10))
 QUIRN_RESULT(11, 0, "Subjects", subjects)
-QUIRN_HELPER(12, CountBy(byWord, "year", years))
-QUIRN_HELPER(13, Top(years, "-books, year", 10))
+QUIRN_HELPER(12, TotalsBy(byWord, "year", years))
+QUIRN_HELPER(13, TopRows(years, "-books, year", 10))
 QUIRN_RESULT(14, 1, "Years", years)
 QUIRN_PROCESS("graph1")

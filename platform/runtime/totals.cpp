@@ -42,6 +42,16 @@ const struct One // what a counted row adds
     const byte value = 1;
 } one;
 
+/// False: the total has no room for it.
+bool addOne(const RtlFieldType &type, byte *total)
+{
+    if (type.kind != RtlTypeKind::integer || type.isSigned)
+        return addNumber(type, total, one.type, &one.value);
+    const uint64_t sum = rtlLoadLittle(total, type.size) + 1;
+    rtlStoreLittle(total, type.size, sum);
+    return sum << (64 - 8 * type.size); // else it is zero again
+}
+
 [[noreturn, gnu::cold]] void failSum(const RtlField &field)
 {
     throwErrorf(MSGAUD_user, RtlErrNumberRange, "The sum is too large for the field '%s' of type %s",
@@ -63,9 +73,12 @@ RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &to
         isKey[field] = true;
     }
     for (unsigned field = 0; field < totals.countFields(); field++) {
-        if (isKey[field])
-            continue;
         const unsigned added = rows.findField(totals.nameOf(field));
+        keys.push_back(isKey[field] ? added : unsigned(NotFound));
+        if (isKey[field]) {
+            mayCutKeys |= rows.typeOf(added).text != totals.typeOf(field).text;
+            continue;
+        }
         if (!totals.typeOf(field).isNumber() || (added != NotFound && !rows.typeOf(added).isNumber()))
             throwErrorf(MSGAUD_user, RtlErrBadLayout, "%s is neither a part of the key nor a number to sum",
                         totals.nameOf(field));
@@ -77,18 +90,13 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 {
     const RtlDynRow from(rows, row);
     RtlRowWriter writer(out, totals);
-    auto sum = sums.begin();
-    for (unsigned field = 0; field < totals.countFields(); field++) {
-        if (sum != sums.end() && sum->field == field) {
+    for (const unsigned key : keys)
+        if (key == NotFound)
             writer.skip();
-            ++sum;
-            continue;
-        }
-        const unsigned key = rows.findField(totals.nameOf(field));
-        writer.putField(rows.typeOf(key), from.queryField(key));
-    }
+        else
+            writer.putField(rows.typeOf(key), from.queryField(key));
     writer.finish();
-    if (rowsAndTotals.docompare(row, out.row()) != 0) // no other row would find it again
+    if (mayCutKeys && rowsAndTotals.docompare(row, out.row()) != 0) // no other row would find it again
         throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "A key is too long for the fields of its total, \"%s\"",
                     totals.queryLayout());
     return add(out, row);
@@ -101,7 +109,7 @@ size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
     for (const Sum &sum : sums) {
         const RtlField &field = totals.queryField(sum.field);
         byte *at = to + totals.offsetOf(to, sum.field);
-        const bool fits = sum.added == NotFound ? addNumber(field.type, at, one.type, &one.value)
+        const bool fits = sum.added == NotFound ? addOne(field.type, at)
                                                 : addNumber(field.type, at, rows.typeOf(sum.added),
                                                             from + rows.offsetOf(from, sum.added));
         if (!fits)

@@ -26,6 +26,8 @@ private:
     {
         unsigned field, added; // NotFound: the rows are counted
     };
+    std::vector<unsigned> keys; // of each field of the totals, the one in the rows; NotFound: it is a sum
+    bool mayCutKeys = false;
     RtlFieldOrder rowsAndTotals, totalsAlone;
     const RtlRecord &rows, &totals;
     std::vector<Sum> sums;

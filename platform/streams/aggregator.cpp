@@ -47,7 +47,7 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
 
 void RowAggregator::widen()
 {
-    std::vector<Slot> old(slots.size() * 2);
+    std::vector<Slot> old(slots.size() * 4); // most that have many groups have far more
     old.swap(slots);
     for (const Slot &each : old)
         if (each.group)

@@ -54,7 +54,7 @@ private:
     IHVundRowAggregator &helper;
     IEngineRowAllocator *allocator = nullptr;
     std::vector<Owned<AggregateRowBuilder>> groups;
-    std::vector<Slot> slots; // a power of two, at most half full
+    std::vector<Slot> slots; // a power of two, at most half of them taken
     size_t given = 0;
 };
 

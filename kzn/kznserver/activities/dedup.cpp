@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/pieces.h"
+#include "kzn/kznserver/rowruns.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 
@@ -14,7 +15,7 @@ namespace {
 ///
 /// It cannot be sought: nobody knows by which fields the query matches, and a jump by more of them could miss the first
 /// row of a run, so that a later one would be kept.
-class CQuirnServerDedupKeepLeftActivity : public CQuirnServerActivity
+class CQuirnServerDedupKeepLeftActivity : public CQuirnServerActivity, public IRowRuns
 {
 public:
     using CQuirnServerActivity::CQuirnServerActivity;
@@ -24,9 +25,26 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             quirnmem::OwnedRow next(inputStream->nextRow());
-            if (isKept(next))
+            if (isKept(prev.get(), next.get()))
                 return returned(next);
         }
+    }
+    IRowRuns *queryRowRuns() override { return this; }
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        taken.ensure(taken.length() + most);
+        const void *last = prev.get();                    // or of those that were taken
+        for (RunReader rows(*inputStream, true); most;) { // it reads no row that would not be looked at
+            quirnmem::OwnedRow next(rows.nextRow(most));
+            if (!isKept(last, next.get()))
+                continue;
+            last = next.get();
+            most = last ? most - 1 : 0;
+            processed += last != nullptr;
+            taken.append(next.detach());
+        }
+        prev.link(last);
     }
     void reset() override
     {
@@ -44,9 +62,9 @@ protected:
     }
 
 private:
-    bool isKept(const quirnmem::OwnedRow &next)
+    bool isKept(const void *last, const void *next)
     {
-        if (!prev || !next || !helper.matches(prev.get(), next.get())) {
+        if (!last || !next || !helper.matches(last, next)) {
             numKept = 0;
             return true;
         }

@@ -72,6 +72,8 @@ protected:
 
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     const void *nextCounted();
+    /// The current row has matches that were not joined yet.
+    bool hasMatches() const { return current && nextRight < current->numMatches && kept < keepLimit; }
     bool has(unsigned flag) const { return factory.joinFlags & flag; }
 
     IHVundKeyedJoinArg &helper = helperOf<IHVundKeyedJoinArg>();

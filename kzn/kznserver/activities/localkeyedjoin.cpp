@@ -42,7 +42,7 @@ public:
         do {
             row = nextCounted();
             taken.append(row);
-        } while (row && --most && batch->hasNext());
+        } while (row && --most && (hasMatches() || batch->hasNext()));
     }
 
     // Left rows
