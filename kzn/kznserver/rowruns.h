@@ -1,10 +1,33 @@
 #pragma once
 
+#include "kzn/kznserver/activity.h"
 #include "platform/core/keptfailure.h"
 #include "platform/rowmem/row.h"
 #include "platform/streams/streams.h"
 
 #include <algorithm>
+
+/// An activity that makes one row at a time, and hands out several at once to those who want them. In place of nextRow
+/// it has `makeNext`.
+template <class Base = CQuirnServerActivity> class ReturnsRuns : public Base, public IRowRuns
+{
+public:
+    using Base::Base;
+    const void *nextRow() override
+    {
+        ActivityTimer timer(this->activityStats, this->timeActivities);
+        return makeNext();
+    }
+    IRowRuns *queryRowRuns() override { return this; }
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    {
+        ActivityTimer timer(this->activityStats, this->timeActivities);
+        appendRun(taken, most, [this] { return makeNext(); });
+    }
+
+protected:
+    virtual const void *makeNext() = 0;
+};
 
 constexpr unsigned allRows = ~0u; // of a stream or group: the caller wants them to the end
 

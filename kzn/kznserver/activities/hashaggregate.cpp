@@ -9,31 +9,15 @@
 
 namespace {
 
-class CQuirnServerHashAggregateActivity : public CQuirnServerActivity
+class CQuirnServerHashAggregateActivity final : public ReturnsRuns<>
 {
 public:
     CQuirnServerHashAggregateActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                       IProbeManager *probeManager, bool isGroupedAggregate)
-        : CQuirnServerActivity(ctx, factory, probeManager), isGroupedAggregate(isGroupedAggregate)
+        : ReturnsRuns(ctx, factory, probeManager), isGroupedAggregate(isGroupedAggregate)
     {
     }
 
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        if (eof)
-            return nullptr;
-        if (!std::exchange(gathered, true))
-            gather();
-        if (Owned<AggregateRowBuilder> next{aggregated.nextResult()}) {
-            ++processed;
-            return next->finishRow();
-        }
-        eof |= !isGroupedAggregate;
-        aggregated.reset();
-        gathered = false;
-        return nullptr;
-    }
     void reset() override
     {
         CQuirnServerActivity::reset();
@@ -46,6 +30,22 @@ protected:
     {
         eof = gathered = false;
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+    }
+
+    const void *makeNext() override
+    {
+        if (eof)
+            return nullptr;
+        if (!std::exchange(gathered, true))
+            gather();
+        if (Owned<AggregateRowBuilder> next{aggregated.nextResult()}) {
+            ++processed;
+            return next->finishRow();
+        }
+        eof |= !isGroupedAggregate;
+        aggregated.reset();
+        gathered = false;
+        return nullptr;
     }
 
 private:

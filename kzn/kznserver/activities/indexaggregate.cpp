@@ -1,6 +1,7 @@
 #include "kzn/kznkey/indexgroups.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/remoteindex.h"
+#include "kzn/kznserver/rowruns.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/streams/aggregator.h"
 
@@ -170,14 +171,20 @@ private:
     bool done = false;
 };
 
-class CQuirnServerIndexGroupAggregateActivity final : public CQuirnServerIndexActivity
+class CQuirnServerIndexGroupAggregateActivity final : public ReturnsRuns<CQuirnServerIndexActivity>
 {
 public:
-    using CQuirnServerIndexActivity::CQuirnServerIndexActivity;
+    using ReturnsRuns::ReturnsRuns;
 
-    const void *nextRow() override
+    void reset() override
     {
-        ActivityTimer timer(activityStats, timeActivities);
+        resultAggregator.reset();
+        ReturnsRuns::reset();
+    }
+
+protected:
+    const void *makeNext() override
+    {
         if (!std::exchange(gathered, true))
             while (const quirnmem::OwnedRow group{remote.nextRow()})
                 wrapped([&] { resultAggregator.mergeElement(group.get()); });
@@ -187,17 +194,10 @@ public:
         ++processed;
         return group->finishRow();
     }
-    void reset() override
-    {
-        resultAggregator.reset();
-        CQuirnServerIndexActivity::reset();
-    }
-
-protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         gathered = false;
-        CQuirnServerIndexActivity::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsRuns::doStart(parentExtractSize, parentExtract, paused);
         resultAggregator.start(rowAllocator.get(), queryCodeContext(), activityId);
         processAllKeys(noRowLimit, noRowLimit, noStopAfter);
     }

@@ -1,4 +1,5 @@
 #include "kzn/kznserver/activities/indexsource.h"
+#include "kzn/kznserver/rowruns.h"
 #include "platform/runtime/rowbuilder.h"
 
 // An index read without agents: all keys that it needs are open in this process.
@@ -8,34 +9,22 @@
 
 namespace {
 
-class CQuirnServerSimpleIndexReadActivity : public IndexReadWithInfo<IndexSourceActivity>,
-                                            public IRowRuns,
-                                            public IKeySteps
+class CQuirnServerSimpleIndexReadActivity final : public ReturnsRuns<IndexReadWithInfo<IndexSourceActivity>>,
+                                                  public IKeySteps
 {
 public:
     CQuirnServerSimpleIndexReadActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
                                         IProbeManager *probeManager)
-        : IndexReadWithInfo(ctx, factory, probeManager), stepping(helper, factory->flags)
+        : ReturnsRuns(ctx, factory, probeManager), stepping(helper, factory->flags)
     {
     }
 
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return readRow();
-    }
-    IRowRuns *queryRowRuns() override { return this; }
-    void nextRows(quirnmem::RowArray &taken, unsigned most) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        appendRun(taken, most, [this] { return readRow(); });
-    }
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                           const SmartStepExtra &stepExtra) override
     {
         ActivityTimer timer(activityStats, timeActivities);
         if (!seek || !numFields)
-            return readRow();
+            return makeNext();
         const Seek wanted{stepping.mapSeek(seek, numFields, seekRoom), stepping.seekLength(numFields)};
         return readFrom(skipTo(wanted), wanted, stepExtra.returnMismatches(), wasCompleteMatch);
     }
@@ -68,14 +57,14 @@ public:
             accepted += passed;
             processed += passed;
         }
-        return passed + IndexReadWithInfo::skipRows(count - passed);
+        return passed + ReturnsRuns::skipRows(count - passed);
     }
     void reset() override
     {
         releaseKeys();
         if (indexFactory.variableFileName)
             keys.clear();
-        IndexReadWithInfo::reset();
+        ReturnsRuns::reset();
     }
 
     IInputSteppingMeta *querySteppingMeta() override { return stepping.queryOffered(); }
@@ -86,11 +75,17 @@ protected:
         firstRead = true;
         isNextFound = false;
         keyedCount = 0;
-        IndexReadWithInfo::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsRuns::doStart(parentExtractSize, parentExtract, paused);
         rowLimit = helper.getRowLimit();
         chooseNLimit = helper.getChooseNLimit();
         stepping.start(helper.querySteppedExtra(), chooseNLimit);
         eof = !helper.canMatchAny();
+    }
+
+    const void *makeNext() override
+    {
+        bool wasCompleteMatch = true;
+        return readFrom(skipTo(Seek()), Seek(), false, wasCompleteMatch);
     }
 
 private:
@@ -101,11 +96,6 @@ private:
     };
 
     bool isReadable() { return !eof && (!firstRead || openKeys()) && accepted < chooseNLimit; }
-    const void *readRow()
-    {
-        bool wasCompleteMatch = true;
-        return readFrom(skipTo(Seek()), Seek(), false, wasCompleteMatch);
-    }
     /// To the next row, of those that are not below. False: there is none.
     bool skipTo(const Seek &wanted)
     {
