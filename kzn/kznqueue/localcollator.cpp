@@ -259,32 +259,11 @@ bool CLocalMessageCollator::disown(const QuirnPacketHeader &header)
 
 // ---- All requests --------------------------------------------------------------------------------------------------
 
-QuirnLocalReceiveManager::Shard::~Shard()
-{
-    while (first) // one after another: a long list must not be released through its links
-        first = std::move(Owned<CLocalMessageCollator>(std::move(first))->next);
-}
-
-Owned<CLocalMessageCollator> QuirnLocalReceiveManager::Shard::take(ruid_t ruid)
-{
-    for (Owned<CLocalMessageCollator> *place = &first; *place; place = &(*place)->next) {
-        if ((*place)->id != ruid)
-            continue;
-        Owned<CLocalMessageCollator> taken = std::move(*place);
-        *place = std::move(taken->next);
-        return taken;
-    }
-    return {};
-}
 IMessageCollator *QuirnLocalReceiveManager::createMessageCollator(quirnmem::IRowManager *rowManager, ruid_t ruid,
                                                                   IReplyListener *)
 {
-    Owned<CLocalMessageCollator> made(new CLocalMessageCollator(rowManager, ruid, network.get())), replaced;
-    Shard &shard = shardOf(ruid);
-    LockScope block(shard.crit);
-    replaced = shard.take(ruid);
-    made->next = std::move(shard.first);
-    shard.first.link(made.get());
+    Owned<CLocalMessageCollator> made(new CLocalMessageCollator(rowManager, ruid, network.get()));
+    collators.add(*made);
     return made.detach();
 }
 
@@ -292,24 +271,15 @@ void QuirnLocalReceiveManager::detachCollator(const IMessageCollator *collator)
 {
     if (auto *other = static_cast<const CLocalMessageCollator *>(collator)->fromNetwork.get())
         network->detachCollator(other);
-    Owned<CLocalMessageCollator> detached;
-    {
-        Shard &shard = shardOf(collator->queryRUID());
-        LockScope block(shard.crit);
-        detached = shard.take(collator->queryRUID());
-    }
-    if (detached)
+    if (const Owned<CLocalMessageCollator> detached = collators.remove(*collator))
         detached->detach();
 }
 
 CLocalMessageCollator *QuirnLocalReceiveManager::findCollator(ruid_t ruid)
 {
-    Shard &shard = shardOf(ruid);
-    LockScope block(shard.crit);
-    CLocalMessageCollator *collator = shard.first.get();
-    while (collator && collator->id != ruid)
-        collator = collator->next.get();
-    return linked(collator);
+    auto &list = collators.listOf(ruid);
+    LockScope block(list.lock);
+    return linked(list.find(ruid));
 }
 
 CLocalMessageCollator *QuirnLocalReceiveManager::lookupCollator(ruid_t ruid)
@@ -320,9 +290,9 @@ CLocalMessageCollator *QuirnLocalReceiveManager::lookupCollator(ruid_t ruid)
 
 void QuirnLocalReceiveManager::takeHeld(uint64_t before, std::vector<HeldRequest> &taken)
 {
-    for (Shard &shard : shards) {
-        LockScope block(shard.crit);
-        for (CLocalMessageCollator *collator = shard.first.get(); collator; collator = collator->next.get()) {
+    for (auto &list : collators) {
+        LockScope block(list.lock);
+        for (CLocalMessageCollator *collator = list.first.get(); collator; collator = collator->next.get()) {
             if (taken.size() == taken.capacity())
                 taken.reserve(2 * taken.size() + 8); // before the request leaves its place
             if (HeldRequest request = collator->takeHeld(before); request.packet)

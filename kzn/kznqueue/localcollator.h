@@ -2,6 +2,7 @@
 
 #include "kzn/kznqueue/localreplies.h"
 #include "kzn/kznqueue/packet.h"
+#include "platform/udp/collatorlists.h"
 
 #include <vector>
 
@@ -55,6 +56,9 @@ public:
     /// True when that request is served on its reader's thread, which now leaves it to a worker.
     bool disown(const QuirnPacketHeader &header);
 
+    Owned<IMessageCollator> fromNetwork; // stays as it was made; null: there are no other nodes
+    Owned<CLocalMessageCollator> next;   // in its list, under the lock of that
+
 private:
     void repliesArrived(unsigned count) override;
     bool isReady() const NEEDS_LOCK(crit) { return memLimitExceeded || interruption || first || networkReplies; }
@@ -82,10 +86,7 @@ private:
     QuirnPacketHeader served GUARDED_BY(crit); // what `server` works on
     Linked<CQuirnWorker> server GUARDED_BY(crit);
 
-    friend class QuirnLocalReceiveManager;
     const ruid_t id;
-    Owned<IMessageCollator> fromNetwork; // stays as it was made; null: there are no other nodes
-    Owned<CLocalMessageCollator> next;   // in the manager's list, under the lock of that
 };
 
 class QuirnLocalReceiveManager final : public CInterfaceOf<IReceiveManager>
@@ -108,17 +109,6 @@ public:
     void endReader(ruid_t ruid);
 
 private:
-    /// Uids are given in turn, so that the lists stay short.
-    struct alignas(64) Shard
-    {
-        ~Shard();
-        Owned<CLocalMessageCollator> take(ruid_t ruid) NEEDS_LOCK(crit);
-
-        Mutex crit;
-        Owned<CLocalMessageCollator> first GUARDED_BY(crit);
-    };
-    Shard &shardOf(ruid_t ruid) { return shards[ruid % std::size(shards)]; }
-
-    Shard shards[64];
+    CollatorLists<CLocalMessageCollator> collators;
     Linked<IReceiveManager> network; // ends before the collators, which it knows
 };

@@ -52,6 +52,8 @@ public:
     unsigned queryDuplicates() const override { return duplicates.load(std::memory_order_relaxed); }
     unsigned queryResends() const override { return resends.load(std::memory_order_relaxed); }
 
+    Owned<MessageCollator> next; // in its list, under the lock of that
+
 private:
     struct Key
     {

@@ -4,6 +4,7 @@
 #include "platform/observe/log.h"
 #include "platform/threads/thread.h"
 #include "platform/udp/collator.h"
+#include "platform/udp/collatorlists.h"
 #include "platform/udp/datagramsocket.h"
 #include "platform/udp/receivelink.h"
 #include "platform/udp/replysocket.h"
@@ -19,73 +20,42 @@ size32_t bytesPerSlot() { return std::max(mtu_size, 1500u) * 5 / 4 + 700; }
 
 unsigned slotsFor(unsigned queueSize) { return queueSize + expectedNodes * (udpMinSlotsPerSender + 1); }
 
-/// Finds the collator of each request. Small parts with locks of their own: requests come and go all the time.
-class Collators
+using Collators = CollatorLists<MessageCollator>;
+
+/// Finds collators for one datagram after another, most of which belong together. Nobody can detach the last one
+/// that was found while this lives. Readers wake once they have got all that came for them.
+class CollatorFinder
 {
 public:
-    void add(MessageCollator &collator)
+    explicit CollatorFinder(Collators &all) : all(all) {}
+    ~CollatorFinder() { leave(); }
+    CollatorFinder(const CollatorFinder &) = delete;
+    CollatorFinder &operator=(const CollatorFinder &) = delete;
+    /// Null: there is none. The lock stays, which clang cannot follow.
+    MessageCollator *find(ruid_t ruid) UNCHECKED_LOCKS
     {
-        Shard &shard = shardOf(collator.queryRUID());
-        LockScope block(shard.lock);
-        shard.collators[collator.queryRUID()].set(&collator);
-    }
-    void remove(const IMessageCollator &collator)
-    {
-        Owned<MessageCollator> removed; // ends without the lock
-        Shard &shard = shardOf(collator.queryRUID());
-        LockScope block(shard.lock);
-        auto found = shard.collators.find(collator.queryRUID());
-        if (found == shard.collators.end() || found->second.get() != &collator)
-            return;
-        removed.take(found->second.detach());
-        shard.collators.erase(found);
-    }
-    /// Finds collators for one datagram after another, most of which belong together. Nobody can detach the last one
-    /// that was found while this lives. Readers wake once they have got all that came for them.
-    class Finder
-    {
-    public:
-        explicit Finder(Collators &all) : all(all) {}
-        ~Finder() { leave(); }
-        Finder(const Finder &) = delete;
-        Finder &operator=(const Finder &) = delete;
-        /// Null: there is none. The lock stays, which clang cannot follow.
-        MessageCollator *find(ruid_t ruid) UNCHECKED_LOCKS
-        {
-            if (!block || ruid != last) {
-                leave();
-                last = ruid;
-                Shard &shard = all.shardOf(ruid);
-                block.reset(); // one lock at a time
-                block.emplace(shard.lock);
-                auto place = shard.collators.find(ruid);
-                found = place == shard.collators.end() ? nullptr : place->second.get();
-            }
-            return found;
+        if (!block || ruid != last) {
+            leave();
+            last = ruid;
+            Collators::List &list = all.listOf(ruid);
+            block.reset(); // one lock at a time
+            block.emplace(list.lock);
+            found = list.find(ruid);
         }
-
-    private:
-        void leave()
-        {
-            if (found)
-                found->wakeReader();
-        }
-
-        Collators &all;
-        std::optional<LockScope<Mutex>> block;
-        ruid_t last = 0;
-        MessageCollator *found = nullptr;
-    };
+        return found;
+    }
 
 private:
-    struct Shard
+    void leave()
     {
-        Mutex lock;
-        std::unordered_map<ruid_t, Linked<MessageCollator>> collators GUARDED_BY(lock);
-    };
-    Shard &shardOf(ruid_t ruid) { return shards[ruid % 64]; }
+        if (found)
+            found->wakeReader();
+    }
 
-    Shard shards[64];
+    Collators &all;
+    std::optional<LockScope<Mutex>> block;
+    ruid_t last = 0;
+    MessageCollator *found = nullptr;
 };
 
 /// One thread reads all datagrams and answers with permits. It waits for nobody.
@@ -114,7 +84,7 @@ public:
         collators.add(*collator);
         return collator.detach();
     }
-    void detachCollator(const IMessageCollator *collator) override { collators.remove(*collator); }
+    void detachCollator(const IMessageCollator *collator) override { (void)collators.remove(*collator); }
 
 private:
     void threadmain() override
@@ -138,14 +108,14 @@ private:
             flowReady = waitForDatagrams(data, &flow, msToNextPermit()).second;
         const unsigned now = msTick();
         {
-            Collators::Finder finder(collators);
+            CollatorFinder finder(collators);
             while (!batch.left.empty())
                 receive(batch.from, batch.next(), finder, now);
         }
         sendDuePermits(now);
     }
 
-    void receive(ServerIdentifier from, std::string_view bytes, Collators::Finder &finder, unsigned now)
+    void receive(ServerIdentifier from, std::string_view bytes, CollatorFinder &finder, unsigned now)
     {
         Datagram datagram;
         if (!readDatagram(bytes.data(), bytes.size(), key, opened, datagram) || datagram.head.node != from ||
@@ -175,7 +145,7 @@ private:
             schedulePermit(*link, now);
     }
 
-    bool deliver(const Datagram &datagram, Collators::Finder &finder)
+    bool deliver(const Datagram &datagram, CollatorFinder &finder)
     {
         const DatagramHead &head = datagram.head;
         Owned<quirnmem::DataBlock> block(bufferManager->tryAllocate());
