@@ -85,7 +85,61 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
             step.way = Way::sameType;
         steps.push_back(step);
     }
+    if (&left == &right)
+        planHeads();
 }
+
+// ---- Heads ---------------------------------------------------------------------------------------------------------
+
+// The first bytes of a value as a number: the higher one belongs to the value that comes later. What a value lacks of
+// eight bytes is zero.
+static uint64_t beginningOf(const RtlFieldType &type, const byte *value)
+{
+    uint64_t bits = 0;
+    if (type.kind == RtlTypeKind::integer)
+        return (rtlLoadLittle(value, type.size) ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << (64 - 8 * type.size);
+    if (type.size) {
+        memcpy(&bits, value, std::min<size32_t>(type.size, 8));
+    } else {
+        memset(&bits, type.isText() ? ' ' : 0, 8);
+        memcpy(&bits, value + type.headerSize, std::min<size32_t>(type.valueSize(value) - type.headerSize, 8));
+    }
+    return __builtin_bswap64(bits);
+}
+
+void RtlFieldOrder::planHeads()
+{
+    size32_t taken = 0;
+    for (const Step &step : steps) {
+        const RtlFieldType &type = *step.leftType;
+        const bool isText = type.isText() || type.kind == RtlTypeKind::data;
+        if (taken >= 8 || !(isText || type.isByteOrdered() || type.kind == RtlTypeKind::integer))
+            return;
+        ++numHeadSteps;
+        taken += type.size ? type.size : 9;
+    }
+    headsWhole = taken <= 8;
+}
+
+uint64_t RtlFieldOrder::headOf(const void *row) const
+{
+    uint64_t head = 0;
+    unsigned room = 64;
+    for (unsigned i = 0; i < numHeadSteps; i++) {
+        const Step &step = steps[i];
+        const byte *value = static_cast<const byte *>(row);
+        value += step.leftFixed ? step.leftOffset : left.offsetOf(row, step.leftField);
+        uint64_t beginning = beginningOf(*step.leftType, value);
+        const unsigned bits = step.size ? std::min(8 * step.size, room) : room;
+        if (step.descending)
+            beginning = ~beginning;
+        room -= bits;
+        head |= beginning >> (64 - bits) << room;
+    }
+    return head;
+}
+
+// ---- Comparing -----------------------------------------------------------------------------------------------------
 
 int RtlFieldOrder::compareStep(const Step &step, const byte *l, const byte *r) const
 {

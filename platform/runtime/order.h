@@ -18,6 +18,12 @@ public:
     // Of a LEFT row. Equal keys hash equal in every layout, so joins use one object a side.
     unsigned hash(const void *row) const override;
 
+    // The beginning of a row's key as a number: rows whose heads differ have the order of these. For an order of rows
+    // of one format.
+    uint64_t headOf(const void *row) const;
+    bool hasHeads() const { return numHeadSteps; }
+    bool areHeadsWhole() const { return headsWhole; } // rows with equal heads are equal
+
 private:
     enum class Way : byte // how the field's values are compared
     {
@@ -39,10 +45,13 @@ private:
         const RtlFieldType *leftType, *rightType;
     };
     int compareStep(const Step &, const byte *left, const byte *right) const;
+    void planHeads();
 
     std::vector<Step> steps;
     Linked<IOutputMetaData> leftFormat, rightFormat;
     const RtlRecord &left, &right;
+    unsigned numHeadSteps = 0; // that are in the head, the last perhaps in part
+    bool headsWhole = false;
 };
 
 struct SteppedField // bytes in the row

@@ -1,4 +1,5 @@
 #include "platform/core/runscope.h"
+#include "platform/runtime/order.h"
 #include "platform/streams/sortalgorithm.h"
 #include "platform/threads/parallel.h"
 
@@ -8,56 +9,102 @@
 
 namespace {
 
-constexpr size_t ahead = 4; // rows on their way into the cache
-
-/// Sorts parts side by side, then merges neighbours, round by round, from one array into the other. Each merge is cut
-/// into pieces of equal length, so that all threads have work in every round.
-class ParallelSort : private CAsyncFor
+/// Sorts rows as they are.
+class RowOrder
 {
 public:
-    ParallelSort(void **rows, size_t n, const ICompare &compare, unsigned threads)
-        : rows(rows), n(n), compare(compare), threads(threads)
+    using Row = void *;
+
+    explicit RowOrder(const ICompare &compare) : compare(compare) {}
+    Row from(void *row) const { return row; }
+    static void *rowOf(Row row) { return row; }
+    void sort(Row *rows, size_t n) const { qsortvec(rows, n, compare); }
+    bool isInOrder(Row left, Row right) const { return compare.docompare(left, right) <= 0; }
+
+private:
+    const ICompare &compare;
+};
+
+/// Sorts rows with the heads of their keys. These decide most compares, without a look at rows that are far away.
+class HeadOrder
+{
+public:
+    struct Row
+    {
+        uint64_t head;
+        void *row;
+    };
+
+    explicit HeadOrder(const RtlFieldOrder &order) : order(order), headsWhole(order.areHeadsWhole()) {}
+    Row from(void *row) const { return {order.headOf(row), row}; }
+    static void *rowOf(const Row &row) { return row.row; }
+    void sort(Row *rows, size_t n) const
+    {
+        std::stable_sort(rows, rows + n, [this](const Row &left, const Row &right) {
+            checkStep();
+            return isBefore(left, right);
+        });
+    }
+    bool isInOrder(const Row &left, const Row &right) const { return !isBefore(right, left); }
+
+private:
+    bool isBefore(const Row &left, const Row &right) const
+    {
+        if (left.head != right.head)
+            return left.head < right.head;
+        return !headsWhole && order.docompare(left.row, right.row) < 0;
+    }
+
+    const RtlFieldOrder &order;
+    const bool headsWhole;
+};
+
+/// Sorts parts side by side, then merges neighbours, round by round, from one array into the other. Each merge is cut
+/// into pieces of equal length, so that all threads have work in every round. The caller's rows stay as they were when
+/// a compare throws.
+template <class Order> class ParallelSort : private CAsyncFor
+{
+public:
+    ParallelSort(void **rows, size_t n, Order order, unsigned threads)
+        : rows(rows), n(n), order(order), threads(threads)
     {
     }
 
     void sort()
     {
-        std::unique_ptr<void *[]> other(new void *[n]);
-        from = rows;
+        const std::unique_ptr<Row[]> one(new Row[n]), other(threads > 1 ? new Row[n] : nullptr);
+        from = one.get();
         to = other.get();
-        // A round only reads `from`, which has every row even after a compare that throws.
-        struct BringBack
-        {
-            ~BringBack()
-            {
-                if (sort.from != sort.rows)
-                    memcpy(sort.rows, sort.from, sort.n * sizeof(*sort.rows));
-            }
-            ParallelSort &sort;
-        } bringBack{*this};
-        parts = 1;
         while (parts * 2 <= threads)
             parts *= 2;
-        merging = false;
         For(parts, threads);
-        merging = true;
         for (runs = parts; runs > 1; runs /= 2) {
             For(parts, threads);
             std::swap(from, to);
         }
+        std::transform(from, from + n, rows, Order::rowOf);
     }
 
 private:
+    using Row = typename Order::Row;
+
     size_t boundary(size_t part, size_t of) const { return size_t((unsigned __int128)n * part / of); }
 
     void Do(unsigned part) override
     {
-        if (merging) {
+        if (runs)
             mergePiece(part);
-            return;
+        else
+            sortPart(boundary(part, parts), boundary(part + 1, parts));
+    }
+
+    void sortPart(size_t start, size_t end)
+    {
+        for (size_t i = start; i < end; ++i) {
+            checkStep();
+            from[i] = order.from(rows[i]);
         }
-        size_t start = boundary(part, parts), length = boundary(part + 1, parts) - start;
-        qsortvec(from + start, length, compare);
+        order.sort(from + start, end - start);
     }
 
     void mergePiece(size_t part)
@@ -66,16 +113,16 @@ private:
         size_t start = boundary(pair * 2, runs), middle = boundary(pair * 2 + 1, runs),
                end = boundary(pair * 2 + 2, runs);
         size_t first = (end - start) * piece / pieces, last = (end - start) * (piece + 1) / pieces;
-        void **left = from + start, **right = from + middle;
+        Row *left = from + start, *right = from + middle;
         size_t leftLength = middle - start, rightLength = end - middle;
         size_t l = splitAt(first, left, leftLength, right, rightLength), r = first - l;
         size_t leftEnd = splitAt(last, left, leftLength, right, rightLength), rightEnd = last - leftEnd;
-        void **out = to + start + first;
+        Row *out = to + start + first;
         while (l < leftEnd && r < rightEnd) {
             checkStep();
-            __builtin_prefetch(left[std::min(l + ahead, leftEnd - 1)]);
-            __builtin_prefetch(right[std::min(r + ahead, rightEnd - 1)]);
-            size_t fromLeft = compare.docompare(left[l], right[r]) <= 0; // no branch: nothing could predict it
+            __builtin_prefetch(Order::rowOf(left[std::min(l + ahead, leftEnd - 1)]));
+            __builtin_prefetch(Order::rowOf(right[std::min(r + ahead, rightEnd - 1)]));
+            size_t fromLeft = order.isInOrder(left[l], right[r]); // no branch: nothing could predict it
             *out++ = *(fromLeft ? left + l : right + r);
             l += fromLeft;
             r += 1 - fromLeft;
@@ -85,12 +132,12 @@ private:
     }
 
     /// How many of the first `count` merged rows come from the left run.
-    size_t splitAt(size_t count, void **left, size_t leftLength, void **right, size_t rightLength) const
+    size_t splitAt(size_t count, Row *left, size_t leftLength, Row *right, size_t rightLength) const
     {
         size_t low = count > rightLength ? count - rightLength : 0, high = std::min(count, leftLength);
         while (low < high) {
             size_t l = (low + high) / 2;
-            if (compare.docompare(left[l], right[count - l - 1]) <= 0)
+            if (order.isInOrder(left[l], right[count - l - 1]))
                 low = l + 1;
             else
                 high = l;
@@ -98,18 +145,27 @@ private:
         return low;
     }
 
+    static constexpr size_t ahead = 4; // rows on their way into the cache
+
     void **const rows;
     const size_t n;
-    const ICompare &compare;
+    const Order order;
     const unsigned threads;
-    void **from = nullptr, **to = nullptr;
-    size_t parts = 0, runs = 0;
-    bool merging = false;
+    Row *from = nullptr, *to = nullptr;
+    size_t parts = 1, runs = 0; // runs: 0 while the parts are sorted
 };
 
 } // namespace
 
 void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads)
 {
-    ParallelSort(rows, n, compare, std::max(maxThreads, 1u)).sort();
+    constexpr size_t fewRows = 100; // not worth arrays of their own
+    const unsigned threads = std::max(maxThreads, 1u);
+    const auto *fields = n > fewRows ? dynamic_cast<const RtlFieldOrder *>(&compare) : nullptr;
+    if (fields && fields->hasHeads())
+        ParallelSort(rows, n, HeadOrder(*fields), threads).sort();
+    else if (threads > 1)
+        ParallelSort(rows, n, RowOrder(compare), threads).sort();
+    else
+        qsortvec(rows, n, compare);
 }

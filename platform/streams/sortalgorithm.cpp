@@ -27,11 +27,9 @@ constexpr size_t fewRows = 10000; // not worth further threads
 
 void sortRows(RowArray &rows, const ICompare &compare, bool inParallel)
 {
-    auto first = const_cast<void **>(rows.begin());
-    if (inParallel && rows.length() >= fewRows)
-        sortInParallel(first, rows.length(), compare, getAffinityCpus());
-    else
-        qsortvec(first, rows.length(), compare);
+    const bool isLarge = rows.length() >= fewRows;
+    sortInParallel(const_cast<void **>(rows.begin()), rows.length(), compare,
+                   inParallel && isLarge ? getAffinityCpus() : 1);
 }
 
 /// Gathers the rows, then sorts all of them.

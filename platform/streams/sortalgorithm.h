@@ -48,5 +48,5 @@ ISortAlgorithm *createSortAlgorithm(QuirnSortAlgorithm algorithm, ICompare *comp
                                     unsigned activityId);
 ISortAlgorithm *createMergeSortAlgorithm(ICompare *compare); // in memory
 
-/// As qsortvec, on several threads.
+/// As qsortvec, on up to so many threads.
 void sortInParallel(void **rows, size_t n, const ICompare &compare, unsigned maxThreads);

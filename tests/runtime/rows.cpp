@@ -322,6 +322,45 @@ TEST_F(RowTest, NumbersOfAllTypesShareOneOrder)
         }
 }
 
+TEST_F(RowTest, HeadsOfKeysHaveTheirOrder)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("string f; unsigned1 a; int2 b; unsigned4 c; bigint4 d; string3 e; "
+                                                 "data g; int8 h; real8 r"));
+    const RtlRecord &record = *meta->queryTypeInfo();
+    std::vector<quirnmem::OwnedRow> rows;
+    const char *const texts[] = {"", "b", "b\t", "bcdefghi", "bcdefghj", "bcdefghjk", "\xC3\xA9"};
+    for (int i = 0; i < 150; i++) {
+        auto pick = [i](int factor) { return i * factor % 11 - 5; };
+        rows.push_back(make(meta.get(), [&](RtlRowWriter &out) {
+            const std::string_view text = texts[i * 5 % 7], other = texts[i * 3 % 7];
+            out.put(text).put(i % 3).put(pick(3) * 60).put(i % 4 * 1000000).put(pick(7)).put(other.substr(0, 3));
+            return out.put(text).put(int64_t(pick(5)) << 58).put(i % 2).finish();
+        }));
+    }
+    struct
+    {
+        const char *fields;
+        bool hasHeads, areWhole;
+    } const orders[] = {
+        {"a, b", true, true},     {"-a, c", true, true},  {"c, d", true, true},   {"-b, c, a", true, true},
+        {"h", true, true},        {"-h", true, true},     {"h, a", true, false},  {"a, h", true, false},
+        {"e, -a, d", true, true}, {"f", true, false},     {"-f, a", true, false}, {"g", true, false},
+        {"-e, f", true, false},   {"a, -g", true, false}, {"r, a", false, false}, {"a, r", true, false}};
+    for (const auto &[fields, hasHeads, areWhole] : orders) {
+        const RtlFieldOrder order(record, fields);
+        EXPECT_EQ(order.hasHeads(), hasHeads) << fields;
+        EXPECT_EQ(order.areHeadsWhole(), areWhole) << fields;
+        for (const quirnmem::OwnedRow &left : rows)
+            for (const quirnmem::OwnedRow &right : rows) {
+                const uint64_t head = order.headOf(left.get()), other = order.headOf(right.get());
+                const int wanted = order.docompare(left.get(), right.get());
+                if (head != other || areWhole) {
+                    ASSERT_EQ(head < other ? -1 : head > other, wanted) << fields;
+                }
+            }
+    }
+}
+
 TEST_F(RowTest, TextsComparePadded)
 {
     Owned<IOutputMetaData> fixed(createRecordMeta("int4 n; string4 s")), open(createRecordMeta("string s; real8 n"));

@@ -144,6 +144,31 @@ TEST_F(SortingTest, EveryAlgorithmSortsAndKeepsEqualRowsInOrder)
               "");
 }
 
+TEST_F(SortingTest, RowsAreSortedByTheirFields)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("string name; unsigned4 number; unsigned4 place"));
+    for (const char *fields : {"number", "-name, number", "name"}) {
+        const RtlFieldOrder order(*meta->queryTypeInfo(), fields);
+        for (unsigned count : {30u, 30000u})
+            for (unsigned threads : {1u, 3u, 4u}) {
+                std::vector<OwnedRow> owners;
+                std::vector<void *> sorted;
+                for (unsigned i = 0; i < count; ++i) {
+                    const std::string name = "a common beginning" + std::to_string(i * 7919 % 50);
+                    owners.push_back(make(meta.get(), [&](RtlRowWriter &out) {
+                        return out.put(std::string_view(name).substr(i % 2 * 17)).put(i * 31 % 70).put(i).finish();
+                    }));
+                    sorted.push_back(const_cast<void *>(owners.back().get()));
+                }
+                std::vector<void *> expected = sorted;
+                std::stable_sort(expected.begin(), expected.end(),
+                                 [&](void *left, void *right) { return order.docompare(left, right) < 0; });
+                sortInParallel(sorted.data(), count, order, threads);
+                EXPECT_TRUE(sorted == expected) << fields << " " << count << " " << threads;
+            }
+    }
+}
+
 TEST_F(SortingTest, AFailingCompareLosesNoRow)
 {
     Numbers values = randomRows(20000, 50);
