@@ -26,16 +26,16 @@ public:
     IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length, char *data) override;
 
 protected:
-    void waitForDebugger(DebugState state, IActivityDebugContext *probe) override;
-    bool onDebuggerTimeout() override;
-    [[noreturn]] void throwEnded() override;
+    void waitForDebugger(DebugState state, IActivityDebugContext *probe) override NEEDS_LOCK(stateCrit);
+    bool onDebuggerTimeout() override NEEDS_LOCK(stateCrit);
+    [[noreturn]] void throwEnded() override NEEDS_LOCK(stateCrit);
 
 private:
     void takeCounts(MemoryBuffer &in);
 
     CQuirnServerContext &ctx;
-    std::function<void(bool isHeld)> watchesHolding; // empty: nobody
-    Owned<IException> endReason;                     // why nobody waits for the run any more; under stateCrit
+    std::function<void(bool isHeld)> watchesHolding;   // empty: nobody
+    Owned<IException> endReason GUARDED_BY(stateCrit); // why nobody waits for the run any more
 };
 
 /// The same session on an agent, for one packet: it asks the server at each stop.
@@ -49,16 +49,16 @@ public:
     IQuirnQueryPacket *onDebugCallback(const QuirnPacketHeader &header, size32_t length, char *data) override;
 
 protected:
-    void waitForDebugger(DebugState state, IActivityDebugContext *probe) override;
-    bool onDebuggerTimeout() override;
+    void waitForDebugger(DebugState state, IActivityDebugContext *probe) override NEEDS_LOCK(stateCrit);
+    bool onDebuggerTimeout() override NEEDS_LOCK(stateCrit);
 
 private:
     void writeCounts(MemoryBuffer &out);
-    void ask(const MemoryBuffer &question);
+    void ask(const MemoryBuffer &question) NEEDS_LOCK(stateCrit);
 
     const AgentContextLogger &logctx;
     const QuirnPacketHeader &header;
     uint64_t parentActivity = 0; // the server's name for the activity that sent the packet
     const unsigned channel;
-    int debugSequence = 0; // questions sent; under stateCrit
+    int debugSequence GUARDED_BY(stateCrit) = 0; // questions sent
 };

@@ -94,17 +94,18 @@ protected:
     /// "Query was aborted", or why it was.
     [[noreturn]] void throwAborted();
     [[nodiscard]] IWorkUnit *lockStatsTarget() const; // new: what takes the statistics of the run, or null
-    // Under contextCrit; all check for aborts
-    IPropertyTree &useContext(unsigned sequence);
+    // All check for aborts
+    IPropertyTree &useContext(unsigned sequence) NEEDS_LOCK(contextCrit);
     /// The tree for reading one value of it.
-    IPropertyTree &useValue(const char *name, unsigned sequence);
-    const IPropertyTree &useScalar(const char *name, unsigned sequence);
-    Owned<const IPropertyTree> getDataset(const char *name, unsigned sequence); ///< null when there is none
+    IPropertyTree &useValue(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
+    const IPropertyTree &useScalar(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
+    /// Null when there is none.
+    Owned<const IPropertyTree> getDataset(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     IDeserializedResultStore &useResultStore(unsigned sequence);
 
-    // Of a stored value; under contextCrit
-    bool isClients(const char *name, unsigned sequence) const;
-    int deserializedId(const IPropertyTree &element, const char *name, unsigned sequence) const;
+    // Of a stored value
+    bool isClients(const char *name, unsigned sequence) const NEEDS_LOCK(contextCrit);
+    int deserializedId(const IPropertyTree &element, const char *name, unsigned sequence) const NEEDS_LOCK(contextCrit);
 
     // What holds rows stands behind what owns their memory, so that it is released first
     const IQueryFactory *const factory;
@@ -137,12 +138,14 @@ protected:
     std::atomic<bool> aborted{false};
     Linked<IException> exception GUARDED_BY(abortLock); // pending
 
-    CriticalSection contextCrit; // stored values
-    Owned<IPropertyTree> context, persists, temporaries, rereadResults;
-    IPropertyTree *onceValues = nullptr;   // the query's; null until this run needs them
-    std::set<std::string> ownStoredValues; // names in `context` whose value is this run's, not its client's
+    CriticalSection contextCrit;
+    Owned<IPropertyTree> context GUARDED_BY(contextCrit), persists GUARDED_BY(contextCrit),
+        temporaries GUARDED_BY(contextCrit), rereadResults GUARDED_BY(contextCrit);
+    IPropertyTree *onceValues GUARDED_BY(contextCrit) = nullptr; // the query's; null until this run needs them
+    std::set<std::string>
+        ownStoredValues GUARDED_BY(contextCrit); // names in `context` whose value is this run's, not its client's
     PTreeReaderOptions xmlStoredDatasetReadFlags = ptr_none;
-    Owned<IDeserializedResultStore> deserializedResultStore;
+    Owned<IDeserializedResultStore> deserializedResultStore GUARDED_BY(contextCrit);
 
     mutable CRuntimeStatisticCollection globalStats; // of the run itself: the named sections of generated code
     CriticalSection timerCrit;
@@ -151,13 +154,13 @@ protected:
 private:
     class StoredValue;
     void extractRaw(unsigned &len, void *&data, const IPropertyTree *element, const char *name, unsigned sequence,
-                    IXmlToRowTransformer *xml, ICsvToRowTransformer *csv, bool isDataset);
+                    IXmlToRowTransformer *xml, ICsvToRowTransformer *csv, bool isDataset) NEEDS_LOCK(contextCrit);
     IWorkUnitRowReader *createReaderOfWorkUnit(const char *wuid, const char *name, unsigned sequence,
                                                IXmlToRowTransformer *xmlTransformer, IEngineRowAllocator *rowAllocator,
                                                bool isGrouped);
     IWorkUnitRowReader *createReaderOf(const IPropertyTree &element, const char *name, unsigned sequence,
                                        IXmlToRowTransformer *xmlTransformer, IEngineRowAllocator *rowAllocator,
-                                       bool isGrouped);
+                                       bool isGrouped) NEEDS_LOCK(contextCrit);
     void startGraph(const char *name);
     void writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles);
     void releaseGraph();

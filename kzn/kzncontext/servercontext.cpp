@@ -128,6 +128,7 @@ void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
         return;
     Owned<IPropertyTree> parameters(
         createPTreeFromXMLString(text.text(), ipt_caseInsensitive | ipt_fast, ptr_ignoreWhiteSpace));
+    LockScope block(contextCrit);
     for (IPropertyTree &parameter : eachMatch(*parameters, "*"))
         if (!context->queryChildNamed(parameter.queryName()))
             context->addChild(nullptr, linked(&parameter));
@@ -488,6 +489,7 @@ bool CQuirnServerContext::hasLeaks()
     cleanupGraphs();
     endedGraphs.clear();
     probeManager.clear();
+    LockScope block(contextCrit);
     deserializedResultStore.clear();
     return rowManager->hasLiveRows();
 }

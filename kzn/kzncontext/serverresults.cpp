@@ -11,7 +11,7 @@
 
 // ---- Scalars -------------------------------------------------------------------------------------------------------
 
-/// The run's own value takes the place of its client's, attributes and all. Under contextCrit.
+/// The run's own value takes the place of its client's, attributes and all.
 void CQuirnServerContext::claimValue(IPropertyTree &tree, const char *name, unsigned sequence)
 {
     if (isClients(name, sequence)) {

@@ -182,7 +182,7 @@ private:
     void recordException(IException *e);
 
     // Results
-    void claimValue(IPropertyTree &tree, const char *name, unsigned sequence);
+    void claimValue(IPropertyTree &tree, const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     template <class Keep, class Send> void setResult(const char *name, unsigned sequence, Keep keep, Send send);
     template <class Update> void updateResults(unsigned sequence, Update update);
     void noteLostUpdate(IException *e);
@@ -207,19 +207,19 @@ private:
     std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start
     std::atomic<LogActReset> actResetLogState{LogResetInit};
 
-    CriticalSection pilkUpdateCrit; // updates of the workunit's results, and the next two
-    Owned<IQuirnPilkHelper> pilkHelperLink;
-    Linked<IException> lostUpdate; // of results that go to the workunit alone
+    CriticalSection pilkUpdateCrit; // updates of the workunit's results, too
+    Owned<IQuirnPilkHelper> pilkHelperLink GUARDED_BY(pilkUpdateCrit);
+    Linked<IException> lostUpdate; // of results that go to the workunit alone; told when the run has ended
 
-    CriticalSection resolveCrit;                       // the next three
-    MapStringToMyClass<const IResolvedFile> fileCache; // of the running graph, by expanded name
-    Owned<IDistributedFileTransaction> superfileTransaction;
-    Owned<INewFiles> newFiles; // null until the run writes one
+    CriticalSection resolveCrit;
+    MapStringToMyClass<const IResolvedFile> fileCache GUARDED_BY(resolveCrit); // of the running graph, by expanded name
+    Owned<IDistributedFileTransaction> superfileTransaction GUARDED_BY(resolveCrit);
+    Owned<INewFiles> newFiles; // null until the run writes one; published when it has ended
 
     // Switched by the run's own thread
     std::vector<StringAttr> clusterNames; // to be restored, the latest last; the last one is what the queries describe
     int clusterWidth = -1;                // its nodes, -1: not known yet
 
     mutable CriticalSection callbacksCrit;
-    mutable IArrayOf<TerminationCallbackInfo> callbacks; // called at the end of the context
+    mutable IArrayOf<TerminationCallbackInfo> callbacks GUARDED_BY(callbacksCrit); // called at the end of the context
 };

@@ -116,15 +116,16 @@ public:
     }
     void finish()
     {
+        LockScope block(crit);
         if (merged)
             toXML(merged.get(), reply);
     }
 
 private:
     CriticalSection crit;
-    StringBuffer &reply;
+    StringBuffer &reply GUARDED_BY(crit);
     void (*merge)(IPropertyTree *merged, IPropertyTree *endpoint) = nullptr; // null: one behind another
-    Owned<IPropertyTree> merged;
+    Owned<IPropertyTree> merged GUARDED_BY(crit);
 };
 
 // ---- Life ------------------------------------------------------------------------------------------------------

@@ -151,7 +151,7 @@ private:
         uint32_t uid;
         std::optional<std::string> answer;
     };
-    Entry *find(const QuirnPacketHeader &header)
+    Entry *find(const QuirnPacketHeader &header) NEEDS_LOCK(crit)
     {
         for (Entry &entry : entries)
             if (entry.isOf(header))
@@ -160,7 +160,7 @@ private:
     }
 
     CriticalSection crit;
-    std::deque<Entry> entries; // the oldest first
+    std::deque<Entry> entries GUARDED_BY(crit); // the oldest first
 };
 
 } // namespace

@@ -62,10 +62,10 @@ protected:
     const EdgeEnds ends;
     IDebuggableContext *const debugContext;
 
-    mutable CriticalSection crit; // the figures, which the debugger reads while rows pass
-    unsigned rowCount = 0;        // of the run
-    unsigned maxRowSize = 0;      // of all runs
-    bool everStarted = false, hasStarted = false, hasStopped = false;
+    mutable CriticalSection crit;             // the debugger reads while rows pass
+    unsigned rowCount GUARDED_BY(crit) = 0;   // of the run
+    unsigned maxRowSize GUARDED_BY(crit) = 0; // of all runs
+    bool everStarted GUARDED_BY(crit) = false, hasStarted GUARDED_BY(crit) = false, hasStopped GUARDED_BY(crit) = false;
 
 private:
     bool isConcrete(unsigned idx) const;

@@ -216,8 +216,8 @@ private:
 
     const unsigned id;
     const StringAttr idString;
-    CriticalSection crit; // edges
-    MapStringToMyClass<IActivityDebugContext> edges;
+    CriticalSection crit;
+    MapStringToMyClass<IActivityDebugContext> edges GUARDED_BY(crit);
 };
 
 bool CProxyDebugGraphManager::isOnChannel(const char *edgeId) const

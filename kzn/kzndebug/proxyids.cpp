@@ -10,14 +10,14 @@ public:
 
     CriticalSection crit;
     // Borrowed; one of the two, and neither when it was withdrawn
-    IDebugGraphManager *graph;
-    IActivityDebugContext *edge;
+    IDebugGraphManager *graph GUARDED_BY(crit);
+    IActivityDebugContext *edge GUARDED_BY(crit);
     uint64_t id = 0;
 };
 
-static CriticalSection proxyLock; // the next two
-static uint64_t nextProxyId = 1;
-static std::unordered_map<uint64_t, Linked<ProxyTarget>> proxies;
+static CriticalSection proxyLock;
+static uint64_t nextProxyId GUARDED_BY(proxyLock) = 1;
+static std::unordered_map<uint64_t, Linked<ProxyTarget>> proxies GUARDED_BY(proxyLock);
 
 static uint64_t registerProxyId(ProxyTarget &target)
 {

@@ -28,9 +28,9 @@ public:
 private:
     uint64_t get(IDebugGraphManager *graph, IActivityDebugContext *edge);
 
-    CriticalSection crit; // the next two
-    Owned<ProxyTarget> target;
-    bool isWithdrawn = false;
+    CriticalSection crit;
+    Owned<ProxyTarget> target GUARDED_BY(crit);
+    bool isWithdrawn GUARDED_BY(crit) = false;
 };
 
 /// Around each use of what an id stands for. Both are null when it is gone, or of the other kind.
@@ -41,8 +41,9 @@ public:
     ~ProxyUse();
     ProxyUse(const ProxyUse &) = delete;
     ProxyUse &operator=(const ProxyUse &) = delete;
-    IDebugGraphManager *queryGraph() const;
-    IActivityDebugContext *queryEdge() const;
+    // The constructor has taken the lock
+    IDebugGraphManager *queryGraph() const UNCHECKED_LOCKS;
+    IActivityDebugContext *queryEdge() const UNCHECKED_LOCKS;
 
 private:
     const Owned<ProxyTarget> target;

@@ -48,7 +48,7 @@ public:
 
 private:
     ReadWriteLock debugLock;
-    std::map<std::string, Linked<IDebuggerContext>, std::less<>> debuggerContexts;
+    std::map<std::string, Linked<IDebuggerContext>, std::less<>> debuggerContexts GUARDED_BY(debugLock);
 };
 
 } // namespace

@@ -142,10 +142,10 @@ private:
     const unsigned channel;
     const bool isOpt, isLocal;
 
-    mutable Mutex crit; // of the rest
+    mutable Mutex crit;
     Condition finished;
-    bool isFinished = false, isSilent = false;
-    Linked<const IResolvedFile> file;
+    bool isFinished GUARDED_BY(crit) = false, isSilent GUARDED_BY(crit) = false;
+    Linked<const IResolvedFile> file GUARDED_BY(crit);
 };
 
 class CAgentDynamicFileCache final : public CInterfaceOf<IAgentDynamicFileCache>
@@ -245,8 +245,8 @@ private:
     void forget(const FileOfRun &failed);
 
     CriticalSection crit;
-    std::deque<Linked<FileOfRun>> ofRuns; // the latest ones
-    std::vector<DynamicFile> files;       // those used last are in front
+    std::deque<Linked<FileOfRun>> ofRuns GUARDED_BY(crit); // the latest ones
+    std::vector<DynamicFile> files GUARDED_BY(crit);       // those used last are in front
 };
 
 const IResolvedFile *CAgentDynamicFileCache::find(const char *lfn, const CDateTime &date, unsigned checksum,

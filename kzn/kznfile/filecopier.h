@@ -28,6 +28,6 @@ private:
     void copyData(IFile &source, IFile &target, const char *what);
 
     mutable CriticalSection crit;
-    UnownedArrayOf<CQuirnLazyFileIO> todo; // the last is the next
-    bool reportedFilesToCopy = false;      // and not yet that there are no more
+    UnownedArrayOf<CQuirnLazyFileIO> todo GUARDED_BY(crit); // the last is the next
+    bool reportedFilesToCopy GUARDED_BY(crit) = false;      // and not yet that there are no more
 };

@@ -61,6 +61,6 @@ private:
     unsigned valid = 0;
     int actualCrc = 0;
     bool multipleFormatsSeen = false;
-    mutable CriticalSection crit; // of the sizes
-    mutable offset_t totalSize = unknownFileSize;
+    mutable CriticalSection crit;
+    mutable offset_t totalSize GUARDED_BY(crit) = unknownFileSize;
 };

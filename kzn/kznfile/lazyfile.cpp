@@ -83,6 +83,7 @@ void CQuirnLazyFileIO::addSource(IFile *taken)
 {
     if (doTrace(traceQuirnFiles, traceMax))
         DBGLOG("Adding information for location %s for %s", taken->queryFilename(), queryFilename());
+    LockScope block(crit);
     sources.append(taken);
 }
 

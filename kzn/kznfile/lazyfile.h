@@ -52,7 +52,11 @@ public:
     // Only before it is shared
     void addSource(IFile *taken);
     void setRemote(bool isRemote) { remote = isRemote; }
-    void setStamp(const FileStamp &stamp) { found = stamp; } // of the target, when that is the source
+    void setStamp(const FileStamp &stamp) // of the target, when that is the source
+    {
+        LockScope block(crit);
+        found = stamp;
+    }
     void setCache(IQuirnFileCache *cache, unsigned fileIdx); // links
 
     size32_t read(offset_t pos, size32_t len, void *data) override;
@@ -104,11 +108,11 @@ private:
     };
 
     Owned<OpenCopy> getOpenCopy();
-    void openAnySource();
-    QuirnFileStatus openSource(IFile &source);
+    void openAnySource() NEEDS_LOCK(crit);
+    QuirnFileStatus openSource(IFile &source) NEEDS_LOCK(crit);
     void askForReload();
-    void noteOpen();
-    void closeCopy();
+    void noteOpen() NEEDS_LOCK(crit);
+    void closeCopy() NEEDS_LOCK(crit);
     void leaveSource(const OpenCopy &failed);
 
     const Linked<IFile> target;
@@ -117,13 +121,13 @@ private:
     Linked<IQuirnFileCache> cached; // may be null; constant once it is shared, as is fileIdx
     unsigned fileIdx = NotFound;
 
-    mutable CriticalSection crit; // guards the next six
-    FileStamp found;              // of the target; none while others are read
-    IArrayOf<IFile> sources;
-    unsigned currentIdx = 0; // the source in use, or the next to try
-    Owned<OpenCopy> current; // null while closed
-    Owned<IMappedFile> mapped;
-    CRuntimeStatisticCollection fileStats{diskLocalStatistics}; // of the copies that were closed
+    mutable CriticalSection crit;
+    FileStamp found GUARDED_BY(crit); // of the target; none while others are read
+    IArrayOf<IFile> sources GUARDED_BY(crit);
+    unsigned currentIdx GUARDED_BY(crit) = 0; // the source in use, or the next to try
+    Owned<OpenCopy> current GUARDED_BY(crit); // null while closed
+    Owned<IMappedFile> mapped GUARDED_BY(crit);
+    CRuntimeStatisticCollection fileStats GUARDED_BY(crit){diskLocalStatistics}; // of the copies that were closed
 
     std::atomic<uint64_t> lastAccess{0};
     std::atomic<bool> open{false}; // `current` is not null

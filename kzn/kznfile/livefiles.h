@@ -7,5 +7,5 @@
 struct LiveFiles
 {
     mutable CriticalSection crit;
-    CopyMapStringToMyClass<CQuirnLazyFileIO> files;
+    CopyMapStringToMyClass<CQuirnLazyFileIO> files GUARDED_BY(crit);
 };

@@ -222,12 +222,12 @@ private:
     Owned<IPilkPackageWatcher> notifier;
     std::atomic<bool> isOutdated{false}; // a change may come before the file has entered its cache
 
-    mutable CriticalSection lock;      // of what follows
-    Linked<IResolvedFileCache> cached; // the one that finds this file
-    mutable PerChannel<IFileIOArray> fileArrays;
-    mutable PerChannel<IKeyArray> keyArrays;
-    mutable PerChannel<LoadedChannel> indexManagers;
-    mutable Owned<IFilePartMap> fileMap;
+    mutable CriticalSection lock;
+    Linked<IResolvedFileCache> cached GUARDED_BY(lock); // the one that finds this file
+    mutable PerChannel<IFileIOArray> fileArrays GUARDED_BY(lock);
+    mutable PerChannel<IKeyArray> keyArrays GUARDED_BY(lock);
+    mutable PerChannel<LoadedChannel> indexManagers GUARDED_BY(lock);
+    mutable Owned<IFilePartMap> fileMap GUARDED_BY(lock);
 };
 
 CResolvedFile::CResolvedFile(const char *_lfn, IDistributedFile *_dFile, IQuirnPilkHelper *_pilkHelper, bool isDynamic,
@@ -495,9 +495,10 @@ void CResolvedFile::remove()
 
 void CResolvedFile::setCache(IResolvedFileCache *cache)
 {
-    REQUIRE(!cache || !cached);
-    leaveCache();
+    if (!cache)
+        return leaveCache();
     LockScope block(lock);
+    REQUIRE(!cached);
     cached.link(cache);
 }
 

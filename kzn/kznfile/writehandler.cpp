@@ -142,7 +142,7 @@ public:
 
 private:
     mutable CriticalSection crit;
-    CQuirnWriteHandler::Handlers handlers;
+    CQuirnWriteHandler::Handlers handlers GUARDED_BY(crit);
 };
 
 void CQuirnWriteHandler::publishWith(INewFiles *files) { others.link(static_cast<NewFiles *>(files)); }

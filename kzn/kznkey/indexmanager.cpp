@@ -76,7 +76,7 @@ private:
     Owned<ChannelFile> file; // without parts until it is loaded, which comes before any reader
 
     mutable CriticalSection activeCrit;
-    std::vector<Index> activeIndexes; // only those that are complete
+    std::vector<Index> activeIndexes GUARDED_BY(activeCrit); // only those that are complete
 };
 
 // ---- Indexes --------------------------------------------------------------------------------------------------------

@@ -11,9 +11,9 @@ namespace {
 struct
 {
     CriticalSection crit;
-    CpuSet cpuMask;
-    unsigned cpuCores = 0;     // 0: unknown, no thread is bound
-    unsigned lastCore[2] = {}; // where the next thread of each kind begins to look
+    CpuSet cpuMask GUARDED_BY(crit);
+    unsigned cpuCores GUARDED_BY(crit) = 0;     // 0: unknown, no thread is bound
+    unsigned lastCore[2] GUARDED_BY(crit) = {}; // where the next thread of each kind begins to look
 } affinityRecord;
 
 void traceAffinitySettings(const CpuSet &cores)
@@ -27,9 +27,9 @@ void traceAffinitySettings(const CpuSet &cores)
 }
 
 /// Successive threads take successive groups of the allowed cores, going round.
-CpuSet nextCores(unsigned count, unsigned &lastCore)
+CpuSet nextCores(unsigned count, unsigned &lastCore) NEEDS_LOCK(affinityRecord.crit)
 {
-    const CpuSet &allowed = affinityRecord.cpuMask;
+    const CpuSet allowed = affinityRecord.cpuMask;
     CpuSet chosen;
     for (unsigned i = 0, start = lastCore; i < allowed.size() && count; i++) {
         unsigned core = (start + i) % unsigned(allowed.size());

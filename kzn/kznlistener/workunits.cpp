@@ -30,7 +30,7 @@ class QuirnWorkUnitListener;
 struct
 {
     CriticalSection crit;
-    UnownedArrayOf<QuirnWorkUnitListener> listeners;
+    UnownedArrayOf<QuirnWorkUnitListener> listeners GUARDED_BY(crit);
 } existing;
 
 class QuirnWorkUnitListener final : public Thread, public IZorvProtocolListener, public IThreadFactory
@@ -73,7 +73,7 @@ private:
     Semaphore stopping; // ends a pause
 
     CriticalSection queueCrit;
-    Linked<IJobQueue> queue; // while this listens; the thread has a reference of its own
+    Linked<IJobQueue> queue GUARDED_BY(queueCrit); // while this listens; the thread has a reference of its own
 };
 
 void QuirnWorkUnitListener::start()

@@ -194,12 +194,11 @@ private:
         Waiting *next;
     };
 
-    // Under the lock
-    void noteWaiting();
-    void note(const QueryStatsRecord &query);
-    void sumUp();
-    void keepRecord(const AlikeQueries &queries);
-    QueryStatsAggregateRecord &slotOf(time_t startTime);
+    void noteWaiting() NEEDS_LOCK(statsLock);
+    void note(const QueryStatsRecord &query) NEEDS_LOCK(statsLock);
+    void sumUp() NEEDS_LOCK(statsLock);
+    void keepRecord(const AlikeQueries &queries) NEEDS_LOCK(statsLock);
+    QueryStatsAggregateRecord &slotOf(time_t startTime) NEEDS_LOCK(statsLock);
     std::vector<AlikeQueries> copyRecords(time_t from, time_t to);
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
     IPropertyTree *createReport() const;
@@ -209,11 +208,12 @@ private:
     const unsigned expirySeconds;
     // All that most requests touch, in one cache line
     alignas(64) std::atomic<Waiting *> waiting{nullptr}; ///< the latest first
-    CriticalSection statsLock;                           ///< of all that follows
-    AlikeQueries latest{{}, 0};                          ///< not in the others yet
-    std::deque<AlikeQueries> recent;                     ///< oldest first
-    std::atomic<time_t> completeFrom{0};                 ///< `recent` holds all since then that have not expired
-    std::deque<QueryStatsAggregateRecord> aggregated;    ///< newest first, hour after hour without a gap
+    CriticalSection statsLock;
+    AlikeQueries latest GUARDED_BY(statsLock){{}, 0};      ///< not in the others yet
+    std::deque<AlikeQueries> recent GUARDED_BY(statsLock); ///< oldest first
+    std::atomic<time_t> completeFrom{0};                   ///< `recent` holds all since then that have not expired
+    std::deque<QueryStatsAggregateRecord>
+        aggregated GUARDED_BY(statsLock); ///< newest first, hour after hour without a gap
 };
 
 void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
@@ -391,7 +391,7 @@ public:
 
 private:
     ReadWriteLock lock;
-    std::vector<CQueryStatsAggregator *> aggregators;
+    std::vector<CQueryStatsAggregator *> aggregators GUARDED_BY(lock);
 };
 Registry registry;
 CQueryStatsAggregator globalStatsAggregator(nullptr, 3600);

@@ -66,16 +66,16 @@ private:
     const StringAttr name, xpath;
     const bool below;
 
-    CriticalSection crit; // of what follows; never held while the subscriber is called
-    ISafeSDSSubscription *subscriber;
-    SubscriptionId change = 0;
-    SessionId session = 0; // in which `change` was made
+    CriticalSection crit; // never held while the subscriber is called
+    ISafeSDSSubscription *subscriber GUARDED_BY(crit);
+    SubscriptionId change GUARDED_BY(crit) = 0;
+    SessionId session GUARDED_BY(crit) = 0; // in which `change` was made
 };
 
 struct Watchers
 {
     CriticalSection crit; // never held while a watcher is called
-    IArrayOf<CPilkPackageWatcher> all;
+    IArrayOf<CPilkPackageWatcher> all GUARDED_BY(crit);
 };
 Watchers &watchers = *new Watchers; // files are released until the very end
 

@@ -119,7 +119,7 @@ private:
 };
 
 CriticalSection pilkHelperCrit;
-CQuirnPilkHelper *pilkHelper = nullptr; // not counted
+CQuirnPilkHelper *pilkHelper GUARDED_BY(pilkHelperCrit) = nullptr; // not counted
 
 CQuirnPilkHelper::CQuirnPilkHelper()
 {

@@ -42,7 +42,7 @@ private:
     CriticalSection crit;
     std::atomic<bool> connected{false};
     std::atomic<unsigned> unanswered{0};
-    std::unique_ptr<CSDSServerStatus> status; // there while connected
+    std::unique_ptr<CSDSServerStatus> status GUARDED_BY(crit); // there while connected
 };
 PilkLink &queryPilkLink();
 

@@ -79,16 +79,16 @@ public:
 private:
     using Section = std::map<std::string, Owned<IPropertyTree>>; // null: what the file says of it is out of date
 
-    void readFile();
-    void addSaved(StateSection section, std::string key, IPropertyTree &tree)
+    void readFile() NEEDS_LOCK(crit);
+    void addSaved(StateSection section, std::string key, IPropertyTree &tree) NEEDS_LOCK(crit)
     {
         sections[size_t(section)].emplace(std::move(key), Owned<IPropertyTree>(linked(&tree)));
     }
     IPropertyTree *build();
 
     CriticalSection crit; // is not held while a file is written
-    Section sections[numSections];
-    bool fileRead = false; // all that the file holds stands in `sections`, unless it is out of date
+    Section sections[numSections] GUARDED_BY(crit);
+    bool fileRead GUARDED_BY(crit) = false; // all that the file holds stands in `sections`, unless it is out of date
     CriticalSection saving;
 };
 

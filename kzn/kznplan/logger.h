@@ -79,7 +79,7 @@ public:
     StringBuffer &getStats(StringBuffer &out) const override;
 
 protected:
-    mutable CriticalSection crit; // `log`
+    mutable CriticalSection crit;
     mutable BriefMutex statsLock; // changes of the statistics, and the slowest activities
     uint64_t start;               // cycles
     unsigned ctxTraceLevel;
@@ -88,7 +88,7 @@ protected:
     bool intercept = false;
     bool blind = false;
     std::atomic<bool> aborted{false};
-    mutable IArrayOf<LogItem> log;
+    mutable IArrayOf<LogItem> log GUARDED_BY(crit);
 
 private:
     static constexpr unsigned MaxSlowActivities = 5;

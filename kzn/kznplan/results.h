@@ -61,5 +61,5 @@ public:
 
 private:
     mutable CriticalSection cs;
-    IArrayOf<IGraphResult> results; // no null entries
+    IArrayOf<IGraphResult> results GUARDED_BY(cs); // no null entries
 };

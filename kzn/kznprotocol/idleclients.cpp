@@ -90,7 +90,6 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         wake();
 }
 
-/// Under the lock.
 std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
 {
     std::unique_ptr<ClientSession> taken = std::move(*session.place);

@@ -63,11 +63,11 @@ private:
     using List = ClientSession::List;
 
     unsigned msToNextEnd(unsigned ms) const;
-    std::unique_ptr<ClientSession> takeOut(ClientSession &session);
+    std::unique_ptr<ClientSession> takeOut(ClientSession &session) NEEDS_LOCK(crit);
     void endExpired();
 
     const int watch, wakeUp; // descriptors
     const uint64_t limitNs[ClientSession::numWaits];
     mutable CriticalSection crit;
-    List lists[ClientSession::numWaits];
+    List lists[ClientSession::numWaits] GUARDED_BY(crit);
 };

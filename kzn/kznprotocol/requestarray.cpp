@@ -33,6 +33,5 @@ void CHttpRequestAsyncFor::onException(IException *e, unsigned index)
     e->errorMessage(message);
     request.logctx.logOperatorException(nullptr, nullptr, 0, "%s", message.text());
     request.client->sendHttpException(request.httpHelper, e, request.queryName, false, int(index));
-    LockScope block(crit);
     failed = true;
 }

@@ -5,6 +5,8 @@
 #include "platform/threads/lock.h"
 #include "platform/threads/parallel.h"
 
+#include <atomic>
+
 /// Runs the members of an HTTP request, each with a response of its own. A member that fails answers for itself; the
 /// others go on.
 class CHttpRequestAsyncFor final : public CAsyncFor
@@ -36,7 +38,7 @@ private:
     const Request request;
     const IArrayOf<IPropertyTree> &requestArray;
 
-    CriticalSection crit; // of the next two
+    CriticalSection crit; // of the figures
     QueryRunFigures &figures;
-    bool failed = false;
+    std::atomic<bool> failed{false};
 };

@@ -85,8 +85,8 @@ protected:
 
     // Taken before the client's lock
     CriticalSection contentsCrit;
-    Owned<CZorvNativeResultsWriter> results;
-    IArrayOf<FlushingStringBuffer> contentsMap; // appended content, in order
+    Owned<CZorvNativeResultsWriter> results GUARDED_BY(contentsCrit);
+    IArrayOf<FlushingStringBuffer> contentsMap GUARDED_BY(contentsCrit); // appended content, in order
 };
 
 IZorvProtocolResultsWriter *CZorvNativeProtocolResponse::queryZorvResultsSection()

@@ -65,8 +65,8 @@ private:
     const ResultsStyle style;
 
     CriticalSection resultsCrit;
-    IArrayOf<FlushingStringBuffer> resultMap;            // by sequence; null where none was written
-    std::atomic<FlushingStringBuffer *> latest{nullptr}; // of them: rows find theirs without the lock
+    IArrayOf<FlushingStringBuffer> resultMap GUARDED_BY(resultsCrit); // by sequence; null where none was written
+    std::atomic<FlushingStringBuffer *> latest{nullptr};              // of them: rows find theirs without the lock
 };
 
 /// Sends what a closed buffer holds, with `delim` before its first byte when one is due.

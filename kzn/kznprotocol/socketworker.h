@@ -48,9 +48,9 @@ private:
     std::unique_ptr<ClientSession> session;
 
     CriticalSection clientCrit;
-    ISocket *opening = nullptr; // during a handshake
-    uint64_t openingSince = 0;  // ns tick
-    SafeSocket *client = nullptr;
-    StringBuffer queryName;  // of the latest request
-    uint64_t queryStart = 0; // ns tick
+    ISocket *opening GUARDED_BY(clientCrit) = nullptr; // during a handshake
+    uint64_t openingSince GUARDED_BY(clientCrit) = 0;  // ns tick
+    SafeSocket *client GUARDED_BY(clientCrit) = nullptr;
+    StringBuffer queryName GUARDED_BY(clientCrit);  // of the latest request
+    uint64_t queryStart GUARDED_BY(clientCrit) = 0; // ns tick
 };

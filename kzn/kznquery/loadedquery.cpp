@@ -28,13 +28,13 @@ using QueryMap = CopyMapToMyClass<uint64_t, CQueryFactory>; // by hash and chann
 struct QueryCache
 {
     CriticalSection crit; // is never held while a query loads
-    QueryMap queries;
+    QueryMap queries GUARDED_BY(crit);
 };
 /// Every query that has been loaded. Agents look here for each packet.
 struct ActiveQueries
 {
     ReadWriteLock lock;
-    QueryMap queries;
+    QueryMap queries GUARDED_BY(lock);
 };
 // Queries may still be released when the process ends.
 QueryCache &queryCache = *new QueryCache;

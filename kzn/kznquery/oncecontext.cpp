@@ -67,7 +67,7 @@ private:
             context->done(true);
     }
 
-    CriticalSection onceCrit;
+    CriticalSection onceCrit;        // of all that follows, until `isDone`
     std::atomic<bool> isDone{false}; // nothing changes any more
     bool calculatingOnce = false;    // seen by the computing thread alone
 

@@ -38,7 +38,7 @@ private:
     struct Cache
     {
         CriticalSection crit;
-        CopyMapStringToMyClass<CQueryDll> libraries;
+        CopyMapStringToMyClass<CQueryDll> libraries GUARDED_BY(crit);
     };
     static Cache &queryCache()
     {

@@ -57,7 +57,7 @@ private:
             return nullptr;
         }
     }
-    void prepareDirectory()
+    void prepareDirectory() NEEDS_LOCK(crit)
     {
         // A library named on the command line is loaded before there is a query directory.
         if (started || queryDirectory.isEmpty())
@@ -69,7 +69,7 @@ private:
     }
 
     CriticalSection crit; // fetches, one at a time
-    bool started = false;
+    bool started GUARDED_BY(crit) = false;
 };
 
 } // namespace

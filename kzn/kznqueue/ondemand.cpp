@@ -19,10 +19,10 @@ struct OnDemandQuery
 };
 
 CriticalSection onDemandQueriesCrit;
-std::deque<OnDemandQuery> onDemandQueries; // the latest last
+std::deque<OnDemandQuery> onDemandQueries GUARDED_BY(onDemandQueriesCrit); // the latest last
 
 /// Released by the caller, outside of the lock. Null when there is none.
-Linked<IQueryFactory> takeOnDemandQuery(hash64_t hash, unsigned channel)
+Linked<IQueryFactory> takeOnDemandQuery(hash64_t hash, unsigned channel) NEEDS_LOCK(onDemandQueriesCrit)
 {
     auto place = std::find_if(onDemandQueries.begin(), onDemandQueries.end(),
                               [=](const OnDemandQuery &each) { return each.hash == hash && each.channel == channel; });

@@ -174,7 +174,7 @@ private:
     static constexpr unsigned patienceMs = 4000, forgetMs = 60000;
 
     Mutex lock;
-    std::unordered_map<hash64_t, unsigned> askedSince; // msTick
+    std::unordered_map<hash64_t, unsigned> askedSince GUARDED_BY(lock); // msTick
 };
 
 /// Nodes load new queries and data at different times, so a server may ask for what this node is about to load. Others

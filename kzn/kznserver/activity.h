@@ -219,9 +219,9 @@ protected:
     Owned<IEngineRowAllocator> rowAllocator;
 
     mutable CriticalSection statecrit; // changes of state
-    CriticalSection statscrit;         // functionTimers
+    CriticalSection statscrit;
     mutable CRuntimeStatisticCollection stats;
-    MapStringToMyClass<VundSectionTimer> functionTimers;
+    MapStringToMyClass<VundSectionTimer> functionTimers GUARDED_BY(statscrit);
     ActivityTimeAccumulator activityStats;
     OwnCount firstStart, startCycles;  // when, 0 = not yet; how long all starts took
     IProbeManager *const probeManager; // null unless debugged

@@ -152,7 +152,7 @@ protected:
     const unsigned id;
     unsigned loopCounter = 0; // of an iteration graph
     const SinkMode sinkMode;
-    Linked<IException> exception; // the first; under eCrit
+    Linked<IException> exception GUARDED_BY(eCrit); // the first
     CriticalSection eCrit;
     std::atomic<bool> hasFailed{false}; // there is an exception; changed under eCrit
 };

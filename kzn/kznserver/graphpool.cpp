@@ -54,7 +54,7 @@ private:
 
     IQuirnAgentContext &ctx;
     mutable CriticalSection graphCrit;
-    IArrayOf<CActivityGraph> stack; // the idle ones; the last is taken first
+    IArrayOf<CActivityGraph> stack GUARDED_BY(graphCrit); // the idle ones; the last is taken first
 };
 
 } // namespace

@@ -23,14 +23,14 @@ public:
     void execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void stopSink(unsigned outputIdx) override; // the last user stops it
     IFinalQuirnInput *queryOutput(unsigned) override { return nullptr; }
-    void reset() override;
-    const void *nextRow() override; // not supported
+    void reset() override UNCHECKED_LOCKS; // nobody executes it then
+    const void *nextRow() override;        // not supported
 
 protected:
     void readAll(RtlLinkedDictionaryBuilder &builder); // the rows of its input
 
-    bool executed = false;
-    CriticalSection ecrit; // execute
-    Linked<IException> exception;
+    bool executed GUARDED_BY(ecrit) = false;
+    CriticalSection ecrit; // held while it executes
+    Linked<IException> exception GUARDED_BY(ecrit);
     WholeRun wholeRun{ctx};
 };

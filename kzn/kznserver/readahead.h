@@ -23,7 +23,8 @@ public:
     const void *nextRow() override;
     void stop() override;
     void resetEOF() override; // not supported
-    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
+    // These two without a thread beside them
+    void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override UNCHECKED_LOCKS;
     void reset() override;
     QuirnSourceCharacteristics getSourceCharacteristics() const override
     {
@@ -47,17 +48,17 @@ public:
 
 private:
     void interrupt(IException *e);
-    void clear();
+    void clear() UNCHECKED_LOCKS;
     bool takeBatch();
     void waitForRoom() NEEDS_LOCK(lock);
 
     quirnmem::RowQueue batch; // the consumer's own; null entries end groups
 
-    Mutex lock; // of the next five
+    Mutex lock;
     Condition rowsCame, roomCame;
-    quirnmem::RowQueue buffer;
-    Linked<IException> interruption; // ends the waits of both sides
-    bool eof = false;
+    quirnmem::RowQueue buffer GUARDED_BY(lock);
+    Linked<IException> interruption GUARDED_BY(lock); // ends the waits of both sides
+    bool eof GUARDED_BY(lock) = false;
 
     const bool disabled;
     IQuirnAgentContext *const ctx;

@@ -37,8 +37,8 @@ private:
         const Linked<RestartableThread> owner;
     };
 
-    CriticalSection crit; // `thread`
-    Owned<MyThread> thread;
+    CriticalSection crit;
+    Owned<MyThread> thread GUARDED_BY(crit);
     const StringAttr name;
 };
 

@@ -433,7 +433,7 @@ bool CRemoteResultAdaptor::append(Owned<Record> *records, size_t number)
     return !isDelayed;
 }
 
-/// Under pendingCrit. The agents begin at the position that is sought, when there is one.
+/// The agents begin at the position that is sought, when there is one.
 void CRemoteResultAdaptor::sendDelayed(Record &record, const RemoteSeek *seek)
 {
     if (seek && !seek->isPlain()) {

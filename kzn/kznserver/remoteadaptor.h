@@ -152,7 +152,7 @@ private:
     void setPriority(QuirnPacketHeader &header) const;
     void send(Owned<IQuirnQueryPacket> packet, bool hasSlot);
     bool append(Owned<Record> *records, size_t number);
-    void sendDelayed(Record &record, const RemoteSeek *seek);
+    void sendDelayed(Record &record, const RemoteSeek *seek) NEEDS_LOCK(pendingCrit);
     void checkDelayed(const RemoteSeek *seek = nullptr);
     void interrupt(IException *e);
 
@@ -218,18 +218,18 @@ private:
     unsigned parentExtractSize = 0;
     const byte *parentExtract = nullptr;
     bool contextCached = false;
-    bool mayWait = true;                                 // for a slot of a channel
-    MemoryBuffer logInfo, cachedContext;                 // what all packets of the run have
-    Mutex buffersCrit;                                   // `buffers`, not what they hold
+    bool mayWait = true;                 // for a slot of a channel
+    MemoryBuffer logInfo, cachedContext; // what all packets of the run have
+    Mutex buffersCrit;                   // changes of `buffers`, and all of it for others than the sender
     std::vector<std::unique_ptr<ChannelBuffer>> buffers; // by channel; made when needed
 
-    Mutex pendingCrit; // the rest of this block; never held while waiting for agents
+    Mutex pendingCrit; // changes of this block, too; never held while waiting for agents
     Condition sentsome;
-    std::list<Owned<Record>> pending;
+    std::list<Owned<Record>> pending GUARDED_BY(pendingCrit);
     Owned<IMessageCollator> mc;
-    Linked<IException> interruption; // the run is to end
-    unsigned sentSequence = 0;
-    bool allSent = false;
+    Linked<IException> interruption GUARDED_BY(pendingCrit); // the run is to end
+    unsigned sentSequence = 0;                               // the sender's
+    bool allSent GUARDED_BY(pendingCrit) = false;
     bool deferredStart = false; // requests are held back until somebody reads
 
     // The reader's

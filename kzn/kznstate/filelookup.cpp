@@ -46,7 +46,7 @@ public:
 private:
     using Names = CopyMapStringToMyClass<const MissingFiles>; // what they map to means nothing
     mutable ReadWriteLock lock;
-    Names names[2] = {Names(true), Names(true)}; // without and with files of this machine
+    Names names[2] GUARDED_BY(lock) = {Names(true), Names(true)}; // without and with files of this machine
     std::atomic<unsigned> generation{0};
 };
 

@@ -28,9 +28,9 @@ private:
     };
     std::vector<Item> takeDue(unsigned &msUntilNext);
 
-    CriticalSection lock; ///< guards what follows, and is free while objects are released
-    std::vector<Item> queue;
-    bool started = false, closing = false;
+    CriticalSection lock; // free while objects are released
+    std::vector<Item> queue GUARDED_BY(lock);
+    bool started GUARDED_BY(lock) = false, closing GUARDED_BY(lock) = false;
     Semaphore changed;
 };
 
@@ -80,7 +80,7 @@ std::vector<DelayedReleaserThread::Item> DelayedReleaserThread::takeDue(unsigned
     if (areKept)
         for (Item &item : queue)
             item.dueNs = now + item.delayNs;
-    auto isKept = [&](const Item &item) { return !closing && item.dueNs > now; };
+    auto isKept = [&](const Item &item) NEEDS_LOCK(lock) { return !closing && item.dueNs > now; };
     auto due = std::partition(queue.begin(), queue.end(), isKept);
     std::vector<Item> taken(std::make_move_iterator(due), std::make_move_iterator(queue.end()));
     queue.erase(due, queue.end());
@@ -115,7 +115,7 @@ int DelayedReleaserThread::run()
 struct Releaser
 {
     CriticalSection lock;
-    Owned<DelayedReleaserThread> thread;
+    Owned<DelayedReleaserThread> thread GUARDED_BY(lock);
 };
 Releaser &delayedReleaser = *new Releaser; // queries may still be released when the process ends
 

@@ -9,7 +9,7 @@ namespace {
 struct Caches
 {
     CriticalSection lock;
-    std::set<const CResolvedFileCache *> living;
+    std::set<const CResolvedFileCache *> living GUARDED_BY(lock);
 };
 Caches &queryCaches() // packages are released until the very end of the process
 {

@@ -87,10 +87,10 @@ protected:
     const unsigned id;
     const StringAttr graphName;
     const StringAttr idString;
-    mutable CriticalSection crit; // all below; tables of the debug context may be locked within it, not the other way
-    MapStringToMyClass<IActivityDebugContext> allProbes;
-    MapToMyClass<uint64_t, DebugActivityRecord> nodes; // by nodeKey
-    IArrayOf<IDebugGraphManager> childGraphs;
+    mutable CriticalSection crit; // tables of the debug context may be locked within it, not the other way
+    MapStringToMyClass<IActivityDebugContext> allProbes GUARDED_BY(crit);
+    MapToMyClass<uint64_t, DebugActivityRecord> nodes GUARDED_BY(crit); // by nodeKey
+    IArrayOf<IDebugGraphManager> childGraphs GUARDED_BY(crit);
 
 private:
     struct Dependency
@@ -163,12 +163,12 @@ protected:
 
     /// With stateCrit held. Returns when the run may go on, or has to end: then runMode is runAborted. On other nodes
     /// than the server this also brings it news: only with stopRequested in debugStateValue it has to stop.
-    virtual void waitForDebugger(DebugState state, IActivityDebugContext *probe) = 0;
-    virtual bool onDebuggerTimeout() = 0;   // true: nobody will come any more
-    [[noreturn]] virtual void throwEnded(); // why runMode is runAborted
+    virtual void waitForDebugger(DebugState state, IActivityDebugContext *probe) NEEDS_LOCK(stateCrit) = 0;
+    virtual bool onDebuggerTimeout() NEEDS_LOCK(stateCrit) = 0;   // true: nobody will come any more
+    [[noreturn]] virtual void throwEnded() NEEDS_LOCK(stateCrit); // why runMode is runAborted
     void deserialize(MemoryBuffer &in);
-    Owned<IDebugGraphManager> getCurrentGraph() const;           // the one that executes, or null
-    unsigned findBreakpoint(const IBreakpointInfo &equal) const; // under tableCrit; NotFound: none
+    Owned<IDebugGraphManager> getCurrentGraph() const;                                 // the one that executes, or null
+    unsigned findBreakpoint(const IBreakpointInfo &equal) const NEEDS_LOCK(tableCrit); // NotFound: none
 
     /// Where the run stops next, beside breakpoints.
     enum RunMode : uint8_t
@@ -194,14 +194,15 @@ protected:
     std::atomic<bool> stopAtExceptions{false};
     std::atomic<unsigned> historyCapacity{10};
 
-    mutable CriticalSection tableCrit; // all below; taken after the locks of graph managers
-    MapStringToMyClass<IGlobalEdgeRecord> edges;
-    IArrayOf<IBreakpointInfo> breakpoints;
-    StringAttr runToEdgeId;
-    IDebugGraphManager *currentGraph = nullptr; // borrowed; it may be dying
+    mutable CriticalSection tableCrit; // taken after the locks of graph managers
+    MapStringToMyClass<IGlobalEdgeRecord> edges GUARDED_BY(tableCrit);
+    IArrayOf<IBreakpointInfo> breakpoints GUARDED_BY(tableCrit);
+    StringAttr runToEdgeId GUARDED_BY(tableCrit);
+    IDebugGraphManager *currentGraph GUARDED_BY(tableCrit) = nullptr; // borrowed; it may be dying
 
 private:
-    BreakpointActionMode passState(DebugState state, IActivityDebugContext *probe, const void *extra);
+    BreakpointActionMode passState(DebugState state, IActivityDebugContext *probe, const void *extra)
+        NEEDS_LOCK(stateCrit);
     bool isStopDue(DebugState state, IActivityDebugContext *probe);
     bool isReportDue(DebugState state);
     void setBreakpoints(const IArrayOf<IBreakpointInfo> &wanted);
@@ -227,7 +228,7 @@ protected:
     virtual void debugTerminate() = 0;
     virtual void debugPrintVariable(IXmlWriter *out, const char *name, const char *type) = 0;
     void needStopped() const; // 1458
-    void waitForDebugger(DebugState state, IActivityDebugContext *probe) override;
+    void waitForDebugger(DebugState state, IActivityDebugContext *probe) override NEEDS_LOCK(stateCrit);
 
     CriticalSection commandCrit; // one command at a time; never taken by the run's threads
     StringAttr debugId, queryName;
@@ -256,7 +257,7 @@ private:
     void doCounts(const IPropertyTree &attributes, IXmlWriter &out);
     void doVariables(const IPropertyTree &attributes, IXmlWriter &out);
 
-    StringAttr currentEdge; // where the run stands, under tableCrit
+    StringAttr currentEdge GUARDED_BY(tableCrit); // where the run stands
 };
 
 class CDebugCommandHandler : public CInterface

@@ -7,7 +7,7 @@
 namespace {
 
 Mutex storeCopyLock;
-Owned<IPropertyTree> storeCopy; // never changes; kept from its first use to closeEnvironment
+Owned<IPropertyTree> storeCopy GUARDED_BY(storeCopyLock); // never changes; kept from its first use to closeEnvironment
 
 // Null when there is no store, or nothing in it.
 Owned<IPropertyTree> getStoreEnvironment()

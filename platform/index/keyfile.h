@@ -149,9 +149,9 @@ private:
     Singleton<BloomFilters> blooms;
     std::atomic<uint64_t> refusedBranches{0}; // their size, when they did not fit into the cache
     alignas(64) CriticalSection branchLock;   // each lookup takes it: away from what they only read
-    Owned<BranchBlock> branches;
+    Owned<BranchBlock> branches GUARDED_BY(branchLock);
     alignas(64) mutable CriticalSection lastBlockLock;
-    mutable std::shared_ptr<const Block> lastBlock;
+    mutable std::shared_ptr<const Block> lastBlock GUARDED_BY(lastBlockLock);
 };
 
 } // namespace keyfile

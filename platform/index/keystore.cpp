@@ -148,12 +148,13 @@ private:
     };
     using Keys = std::map<KeyVersion, Entry>;
 
-    Keys::iterator remove(Keys::iterator at, Dropped &dropped)
+    Keys::iterator remove(Keys::iterator at, Dropped &dropped) NEEDS_LOCK(lock)
     {
         dropped.push_back(std::move(at->second.key));
         return keys.erase(at);
     }
-    void dropOldest(Dropped &dropped) // of those that nobody else uses, if there are any
+    /// Of those that nobody else uses, if there are any.
+    void dropOldest(Dropped &dropped) NEEDS_LOCK(lock)
     {
         auto rank = [](const Keys::value_type &entry) {
             return std::make_pair(entry.second.key->IsShared(), entry.second.lastUse);
@@ -164,8 +165,8 @@ private:
     }
 
     CriticalSection lock;
-    Keys keys;
-    uint64_t uses = 0;
+    Keys keys GUARDED_BY(lock);
+    uint64_t uses GUARDED_BY(lock) = 0;
 };
 
 KeyStore &keyStore()

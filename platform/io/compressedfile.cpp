@@ -357,8 +357,8 @@ private:
     Linked<IExpander> expander;
     Contents contents;
     CriticalSection crit;
-    Recent recent[8];
-    uint64_t uses = 0;
+    Recent recent[8] GUARDED_BY(crit);
+    uint64_t uses GUARDED_BY(crit) = 0;
 };
 
 } // namespace

@@ -196,7 +196,7 @@ private:
     }
 
     CriticalSection crit;
-    std::map<std::string, std::shared_ptr<const Secret>> secrets;
+    std::map<std::string, std::shared_ptr<const Secret>> secrets GUARDED_BY(crit);
 };
 
 SecretStore &store()
@@ -231,7 +231,7 @@ private:
 };
 
 CriticalSection updaterCrit;
-Owned<SecretUpdater> updater;
+Owned<SecretUpdater> updater GUARDED_BY(updaterCrit);
 
 // 64 hexadecimal digits, with or without a line end; false: something else.
 bool readHexKey(const MemoryBuffer &text, byte key[32])

@@ -137,8 +137,8 @@ public:
 
 private:
     StringBuffer findFile(const char *name);
-    void fetch(const char *name, const char *path); // under the lock, so that two do not write at once
-    bool findLocal(const char *name, StringBuffer &path) const
+    void fetch(const char *name, const char *path) NEEDS_LOCK(lock); // so that two do not write at once
+    bool findLocal(const char *name, StringBuffer &path) const NEEDS_LOCK(lock)
     {
         path.append(localDirectory).append(name);
         struct stat found;
@@ -146,9 +146,9 @@ private:
     }
 
     CriticalSection lock;
-    MapStringToMyClass<ILoadedDllEntry> builtins;
-    StringArray allowedPaths;
-    StringBuffer localDirectory; // ends in a separator; empty before initDllServer
+    MapStringToMyClass<ILoadedDllEntry> builtins GUARDED_BY(lock);
+    StringArray allowedPaths GUARDED_BY(lock);
+    StringBuffer localDirectory GUARDED_BY(lock); // ends in a separator; empty before initDllServer
 };
 
 /// The file of that name here, fetched when it is elsewhere.

@@ -111,9 +111,9 @@ struct Recording
     std::string name;
     uint64_t startNs;
     Mutex lock;
-    std::vector<Attribute> attributes;
-    bool success = true;
-    std::string message;
+    std::vector<Attribute> attributes GUARDED_BY(lock);
+    bool success GUARDED_BY(lock) = true;
+    std::string message GUARDED_BY(lock);
 };
 
 StringBuffer &appendQuoted(const char *text, StringBuffer &out)
@@ -236,6 +236,7 @@ private:
         appendId(" global=", queryGlobalId(), line);
         appendId(" caller=", queryCallerId(), line);
         appendId(" local=", queryLocalId(), line);
+        LockScope block(recording->lock);
         line.appendFormat(" ms=%.3f status=%s", double(nsTick() - recording->startNs) / 1e6,
                           recording->success ? "ok" : "failed");
         if (!recording->message.empty())

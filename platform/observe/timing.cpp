@@ -59,7 +59,7 @@ public:
 
 private:
     mutable Mutex lock;
-    std::map<std::string, observe::SectionTimes, std::less<>> sections;
+    std::map<std::string, observe::SectionTimes, std::less<>> sections GUARDED_BY(lock);
 };
 
 TimeReporter &activeTimer()

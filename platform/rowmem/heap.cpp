@@ -404,7 +404,7 @@ Page *SizeHeap::takeFreePages()
     }
 }
 
-/// Under the lock, of a ready page that is in no hand.
+/// Of a ready page that is in no hand.
 bool SizeHeap::isWhollyFree(Page &page)
 {
     auto number = uint32_t(page.freed.load(std::memory_order_seq_cst) >> 32);

@@ -132,7 +132,7 @@ private:
     void prepare(Page &page);
     void removeLocked(Page &page) NEEDS_LOCK(lock);
     Page *takeFreePages() NEEDS_LOCK(lock);
-    bool isWhollyFree(Page &page);
+    bool isWhollyFree(Page &page) NEEDS_LOCK(lock);
 
     alignas(64) std::atomic<Page *> ready{nullptr};
     alignas(64) BriefMutex lock;

@@ -237,9 +237,9 @@ private:
         REQUIRE(BIO_write(arrived, block, int(got)) == int(got));
     }
 
-    // ---- What goes. Under sendLock.
+    // ---- What goes
 
-    void encrypt(size32_t len, const byte *data)
+    void encrypt(size32_t len, const byte *data) NEEDS_LOCK(sendLock)
     {
         LockScope block(tlsLock);
         ERR_clear_error();
@@ -247,7 +247,7 @@ private:
         if (state != State::open || SSL_write_ex(tls, data, len, &put) != 1 || put != len)
             throwSocketError(SocketBrokenPipe, "Could not write to");
     }
-    void send(unsigned ms)
+    void send(unsigned ms) NEEDS_LOCK(sendLock)
     {
         {
             LockScope block(tlsLock);
@@ -301,7 +301,7 @@ private:
     std::atomic<State> state{State::beforeHandshake};
 
     CriticalSection sendLock; // before tlsLock
-    std::vector<byte> outgoing;
+    std::vector<byte> outgoing GUARDED_BY(sendLock);
 
     CriticalSection tlsLock;
     SSL *const tls;
@@ -357,8 +357,8 @@ private:
 
     const Linked<const ISyncedPropertyTree> config;
     CriticalSection lock;
-    unsigned version;
-    Owned<const TlsSettings> settings;
+    unsigned version GUARDED_BY(lock);
+    Owned<const TlsSettings> settings GUARDED_BY(lock);
 };
 
 } // namespace

@@ -63,8 +63,8 @@ private:
     const StringAttr issuer;
     const Owned<IPropertyTree> tree;
     mutable Mutex lock;
-    mutable unsigned secretVersion = 0;
-    mutable unsigned renewals = 0;
+    mutable unsigned secretVersion GUARDED_BY(lock) = 0;
+    mutable unsigned renewals GUARDED_BY(lock) = 0;
 };
 
 } // namespace

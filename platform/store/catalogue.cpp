@@ -143,8 +143,8 @@ private:
     }
 
     Mutex lock;
-    bool started = false;
-    std::vector<Removal> removals;
+    bool started GUARDED_BY(lock) = false;
+    std::vector<Removal> removals GUARDED_BY(lock);
 };
 
 // Waits for whoever holds the file's entry, and keeps others off it.

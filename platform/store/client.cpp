@@ -25,9 +25,9 @@ private:
 };
 
 Mutex clientLock;
-Owned<StoreClient> presentClient;
-Mutex connectingLock; // one connects or closes at a time
-Owned<IGroup> coven;  // stays until the next connection: it is handed out borrowed
+Owned<StoreClient> presentClient GUARDED_BY(clientLock);
+Mutex connectingLock;                       // one connects or closes at a time
+Owned<IGroup> coven GUARDED_BY(clientLock); // stays until the next connection: it is handed out borrowed
 
 StringBuffer &getStoreDirectory(StringBuffer &out)
 {

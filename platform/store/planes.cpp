@@ -7,7 +7,7 @@
 #include "platform/tree/tree.h"
 
 static Mutex preferredLock;
-static StringArray preferredPlanes;
+static StringArray preferredPlanes GUARDED_BY(preferredLock);
 
 void configurePreferredPlanes()
 {
@@ -66,7 +66,7 @@ private:
     }
 
     Mutex lock;
-    Owned<IPropertyTree> planes; // null: none
+    Owned<IPropertyTree> planes GUARDED_BY(lock); // null: none
     std::atomic<SessionId> followed{0};
     std::atomic<SubscriptionId> subscription{0};
 };

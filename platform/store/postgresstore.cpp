@@ -145,7 +145,7 @@ private:
     std::atomic<bool> stopping{false};
     Mutex lock;
     Condition changed;
-    unsigned counter = 0;
+    unsigned counter GUARDED_BY(lock) = 0;
 };
 
 class PostgresStore final : public SqlStore

@@ -34,7 +34,7 @@ public:
         return &output;
     }
     void start() override { reset(); }
-    void reset() override;
+    void reset() override UNCHECKED_LOCKS; // nobody reads meanwhile
 
 private:
     static constexpr unsigned maxWaiting = 2;
@@ -104,13 +104,13 @@ private:
     Output output{*this};
 
     std::atomic<bool> stopping{false};
-    Mutex lock; // failure, and what the feeds say
+    Mutex lock; // and what the feeds say
     Condition rowsCame, roomCame;
-    KeptFailure failure;
+    KeptFailure failure GUARDED_BY(lock);
 
     Mutex threadLock;   // starts and joins
     ReadingRun reading; // what the threads work for
-    bool stopped = false;
+    bool stopped GUARDED_BY(threadLock) = false;
 
     // The reader's
     bool started = false;    // the threads were

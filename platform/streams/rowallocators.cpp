@@ -280,8 +280,8 @@ private:
 
     IRowAllocatorMetaActIdCacheCallback *const callback;
     BriefMutex lock;
-    unsigned count = 0;
-    Entry *byActivity[8]{}; // chains; most graphs are small, and one is made for each request
+    unsigned count GUARDED_BY(lock) = 0;
+    Entry *byActivity[8] GUARDED_BY(lock){}; // chains; most graphs are small, and one is made for each request
 };
 
 } // namespace

@@ -58,7 +58,7 @@ public:
         return outputs[i].get();
     }
     void start() override { reset(); }
-    void reset() override;
+    void reset() override UNCHECKED_LOCKS; // nobody reads meanwhile
 
 private:
     /// Read by one thread. A stop may come from another one while that reads.
@@ -132,7 +132,7 @@ private:
     };
 
     bool takeBlock(unsigned output, bool hadBlock, RowArray &rows);
-    void readBlock(RowArray &rows);
+    void readBlock(RowArray &rows) NEEDS_LOCK(lock);
     void giveBack(RowArray &rows);
     bool takeReturned(RowArray &rows);
     void noteStopped()
@@ -153,13 +153,13 @@ private:
     std::vector<Owned<Output>> outputs;
     std::atomic<unsigned> open; // outputs that are not stopped
 
-    Mutex returnedLock;                              // never held while the input is read
-    std::vector<std::unique_ptr<RowArray>> returned; // by outputs that were stopped
+    Mutex returnedLock;                                                       // never held while the input is read
+    std::vector<std::unique_ptr<RowArray>> returned GUARDED_BY(returnedLock); // by outputs that were stopped
 
-    Mutex lock; // held while the input is read; all below
-    KeptFailure failure;
-    bool inGroup = false; // a row came after the last null
-    bool inputEnded = false;
+    Mutex lock; // held while the input is read
+    KeptFailure failure GUARDED_BY(lock);
+    bool inGroup GUARDED_BY(lock) = false; // a row came after the last null
+    bool inputEnded GUARDED_BY(lock) = false;
 };
 
 Splitter::Splitter(const JunctionOptions &options, unsigned numOutputs, StrandOrder *order,

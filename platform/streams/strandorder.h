@@ -57,5 +57,5 @@ private:
     const unsigned numStrands;
     const bool inTurn;
     Mutex lock;
-    std::deque<unsigned> takers;
+    std::deque<unsigned> takers GUARDED_BY(lock);
 };

@@ -144,8 +144,8 @@ private:
 
     ReadingRun reading; // what the strands work for
     Mutex lock;
-    std::vector<Owned<StrandThread>> threads;
-    KeptFailure failure;
+    std::vector<Owned<StrandThread>> threads GUARDED_BY(lock);
+    KeptFailure failure GUARDED_BY(lock);
 };
 } // namespace
 

@@ -195,7 +195,7 @@ public:
 
 private:
     CriticalSection crit;
-    std::vector<Owned<StaticTopology>> all;
+    std::vector<Owned<StaticTopology>> all GUARDED_BY(crit);
     std::atomic<const StaticTopology *> present{nullptr};
 };
 

@@ -17,7 +17,7 @@ namespace {
 struct Registry
 {
     CriticalSection lock;
-    CopyMapStringToMyClass<StoredWorkUnit> workunits;
+    CopyMapStringToMyClass<StoredWorkUnit> workunits GUARDED_BY(lock);
 };
 Registry &registry()
 {

@@ -12,8 +12,8 @@ public:
 
     void execute(unsigned parentExtractSize, const byte *parentExtract) override;
     void stopSink(unsigned outputIdx) override; // the last user stops it
-    void reset() override;
-    const void *nextRow() override; // not supported
+    void reset() override UNCHECKED_LOCKS;      // nobody executes it then
+    const void *nextRow() override;             // not supported
 
 protected:
     virtual void doExecuteAction(unsigned parentExtractSize, const byte *parentExtract) = 0; // between start and stop
@@ -32,7 +32,7 @@ protected:
         }
     }
 
-    CriticalSection ecrit;        // execute; the two below
-    bool executed = false;        // or begun
-    Linked<IException> exception; // of this run
+    CriticalSection ecrit;                          // held while it executes
+    bool executed GUARDED_BY(ecrit) = false;        // or begun
+    Linked<IException> exception GUARDED_BY(ecrit); // of this run
 };

@@ -29,7 +29,7 @@ public:
         stopOutput();
         CQuirnServerMultiInputActivity::stop();
     }
-    void reset() override
+    void reset() override UNCHECKED_LOCKS // nobody uses it then
     {
         rows.clear();
         CQuirnServerMultiInputActivity::reset();
@@ -108,9 +108,9 @@ private:
     Owned<IRowStream> rows;     // of this run; none of a sink
     const unsigned numUsers;
     std::atomic<unsigned> numStopped{0};
-    CriticalSection executeCrit; // the next two
-    bool executed = false;
-    Owned<IException> failure;
+    CriticalSection executeCrit;
+    bool executed GUARDED_BY(executeCrit) = false;
+    Owned<IException> failure GUARDED_BY(executeCrit);
     WholeRun wholeRun{ctx};
 };
 

@@ -59,15 +59,15 @@ private:
     // Of the low bits, records have their number within the group.
     static constexpr unsigned bitsOfRecord = 24;
     static uint64_t toToken(uint64_t number) { return number << bitsOfRecord; }
-    Group &find(uint64_t token); // with the lock held
+    Group &find(uint64_t token) NEEDS_LOCK(crit);
     void takeComplete();
 
     // The consumer's: several groups that it took at once
     std::vector<std::unique_ptr<Group>> complete;
     size_t numDone = 0; // of these
 
-    Mutex crit; // of what follows
-    std::deque<std::unique_ptr<Group>> groups;
-    std::vector<std::unique_ptr<Group>> unused; // cleared ones, for later rows
+    Mutex crit;
+    std::deque<std::unique_ptr<Group>> groups GUARDED_BY(crit);
+    std::vector<std::unique_ptr<Group>> unused GUARDED_BY(crit); // cleared ones, for later rows
     uint64_t next = 1; // number of the next group; those that are there go before it. Changed by the input's thread
 };

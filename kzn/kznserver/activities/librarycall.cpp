@@ -64,6 +64,7 @@ public:
         REQUIRE(idx < outputAdaptors.size());
         REQUIRE_AS(!outputAdaptors[idx]->used, "!outputUsed[idx]");
         outputAdaptors[idx]->used = true;
+        LockScope block(crit);
         numActiveOutputs = ++numUsedOutputs;
         return outputAdaptors[idx].get();
     }
@@ -74,7 +75,7 @@ public:
         CQuirnServerActivity::connectInputStreams(consumerOrdered);
     }
     void onCreate(IHVundArg *newColocalParent) override;
-    void reset() override;
+    void reset() override UNCHECKED_LOCKS; // when all outputs have stopped
     void noteLibrary(IQueryFactory *library) override
     {
         if (ctx)
@@ -209,11 +210,11 @@ private:
     UnownedArrayOf<IFinalQuirnInput> unusedOutputs; // of the library, that the call does not have
     rtlRowBuilder libraryExtract;
 
-    CriticalSection crit;          // starts and stops, which may come from different threads
-    unsigned numUsedOutputs = 0;   // that have a consumer
-    unsigned numActiveOutputs = 0; // of those, not stopped in this run
-    bool started = false;
-    Linked<IException> error; // of the first start
+    CriticalSection crit;                           // starts and stops, which may come from different threads
+    unsigned numUsedOutputs GUARDED_BY(crit) = 0;   // that have a consumer
+    unsigned numActiveOutputs GUARDED_BY(crit) = 0; // of those, not stopped in this run
+    bool started GUARDED_BY(crit) = false;
+    Linked<IException> error GUARDED_BY(crit); // of the first start
     WholeRun wholeRun{ctx};
 };
 

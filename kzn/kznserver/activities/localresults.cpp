@@ -70,6 +70,7 @@ public:
     {
         if (id != helper.querySequence())
             return nullptr;
+        LockScope block(ecrit);
         executed = true;
         return this;
     }

@@ -109,7 +109,7 @@ protected:
 
 private:
     CriticalSection programCrit; // held while a program is being started
-    Linked<Program> running;
+    Linked<Program> running GUARDED_BY(programCrit);
 };
 
 // ---- Its output --------------------------------------------------------------------------------------------------

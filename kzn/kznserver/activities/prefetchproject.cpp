@@ -79,7 +79,7 @@ public:
         puller.endThread();
         CQuirnServerActivity::stop();
     }
-    void reset() override
+    void reset() override UNCHECKED_LOCKS // the puller has ended
     {
         CQuirnServerActivity::reset();
         puller.reset();
@@ -190,11 +190,11 @@ private:
     const bool returnRowsUnchanged = flags & PPFnulltransform;
 
     InterruptableSemaphore ready;
-    InterruptableSemaphore space;                     // items that the puller may still queue before it waits
-    CriticalSection pulledCrit;                       // `pulled`
-    std::deque<std::unique_ptr<PrefetchInfo>> pulled; // null entries end groups
-    uint64_t recordCount = 0;                         // input rows of the group; the puller's
-    Linked<IException> startFailure;                  // without a thread: of what was pulled at the start
+    InterruptableSemaphore space; // items that the puller may still queue before it waits
+    CriticalSection pulledCrit;
+    std::deque<std::unique_ptr<PrefetchInfo>> pulled GUARDED_BY(pulledCrit); // null entries end groups
+    uint64_t recordCount = 0;                                                // input rows of the group; the puller's
+    Linked<IException> startFailure; // without a thread: of what was pulled at the start
     bool eof = false;
     bool anyThisGroup = false; // rows were returned since the last end of a group
     RecordPullerThread puller{false};

@@ -71,8 +71,9 @@ protected:
     {
         return QuirnSourceCharacteristics::hasRowLatency;
     }
-    /// A new run of them. The allocator is for the responses; null: nobody reads them.
-    Owned<IWSCHelper> startCalls(IEngineRowAllocator *allocator)
+    /// A new run of them, when the one before has no thread any more. The allocator is for the responses; null: nobody
+    /// reads them.
+    Owned<IWSCHelper> startCalls(IEngineRowAllocator *allocator) UNCHECKED_LOCKS
     {
         inputEnded = false;
         const bool hasCertificate = clientCert && !clientCert->certificate.isEmpty() &&
@@ -89,7 +90,7 @@ protected:
 private:
     const BlacklistHints &hints; // the factory's
     CriticalSection inputCrit;
-    bool inputEnded = false;
+    bool inputEnded GUARDED_BY(inputCrit) = false;
 };
 
 class CQuirnServerSoapCallActivity : public WebCallActivity<CQuirnServerActivity, IHVundSoapCallArg>
