@@ -302,6 +302,8 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::replaceFile(const Wanted &wanted, Owned
         return file;
     } catch (IException *e) {
         Owned<IException> failure(e);
+        if (loaded->isDamaged())
+            throw failure.detach();
         if (!wanted.version.isMetBy(loaded->queryVersion()))
             throwOtherVersion(wanted, loaded->queryVersion());
         logException(MCoperatorError, e, "%s is read as it was", wanted.localName.text());

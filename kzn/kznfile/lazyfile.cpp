@@ -114,7 +114,13 @@ bool CQuirnLazyFileIO::hasLostName() const
 bool CQuirnLazyFileIO::isRestored() const
 {
     LockScope block(crit);
-    return mapped && mapped->isDamaged() && getFileStamp(queryFilename()) == found;
+    return isDamaged() && getFileStamp(queryFilename()) == found;
+}
+
+bool CQuirnLazyFileIO::isDamaged() const
+{
+    LockScope block(crit);
+    return mapped && mapped->isDamaged();
 }
 
 // ---- Opening and closing --------------------------------------------------------------------------------------------

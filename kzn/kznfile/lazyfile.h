@@ -81,6 +81,8 @@ public:
     /// Another file has its name on the local disk by now, or it was changed.
     bool isReplaced() const;
     bool isRestored() const override;
+    /// It was cut while it was mapped: what was read then is lost, whatever the file holds by now.
+    bool isDamaged() const;
     /// Nobody finds the file by its name any more: whoever reads it needs the handle.
     bool hasLostName() const;
 

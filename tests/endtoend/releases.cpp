@@ -203,6 +203,18 @@ TEST_F(ReplacedFiles, ServeAgainOnceTheyAreRestored)
         reload();
         expectLatest({"Timed", "Untimed", "Local"});
     }
+    // One whose time is published has to have it again
+    const std::string timed = directory + "/timed.key", timedContent = readFile(timed);
+    const fs::file_time_type published = fs::last_write_time(timed);
+    fs::resize_file(timed, 0);
+    EXPECT_NE(ask("replaced", 1).status, 200);
+    std::ofstream(timed) << timedContent;
+    fs::last_write_time(timed, published + std::chrono::hours(1));
+    reload();
+    EXPECT_NE(ask("replaced", 1).body.find("timed.key does not match"), std::string::npos) << ask("replaced", 1).body;
+    fs::last_write_time(timed, published);
+    reload();
+    expectLatest({"Timed", "Untimed", "Local"});
 }
 
 /// Files and indexes that a data program writes, and the index leads to places in the file.
