@@ -59,7 +59,7 @@ const std::vector<ControlGroup> controlTable = {
          {"reload", "`@forceRetry` bool (false)", reload,
           "Loads all query sets anew and waits for that. `@forceRetry`: also queries that failed, or that are older "
           "than a "
-          "changed setting. `Failed` elements name what stays as it was, and why"},
+          "changed setting. `Failed` elements name what stays as it was and which queries cannot run, and why"},
          {"waitForReload", "", waitForReload, "Waits while a reload is due"},
          {"lockPilk", "", lockPilk, "Leaves the cluster store and works from the saved state"},
          {"unlockPilk", "", unlockPilk, "Lets the node connect again"},

@@ -35,15 +35,30 @@ void unlockPilk(const ControlCall &)
     saveTopology(false);
 }
 
+static void appendFailure(StringBuffer &reply, const char *querySet, const char *kind, const char *name,
+                          const char *reason)
+{
+    encodeXML(querySet, reply.append("<Failed querySet='"));
+    encodeXML(name, reply.appendFormat("' %s='", kind));
+    encodeXML(reason, reply.append("' reason='")).append("'/>");
+}
+
 static void appendFailures(StringBuffer &reply)
 {
     Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
     if (!configuration)
         return;
-    for (const CQuirnPackageSetWatcher::Failure &failure : configuration->queryFailures()) {
-        encodeXML(failure.querySet.c_str(), reply.append("<Failed querySet='"));
-        encodeXML(failure.packageMap.c_str(), reply.append("' packageMap='"));
-        encodeXML(failure.reason.c_str(), reply.append("' reason='")).append("'/>");
+    for (const CQuirnPackageSetWatcher::Failure &failure : configuration->queryFailures())
+        appendFailure(reply, failure.querySet.c_str(), "packageMap", failure.packageMap.c_str(),
+                      failure.reason.c_str());
+    for (const CQuirnPackageSetWatcher::Binding &binding : configuration->queryBindings()) {
+        if (!binding.isActive())
+            continue;
+        const CQuirnServerQuerySetManager &queries = *binding.queries->server;
+        queries.forEachQuery([&](const char *id, const IQueryFactory *query) {
+            if (query->loadFailed())
+                appendFailure(reply, queries.queryId(), "query", id, query->queryErrorMessage());
+        });
     }
 }
 

@@ -12,6 +12,7 @@
 #include "kzn/kznfile/resolvedfilecache.h"
 #include "kzn/kznfile/subfile.h"
 #include "kzn/kznfile/translatorset.h"
+#include "kzn/kznpilk/cataloguechanges.h"
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "platform/core/buffer.h"
@@ -193,7 +194,7 @@ public:
 
     bool isAliveAndLink() const override { return isCurrent() && CInterface::isAliveAndLink(); }
     bool isCurrent() const override;
-    bool leaveIfReplaced() override;
+    bool leaveIfReplaced(const CatalogueChanges &changes) override;
     void setCache(IResolvedFileCache *cache) override;
 
     ISafeSDSSubscription *linkIfAlive() override { return CInterface::isAliveAndLink() ? this : nullptr; }
@@ -203,7 +204,7 @@ private:
     void addFile(const char *name, IFileDescriptor *descriptor, IFileDescriptor *remote);
     void addStoreFile(const char *name, IDistributedFile &file, bool cacheIt, bool isPrivilegedUser);
     bool isListAsInCatalogue() const; // of a superfile's members
-    bool areMembersAsInCatalogue() const;
+    bool areMembersAsInCatalogue(const CatalogueChanges &changes) const;
     void noteChanged();
     void leaveCache();
 
@@ -265,7 +266,7 @@ bool CResolvedFile::isListAsInCatalogue() const
     return present && !strcmp(toXML(&present->queryProperties(), now).text(), toXML(properties.get(), before).text());
 }
 
-bool CResolvedFile::areMembersAsInCatalogue() const
+bool CResolvedFile::areMembersAsInCatalogue(const CatalogueChanges &changes) const
 {
     auto isSame = [](const IPropertyTree &left, const IPropertyTree &right) {
         for (const char *place : {"@directory", "@partmask", "@modified", "@size"}) {
@@ -275,11 +276,13 @@ bool CResolvedFile::areMembersAsInCatalogue() const
         }
         return true;
     };
+    if (!pilkHelper)
+        return true;
     for (const SubFile &sub : subFiles) {
+        if (!changes.mayConcern(sub.name.get()))
+            continue;
         Owned<IDistributedFile> present;
-        const StoreAnswer answer = pilkHelper
-                                       ? pilkHelper->findLFN(sub.name.get(), false, AccessMode::none, true, present)
-                                       : StoreAnswer::unknown;
+        const StoreAnswer answer = pilkHelper->findLFN(sub.name.get(), false, AccessMode::none, true, present);
         if (answer == StoreAnswer::missing ||
             (present && !isSame(sub.descriptor->queryProperties(), present->queryProperties())))
             return false;
@@ -523,9 +526,9 @@ void CResolvedFile::notify(SubscriptionId, const char *, int, unsigned, const vo
     noteChanged();
 }
 
-bool CResolvedFile::leaveIfReplaced()
+bool CResolvedFile::leaveIfReplaced(const CatalogueChanges &changes)
 {
-    if (areMembersAsInCatalogue() && !localFiles.areReplaced())
+    if (areMembersAsInCatalogue(changes) && !localFiles.areReplaced())
         return false;
     DBGLOG("File %s was replaced or removed", lfn.get());
     isOutdated = true;

@@ -7,6 +7,7 @@
 #include "platform/runtime/translationmode.h"
 
 class CDateTime;
+class CatalogueChanges;
 class IFileIOArray;
 class IFilePartMap;
 class IInMemoryIndexManager;
@@ -50,7 +51,7 @@ public:
     virtual bool isCurrent() const = 0;      // as far as is known, the name still stands for this file
     /// True when the catalogue, or the local disk, has another file of that name by now, or the catalogue none. Then
     /// nobody finds this one any more.
-    virtual bool leaveIfReplaced() = 0;
+    virtual bool leaveIfReplaced(const CatalogueChanges &changes) = 0;
     virtual const IPropertyTree *queryProperties() const = 0;
     virtual void remove() = 0;
     virtual bool exists() const = 0;

@@ -1,7 +1,9 @@
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
+#include "kzn/kznpilk/cataloguechanges.h"
 #include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/resolvedfilecache.h"
 #include "platform/core/hash.h"
@@ -183,9 +185,16 @@ void refreshResolvedFiles()
 
 bool dropReplacedFiles()
 {
+    static CriticalSection lock;
+    static CatalogueChanges changes;
+    LockScope block(lock);
+    const unsigned unanswered = queryPilkLink().countUnanswered();
+    changes.update();
     bool any = false;
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
-        any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced();
+        any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes);
+    if (unanswered == queryPilkLink().countUnanswered())
+        changes.noteLook();
     if (any)
         ++resolvedFileChanges;
     return any;

@@ -119,7 +119,7 @@ bool LoadedStates::isShared() const
 /// The place of the latest that all know; NotFound: it may still come.
 size_t LoadedStates::findNext(SessionId asked, bool isSame)
 {
-    constexpr unsigned patienceMs = 10000, longestMs = 20000;
+    constexpr unsigned patienceMs = 10000, longestMs = 60000;
     if (!isTold)
         tellOthers();
     isTold = true;

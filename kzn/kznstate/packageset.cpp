@@ -283,6 +283,13 @@ void CQuirnPackageSetManager::AutoReloadThread::report(const IException &failure
     }
 }
 
+/// While things are published without a pause, nodes that look at different times hardly ever load the same.
+static void awaitCommonMoment()
+{
+    constexpr unsigned everyMs = 1000;
+    sleepMs(everyMs - unsigned(getTimeStampNowValue() / 1000 % everyMs));
+}
+
 /// Returns what it failed for.
 Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch)
 {
@@ -294,8 +301,11 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
                batch.changes, batch.waits, batch.delayedMs);
     ElapsedTimer timer;
     try {
+        const bool isBehind = !loadedStates.isEmpty();
+        if (isBehind)
+            awaitCommonMoment();
         const uint64_t change = queryLastChange();
-        if (batch.incremental)
+        if (batch.incremental && !isBehind)
             reloadIncremental(change);
         else
             reload(batch.forceRetry, change);

@@ -211,7 +211,8 @@ TEST_F(ReplacedFiles, ServeAgainOnceTheyAreRestored)
     std::ofstream(timed) << timedContent;
     fs::last_write_time(timed, published + std::chrono::hours(1));
     reload();
-    EXPECT_NE(ask("replaced", 1).body.find("timed.key does not match"), std::string::npos) << ask("replaced", 1).body;
+    for (const std::string &reply : {ask("replaced", 1).body, HttpClient(readerPort).get("control/reload/json").body})
+        EXPECT_NE(reply.find("timed.key does not match"), reply.npos) << reply;
     fs::last_write_time(timed, published);
     reload();
     expectLatest({"Timed", "Untimed", "Local"});

@@ -38,7 +38,7 @@ public:
     void setCache(IResolvedFileCache *) override {}
     bool isAliveAndLink() const override { return true; }
     bool isCurrent() const override { return true; }
-    bool leaveIfReplaced() override { return false; }
+    bool leaveIfReplaced(const CatalogueChanges &) override { return false; }
     const IPropertyTree *queryProperties() const override { return nullptr; }
     void remove() override {}
     bool exists() const override { return true; }
