@@ -74,7 +74,7 @@ RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &to
     }
     for (unsigned field = 0; field < totals.countFields(); field++) {
         const unsigned added = rows.findField(totals.nameOf(field));
-        keys.push_back(isKey[field] ? added : unsigned(NotFound));
+        sources.push_back(added);
         if (isKey[field]) {
             mayCutKeys |= rows.typeOf(added).text != totals.typeOf(field).text;
             continue;
@@ -90,16 +90,16 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 {
     const RtlDynRow from(rows, row);
     RtlRowWriter writer(out, totals);
-    for (const unsigned key : keys)
-        if (key == NotFound)
-            writer.skip();
+    for (const unsigned source : sources)
+        if (source == NotFound)
+            writer.put(1);
         else
-            writer.putField(rows.typeOf(key), from.queryField(key));
-    writer.finish();
+            writer.putField(rows.typeOf(source), from.queryField(source));
+    const size32_t size = writer.finish();
     if (mayCutKeys && rowsAndTotals.docompare(row, out.row()) != 0) // no other row would find it again
         throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "A key is too long for the fields of its total, \"%s\"",
                     totals.queryLayout());
-    return add(out, row);
+    return size;
 }
 
 size32_t RtlTotals::add(ARowBuilder &total, const void *row) const

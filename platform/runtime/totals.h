@@ -26,7 +26,7 @@ private:
     {
         unsigned field, added; // NotFound: the rows are counted
     };
-    std::vector<unsigned> keys; // of each field of the totals, the one in the rows; NotFound: it is a sum
+    std::vector<unsigned> sources; // of each field of the totals, the one in the rows; NotFound: they are counted
     bool mayCutKeys = false;
     RtlFieldOrder rowsAndTotals, totalsAlone;
     const RtlRecord &rows, &totals;
