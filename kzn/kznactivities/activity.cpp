@@ -103,11 +103,10 @@ bool CQuirnAgentActivity::check()
 void CQuirnAgentActivity::writeGroups(IMessagePacker &output, RowAggregator &groups) const
 {
     while (!isAborted()) {
-        Owned<AggregateRowBuilder> group(groups.nextResult());
+        const quirnmem::OwnedRow group(groups.nextRow());
         if (!group)
             return;
-        quirnmem::OwnedRow row(group->finishRow());
-        writeRow(output, row.get());
+        writeRow(output, group.get());
     }
 }
 

@@ -37,10 +37,8 @@ private:
     }
     void merge(RowAggregator &partial)
     {
-        while (Owned<AggregateRowBuilder> group{partial.nextResult()}) {
-            quirnmem::OwnedRow row(group->finishRow());
-            results.mergeElement(row.get());
-        }
+        while (const quirnmem::OwnedRow group{partial.nextRow()})
+            results.mergeElement(group.get());
     }
 
     IHVundDiskGroupAggregateArg &aggregateHelper = static_cast<IHVundDiskGroupAggregateArg &>(helper);

@@ -29,7 +29,6 @@ void RowAggregator::reset()
 {
     groups.clear();
     slots.clear();
-    given = 0;
 }
 
 /// The slot of the group, or the free one where it belongs.
@@ -54,10 +53,16 @@ void RowAggregator::widen()
             findSlot(each.hash, [](const void *) { return false; }) = each;
 }
 
-AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, unsigned hash, Owned<AggregateRowBuilder> taken)
+/// `fill` makes the row and answers its size.
+template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, unsigned hash, Fill fill)
 {
-    groups.push_back(std::move(taken));
-    AggregateRowBuilder &group = *groups.back();
+    AggregateRowBuilder &group = groups.emplace_back(allocator);
+    try {
+        group.setSize(fill(group));
+    } catch (...) {
+        groups.pop_back();
+        throw;
+    }
     slot = {&group, hash};
     if (groups.size() * 2 > slots.size())
         widen();
@@ -69,13 +74,10 @@ AggregateRowBuilder &RowAggregator::addRow(const void *row)
     unsigned hash = keys.queryHash()->hash(row);
     ICompare &compare = *keys.queryRowGroupCompare();
     Slot &slot = findSlot(hash, [&](const void *group) { return compare.docompare(row, group) == 0; });
-    if (slot.group) {
-        slot.group->setSize(helper.processNext(*slot.group, row));
-        return *slot.group;
-    }
-    Owned<AggregateRowBuilder> group(new AggregateRowBuilder(allocator));
-    group->setSize(helper.processFirst(*group, row));
-    return addGroup(slot, hash, std::move(group));
+    if (!slot.group)
+        return addGroup(slot, hash, [&](ARowBuilder &group) { return helper.processFirst(group, row); });
+    slot.group->setSize(helper.processNext(*slot.group, row));
+    return *slot.group;
 }
 
 AggregateRowBuilder &RowAggregator::mergeElement(const void *partial)
@@ -83,16 +85,21 @@ AggregateRowBuilder &RowAggregator::mergeElement(const void *partial)
     unsigned hash = keys.queryGroupHash()->hash(partial);
     ICompare &compare = *keys.queryGroupCompare();
     Slot &slot = findSlot(hash, [&](const void *group) { return compare.docompare(partial, group) == 0; });
-    if (slot.group) {
-        slot.group->setSize(helper.mergeAggregate(*slot.group, partial));
-        return *slot.group;
-    }
-    Owned<AggregateRowBuilder> group(new AggregateRowBuilder(allocator));
-    group->setSize(cloneRow(*group, partial, allocator->queryOutputMeta()));
-    return addGroup(slot, hash, std::move(group));
+    if (!slot.group)
+        return addGroup(slot, hash,
+                        [&](ARowBuilder &group) { return cloneRow(group, partial, allocator->queryOutputMeta()); });
+    slot.group->setSize(helper.mergeAggregate(*slot.group, partial));
+    return *slot.group;
 }
 
-AggregateRowBuilder *RowAggregator::nextResult() { return given < groups.size() ? groups[given++].detach() : nullptr; }
+const void *RowAggregator::nextRow()
+{
+    if (groups.empty())
+        return nullptr;
+    const void *row = groups.front().finishRow();
+    groups.pop_front();
+    return row;
+}
 
 size32_t cloneRow(ARowBuilder &out, const void *row, IOutputMetaData *meta)
 {

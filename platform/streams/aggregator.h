@@ -4,17 +4,18 @@
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 
+#include <deque>
 #include <vector>
 
 struct IHVundHashAggregateExtra;
 struct IHVundRowAggregator;
 
 /// The row of one group while it grows.
-class AggregateRowBuilder : public CInterface, public RtlDynamicRowBuilder
+class AggregateRowBuilder : public RtlDynamicRowBuilder
 {
 public:
     explicit AggregateRowBuilder(IEngineRowAllocator *allocator) : RtlDynamicRowBuilder(allocator) {}
-    ~AggregateRowBuilder() override;
+    ~AggregateRowBuilder();
 
     unsigned size() const { return rowSize; }
     void setSize(unsigned size) { rowSize = size; }
@@ -37,7 +38,7 @@ public:
     void start(IEngineRowAllocator *allocator, ICodeContext *context, unsigned activityId); // allocator borrowed
     AggregateRowBuilder &addRow(const void *row);           // takes no reference; answers the group
     AggregateRowBuilder &mergeElement(const void *partial); // the row of a group of another aggregator
-    [[nodiscard]] AggregateRowBuilder *nextResult();        // new reference; null at the end
+    [[nodiscard]] const void *nextRow();                    // of the next group, the caller's; null at the end
     void reset();                                           // ready for start; at any time
 
 private:
@@ -47,15 +48,14 @@ private:
         unsigned hash = 0;
     };
     template <class Matches> Slot &findSlot(unsigned hash, Matches matches);
-    AggregateRowBuilder &addGroup(Slot &slot, unsigned hash, Owned<AggregateRowBuilder> group);
+    template <class Fill> AggregateRowBuilder &addGroup(Slot &slot, unsigned hash, Fill fill);
     void widen();
 
     IHVundHashAggregateExtra &keys;
     IHVundRowAggregator &helper;
     IEngineRowAllocator *allocator = nullptr;
-    std::vector<Owned<AggregateRowBuilder>> groups;
-    std::vector<Slot> slots; // a power of two, at most half of them taken
-    size_t given = 0;
+    std::deque<AggregateRowBuilder> groups; // that nextRow has not returned
+    std::vector<Slot> slots;                // a power of two, at most half of them taken
 };
 
 /// Copies a row; its child rows are linked. Answers the size.

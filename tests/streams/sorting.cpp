@@ -505,17 +505,14 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
     OwnedRow bad(numberRow(600666));
     EXPECT_EQ(errorOf([&] { aggregator.addRow(bad.get()); }), "80: bad row");
     unsigned count = 0;
-    while (AggregateRowBuilder *next = aggregator.nextResult()) {
-        Owned<AggregateRowBuilder> group(next);
-        OwnedRow row(group->finishRow());
+    while (const OwnedRow row{aggregator.nextRow()}) {
         EXPECT_EQ(numberOf(row.get()), int(count++ * 7 % 500 * 1000));
         EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 20);
         merged.mergeElement(row.get());
         merged.mergeElement(row.get());
     }
     EXPECT_EQ(count, 500u);
-    Owned<AggregateRowBuilder> first(merged.nextResult());
-    OwnedRow row(first->finishRow());
+    const OwnedRow row(merged.nextRow());
     EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 40);
 }
 

@@ -50,11 +50,9 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         if (std::exchange(first, false))
             helper.processRows(this);
-        Owned<AggregateRowBuilder> next(aggregated.nextResult());
-        if (!next)
-            return nullptr;
-        ++processed;
-        return next->finishRow();
+        const void *row = aggregated.nextRow();
+        processed += row != nullptr;
+        return row;
     }
     void reset() override
     {

@@ -177,8 +177,7 @@ protected:
     {
         if (!std::exchange(gathered, true))
             gather();
-        const Owned<AggregateRowBuilder> next(resultAggregator.nextResult());
-        return next ? next->finishRow() : nullptr;
+        return resultAggregator.nextRow();
     }
 
 private:

@@ -38,9 +38,9 @@ protected:
             return nullptr;
         if (!std::exchange(gathered, true))
             gather();
-        if (Owned<AggregateRowBuilder> next{aggregated.nextResult()}) {
+        if (const void *row = aggregated.nextRow()) {
             ++processed;
-            return next->finishRow();
+            return row;
         }
         eof |= !isGroupedAggregate;
         aggregated.reset();

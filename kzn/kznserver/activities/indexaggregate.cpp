@@ -188,11 +188,9 @@ protected:
         if (!std::exchange(gathered, true))
             while (const quirnmem::OwnedRow group{remote.nextRow()})
                 wrapped([&] { resultAggregator.mergeElement(group.get()); });
-        const Owned<AggregateRowBuilder> group(resultAggregator.nextResult());
-        if (!group)
-            return nullptr;
-        ++processed;
-        return group->finishRow();
+        const void *row = resultAggregator.nextRow();
+        processed += row != nullptr;
+        return row;
     }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
