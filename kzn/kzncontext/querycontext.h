@@ -142,8 +142,8 @@ protected:
     Owned<IPropertyTree> context GUARDED_BY(contextCrit), persists GUARDED_BY(contextCrit),
         temporaries GUARDED_BY(contextCrit), rereadResults GUARDED_BY(contextCrit);
     IPropertyTree *onceValues GUARDED_BY(contextCrit) = nullptr; // the query's; null until this run needs them
-    std::set<std::string>
-        ownStoredValues GUARDED_BY(contextCrit); // names in `context` whose value is this run's, not its client's
+    /// Names in `context` whose value is this run's, not its client's.
+    std::set<std::string> ownStoredValues GUARDED_BY(contextCrit);
     PTreeReaderOptions xmlStoredDatasetReadFlags = ptr_none;
     Owned<IDeserializedResultStore> deserializedResultStore GUARDED_BY(contextCrit);
 

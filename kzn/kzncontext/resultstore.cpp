@@ -80,8 +80,8 @@ private:
     }
 
     mutable CriticalSection lock;
-    std::deque<StoredResult>
-        results GUARDED_BY(lock); // an entry never moves or changes, so it is read without the lock
+    /// An entry never moves or changes, so it is read without the lock.
+    std::deque<StoredResult> results GUARDED_BY(lock);
 };
 
 /// Grouped rows have a byte between them: 1 where a group ends. (Raw blocks have it behind each row.)

@@ -90,6 +90,6 @@ private:
     const std::unique_ptr<CacheReportingBuffer> buffer;
     mutable CriticalSection crit;
     std::vector<File> files GUARDED_BY(crit);
-    std::map<std::pair<std::string, unsigned>, unsigned>
-        indexes GUARDED_BY(crit); // of names with their channels in `files`
+    /// Of names with their channels in `files`.
+    std::map<std::pair<std::string, unsigned>, unsigned> indexes GUARDED_BY(crit);
 };

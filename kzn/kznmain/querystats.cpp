@@ -212,8 +212,8 @@ private:
     AlikeQueries latest GUARDED_BY(statsLock){{}, 0};      ///< not in the others yet
     std::deque<AlikeQueries> recent GUARDED_BY(statsLock); ///< oldest first
     std::atomic<time_t> completeFrom{0};                   ///< `recent` holds all since then that have not expired
-    std::deque<QueryStatsAggregateRecord>
-        aggregated GUARDED_BY(statsLock); ///< newest first, hour after hour without a gap
+    /// Newest first, hour after hour without a gap.
+    std::deque<QueryStatsAggregateRecord> aggregated GUARDED_BY(statsLock);
 };
 
 void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,

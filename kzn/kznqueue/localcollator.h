@@ -77,8 +77,8 @@ private:
     bool memLimitExceeded GUARDED_BY(crit) = false;
     bool detached GUARDED_BY(crit) = false;
     unsigned networkReplies GUARDED_BY(crit) = 0; // in `fromNetwork`
-    std::vector<unsigned>
-        dueAtSocket GUARDED_BY(crit);         // channels: a second agent's reply must not pass for another channel's
+    /// Channels: a second agent's reply must not pass for another channel's.
+    std::vector<unsigned> dueAtSocket GUARDED_BY(crit);
     bool isAtSocket GUARDED_BY(crit) = false; // the reader waits there, and nobody has woken it
     unsigned totalBytesReceived GUARDED_BY(crit) = 0;
 

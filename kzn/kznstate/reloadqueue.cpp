@@ -3,8 +3,6 @@
 
 #include <algorithm>
 
-using std::chrono::milliseconds;
-
 static IException *makeClosedError()
 {
     return makeError(MSGAUD_operator, errorInternal, "The node is closing down: nothing is reloaded any more");
@@ -20,7 +18,7 @@ void ReloadQueue::request(bool waitUntilComplete, bool forceRetry, bool incremen
 {
     REQUIRE(!(forceRetry && incremental));
     Waiter waiter;
-    Lock block(lock);
+    LockScope block(lock);
     if (closed) {
         if (waitUntilComplete)
             throw makeClosedError();
@@ -34,35 +32,35 @@ void ReloadQueue::request(bool waitUntilComplete, bool forceRetry, bool incremen
     requested.notify_all();
     if (!waitUntilComplete)
         return;
-    finished.wait(block, [&] { return waiter.done; });
+    while (!waiter.done)
+        finished.wait(lock);
     if (waiter.failure)
         throw waiter.failure.detach();
 }
 
 bool ReloadQueue::isPending() const
 {
-    Lock block(lock);
+    LockScope block(lock);
     return pending.changes != 0;
 }
 
 void ReloadQueue::open()
 {
-    Lock block(lock);
+    LockScope block(lock);
     closed = false;
 }
 
 bool ReloadQueue::take(Batch &batch)
 {
-    Lock block(lock);
-    auto isRequested = [&] { return closed || pending.changes; };
+    LockScope block(lock);
     if (retryAt) {
-        requested.wait_until(block, *retryAt, isRequested);
+        awaitChange(unsigned(std::max(int(*retryAt - msTick()), 0)));
         pending.changes++;
         pending.incremental = false;
         pending.forceRetry = true;
     }
-    requested.wait(block, isRequested);
-    mergeBurst(block, batch);
+    awaitChange(WAIT_FOREVER);
+    mergeBurst(batch);
     return !closed;
 }
 
@@ -74,27 +72,27 @@ void ReloadQueue::noteFailedLoad(const IException &reason)
 
 void ReloadQueue::planRetry()
 {
-    Lock block(lock);
+    LockScope block(lock);
     retryAt.reset();
     if (!hasLackedMemory.exchange(false)) {
         retryPauseMs = shortestPauseMs;
         return;
     }
-    retryAt = std::chrono::steady_clock::now() + milliseconds(retryPauseMs);
+    retryAt = msTick() + retryPauseMs;
     retryPauseMs = std::min(2 * retryPauseMs, longestPauseMs);
 }
 
 /// Half a second for others to come, unless somebody waits; then as long as they come at least every 50 ms.
-void ReloadQueue::mergeBurst(Lock &block, Batch &batch)
+void ReloadQueue::mergeBurst(Batch &batch)
 {
-    constexpr milliseconds window(500), settled(50);
+    constexpr unsigned windowMs = 500, settledMs = 50;
     ElapsedTimer timer;
-    requested.wait_for(block, window, [&] { return closed || !pending.waiters.empty(); });
+    requested.wait(lock, windowMs, [this]() NEEDS_LOCK(lock) { return closed || !pending.waiters.empty(); });
     unsigned seen, waits = 0;
     do {
         seen = pending.changes;
         ++waits;
-        requested.wait_for(block, settled, [&] { return closed; });
+        requested.wait(lock, settledMs, [this]() NEEDS_LOCK(lock) { return closed; });
     } while (!closed && pending.changes != seen);
     if (closed)
         return;
@@ -106,7 +104,7 @@ void ReloadQueue::mergeBurst(Lock &block, Batch &batch)
 
 void ReloadQueue::finish(Batch &batch, IException *failure)
 {
-    Lock block(lock);
+    LockScope block(lock);
     for (Waiter *waiter : batch.waiters) {
         waiter->failure.link(failure);
         waiter->done = true;
@@ -117,7 +115,7 @@ void ReloadQueue::finish(Batch &batch, IException *failure)
 
 bool ReloadQueue::postpone(Batch &batch)
 {
-    Lock block(lock);
+    LockScope block(lock);
     if (closed || !pending.changes)
         return false;
     pending.waiters.insert(pending.waiters.end(), batch.waiters.begin(), batch.waiters.end());
@@ -127,15 +125,20 @@ bool ReloadQueue::postpone(Batch &batch)
 
 bool ReloadQueue::awaitRequest(unsigned ms)
 {
-    Lock block(lock);
-    return requested.wait_for(block, milliseconds(ms), [&] { return closed || pending.changes; });
+    LockScope block(lock);
+    return awaitChange(ms);
+}
+
+bool ReloadQueue::awaitChange(unsigned ms)
+{
+    return requested.wait(lock, ms, [this]() NEEDS_LOCK(lock) { return closed || pending.changes; });
 }
 
 void ReloadQueue::close()
 {
     Batch left;
     {
-        Lock block(lock);
+        LockScope block(lock);
         closed = true;
         left = std::move(pending);
         pending = Batch();

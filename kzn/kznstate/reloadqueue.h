@@ -2,11 +2,9 @@
 #pragma once
 
 #include "platform/core/error.h"
+#include "platform/threads/lock.h"
 
 #include <atomic>
-#include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -49,18 +47,18 @@ public:
     void close();     // any thread. Who waits is told that there will be no reload
 
 private:
-    using Lock = std::unique_lock<std::mutex>;
     static constexpr unsigned shortestPauseMs = 1000, longestPauseMs = 60000;
 
-    void mergeBurst(Lock &block, Batch &batch);
+    bool awaitChange(unsigned ms) NEEDS_LOCK(lock);
+    void mergeBurst(Batch &batch) NEEDS_LOCK(lock);
 
-    mutable std::mutex lock;
-    std::condition_variable requested, finished;
-    Batch pending;
+    mutable Mutex lock;
+    Condition requested, finished;
+    Batch pending GUARDED_BY(lock);
     std::atomic<bool> hasLackedMemory{false};
-    unsigned retryPauseMs = shortestPauseMs;
-    std::optional<std::chrono::steady_clock::time_point> retryAt; // with the next request, or without one
-    bool closed = false;
+    unsigned retryPauseMs GUARDED_BY(lock) = shortestPauseMs;
+    std::optional<unsigned> retryAt GUARDED_BY(lock); // msTick; with the next request, or without one
+    bool closed GUARDED_BY(lock) = false;
 };
 
 /// The process's. It is never destroyed: changes are reported until the very end.

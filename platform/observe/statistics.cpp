@@ -18,8 +18,8 @@ static constexpr StatisticsMapping sectionStatistics{StTimeElapsed, StNumSection
 struct CRuntimeStatisticCollection::Sections
 {
     Mutex lock;
-    std::map<std::string, CRuntimeStatisticCollection, std::less<>>
-        byName GUARDED_BY(lock); // entries stay until the end
+    /// Entries stay until the end.
+    std::map<std::string, CRuntimeStatisticCollection, std::less<>> byName GUARDED_BY(lock);
 };
 
 /// In whole lines of the processors' caches: the parts of a total are written by different cores.

@@ -118,8 +118,8 @@ private:
     std::array<std::deque<OutgoingPart>, 3> queues GUARDED_BY(lock);
     unsigned waiting GUARDED_BY(lock) = 0; // parts in them
     unsigned inRow GUARDED_BY(lock) = 0;   // parts taken from a queue while a lower one had some, too
-    std::unordered_multimap<uint64_t, std::shared_ptr<OutgoingReply>>
-        answers GUARDED_BY(lock); // by request, until they have arrived
+    /// By request, until they have arrived.
+    std::unordered_multimap<uint64_t, std::shared_ptr<OutgoingReply>> answers GUARDED_BY(lock);
 
     std::array<Slot, linkWindow> window GUARDED_BY(lock);
     uint32_t base GUARDED_BY(lock) = 0, next GUARDED_BY(lock) = 0; // the seqs in use

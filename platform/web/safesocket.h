@@ -135,7 +135,7 @@ public:
                            int member) override;
     void sendException(const char *source, int code, const char *message, bool isBlocked,
                        const IContextLogger &logger) override;
-    void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS;
+    void sendHeartBeat(const IContextLogger &logger) override UNCHECKED_LOCKS; // which tries, and leaves it at its end
     bool checkConnection() override { return !broken && socket->isConnected(); }
     void setAbandoned(bool on) override { abandoned.store(on, std::memory_order_relaxed); }
     bool isAbandoned() const override { return abandoned.load(std::memory_order_relaxed); }

@@ -61,6 +61,24 @@ TEST(UnlockScope, LeavesALockHeldOnceAndRefusesOthers)
         int);
 }
 
+TEST(Condition, WaitsWithoutTheLockAndComesBackWithIt)
+{
+    Mutex lock;
+    Condition changed;
+    bool isSet = false;
+    LockScope block(lock);
+    EXPECT_FALSE(changed.wait(lock, 10, [&] { return isSet; }));
+    std::thread other([&] {
+        LockScope theirs(lock);
+        isSet = true;
+        changed.notify_all();
+    });
+    EXPECT_TRUE(changed.wait(lock, WAIT_FOREVER, [&] { return isSet; }));
+    other.join();
+    EXPECT_THROW(changed.wait(lock, 10, []() -> bool { throw 1; }), int);
+    std::thread([&] { EXPECT_FALSE(lock.tryEnter()); }).join();
+}
+
 TEST(ReadWriteLock, KeepsReadersAndWritersApart)
 {
     ReadWriteLock lock;

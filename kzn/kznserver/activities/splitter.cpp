@@ -43,7 +43,7 @@ public:
     IOutputMetaData *queryOutputMeta() const override { return input->queryOutputMeta(); }
     IIndexReadActivityInfo *queryIndexReadActivity() override { return input->queryIndexReadActivity(); }
     const void *nextRow() override { throwInternalError(); }
-    void reset() override UNCHECKED_LOCKS;
+    void reset() override UNCHECKED_LOCKS; // nobody reads then
 
 private:
     /// What one consumer reads.
