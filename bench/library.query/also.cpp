@@ -24,7 +24,7 @@ struct TheirLoans : KeyedJoin // as the index has them, so that nothing is conve
     }
     bool indexMatches(const void *left, const void *key, IVundIndexCallback *) override
     {
-        return loansByReader.read(left).getUInt(1) != loansByReader.read(key).getUInt(1);
+        return memcmp(static_cast<const byte *>(left) + 4, static_cast<const byte *>(key) + 4, 4) != 0; // the books
     }
     size32_t transform(ARowBuilder &out, const void *, const void *right, uint64_t, unsigned) override
     {

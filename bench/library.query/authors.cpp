@@ -7,10 +7,10 @@ struct Authors : IndexRead
 {
     Authors() : IndexRead("library::by_author", byAuthor, found) { fromRequest("name", name); }
     void choose(Conditions &conditions) override { conditions.beginsWith("author", name); }
+    uint64_t getChooseNLimit() override { return 10; }
     std::string name;
 };
 
 QUIRN_HELPER(2, Authors)
-QUIRN_HELPER(3, FirstRows(found, 10))
-QUIRN_RESULT(4, 0, "Authors", found)
+QUIRN_RESULT(3, 0, "Authors", found)
 QUIRN_PROCESS("graph1")
