@@ -404,6 +404,8 @@ int compareDecimals(const RtlDecimal &left, const RtlDecimal &right)
     return left.negative ? -magnitude : magnitude;
 }
 
+bool isPlus(byte lastOfDecimal) { return (lastOfDecimal & 0xF) == 0xC; }
+
 int comparePadded(std::string_view left, std::string_view right, unsigned char padding)
 {
     size_t common = std::min(left.size(), right.size());
@@ -467,6 +469,8 @@ int RtlFieldType::compare(const byte *left, const byte *right) const
     case RtlTypeKind::real:
         return compareReals(rtlLoadReal(*this, left), rtlLoadReal(*this, right));
     case RtlTypeKind::decimal:
+        if (!isSigned || (isPlus(left[size - 1]) && isPlus(right[size - 1])))
+            return memcmp(left, right, size);
         return compareDecimals(rtlLoadDecimal(left, size, precision, isSigned),
                                rtlLoadDecimal(right, size, precision, isSigned));
     case RtlTypeKind::text:
