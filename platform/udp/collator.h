@@ -68,7 +68,7 @@ private:
     const ruid_t ruid;
     IReplyListener *const listener; // null: the reader waits here
     const std::shared_ptr<ReplySockets> sockets;
-    std::unique_ptr<ReplySocket> replySocket;
+    std::unique_ptr<ReplySocket> replySocket; // who opens it, or wakes its reader, does so under one lock of his own
     // The receiving thread's
     std::map<Key, Message> incomplete;
     unsigned unsignalled = 0;

@@ -374,7 +374,7 @@ private:
     ProgramFeeder feeder;         // the puller's
     InterruptableSemaphore ready; // a program is offered, or the input has ended
     InterruptableSemaphore drained;
-    CriticalSection crit; // the next two
+    CriticalSection crit; // the next two, while the puller runs
     Linked<Program> offered;
     Owned<IException> inputFailure;
     bool isForEachRow = false;
