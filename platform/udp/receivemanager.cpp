@@ -9,7 +9,6 @@
 #include "platform/udp/receivelink.h"
 #include "platform/udp/replysocket.h"
 #include <deque>
-#include <optional>
 
 namespace {
 
@@ -34,26 +33,27 @@ public:
     /// Null: there is none. The lock stays, which clang cannot follow.
     MessageCollator *find(ruid_t ruid) UNCHECKED_LOCKS
     {
-        if (!block || ruid != last) {
+        if (!held || ruid != last) {
             leave();
             last = ruid;
-            Collators::List &list = all.listOf(ruid);
-            block.reset(); // one lock at a time
-            block.emplace(list.lock);
-            found = list.find(ruid);
+            held = &all.listOf(ruid);
+            held->lock.enter();
+            found = held->find(ruid);
         }
         return found;
     }
 
 private:
-    void leave()
+    void leave() UNCHECKED_LOCKS
     {
         if (found)
             found->wakeReader();
+        if (held)
+            held->lock.leave();
     }
 
     Collators &all;
-    std::optional<LockScope<Mutex>> block;
+    Collators::List *held = nullptr; // its lock is
     ruid_t last = 0;
     MessageCollator *found = nullptr;
 };
