@@ -48,7 +48,7 @@ build() {
   mkdir -p build
   say "Building ($preset)"
   if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
-    grep -E -A8 'error:|FAILED|CMake Error' "$log" | head -n 60 >&2
+    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/' | head -n 60 >&2
     say "The build failed (all of it: $log)"
     exit 1
   fi
