@@ -98,6 +98,13 @@ private:
     Owned<AutoReloadThread> autoReloadThread;
 };
 
+/// While things are published without a pause, nodes that look at different times hardly ever load the same.
+void awaitCommonMoment()
+{
+    constexpr unsigned everyMs = 1000;
+    sleepMs(everyMs - unsigned(getTimeStampNowValue() / 1000 % everyMs));
+}
+
 // ---- Life -----------------------------------------------------------------------------------------------------------
 
 CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
@@ -111,8 +118,11 @@ CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
 void CQuirnPackageSetManager::load()
 {
     try {
-        while (!allQueryPackages.isSet()) // else there is something newer already
+        reload(false, queryLastChange());
+        while (!allQueryPackages.isSet()) { // there is something newer already
+            awaitCommonMoment();
             reload(false, queryLastChange());
+        }
         saveState();
         noteLoaded();
     } catch (IException *e) {
@@ -281,13 +291,6 @@ void CQuirnPackageSetManager::AutoReloadThread::report(const IException &failure
     } catch (...) { // no memory for the line
         dropCaught();
     }
-}
-
-/// While things are published without a pause, nodes that look at different times hardly ever load the same.
-static void awaitCommonMoment()
-{
-    constexpr unsigned everyMs = 1000;
-    sleepMs(everyMs - unsigned(getTimeStampNowValue() / 1000 % everyMs));
 }
 
 /// Returns what it failed for.
