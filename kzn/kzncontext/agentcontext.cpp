@@ -9,6 +9,7 @@
 #include "kzn/kznplan/debugging.h"
 #include "kzn/kznqueue/agentlogger.h"
 #include "kzn/kznqueue/packet.h"
+#include "platform/observe/keepgoing.h"
 
 namespace {
 /// The work on one packet: child queries of the activity that serves it run in here. There are no stored values and no
@@ -38,9 +39,13 @@ public:
     }
     void beforeDispose() override
     {
-        logctx.mergeStats(0, globalStats);
-        if (agentLogger.endContext())
-            factory->mergeStats(logctx.queryStats());
+        try {
+            logctx.mergeStats(0, globalStats);
+            if (agentLogger.endContext())
+                factory->mergeStats(logctx.queryStats());
+        } catch (...) {
+            logCaught("Figures of a request are lost");
+        }
         childGraphs.clear();
     }
 

@@ -10,6 +10,7 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/statistics.h"
 #include "kzn/kznprotocol/protocol.h"
+#include "platform/core/caught.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/timing.h"
 #include "platform/threads/thread.h"
@@ -351,8 +352,8 @@ IException *CQuirnServerContext::getReasonToEnd()
         LockScope block(abortLock);
         if (protocol && !protocol->checkConnection())
             throwError(errorClientClosed, "Client socket closed");
-    } catch (IException *e) {
-        return e;
+    } catch (...) {
+        return takeCaught();
     }
     return nullptr;
 }

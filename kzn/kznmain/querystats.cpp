@@ -227,9 +227,13 @@ void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned el
         }
         return;
     }
+    struct Leave
+    {
+        ~Leave() { lock.leave(); }
+        CriticalSection &lock;
+    } leave{statsLock};
     noteWaiting();
     note(query);
-    statsLock.leave();
 }
 
 void CQueryStatsAggregator::noteWaiting()
@@ -383,6 +387,7 @@ public:
     {
         std::vector<Owned<CQueryStatsAggregator>> alive;
         ReadLockScope block(lock);
+        alive.reserve(aggregators.size());
         for (auto *aggregator : aggregators)
             if (aggregator->isAliveAndLink())
                 alive.emplace_back(aggregator);

@@ -8,6 +8,7 @@
 #include "platform/core/process.h"
 #include "platform/core/stack.h"
 #include "platform/debugger/debugger.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/runtime/kinds.h"
 #include "platform/threads/semaphore.h"
 
@@ -240,9 +241,8 @@ void CQuirnServerActivity::abort()
     aborted = true;
     try {
         stop();
-    } catch (IException *e) {
-        Owned<IException> dropped(e);
-        logException(e);
+    } catch (...) {
+        logCaught("Stopping an activity after a failure");
     }
 }
 

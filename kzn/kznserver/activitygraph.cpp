@@ -1,6 +1,7 @@
 #include "kzn/kznserver/activitygraph.h"
 #include "kzn/kzn/errors.h"
 #include "platform/debugger/debugger.h"
+#include "platform/observe/keepgoing.h"
 
 // ---- Cheap sinks in a row ----------------------------------------------------------------------------------------
 
@@ -59,10 +60,9 @@ CActivityGraph::~CActivityGraph()
 {
     if (!probeManager)
         return;
-    UnownedArrayOf<IActivityBase> nodes;
     for (IQuirnServerActivity *activity : activities)
-        nodes.append(activity);
-    probeManager->deleteGraph(&nodes, &probes);
+        debugged.append(activity);
+    probeManager->deleteGraph(&debugged, &probes);
 }
 
 IQuirnAgentContext &CActivityGraph::useOwnContext()
@@ -76,6 +76,8 @@ void CActivityGraph::createGraph()
     IQuirnAgentContext &activityContext = graphDefinition.isMultiInstance() ? useOwnContext() : ctx;
     unsigned num = graphDefinition.ordinality();
     activities.reserve(num);
+    if (probeManager)
+        debugged.reserve(num);
     for (unsigned i = 0; i < num; ++i)
         activities.append(graphDefinition.serverItem(i).createActivity(&activityContext, probeManager.get()));
     for (unsigned i = 0; i < num; ++i)
@@ -199,9 +201,10 @@ void CActivityGraph::runParallel(unsigned parentExtractSize, const byte *parentE
         {
             try {
                 CParallelActivityExecutor::Do(i);
-            } catch (IException *e) {
-                graph.noteException(e);
-                throw;
+            } catch (...) {
+                Owned<IException> failure(takeCaught());
+                graph.noteException(failure.get());
+                throw failure.detach();
             }
         }
 
@@ -220,16 +223,11 @@ void CActivityGraph::runPersistent(unsigned parentExtractSize, const byte *paren
     while (threads.length() < last)
         threads.append(new SinkThread(*this, *sinks.item(threads.length())));
 
-    std::exception_ptr foreign; // one that is no IException
     auto guarded = [&](auto step) {
         try {
             step();
-        } catch (IException *e) {
-            Owned<IException> noted(e);
-            noteException(e);
         } catch (...) {
-            if (!foreign)
-                foreign = std::current_exception();
+            noteException(Owned<IException>(takeCaught()).get());
         }
     };
     guarded([&] {
@@ -239,9 +237,6 @@ void CActivityGraph::runPersistent(unsigned parentExtractSize, const byte *paren
     });
     for (SinkThread *thread : threads)
         guarded([&] { thread->join(); });
-
-    if (foreign)
-        std::rethrow_exception(foreign);
     checkAbort();
 }
 
@@ -249,9 +244,10 @@ void CActivityGraph::SinkThread::threadmain()
 {
     try {
         sink.execute(parentExtractSize, parentExtract);
-    } catch (IException *e) {
-        parent.noteException(e);
-        throw;
+    } catch (...) {
+        Owned<IException> failure(takeCaught());
+        parent.noteException(failure.get());
+        throw failure.detach();
     }
 }
 
@@ -309,9 +305,8 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
         abort(); // sinks that did not run may share something with the one that failed
         try {
             reset();
-        } catch (IException *e) { // the first failure is the one to tell
-            Owned<IException> dropped(e);
-            logException(e, "Cleaning up after a child query failed");
+        } catch (...) { // the first failure is the one to tell
+            logCaught("Cleaning up after a child query failed");
         }
         throw;
     }

@@ -138,6 +138,7 @@ protected:
     ActivityGraphCodeContext graphCodeContext;
     IArrayOf<IQuirnServerActivity> activities; // by position in the definition
     IArrayOf<IQuirnProbe> probes;
+    UnownedArrayOf<IActivityBase> debugged; // filled at the end; has room for all activities when there is a debugger
     IArrayOf<SinkThread> threads;
     IQuirnServerActivity *firstSimple = nullptr; // the first cheap sink, borrowed
     Owned<CSequentialSinkSet> simpleSinks;       // all of them when there are several

@@ -191,7 +191,7 @@ void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned
         nextQueryPackages.publish(next.getLink());
         try {
             next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), true));
-        } catch (IException *) {
+        } catch (...) {
             nextQueryPackages.publish(nullptr);
             throw;
         }

@@ -82,7 +82,7 @@ DebugActivityRecord *CBaseDebugGraphManager::noteActivity(IActivityBase *activit
 void CBaseDebugGraphManager::forgetActivity(const IActivityBase *activity)
 {
     Linked<DebugActivityRecord> record;
-    Graphs ended;
+    IArrayOf<IDebugGraphManager> ended;
     LockScope block(crit);
     record.set(nodes.getValue(nodeKey(activity)));
     if (!record)
@@ -92,11 +92,9 @@ void CBaseDebugGraphManager::forgetActivity(const IActivityBase *activity)
     std::erase_if(dependencies, [&](auto &dependency) {
         return dependency.source.get() == record.get() || dependency.target.get() == record.get();
     });
-    for (IDebugGraphManager *child : record->childGraphs) {
-        ended.emplace_back(child);
+    ended = std::move(record->childGraphs);
+    for (IDebugGraphManager *child : ended)
         childGraphs.removeItem(child);
-    }
-    record->childGraphs.clear();
 }
 
 DebugActivityRecord *CBaseDebugGraphManager::getNodeByActivityBase(const IActivityBase *activity) const

@@ -1,4 +1,5 @@
 #include "platform/index/keymanager.h"
+#include "platform/core/caught.h"
 #include "platform/core/runscope.h"
 #include "platform/index/settings.h"
 #include "platform/observe/log.h"
@@ -185,8 +186,8 @@ void KeyManager::flushQuietly(const char *fileName) noexcept
 {
     try {
         flush(fileName);
-    } catch (IException *e) {
-        e->Release();
+    } catch (...) {
+        dropCaught();
     }
 }
 

@@ -1,4 +1,5 @@
 #include "platform/io/stream.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include <algorithm>
 #include <memory>
@@ -168,9 +169,8 @@ public:
     {
         try {
             flush();
-        } catch (IException *e) {
-            logException(e, "Data was lost at the end of a file");
-            e->Release();
+        } catch (...) {
+            logCaught("Data was lost at the end of a file");
         }
     }
 

@@ -293,9 +293,13 @@ SharedStatistics::Part &SharedStatistics::part()
     static constinit thread_local unsigned merges = 0;
     if (++merges % mergesForPart)
         return first;
-    auto made = std::make_unique<Part>(queryMapping());
-    Part *others = nullptr;
-    return place.compare_exchange_strong(others, made.get(), std::memory_order_acq_rel) ? *made.release() : *others;
+    try {
+        auto made = std::make_unique<Part>(queryMapping());
+        Part *others = nullptr;
+        return place.compare_exchange_strong(others, made.get(), std::memory_order_acq_rel) ? *made.release() : *others;
+    } catch (const std::bad_alloc &) { // what ends adds its figures, and cannot fail
+        return first;
+    }
 }
 
 template <class F> void SharedStatistics::forEachPart(F visit) const

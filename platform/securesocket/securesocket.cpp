@@ -7,6 +7,7 @@
 // waits for the next write.
 
 #include "platform/securesocket/securesocket.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/securesocket/tlssettings.h"
@@ -281,8 +282,8 @@ private:
             }
             if (first)
                 send(0);
-        } catch (IException *e) {
-            e->Release(); // the connection is gone, or full
+        } catch (...) {
+            dropCaught(); // the connection is gone, or full
         }
         sendLock.leave();
     }
@@ -344,13 +345,13 @@ private:
         LockScope block(lock);
         unsigned present = config ? config->getVersion() : 0;
         if (present != version) {
-            version = present;
             try {
                 settings.take(load());
             } catch (IException *e) {
                 Owned<IException> reason(e);
                 logException(MCoperatorWarning, e, "A renewed certificate cannot be used: the last one stays");
             }
+            version = present;
         }
         return Linked<const TlsSettings>(settings.get());
     }

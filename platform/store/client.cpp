@@ -122,9 +122,8 @@ void StoreClient::end()
     lateReleases->stop();
     try {
         backend->closeSession(session);
-    } catch (IException *e) { // the others find out that this process has gone
-        Owned<IException> failure(e);
-        logException(e, "While ending the session with the cluster store");
+    } catch (...) { // the others find out that this process has gone
+        logCaught("While ending the session with the cluster store");
     }
 }
 
@@ -411,7 +410,7 @@ void CSDSServerStatus::stop()
         std::string entry = collectionEntry("Servers/Server", std::to_string(ending).c_str());
         StoreWrite write{entry.c_str(), -1, nullptr};
         client->queryBackend().write(&write, 1, false);
-    } catch (IException *e) { // goes with its session
-        e->Release();
+    } catch (...) { // goes with its session
+        dropCaught();
     }
 }

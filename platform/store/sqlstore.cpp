@@ -1,4 +1,5 @@
 #include "platform/store/sqlstore.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/store/storepath.h"
 #include <cstring>
@@ -21,7 +22,7 @@ SqlStore::Transaction::Transaction(SqlStore &_store, bool durable) : store(_stor
 {
     try {
         store.begin(db(), durable);
-    } catch (IException *) { // it may have begun, and only not have got its turn
+    } catch (...) { // it may have begun, and only not have got its turn
         rollBack();
         throw;
     }
@@ -37,8 +38,8 @@ void SqlStore::Transaction::rollBack() noexcept
 {
     try {
         db().execute("ROLLBACK");
-    } catch (IException *e) { // some failures have undone it already
-        e->Release();
+    } catch (...) { // some failures have undone it already
+        dropCaught();
     }
 }
 

@@ -1,6 +1,7 @@
 #include "platform/workunit/jobqueue.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/workunit/workunit.h"
@@ -77,9 +78,8 @@ public:
             return;
         try {
             queue.changeItem(id, [](IPropertyTree &all, IPropertyTree &item) { all.removeChild(&item); });
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            logException(e, "Job %s stays in its queue", wuid.get());
+        } catch (...) {
+            logCaught("A job stays in its queue");
         }
     }
     const char *queryWorkunitId() const override { return wuid.get(); }

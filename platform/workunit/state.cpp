@@ -1,4 +1,5 @@
 #include "platform/workunit/state.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/workunit/handle.h"
@@ -15,9 +16,9 @@ WorkUnitHandle *WorkUnitState::lockForUpdate()
         return updater;
     if (!unlocked.wait(updateLock, longestWaitForUpdateMs, [this]() NEEDS_LOCK(updateLock) { return !isTaken; }))
         throwLockTimeout(queryId());
+    Owned<WorkUnitHandle> handle(new WorkUnitHandle(*this, true)); // gives the lock back, also when the store fails
     isTaken = true;
     block.leave();
-    Owned<WorkUnitHandle> handle(new WorkUnitHandle(*this, true)); // gives the lock back also when the next line fails
     lockInStore();
     block.enter();
     updatingThread = pthread_self();
@@ -29,9 +30,8 @@ void WorkUnitState::unlock() noexcept
 {
     try {
         commit();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
-        logException(e, "Changes of workunit %s are lost", queryId());
+    } catch (...) {
+        logCaught("Changes of a workunit are lost");
     }
     unlockInStore();
     {

@@ -1,5 +1,6 @@
 #include "platform/workunit/statistics.h"
 #include "platform/core/clock.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/observe/timing.h"
 
@@ -128,9 +129,8 @@ public:
     {
         try {
             write();
-        } catch (IException *e) {
-            Owned<IException> dropped(e);
-            logException(e, "Writing the statistics of graph %s", place.graph.get());
+        } catch (...) {
+            logCaught("Writing the statistics of a graph");
         }
     }
     IStatisticGatherer *queryGatherer() override { return gatherer.get(); }

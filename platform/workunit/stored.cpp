@@ -1,4 +1,5 @@
 #include "platform/workunit/stored.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/codecontext.h"
@@ -461,8 +462,8 @@ void StoredWorkUnit::endSubscription()
     if (SubscriptionId old = std::exchange(subscription, 0))
         try {
             querySDS().unsubscribeExact(old);
-        } catch (IException *e) { // gone with the session
-            e->Release();
+        } catch (...) { // gone with the session
+            dropCaught();
         }
 }
 

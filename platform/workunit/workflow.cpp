@@ -1,5 +1,6 @@
 #include "platform/workunit/workflow.h"
 #include "platform/core/clock.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/helperbase.h"
@@ -273,9 +274,8 @@ void WorkflowMachine::perform(IGlobalCodeContext *ctx, IOxtProcess *process)
     } catch (...) {
         try {
             end();
-        } catch (IException *e) {
-            Owned<IException> later(e);
-            logctx.logOperatorException(e, __FILE__, __LINE__, "After a failed workflow");
+        } catch (...) {
+            logCaught("After a failed workflow");
         }
         throw;
     }

@@ -2,6 +2,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/multiinput.h"
 #include "kzn/kznserver/wholerun.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/runtime/activities/call.h"
 
 // Code of another language, in the query's own wrapping: it gives rows, takes them, or turns some into others.
@@ -95,11 +96,8 @@ private:
             return;
         try {
             ended->stop();
-        } catch (IException *e) {
-            Owned<IException> dropped(e);
-            StringBuffer message;
-            CTXLOG("Unexpected exception %s caught from stop in activity %u", e->errorMessage(message).text(),
-                   activityId);
+        } catch (...) {
+            logCaught("Stopping the rows of embedded code");
         }
     }
 

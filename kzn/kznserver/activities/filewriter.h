@@ -5,6 +5,7 @@
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/internalsink.h"
+#include "platform/core/caught.h"
 #include "platform/runtime/activities/write.h"
 #include "platform/runtime/storedlayout.h"
 #include "platform/store/filedesc.h"
@@ -31,9 +32,8 @@ public:
     {
         try {
             end();
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            ctx->notifyException(e);
+        } catch (...) {
+            ctx->notifyException(Owned<IException>(takeCaught()).get());
         }
         CQuirnServerInternalSinkActivity::stop();
     }

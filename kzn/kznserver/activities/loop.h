@@ -2,6 +2,7 @@
 
 #include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/groups.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/rowbuilder.h"
@@ -22,9 +23,8 @@ void runLoopBody(IQuirnServerChildGraph &body, const IQuirnContextLogger &logctx
         logctx.CTXLOG("%s", textOfFailure);
         try {
             body.afterExecute();
-        } catch (IException *e) { // the first failure is the one to tell
-            Owned<IException> dropped(e);
-            logException(e, "Cleaning up after a loop failed");
+        } catch (...) { // the first failure is the one to tell
+            logCaught("Cleaning up after a loop failed");
         }
         throw;
     }

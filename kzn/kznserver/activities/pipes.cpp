@@ -6,6 +6,7 @@
 #include "kzn/kznserver/internalsink.h"
 #include "kzn/kznserver/pieces.h"
 #include "kzn/kznserver/recordpuller.h"
+#include "platform/core/caught.h"
 #include "platform/runtime/activities/call.h"
 #include "platform/runtime/serialize.h"
 #include "platform/threads/childprocess.h"
@@ -409,9 +410,8 @@ public:
         if (std::exchange(isWritten, false) && helper.getSequence() >= 0) {
             try {
                 noteResult();
-            } catch (IException *e) {
-                Owned<IException> failure(e);
-                ctx->notifyException(e);
+            } catch (...) {
+                ctx->notifyException(Owned<IException>(takeCaught()).get());
             }
         }
         endProgram();
