@@ -163,8 +163,8 @@ void ProtocolSocketListener::waitForClient(std::unique_ptr<ClientSession> sessio
         idle->add(std::move(session));
 }
 
-/// Ends connections whose clients let a worker wait, as many as others wait for one. The more these are, the less time
-/// anybody has.
+/// Ends connections whose clients let a worker wait, as many as others wait for one, and those first that have done so
+/// for the longest. The more others wait, the less time anybody has.
 void ProtocolSocketListener::makeRoom()
 {
     const uint64_t now = nsTick();
@@ -188,11 +188,17 @@ void ProtocolSocketListener::makeRoom()
         return serve(std::move(next));
     if (!wanted) // a worker has just taken the last one
         return;
-    const auto patienceMs = unsigned(std::clamp<size_t>(longestMs * workers / wanted, shortestMs, longestMs));
+    const uint64_t patienceNs = std::clamp<size_t>(longestMs * workers / wanted, shortestMs, longestMs) * 1000000ull;
+    std::vector<std::pair<uint64_t, Linked<IPooledThread>>> stalled;
     pool->forEachRunning([&](IPooledThread &worker) {
-        wanted -= static_cast<QuirnSocketWorker &>(worker).endStalled(patienceMs);
-        return wanted != 0;
+        const uint64_t ns = static_cast<QuirnSocketWorker &>(worker).stalledNs();
+        if (ns >= patienceNs)
+            stalled.emplace_back(ns, &worker);
+        return true;
     });
+    std::sort(stalled.begin(), stalled.end(), [](auto &left, auto &right) { return left.first > right.first; });
+    for (size_t i = 0; i < stalled.size() && wanted; ++i)
+        wanted -= static_cast<QuirnSocketWorker &>(*stalled[i].second).endStalled(patienceNs);
 }
 
 IPooledThread *ProtocolSocketListener::createNew() { return new QuirnSocketWorker(*this); }

@@ -104,16 +104,20 @@ bool QuirnSocketWorker::stop()
     return true;
 }
 
-bool QuirnSocketWorker::endStalled(unsigned ms)
+uint64_t QuirnSocketWorker::stalledNs()
 {
-    const uint64_t ns = ms * 1000000ull;
     LockScope block(clientCrit);
-    if (opening && nsTick() - openingSince >= ns)
-        opening->shutdown();
-    else if (client && (client->isReceiving() || client->isSending()) && client->waitedForPeerNs() >= ns)
-        client->querySocket()->shutdown();
-    else
+    if (opening)
+        return nsTick() - openingSince;
+    return client && (client->isReceiving() || client->isSending()) ? client->waitedForPeerNs() : 0;
+}
+
+bool QuirnSocketWorker::endStalled(uint64_t ns)
+{
+    LockScope block(clientCrit);
+    if (stalledNs() < ns) // it has gone on meanwhile
         return false;
+    (opening ? opening : client->querySocket())->shutdown();
     return true;
 }
 

@@ -22,9 +22,10 @@ public:
     void runOnce(const char *text); // answers on standard output
 
     // From the listener
-    /// Ends the connection of a client that has let this worker wait for that long, with the rest of a request or by
-    /// not reading its reply. False: it does not.
-    bool endStalled(unsigned ms);
+    /// How long the client has let this worker wait, with the rest of a request or by not reading its reply.
+    uint64_t stalledNs();
+    /// Ends its connection if it is that long. False: it is not.
+    bool endStalled(uint64_t ns);
     /// Tells a run that lasts longer than that when its client has left.
     void lookForClient(unsigned ms);
     void logQuery(); // what the listener's stop waits for

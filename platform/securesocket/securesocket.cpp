@@ -16,12 +16,14 @@
 #include "platform/tree/tree.h"
 #include <algorithm>
 #include <atomic>
+#include <openssl/buffer.h>
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 
 namespace {
 
 constexpr size32_t networkBlock = 0x4400; // the largest record with its head
+constexpr size_t keptRoom = 0x1000;       // for what comes and goes, by a connection that waits
 constexpr size32_t writeBlock = 0x10000;  // plain bytes that are encrypted before some are sent
 
 class Deadline
@@ -95,6 +97,11 @@ public:
             send(deadline.left());
             done += part;
         }
+        if (outgoing.capacity() <= keptRoom)
+            return;
+        outgoing = {};
+        LockScope block(tlsLock);
+        giveRoomBack(leaving);
     }
     // What comes may be no data of the peer but a message of the protocol: only decrypting tells.
     bool waitReadable(unsigned ms) override
@@ -198,6 +205,17 @@ private:
             reason.append(" (").append(X509_verify_cert_error_string(verified)).append(')');
     }
 
+    /// Of an empty buffer, when a large message has been there: most connections are idle, and there may be many.
+    static void giveRoomBack(BIO *buffer)
+    {
+        BUF_MEM *memory = nullptr;
+        BIO_get_mem_ptr(buffer, &memory);
+        if (BIO_ctrl_pending(buffer) || memory->max <= keptRoom)
+            return;
+        if (BUF_MEM *none = BUF_MEM_new())
+            BIO_set_mem_buf(buffer, none, BIO_CLOSE);
+    }
+
     // ---- What comes. The reader's.
 
     // False: more bytes of the network are needed.
@@ -213,7 +231,10 @@ private:
         ERR_clear_error();
         byte first;
         size_t got;
-        return SSL_peek_ex(tls, &first, 1, &got) == 1 || checkReading();
+        if (SSL_peek_ex(tls, &first, 1, &got) == 1 || checkReading())
+            return true;
+        giveRoomBack(arrived);
+        return false;
     }
     bool checkReading()
     {

@@ -3,6 +3,7 @@
 #include "kzn/kznplan/dispatch.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznserver/activity.h"
+#include "platform/core/caught.h"
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/kinds.h"
@@ -10,7 +11,9 @@
 #include "tests/kit/agents.h"
 #include "tests/kit/context.h"
 #include "tests/kit/rows.h"
+#include "tests/kit/scarcity.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <filesystem>
@@ -409,6 +412,47 @@ struct TestGraph::Parts
         context.clearFailure();
         return outcome;
     }
+
+    /// What went wrong, on a line of its own.
+    std::string runWithFailures(const std::string &expected, long times)
+    {
+        std::string wrong;
+        for (auto fail : {failAllocation, failThreadStart}) {
+            constexpr long never = 1L << 40;
+            const long steps = never - runAndFail(fail, never, expected, wrong), stride = std::max(steps / times, 1L);
+            for (long n = 1; n <= steps && wrong.empty(); n += stride)
+                runAndFail(fail, n, expected, wrong);
+        }
+        return wrong;
+    }
+    /// Returns what is left of `n`.
+    long runAndFail(long (*fail)(long), long n, const std::string &expected, std::string &wrong)
+    {
+        TestContext context(query.options);
+        context.setPackage(query.package);
+        context.workUnit = workUnit;
+        std::string outcome;
+        Owned<IActivityGraph> graph;
+        fail(n);
+        try {
+            graph = create(context);
+            outcome = runOnce(*graph, context);
+        } catch (...) {
+            outcome = describeFailure(takeCaught());
+        }
+        context.forgetGraphs();
+        graph.clear(); // which must not fail
+        const long left = fail(0);
+        auto sorted = [](std::string rows) { // those of several threads come in any order
+            std::sort(rows.begin(), rows.end());
+            return rows;
+        };
+        if (context.hasLiveRows())
+            wrong += "\nand rows were never released after failure " + std::to_string(n);
+        else if (outcome.find("ERROR") == std::string::npos && sorted(outcome) != sorted(expected))
+            wrong += "\nbut with failure " + std::to_string(n) + ": " + outcome;
+        return left;
+    }
 };
 
 TestGraph::TestGraph(const char *activities, const char *flags) : parts(new Parts)
@@ -497,6 +541,8 @@ std::string TestGraph::run()
     if (context.hasLiveRows())
         outcome += "\nand rows were never released";
     parts->log = context.log;
+    if (const char *times = getenv("QUIRN_TEST_SCARCITY"))
+        outcome += parts->runWithFailures(outcome, std::max(atol(times), 1L));
     return outcome;
 }
 

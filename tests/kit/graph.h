@@ -69,6 +69,9 @@ public:
     /// The rows of the collecting activities, in the order of their ids, with " / " between them; or
     /// "ERROR code: text". The graph is run twice and has to do the same again. It also fails when an activity was
     /// started and not stopped, and when rows are left at the end.
+    ///
+    /// With QUIRN_TEST_SCARCITY=N in the environment it is run some N times more, each time with another allocation and
+    /// then with another start of a thread that fails. Then it has to fail or to give the same rows, and to leave none.
     std::string run();
 
     /// For benchmarks: that many graphs, each created, run once and released, within one run of the query.
