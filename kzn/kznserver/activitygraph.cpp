@@ -223,10 +223,16 @@ void CActivityGraph::runPersistent(unsigned parentExtractSize, const byte *paren
     while (threads.length() < last)
         threads.append(new SinkThread(*this, *sinks.item(threads.length())));
 
+    std::exception_ptr foreign; // one that is no IException
     auto guarded = [&](auto step) {
         try {
             step();
+        } catch (IException *e) {
+            Owned<IException> noted(e);
+            noteException(e);
         } catch (...) {
+            if (!foreign)
+                foreign = std::current_exception();
             noteException(Owned<IException>(takeCaught()).get());
         }
     };
@@ -237,6 +243,8 @@ void CActivityGraph::runPersistent(unsigned parentExtractSize, const byte *paren
     });
     for (SinkThread *thread : threads)
         guarded([&] { thread->join(); });
+    if (foreign)
+        std::rethrow_exception(foreign);
     checkAbort();
 }
 

@@ -432,13 +432,14 @@ struct TestGraph::Parts
         context.setPackage(query.package);
         context.workUnit = workUnit;
         std::string outcome;
+        Owned<IException> failure;
         Owned<IActivityGraph> graph;
         fail(n);
         try {
             graph = create(context);
             outcome = runOnce(*graph, context);
         } catch (...) {
-            outcome = describeFailure(takeCaught());
+            failure.take(takeCaught());
         }
         context.forgetGraphs();
         graph.clear(); // which must not fail
@@ -449,7 +450,7 @@ struct TestGraph::Parts
         };
         if (context.hasLiveRows())
             wrong += "\nand rows were never released after failure " + std::to_string(n);
-        else if (outcome.find("ERROR") == std::string::npos && sorted(outcome) != sorted(expected))
+        else if (!failure && outcome.find("ERROR") == std::string::npos && sorted(outcome) != sorted(expected))
             wrong += "\nbut with failure " + std::to_string(n) + ": " + outcome;
         return left;
     }
