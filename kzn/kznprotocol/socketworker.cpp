@@ -115,7 +115,8 @@ uint64_t QuirnSocketWorker::stalledNs()
 bool QuirnSocketWorker::endStalled(uint64_t ns)
 {
     LockScope block(clientCrit);
-    if (stalledNs() < ns) // it has gone on meanwhile
+    const uint64_t stalled = stalledNs();
+    if (!stalled || stalled < ns) // it has gone on meanwhile
         return false;
     (opening ? opening : client->querySocket())->shutdown();
     return true;
