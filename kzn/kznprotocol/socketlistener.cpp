@@ -57,7 +57,10 @@ int ProtocolSocketListener::run()
 
 void ProtocolSocketListener::serveClients()
 {
-    const unsigned patienceMs = hasWaitingClients() ? roomEveryMs : isAnyServing() ? lookEveryMs : WAIT_FOREVER;
+    const unsigned patienceMs = !ready.empty()        ? 0 // left over from a round that failed
+                                : hasWaitingClients() ? roomEveryMs
+                                : isAnyServing()      ? lookEveryMs
+                                                      : WAIT_FOREVER;
     const bool wantsToConnect = idle->wait(patienceMs, ready);
     while (!ready.empty()) {
         std::unique_ptr<ClientSession> session = std::move(ready.front());
