@@ -176,7 +176,7 @@ public:
     void beforeDispose() override;
 
     void noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed, unsigned agentsReplyLen,
-                   unsigned bytesOut) override;
+                   unsigned bytesOut) override UNCHECKED_LOCKS; // holds statsLock only when it was free
     IPropertyTree *getStats(time_t from, time_t to) override;
     IPropertyTree *getRawStats(time_t from, time_t to);
     const char *queryId() const { return queryName.get(); }
