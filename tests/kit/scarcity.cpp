@@ -5,12 +5,11 @@ long failAllocation(long) { return 0; }
 long failThreadStart(long) { return 0; }
 #else
 
+#include "tests/kit/scarcenew.h"
+
 #include <atomic>
 #include <cerrno>
-#include <cstddef>
-#include <cstdlib>
 #include <dlfcn.h>
-#include <new>
 #include <pthread.h>
 
 namespace {
@@ -30,34 +29,14 @@ private:
 };
 constinit Fuse allocations, threadStarts;
 
-void *allocate(size_t size, size_t alignment)
-{
-    const size_t whole = (size + alignment - 1) / alignment * alignment;
-    void *found = allocations.burns()                     ? nullptr
-                  : alignment > alignof(std::max_align_t) ? aligned_alloc(alignment, whole)
-                                                          : malloc(size);
-    if (!found)
-        throw std::bad_alloc();
-    return found;
-}
-
 } // namespace
 
 long failAllocation(long n) { return allocations.light(n); }
 long failThreadStart(long n) { return threadStarts.light(n); }
 
-// These stand in for those of the system, for the libraries, too.
+static bool failsNow() { return allocations.burns(); }
 
-void *operator new(size_t size) { return allocate(size ? size : 1, 1); }
-void *operator new[](size_t size) { return allocate(size ? size : 1, 1); }
-void *operator new(size_t size, std::align_val_t alignment) { return allocate(size, size_t(alignment)); }
-void operator delete(void *block) noexcept { free(block); }
-void operator delete(void *block, size_t) noexcept { free(block); }
-void operator delete[](void *block) noexcept { free(block); }
-void operator delete[](void *block, size_t) noexcept { free(block); }
-void operator delete(void *block, std::align_val_t) noexcept { free(block); }
-void operator delete(void *block, size_t, std::align_val_t) noexcept { free(block); }
-
+// Stands in for the system's, as `new` does, for the libraries, too.
 extern "C" int pthread_create(pthread_t *thread, const pthread_attr_t *attributes, void *(*run)(void *), void *argument)
 {
     static const auto systems = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));

@@ -1,11 +1,11 @@
 // Loaded into a program before its libraries, this is a machine that runs out of memory now and then: one of N
 // allocations by `new` fails, as long as the file $SCARCE_MEMORY begins with the number N and not with 0.
 
-#include <cstddef>
+#include "tests/kit/scarcenew.h"
+
 #include <cstdint>
 #include <cstdlib>
 #include <fcntl.h>
-#include <new>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -22,7 +22,9 @@ const volatile int *openRate()
     return shared == MAP_FAILED ? &none : static_cast<const int *>(shared);
 }
 
-bool fails()
+} // namespace
+
+static bool failsNow()
 {
     static const volatile int *const rate = openRate();
     static thread_local uint64_t state = 0;
@@ -34,26 +36,3 @@ bool fails()
     state = state * 6364136223846793005u + 1442695040888963407u;
     return (state >> 33) % oneOf == 0;
 }
-
-void *allocate(size_t size, size_t alignment)
-{
-    const size_t whole = (size + alignment - 1) / alignment * alignment;
-    void *found = fails()                                 ? nullptr
-                  : alignment > alignof(std::max_align_t) ? aligned_alloc(alignment, whole)
-                                                          : malloc(size);
-    if (!found)
-        throw std::bad_alloc();
-    return found;
-}
-
-} // namespace
-
-void *operator new(size_t size) { return allocate(size ? size : 1, 1); }
-void *operator new[](size_t size) { return allocate(size ? size : 1, 1); }
-void *operator new(size_t size, std::align_val_t alignment) { return allocate(size, size_t(alignment)); }
-void operator delete(void *block) noexcept { free(block); }
-void operator delete(void *block, size_t) noexcept { free(block); }
-void operator delete[](void *block) noexcept { free(block); }
-void operator delete[](void *block, size_t) noexcept { free(block); }
-void operator delete(void *block, std::align_val_t) noexcept { free(block); }
-void operator delete(void *block, size_t, std::align_val_t) noexcept { free(block); }
