@@ -152,10 +152,10 @@ protected:
         unsetenv("LD_PRELOAD");
         unlink(rate.c_str());
     }
-    /// Allocations of the node; 0: none fails.
+    /// Allocations of the node; 0: none fails. It has the file mapped, so that this must not be cut.
     void failOneOf(int number)
     {
-        std::fstream file(rate, number ? std::ios::in | std::ios::out : std::ios::out);
+        std::fstream file(rate, access(rate.c_str(), F_OK) ? std::ios::out : std::ios::in | std::ios::out);
         file.write(reinterpret_cast<const char *>(&number), sizeof(number));
     }
 
