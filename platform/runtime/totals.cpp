@@ -43,7 +43,7 @@ const struct One // what a counted row adds
 } one;
 
 /// False: the total has no room for it.
-bool addOne(const RtlFieldType &type, byte *total)
+inline bool addOne(const RtlFieldType &type, byte *total)
 {
     if (type.kind != RtlTypeKind::integer || type.isSigned)
         return addNumber(type, total, one.type, &one.value);
@@ -84,10 +84,28 @@ RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &to
                         totals.nameOf(field));
         sums.push_back({field, added});
     }
+    planFirst();
+}
+
+void RtlTotals::planFirst()
+{
+    if (!totals.getFixedSize())
+        return;
+    RtlRowCopier copier(totals);
+    for (unsigned i = 0; i < totals.countFields(); i++) {
+        const RtlField &field = totals.queryField(i);
+        if (sources[i] == NotFound)
+            addOne(field.type, copier.queryImage() + field.delta);
+        else if (!copier.add(field, 0, rows, sources[i]))
+            return;
+    }
+    firstTotal = std::move(copier);
 }
 
 size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 {
+    if (!firstTotal.isEmpty())
+        return firstTotal.write(out, &row);
     const RtlDynRow from(rows, row);
     RtlRowWriter writer(out, totals);
     for (const unsigned source : sources)

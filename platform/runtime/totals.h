@@ -3,7 +3,7 @@
 // Counts and sums of rows, for helpers that aggregate.
 
 #include "platform/runtime/order.h"
-#include "platform/runtime/rowbuilder.h"
+#include "platform/runtime/rowcopier.h"
 
 // Fills rows of the format `totals`. They have the key fields, by the names that these have in the counted rows. Each
 // other field is the sum of the rows' field of its name, or their number if they have none. A sum that its field cannot
@@ -26,7 +26,10 @@ private:
     {
         unsigned field, added; // NotFound: the rows are counted
     };
+    void planFirst();
+
     std::vector<unsigned> sources; // of each field of the totals, the one in the rows; NotFound: they are counted
+    RtlRowCopier firstTotal;       // empty: copies cannot make it
     bool mayCutKeys = false;
     RtlFieldOrder rowsAndTotals, totalsAlone;
     const RtlRecord &rows, &totals;

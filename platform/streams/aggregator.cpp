@@ -18,17 +18,40 @@ RowAggregator::RowAggregator(IHVundHashAggregateExtra &keys, IHVundRowAggregator
 {
 }
 
-void RowAggregator::start(IEngineRowAllocator *newAllocator, ICodeContext *, unsigned)
+void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsigned)
 {
     reset();
-    allocator = newAllocator;
+    builder.emplace(allocator);
     slots.resize(64);
 }
 
 void RowAggregator::reset()
 {
+    while (builder && next < groups.size()) {
+        openGroup(next++);
+        builder.emplace(builder->queryAllocator());
+        open = none;
+    }
+    builder.reset();
     groups.clear();
     slots.clear();
+    next = 0;
+}
+
+AggregateRowBuilder &RowAggregator::openGroup(size_t group)
+{
+    if (group != open) {
+        closeGroup();
+        builder->resume(std::exchange(groups[group], {}));
+        open = group;
+    }
+    return *builder;
+}
+
+void RowAggregator::closeGroup()
+{
+    if (open != none)
+        groups[std::exchange(open, none)] = builder->park();
 }
 
 /// The slot of the group, or the free one where it belongs.
@@ -38,7 +61,7 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
     size_t mask = slots.size() - 1;
     for (size_t at = hash & mask;; at = (at + 1) & mask) {
         Slot &slot = slots[at];
-        if (!slot.group || (slot.hash == hash && matches(slot.group->queryRow())))
+        if (!slot.group || (slot.hash == hash && matches(slot.group - 1)))
             return slot;
         checkStep();
     }
@@ -50,55 +73,61 @@ void RowAggregator::widen()
     old.swap(slots);
     for (const Slot &each : old)
         if (each.group)
-            findSlot(each.hash, [](const void *) { return false; }) = each;
+            findSlot(each.hash, [](size_t) { return false; }) = each;
 }
 
 /// `fill` makes the row and answers its size.
 template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, unsigned hash, Fill fill)
 {
-    AggregateRowBuilder &group = groups.emplace_back(allocator);
+    REQUIRE(groups.size() < UINT32_MAX);
+    closeGroup();
     try {
-        group.setSize(fill(group));
+        builder->setSize(fill(*builder));
+        groups.emplace_back();
     } catch (...) {
-        groups.pop_back();
+        builder.emplace(builder->queryAllocator());
         throw;
     }
-    slot = {&group, hash};
+    open = groups.size() - 1;
+    slot = {uint32_t(groups.size()), hash};
     if (groups.size() * 2 > slots.size())
         widen();
-    return group;
+    return *builder;
 }
 
 AggregateRowBuilder &RowAggregator::addRow(const void *row)
 {
     unsigned hash = keys.queryHash()->hash(row);
     ICompare &compare = *keys.queryRowGroupCompare();
-    Slot &slot = findSlot(hash, [&](const void *group) { return compare.docompare(row, group) == 0; });
+    Slot &slot = findSlot(hash, [&](size_t group) { return compare.docompare(row, rowOf(group)) == 0; });
     if (!slot.group)
         return addGroup(slot, hash, [&](ARowBuilder &group) { return helper.processFirst(group, row); });
-    slot.group->setSize(helper.processNext(*slot.group, row));
-    return *slot.group;
+    AggregateRowBuilder &group = openGroup(slot.group - 1);
+    group.setSize(helper.processNext(group, row));
+    return group;
 }
 
 AggregateRowBuilder &RowAggregator::mergeElement(const void *partial)
 {
     unsigned hash = keys.queryGroupHash()->hash(partial);
     ICompare &compare = *keys.queryGroupCompare();
-    Slot &slot = findSlot(hash, [&](const void *group) { return compare.docompare(partial, group) == 0; });
+    Slot &slot = findSlot(hash, [&](size_t group) { return compare.docompare(partial, rowOf(group)) == 0; });
     if (!slot.group)
-        return addGroup(slot, hash,
-                        [&](ARowBuilder &group) { return cloneRow(group, partial, allocator->queryOutputMeta()); });
-    slot.group->setSize(helper.mergeAggregate(*slot.group, partial));
-    return *slot.group;
+        return addGroup(slot, hash, [&](ARowBuilder &group) {
+            return cloneRow(group, partial, group.queryAllocator()->queryOutputMeta());
+        });
+    AggregateRowBuilder &group = openGroup(slot.group - 1);
+    group.setSize(helper.mergeAggregate(group, partial));
+    return group;
 }
 
 const void *RowAggregator::nextRow()
 {
-    if (groups.empty())
+    if (next == groups.size())
         return nullptr;
-    const void *row = groups.front().finishRow();
-    groups.pop_front();
-    return row;
+    AggregateRowBuilder &group = openGroup(next++);
+    open = none;
+    return group.finishRow();
 }
 
 size32_t cloneRow(ARowBuilder &out, const void *row, IOutputMetaData *meta)

@@ -4,7 +4,8 @@
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 
-#include <deque>
+#include <optional>
+#include <utility>
 #include <vector>
 
 struct IHVundHashAggregateExtra;
@@ -22,6 +23,19 @@ public:
     const void *queryRow() const { return self; }
     const void *finishRow(); // the reference passes to the caller; empty afterwards
 
+    struct Parked // without a builder around it
+    {
+        byte *row = nullptr;
+        size32_t size = 0, room = 0;
+    };
+    Parked park() { return {std::exchange(self, nullptr), std::exchange(rowSize, 0), known}; }
+    void resume(const Parked &parked) // empty before
+    {
+        self = parked.row;
+        rowSize = parked.size;
+        known = parked.room;
+    }
+
 private:
     unsigned rowSize = 0; // 0: nothing in it yet
 };
@@ -36,7 +50,7 @@ public:
     RowAggregator &operator=(const RowAggregator &) = delete;
 
     void start(IEngineRowAllocator *allocator, ICodeContext *context, unsigned activityId); // allocator borrowed
-    AggregateRowBuilder &addRow(const void *row);           // takes no reference; answers the group
+    AggregateRowBuilder &addRow(const void *row);           // takes no reference; answers the group until the next call
     AggregateRowBuilder &mergeElement(const void *partial); // the row of a group of another aggregator
     [[nodiscard]] const void *nextRow();                    // of the next group, the caller's; null at the end
     void reset();                                           // ready for start; at any time
@@ -44,18 +58,23 @@ public:
 private:
     struct Slot
     {
-        AggregateRowBuilder *group = nullptr; // null: free
-        unsigned hash = 0;
+        uint32_t group = 0; // counted from 1; 0: free
+        uint32_t hash = 0;
     };
     template <class Matches> Slot &findSlot(unsigned hash, Matches matches);
     template <class Fill> AggregateRowBuilder &addGroup(Slot &slot, unsigned hash, Fill fill);
+    const void *rowOf(size_t group) const { return group == open ? builder->queryRow() : groups[group].row; }
+    AggregateRowBuilder &openGroup(size_t group);
+    void closeGroup();
     void widen();
 
+    static constexpr size_t none = SIZE_MAX;
     IHVundHashAggregateExtra &keys;
     IHVundRowAggregator &helper;
-    IEngineRowAllocator *allocator = nullptr;
-    std::deque<AggregateRowBuilder> groups; // that nextRow has not returned
-    std::vector<Slot> slots;                // a power of two, at most half of them taken
+    std::vector<AggregateRowBuilder::Parked> groups; // without the row of the open one and those that were returned
+    std::optional<AggregateRowBuilder> builder;      // of the open group
+    size_t open = none, next = 0;
+    std::vector<Slot> slots; // a power of two, at most half of them taken
 };
 
 /// Copies a row; its child rows are linked. Answers the size.

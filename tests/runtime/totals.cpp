@@ -19,12 +19,16 @@ TEST_F(RowTest, TotalsAreExactOrFail)
         {"decimal7_2", {"40000.00", "40000.01", "-0.02"}, "decimal9_2", "79999.99"},
         {"decimal7_2", {"40000.00", "40000.00", "40000.00"}, "decimal7_2", "3109: The sum is too large"},
         {"unsigned4", {"3", "4"}, "decimal9_2", "7.00"},
+        {"decimal7_2", {"-0.01", "0.03"}, "decimal13_2", "0.02"},
+        {"decimal6_1", {"-2.5"}, "decimal9_2", "-2.50"},
+        {"unsigned2", {"65535"}, "unsigned4", "65535"},
         {"real8", {"0.5", "0.25"}, "real8", "0.75"},
     };
-    for (auto &one : cases) {
-        Owned<IOutputMetaData> rows(createRecordMeta((std::string("string key; ") + one.type + " n").c_str()));
+    const auto check = [&](const auto &one,
+                           const std::string &key) { // totals of fixed size are made in a way of their own
+        Owned<IOutputMetaData> rows(createRecordMeta((key + " key; " + one.type + " n").c_str()));
         Owned<IOutputMetaData> totals(
-            createRecordMeta((std::string("unsigned2 rows; string key; ") + one.totalType + " n").c_str()));
+            createRecordMeta(("unsigned2 rows; " + key + " key; " + one.totalType + " n").c_str()));
         const RtlTotals made(*rows->queryTypeInfo(), "key", *totals->queryTypeInfo());
         RtlDynamicRowBuilder total(&allocatorOf(totals.get()));
         std::string text;
@@ -41,11 +45,15 @@ TEST_F(RowTest, TotalsAreExactOrFail)
         result.queryRecord().typeOf(2).appendText(result.queryField(2), sum);
         EXPECT_EQ((error.empty() ? sum.text() : error).substr(0, strlen(one.total)), one.total) << one.type;
         if (!error.empty())
-            continue;
+            return;
         EXPECT_EQ(result.getUInt(0), one.values.size());
         made.merge(total, OwnedRow(make(totals.get(), [](RtlRowWriter &out) { return out.put(7).finish(); })).get());
         EXPECT_EQ(result.getUInt(0), one.values.size() + 7);
         EXPECT_EQ(result.getText(1), "all");
+    };
+    for (auto &one : cases) {
+        check(one, "string");
+        check(one, "string3");
     }
 }
 

@@ -1,0 +1,60 @@
+#pragma once
+
+// Makes rows from others where the bytes of their values can be copied as they are.
+
+#include "platform/runtime/record.h"
+#include "platform/runtime/rowbuilder.h"
+
+#include <vector>
+
+// For an output of fixed size. What is found once for all rows takes the place of a look at each field of each row.
+class RtlRowCopier
+{
+public:
+    RtlRowCopier() = default;
+    explicit RtlRowCopier(const RtlRecord &output)
+        : image(output.queryDefaultRow(), output.queryDefaultRow() + output.getFixedSize())
+    {
+    }
+    // The field gets the value of that field of the given row. False: its type has other bytes for it.
+    bool add(const RtlField &to, unsigned row, const RtlRecord &from, unsigned field);
+    byte *queryImage() { return image.data(); } // of a row without the copies: the defaults
+    bool isEmpty() const { return image.empty(); }
+
+    size32_t write(ARowBuilder &out, const void *const *rows) const;
+
+private:
+    struct Copy
+    {
+        const RtlRecord &from;
+        unsigned row, field;
+        bool isFixed, isSwapped; // fixed: it is at `at` in each row
+        size32_t at, to, size;
+    };
+    std::vector<byte> image;
+    std::vector<Copy> copies;
+};
+
+// Where the fields of an output row come from: the first of one or two rows that has one of the name. Found once.
+class RtlFieldSources
+{
+public:
+    struct Row
+    {
+        const RtlRecord *record; // null: there is none
+        const void *row;
+    };
+    size32_t convert(ARowBuilder &out, const RtlRecord &output, Row first, Row second = {nullptr, nullptr});
+
+private:
+    struct Source // of a field of the output, or of several that one row has side by side
+    {
+        unsigned row, field; // NotFound: it gets its default
+        RtlFieldRun run;     // from there on, copied as it is; empty: the field is converted
+    };
+    void find(const RtlRecord &output, const Row *rows);
+    void findCopies(const RtlRecord &output, const Row *rows);
+
+    std::vector<Source> sources;
+    RtlRowCopier copier; // empty: it cannot make the output
+};
