@@ -118,14 +118,23 @@ private:
         size_t l = splitAt(first, left, leftLength, right, rightLength), r = first - l;
         size_t leftEnd = splitAt(last, left, leftLength, right, rightLength), rightEnd = last - leftEnd;
         Row *out = to + start + first;
-        while (l < leftEnd && r < rightEnd) {
-            checkStep();
-            __builtin_prefetch(Order::rowOf(left[std::min(l + ahead, leftEnd - 1)]));
-            __builtin_prefetch(Order::rowOf(right[std::min(r + ahead, rightEnd - 1)]));
+        auto takeNext = [&] {
             size_t fromLeft = order.isInOrder(left[l], right[r]); // no branch: nothing could predict it
             *out++ = *(fromLeft ? left + l : right + r);
             l += fromLeft;
             r += 1 - fromLeft;
+        };
+        for (size_t sure; (sure = std::min(leftEnd - l, rightEnd - r)) > ahead;) {
+            checkStep();
+            for (sure = std::min(sure - ahead, stepSize); sure; --sure) {
+                __builtin_prefetch(Order::rowOf(left[l + ahead]));
+                __builtin_prefetch(Order::rowOf(right[r + ahead]));
+                takeNext();
+            }
+        }
+        while (l < leftEnd && r < rightEnd) {
+            checkStep();
+            takeNext();
         }
         out = std::copy(left + l, left + leftEnd, out);
         std::copy(right + r, right + rightEnd, out);
@@ -145,7 +154,8 @@ private:
         return low;
     }
 
-    static constexpr size_t ahead = 4; // rows on their way into the cache
+    static constexpr size_t ahead = 4;     // rows on their way into the cache
+    static constexpr size_t stepSize = 64; // rows: a compare may take long
 
     void **const rows;
     const size_t n;

@@ -11,6 +11,7 @@
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/serialize.h"
+#include "platform/streams/runreader.h"
 #include "platform/threads/cpu.h"
 
 #include <algorithm>
@@ -44,7 +45,8 @@ public:
     void takeGroup(IEngineRowStream *input) override
     {
         reset();
-        while (const void *row = input->nextRow()) {
+        RunReader unsorted(*input, true);
+        while (const void *row = unsorted.nextRow(allRows)) {
             OwnedRow owned(row);
             add(row);
             (void)owned.detach();
@@ -53,7 +55,13 @@ public:
         finishGroup();
         sortCycles += cycleCount() - begun;
     }
-    const void *nextSorted() override { return rows.length() ? rows.takeFirst() : nullptr; }
+    const void *nextSorted() override
+    {
+        constexpr size_t ahead = 4; // rows on their way into the cache: neighbours by order lie anywhere
+        if (rows.length() > ahead)
+            __builtin_prefetch(rows.item(ahead));
+        return rows.length() ? rows.takeFirst() : nullptr;
+    }
     void reset() override { rows.clear(); }
     void handOver(RowArray &out) override
     {

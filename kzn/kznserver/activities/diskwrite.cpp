@@ -169,9 +169,9 @@ private:
         const unsigned flags = rwBuffered | (has(VDXgrouped) ? rwGrouped : 0u) | (isCompressed ? 0u : rwKeepCrc);
         Owned<IExtRowWriter> out(createRowWriter(diskout.get(), format.get(), flags));
         for (;;) {
-            const void *row = inputStream->nextRow();
+            const void *row = rows->nextRow(allRows);
             if (!row) {
-                row = inputStream->nextRow();
+                row = rows->nextRow(allRows);
                 if (!row)
                     break;
                 if (has(VDXgrouped))

@@ -10,7 +10,10 @@
 #include "platform/runtime/storedlayout.h"
 #include "platform/store/filedesc.h"
 #include "platform/store/planes.h"
+#include "platform/streams/runreader.h"
 #include "platform/workunit/workunit.h"
+
+#include <optional>
 
 /// What the writers of files and of indexes share. The whole file is written by writeFile; `stop` then gives it its
 /// name. When writing or publishing fails, what had the name before stays.
@@ -25,7 +28,9 @@ public:
     void onExecute() final
     {
         numRows = 0;
+        rows.emplace(*inputStream, true);
         writeFile();
+        rows.reset();
         isWritten = true;
     }
     void stop() override
@@ -40,6 +45,7 @@ public:
     void reset() override
     {
         CQuirnServerInternalSinkActivity::reset();
+        rows.reset();
         writer.clear();
     }
     IUserDescriptor *queryUserDescriptor() const override
@@ -87,7 +93,9 @@ protected:
     }
     const void *nextUngroupedRow()
     {
-        const void *row = nextUngrouped(*inputStream);
+        const void *row = rows->nextRow(allRows);
+        if (!row)
+            row = rows->nextRow(allRows);
         countRow(row);
         return row;
     }
@@ -132,6 +140,7 @@ protected:
     Helper &helper = helperOf<Helper>();
     Owned<IQuirnWriteHandler> writer; // from the start to the stop
     uint64_t numRows = 0;             // of this run
+    std::optional<RunReader> rows;    // of the input, while the file is written
 
 private:
     void end()

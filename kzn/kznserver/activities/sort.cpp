@@ -3,6 +3,7 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/rowruns.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/streams/sortalgorithm.h"
 
@@ -50,26 +51,32 @@ QuirnSortAlgorithm useAlgorithm(const char *name, unsigned flags)
     return getDefaultAlgorithm(flags);
 }
 
-class CQuirnServerSortActivity : public CQuirnServerActivity
+class CQuirnServerSortActivity : public ReturnsRuns<>
 {
 public:
     /// algorithm: unknown when the query names it only while it runs.
     CQuirnServerSortActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                              IProbeManager *probeManager, QuirnSortAlgorithm algorithm, unsigned sortFlags)
-        : CQuirnServerActivity(ctx, factory, probeManager), sortAlgorithm(algorithm), sortFlags(sortFlags)
+        : ReturnsRuns(ctx, factory, probeManager), sortAlgorithm(algorithm), sortFlags(sortFlags)
     {
     }
 
     void onCreate(IHVundArg *newColocalParent) override
     {
-        CQuirnServerActivity::onCreate(newColocalParent);
+        ReturnsRuns::onCreate(newColocalParent);
         sorter.clear();
         if (sortAlgorithm != unknownSortAlgorithm)
             createSorter();
     }
-    const void *nextRow() override
+    void reset() override
     {
-        ActivityTimer timer(activityStats, timeActivities);
+        ReturnsRuns::reset();
+        endGroup();
+    }
+
+protected:
+    const void *makeNext() override
+    {
         if (!readInput)
             readGroup();
         if (const void *row = sorter->nextSorted()) {
@@ -79,17 +86,10 @@ public:
         endGroup();
         return nullptr;
     }
-    void reset() override
-    {
-        CQuirnServerActivity::reset();
-        endGroup();
-    }
-
-protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         REQUIRE(!readInput);
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsRuns::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:

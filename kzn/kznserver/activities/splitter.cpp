@@ -277,10 +277,10 @@ void CQuirnServerThroughSpillActivity::readInput(quirnmem::RowArray &taken, unsi
     RunScope scope(&allReaders);
     taken.ensure(most);
     try {
-        if (IRowRuns *runs = most > 1 ? inputStream->queryRowRuns() : nullptr)
+        if (IRowRuns *runs = inputStream->queryRowRuns())
             runs->nextRows(taken, most);
         else
-            taken.append(inputStream->nextRow());
+            appendRun(taken, most, [this] { return inputStream->nextRow(); });
     } catch (IException *e) {
         readError.take(e);
     } catch (...) {
