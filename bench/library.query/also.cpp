@@ -4,33 +4,61 @@
 static const RowFormat counted("bigunsigned4 book; unsigned4 readers"),
     found("bigunsigned4 book; unsigned4 readers; string title; string author");
 
+/// The reader of this row and the one before it are the same, and the book is.
+struct Repeated
+{
+    bool operator()(const void *row)
+    {
+        uint64_t loan;
+        memcpy(&loan, row, sizeof(loan));
+        return std::exchange(last, loan) == loan;
+    }
+    uint64_t last = 0;
+};
+
 struct Readers : IndexRead
 {
-    Readers() : IndexRead("library::loans_by_book", loansByBook, loansByReader) { fromRequest("book", book); }
+    Readers() : IndexRead("library::loans_by_book", loansByBook, loansByBook) { fromRequest("book", book); }
     void choose(Conditions &conditions) override { conditions.equals("book", book); }
+    bool canMatch(const void *row) override { return !isRepeated(row); }
     int64_t book = 0;
+    Repeated isRepeated;
 };
-struct Same : CVundArgOf<IHVundDedupArg>
+
+/// Counted in the read. It chooses those readers whom the child query finds.
+struct TheirLoans : IndexTotals
 {
-    Same() : CVundArgOf(loansByReader) {}
-    bool matches(const void *left, const void *right) override { return memcmp(left, right, 8) == 0; }
+    TheirLoans() : IndexTotals("library::loans_by_reader", loansByReader, "book", counted)
+    {
+        fromRequest("book", book);
+    }
+    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    {
+        IndexTotals::onCreate(context, parent, extra);
+        readers.take(ctx->resolveChildQuery(20, this));
+    }
+    void choose(Conditions &conditions) override
+    {
+        Owned<IOxtGraphResults> results(readers->evaluate(0, nullptr));
+        unsigned count;
+        const byte **rows;
+        results->getLinkedResult(count, rows, 0);
+        std::string numbers;
+        for (unsigned i = 0; i < count; ++i)
+            numbers.append(i ? "," : "").append(std::to_string(loansByBook.read(rows[i]).getUInt(1)));
+        rtlReleaseRowset(count, rows);
+        conditions.where("reader", numbers);
+    }
+    void processRow(const void *row, IHVundGroupAggregateCallback *groups) override
+    {
+        if (loansByReader.read(row).getInt(1) != book && !isRepeated(row))
+            groups->processRow(row);
+    }
+    Owned<IVundChildGraph> readers;
+    int64_t book = 0;
+    Repeated isRepeated;
 };
-struct TheirLoans : KeyedJoin // as the index has them, so that nothing is converted
-{
-    TheirLoans() : KeyedJoin(loansByReader, "library::loans_by_reader", loansByReader, loansByReader) {}
-    void choose(Conditions &conditions, const void *row) override
-    {
-        conditions.equals("reader", loansByReader.read(row).getUInt(0));
-    }
-    bool indexMatches(const void *left, const void *key, IVundIndexCallback *) override
-    {
-        return memcmp(static_cast<const byte *>(left) + 4, static_cast<const byte *>(key) + 4, 4) != 0; // the books
-    }
-    size32_t transform(ARowBuilder &out, const void *, const void *right, uint64_t, unsigned) override
-    {
-        return rtlConvertRow(out, loansByReader, loansByReader, right);
-    }
-};
+
 struct Titles : KeyedJoin
 {
     Titles() : KeyedJoin(counted, "library::by_id", byId, found) {}
@@ -40,12 +68,10 @@ struct Titles : KeyedJoin
     }
 };
 
-QUIRN_HELPER(2, Readers)
-QUIRN_HELPER(3, Same)
-QUIRN_HELPER(4, TheirLoans)
-QUIRN_HELPER(5, Same)
-QUIRN_HELPER(6, TotalsBy(loansByReader, "book", counted))
-QUIRN_HELPER(7, TopRows(counted, "-readers, book", 10))
-QUIRN_HELPER(8, Titles)
-QUIRN_RESULT(9, 0, "Books", found)
+QUIRN_HELPER(21, Readers)
+QUIRN_HELPER(22, GraphOutput(loansByBook, 0))
+QUIRN_HELPER(2, TheirLoans)
+QUIRN_HELPER(3, TopRows(counted, "-readers, book", 10))
+QUIRN_HELPER(4, Titles)
+QUIRN_RESULT(5, 0, "Books", found)
 QUIRN_PROCESS("graph1")

@@ -26,7 +26,8 @@ constexpr unsigned maxWords = 4; // that are looked for
 
 struct WordRead : SteppedRead
 {
-    explicit WordRead(unsigned number) : SteppedRead("library::by_word", byWord, "id"), number(number)
+    WordRead(unsigned number, IOutputMetaData *output)
+        : SteppedRead("library::by_word", byWord, "id", output), number(number)
     {
         fromRequest("q", q);
     }
@@ -38,15 +39,15 @@ struct WordRead : SteppedRead
 
 struct UsedWords : FirstInputs
 {
-    UsedWords() : FirstInputs(byWord) { fromRequest("q", q); }
+    explicit UsedWords(IOutputMetaData *format) : FirstInputs(format) { fromRequest("q", q); }
     unsigned countInputs() override { return unsigned(std::min<size_t>(wordsOf(q).size(), maxWords)); }
     std::string q;
 };
 
-#define FIND_ALL_WORDS                                                                                                 \
-    QUIRN_HELPER(2, WordRead(0))                                                                                       \
-    QUIRN_HELPER(3, WordRead(1))                                                                                       \
-    QUIRN_HELPER(4, WordRead(2))                                                                                       \
-    QUIRN_HELPER(5, WordRead(3))                                                                                       \
-    QUIRN_HELPER(6, UsedWords)                                                                                         \
-    QUIRN_HELPER(7, MatchAll(byWord, "id"))
+#define FIND_ALL_WORDS(format)                                                                                         \
+    QUIRN_HELPER(2, WordRead(0, format))                                                                               \
+    QUIRN_HELPER(3, WordRead(1, format))                                                                               \
+    QUIRN_HELPER(4, WordRead(2, format))                                                                               \
+    QUIRN_HELPER(5, WordRead(3, format))                                                                               \
+    QUIRN_HELPER(6, UsedWords(format))                                                                                 \
+    QUIRN_HELPER(7, MatchAll(format, "id"))

@@ -3,7 +3,7 @@
 
 static const RowFormat subjects("string subject; unsigned4 books"), years("unsigned2 year; unsigned4 books");
 
-FIND_ALL_WORDS
+FIND_ALL_WORDS(byWord)
 QUIRN_HELPER(8, Split(byWord, 2))
 QUIRN_HELPER(9, TotalsBy(byWord, "subject", subjects))
 QUIRN_HELPER(10, TopRows(subjects, "-books, subject", 10))

@@ -6,6 +6,7 @@
 
 #include "platform/core/buffer.h"
 #include "platform/loader/queryvalues.h"
+#include "platform/runtime/rowcopier.h"
 #include "platform/runtime/runtime.h"
 
 #include <algorithm>
@@ -133,7 +134,9 @@ public:
     using CReadOf::CReadOf;
     size32_t transform(ARowBuilder &out, const void *row) override
     {
-        return rtlConvertRow(out, queryOutputMeta(), stored_, row);
+        IOutputMetaData *output = queryOutputMeta();
+        return output == stored_ ? rtlConvertRow(out, output, stored_, row)
+                                 : sources_.convert(out, *output->queryTypeInfo(), {stored_->queryTypeInfo(), row});
     }
     unsigned getFlags() override { return CReadOf::getFlags() | (keepsRows_ ? unsigned(VIRkeepsrows) : 0); }
     template <class T> void noteClass(const T *)
@@ -146,6 +149,7 @@ public:
     }
 
 private:
+    RtlFieldSources sources_;
     bool keepsRows_ = false; // rows can be passed over without a look
 };
 
@@ -155,7 +159,11 @@ class SteppedRead : public IndexRead
 {
 public:
     SteppedRead(const char *file, IOutputMetaData *stored, const char *fields)
-        : IndexRead(file, stored, stored), stepping_(*stored->queryTypeInfo(), fields)
+        : SteppedRead(file, stored, fields, stored)
+    {
+    }
+    SteppedRead(const char *file, IOutputMetaData *stored, const char *fields, IOutputMetaData *output)
+        : IndexRead(file, stored, output), stepping_(*stored->queryTypeInfo(), fields)
     {
     }
     ISteppingMeta *queryRawSteppingMeta() override { return &stepping_; }
@@ -257,21 +265,8 @@ public:
     }
     size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, uint64_t, unsigned) override
     {
-        if (sources_.empty())
-            findSources();
-        const RtlDynRow rows[] = {RtlDynRow(*left_->queryTypeInfo(), leftRow),
-                                  RtlDynRow(*record_->queryTypeInfo(), rightRow)};
-        RtlRowWriter writer(out, *queryOutputMeta()->queryTypeInfo());
-        for (const Source &source : sources_) {
-            const RtlDynRow &from = rows[source.isRight];
-            if (source.field == NotFound)
-                writer.skip();
-            else if (source.run.count)
-                writer.putRun(from, source.run);
-            else
-                writer.putField(from.queryRecord().typeOf(source.field), from.queryField(source.field));
-        }
-        return writer.finish();
+        return sources_.convert(out, *queryOutputMeta()->queryTypeInfo(), {left_->queryTypeInfo(), leftRow},
+                                {record_->queryTypeInfo(), rightRow});
     }
 
 protected:
@@ -279,30 +274,7 @@ protected:
     const char *const index_, *const file_;
 
 private:
-    struct Source // of a field of the output, or of several that one row has side by side
-    {
-        bool isRight;
-        unsigned field;  // NotFound: it gets its default
-        RtlFieldRun run; // from there on, copied as it is; empty: the field is converted
-    };
-    void findSources()
-    {
-        const RtlRecord &wanted = *queryOutputMeta()->queryTypeInfo();
-        for (unsigned i = 0; i < wanted.countFields(); ++i) {
-            const bool isRight = left_->queryTypeInfo()->findField(wanted.nameOf(i)) == NotFound;
-            const RtlRecord &from = *(isRight ? record_ : left_)->queryTypeInfo();
-            const unsigned field = from.findField(wanted.nameOf(i));
-            const bool isCopied = field != NotFound && from.typeOf(field).text == wanted.typeOf(i).text &&
-                                  from.typeOf(field).kind != RtlTypeKind::dataset;
-            Source *last = sources_.empty() ? nullptr : &sources_.back();
-            if (isCopied && last && last->isRight == isRight && last->run.count &&
-                last->field + last->run.count == field)
-                last->run = from.runOf(last->field, last->run.count + 1);
-            else
-                sources_.push_back({isRight, field, isCopied ? from.runOf(field, 1) : RtlFieldRun()});
-        }
-    }
-    std::vector<Source> sources_;
+    RtlFieldSources sources_;
     Conditions conditions_; // of one row after another
 };
 
@@ -354,7 +326,7 @@ public:
         keyRow_.clear();
         RtlBufferRowBuilder whole(keyRow_);
         whole.needWholeTexts();
-        size32_t size = rtlConvertRow(whole, key_, queryOutputMeta(), row);
+        size32_t size = sources_.convert(whole, record, {queryOutputMeta()->queryTypeInfo(), row});
         if (record.hasTrailingFileposition()) { // which is stored apart
             size -= record.typeOf(record.countFields() - 1).size;
             filePosition = record.typeOf(record.countFields() - 1).getUInt(keyRow_.toByteArray() + size);
@@ -366,5 +338,6 @@ public:
 private:
     const char *const file_;
     IOutputMetaData *const key_;
+    RtlFieldSources sources_;
     MemoryBuffer keyRow_;
 };
