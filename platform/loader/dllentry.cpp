@@ -3,6 +3,7 @@
 #include "platform/core/containers.h"
 #include "platform/loader/elffile.h"
 #include "platform/loader/filenames.h"
+#include "platform/loader/headerstamp.h"
 #include "platform/loader/manifest.h"
 #include "platform/loader/resources.h"
 #include "platform/loader/symboltable.h"
@@ -199,9 +200,13 @@ bool isRunningProgram(const char *name, const std::filesystem::path &program)
 
 ILoadedDllEntry *openDllEntry(const char *path, const char *name)
 {
-    StringBuffer damage;
-    if (!checkSharedObjectFile(path, damage))
+    StringBuffer damage, stamp;
+    if (!checkSharedObjectFile(path, damage, stamp))
         throw new CorruptDllException(name, damage.text());
+    if (strcmp(stamp.text(), headerStamp) != 0)
+        throwErrorf(MSGAUD_operator, DllErrOtherHeaders,
+                    "Query library %s was built for another version of Quirn: build the query again and publish it",
+                    name);
     std::string fullPath = resolved(path); // a name without a separator would be looked for elsewhere
     StaticFormatFailure badFormat;
     Handle handle;

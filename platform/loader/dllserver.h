@@ -24,6 +24,7 @@ enum DllLocationType
 
 enum DllError : int
 {
+    DllErrOtherHeaders = 1411, // as for other parts that do not fit each other
     DllErrDamaged = 4161,
     DllErrCannotLoad = 4162,
     DllErrManifestName = 4163,

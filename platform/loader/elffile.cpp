@@ -65,7 +65,23 @@ private:
     uint64_t size = 0;
 };
 
-const char *findDamage(const Reader &file)
+std::string readSection(const Reader &file, const ElfW(Shdr) & section)
+{
+    std::string content(file.holds(section.sh_offset, section.sh_size) ? section.sh_size : 0, '\0');
+    return file.read(section.sh_offset, content.size(), content.data()) ? content : "";
+}
+
+void findStamp(const Reader &file, const std::vector<ElfW(Shdr)> &sections, unsigned namesAt, StringBuffer &stamp)
+{
+    if (namesAt >= sections.size())
+        return;
+    const std::string names = readSection(file, sections[namesAt]);
+    for (const auto &section : sections)
+        if (section.sh_name < names.size() && !strcmp(names.c_str() + section.sh_name, "quirn_headers"))
+            stamp.append(readSection(file, section).c_str());
+}
+
+const char *findDamage(const Reader &file, StringBuffer &stamp)
 {
     ElfW(Ehdr) head;
     if (!file.read(0, sizeof head, &head) || memcmp(head.e_ident, ELFMAG, SELFMAG) != 0)
@@ -86,14 +102,15 @@ const char *findDamage(const Reader &file)
     for (const auto &section : sections)
         if (section.sh_type != SHT_NOBITS && !file.holds(section.sh_offset, section.sh_size))
             return "it was cut short";
+    findStamp(file, sections, head.e_shstrndx, stamp);
     return nullptr;
 }
 } // namespace
 
-bool checkSharedObjectFile(const char *path, StringBuffer &reason)
+bool checkSharedObjectFile(const char *path, StringBuffer &reason, StringBuffer &stamp)
 {
     Reader file(path);
-    const char *damage = findDamage(file);
+    const char *damage = findDamage(file, stamp);
     reason.append(damage);
     return !damage;
 }

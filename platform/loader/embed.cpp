@@ -4,6 +4,7 @@
 #include "platform/core/text.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
+#include "platform/loader/headerstamp.h"
 #include "platform/tree/xml.h"
 
 #include <cerrno>
@@ -59,9 +60,9 @@ public:
     }
     std::string getText() const
     {
-        return "#include \"platform/loader/resources.h\"\n\nasm(R\"resources(\n    .pushsection .rodata\n" + contents +
-               "    .popsection\n)resources\");\n" + labels +
-               "\nextern \"C\" const QueryResource quirnQueryResources[] = {\n" + entries +
+        return "#include \"platform/loader/resources.h\"\n\nQUIRN_LIBRARY(" + inQuotes(headerStamp) +
+               ")\n\nasm(R\"resources(\n    .pushsection .rodata\n" + contents + "    .popsection\n)resources\");\n" +
+               labels + "\nextern \"C\" const QueryResource quirnQueryResources[] = {\n" + entries +
                "    {0, nullptr, nullptr, nullptr, nullptr}};\n";
     }
 

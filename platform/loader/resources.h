@@ -1,6 +1,6 @@
 #pragma once
 
-// What a query library holds beside its code. quirnembed writes the table.
+// What a query library holds beside its code. quirnembed writes it.
 
 #include "platform/core/types.h"
 
@@ -13,3 +13,7 @@ struct QueryResource
     const byte *end; // a zero byte stands here
 };
 extern "C" __attribute__((visibility("default"))) const QueryResource quirnQueryResources[];
+
+/// Once in each library. The loader reads the stamp (headerStamp) before it opens the file.
+#define QUIRN_LIBRARY(stamp)                                                                                           \
+    __attribute__((section("quirn_headers"), used)) static const char quirnHeaders[] = stamp;

@@ -5,6 +5,7 @@
 #include "kzn/kznstate/package.h"
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "platform/loader/headerstamp.h"
 #include "platform/loader/publish.h"
 #include "platform/store/nodegroup.h"
 #include "platform/workunit/queryregistry.h"
@@ -39,16 +40,27 @@ protected:
         Owned<IGroup> servers(createIGroup(".", 7070));
         ASSERT_TRUE(initClientProcess(servers.get(), StoreRoleTool, 0, nullptr, nullptr, 5000, false));
     }
+    static fs::path builtLibrary(const std::string &query)
+    {
+        return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib" / ("lib" + query + ".so");
+    }
     /// Each version is a library of its own. Returns its name.
     std::string publish(const char *querySet, const char *id, unsigned version = 0, const char *query = "people")
     {
-        const std::string file = std::string("lib") + query + ".so";
-        fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "lib" / file;
-        fs::path own = fs::path(directory) / file;
+        const fs::path built = builtLibrary(query), own = fs::path(directory) / built.filename();
         fs::copy_file(built, own, fs::copy_options::overwrite_existing);
         std::ofstream(own, std::ios::app) << std::string(version, '\0');
         StringBuffer installed;
         return publishLibrary(installed, own.c_str(), querySet, id, "tester").text();
+    }
+    /// As the store holds it after an update
+    void registerOldLibrary(const char *name)
+    {
+        std::string content = readFile(builtLibrary("people"));
+        content.replace(content.find(headerStamp), strlen(headerStamp), strlen(headerStamp), '0');
+        const std::string path = std::string(directory) + "/" + name;
+        std::ofstream(path) << content;
+        queryDllServer().registerDll(name, "query", path.c_str());
     }
     void change(const char *querySet, const std::function<void(IPropertyTree &)> &edit)
     {
@@ -80,9 +92,11 @@ TEST_F(Served, FindsQueriesByNameAliasAndTarget)
     std::string library = publish("sales", "people");
     publish("tests", "People");
     publish("tests", "only.3");
+    registerOldLibrary("libold.so");
     change("sales", [](IPropertyTree &set) {
         for (const char *xml : {"<Alias name='folk' id='PEOPLE'/>", "<Alias name='lost' id='nobody'/>",
-                                "<Query id='broken' dll='libnone.so'/>", "<Query dll='libnone.so'/>"})
+                                "<Query id='broken' dll='libnone.so'/>", "<Query id='old' dll='libold.so'/>",
+                                "<Query dll='libnone.so'/>"})
             set.addChild(nullptr, createPTreeFromXMLString(xml));
     });
     start();
@@ -105,6 +119,8 @@ TEST_F(Served, FindsQueriesByNameAliasAndTarget)
     }
     EXPECT_EQ(libraryOf("folk"), library);
     EXPECT_THAT(errorOf([&] { find("broken")->checkSuspended(); }), HasSubstr("libnone.so"));
+    EXPECT_THAT(errorOf([&] { find("old")->checkSuspended(); }),
+                HasSubstr("libold.so was built for another version of Quirn"));
     EXPECT_EQ(errorOf([&] { find("people", "Sales"); }), "1465: Target Sales not found");
     EXPECT_EQ(errorOf([&] { globalPackageSetManager->lookupLibrary("nobody", 0, logctx); }),
               "1456: No library available for nobody");

@@ -128,14 +128,24 @@ TEST_F(Libraries, DamagedFilesAreToldFromThoseThatLackSomething)
 
     EXPECT_THAT(openFailure(directory / "missing.so"), HasSubstr("Cannot open query library"));
     EXPECT_THAT(openFailure(directory), HasSubstr("Cannot open query library"));
-    EXPECT_THAT(openFailure(compile("libneedy.so", "void elsewhere(); extern \"C\" void f() { elsewhere(); }")),
-                StartsWith("4162: Cannot load query library libneedy.so: "));
+    EXPECT_THAT(
+        openFailure(compile("libneedy.so", libraryHead() + "void elsewhere(); extern \"C\" void f() { elsewhere(); }")),
+        StartsWith("4162: Cannot load query library libneedy.so: "));
+}
+
+TEST_F(Libraries, ThoseOfOtherHeadersAreNotOpened)
+{
+    const std::string deadly = "#include <cstdlib>\nstatic const int opened = (abort(), 0);";
+    for (const std::string &head : {libraryHead("0123456789abcdef"), std::string()})
+        EXPECT_EQ(openFailure(compile("libold.so", head + deadly)),
+                  "1411: Query library libold.so was built for another version of Quirn: build the query again and "
+                  "publish it");
 }
 
 TEST_F(Libraries, BrokenResourceTablesAreDamage)
 {
-    const char *head = "#include \"platform/loader/resources.h\"\nstatic const byte text[] = \"abc\";\n"
-                       "extern \"C\" const QueryResource quirnQueryResources[] = {";
+    const std::string head = libraryHead() + "static const byte text[] = \"abc\";\n"
+                                             "extern \"C\" const QueryResource quirnQueryResources[] = {";
     const char *tables[] = {
         "{1, \"DATA\", nullptr, text + 3, text}, {}};",           // ends before it begins
         "{1, \"DATA\", nullptr, text, text + 2}, {}};",           // no zero byte behind it
@@ -146,7 +156,7 @@ TEST_F(Libraries, BrokenResourceTablesAreDamage)
     int number = 0;
     for (const char *table : tables) {
         std::string library = "libbroken" + std::to_string(number++) + ".so";
-        EXPECT_THAT(openFailure(compile(library.c_str(), std::string(head) + table)), StartsWith("4161: ")) << table;
+        EXPECT_THAT(openFailure(compile(library.c_str(), head + table)), StartsWith("4161: ")) << table;
     }
 }
 

@@ -3,6 +3,7 @@
 // Real shared objects, made by the compiler while a test runs.
 
 #include "platform/loader/embed.h"
+#include "platform/loader/headerstamp.h"
 #include "tests/kit/directory.h"
 
 #include <cstdlib>
@@ -15,6 +16,12 @@
 inline void writeFile(const std::filesystem::path &path, std::string_view text)
 {
     std::ofstream(path, std::ios::binary) << text;
+}
+
+/// What makes a source file one of a query library.
+inline std::string libraryHead(const std::string &stamp = headerStamp)
+{
+    return "#include \"platform/loader/resources.h\"\nQUIRN_LIBRARY(\"" + stamp + "\")\n";
 }
 
 inline void compileLibrary(const std::filesystem::path &library, const std::string &code)
