@@ -73,6 +73,8 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
     }
     connectToStore(options, true);
     const ServingNodes nodes(querySet.c_str());
+    if (hasLibraries)
+        nodes.checkHeaders();
     if (packages)
         checkPackageMap(packages, querySet.c_str(), id ? id : querySet.c_str());
     if (packages)

@@ -3,6 +3,8 @@
 // Nodes tell in the cluster store up to which of its changes they have loaded what they serve.
 
 #include "platform/core/clock.h"
+#include "platform/loader/dllserver.h"
+#include "platform/loader/headerstamp.h"
 #include "platform/store/backend.h"
 
 #include <cstdio>
@@ -13,6 +15,19 @@ class ServingNodes
 public:
     explicit ServingNodes(const char *querySet) : querySet(querySet), before(getStoreBackend()->lastChange()) {}
 
+    /// Libraries that no node could load would only take the place of those that work.
+    void checkHeaders() const
+    {
+        unsigned numFitting = 0, numOthers = 0;
+        forEachNode([&](const IPropertyTree &node) {
+            const char *stamp = node.queryAttribute("@headerStamp");
+            ++(stamp && !strcmp(stamp, headerStamp) ? numFitting : numOthers);
+        });
+        if (numOthers && !numFitting)
+            throwErrorf(MSGAUD_user, DllErrOtherHeaders,
+                        "Nothing is published: what serves %s runs another version of Quirn. Start it again first",
+                        querySet);
+    }
     /// Until the nodes that serve the query set have loaded what was published since this object was made.
     void waitForLoad() const
     {
@@ -41,14 +56,19 @@ private:
     }
     unsigned countBehind(uint64_t published) const
     {
+        unsigned behind = 0;
+        forEachNode(
+            [&](const IPropertyTree &node) { behind += uint64_t(node.readInt64("@loadedChange")) < published; });
+        return behind;
+    }
+    template <class F> void forEachNode(F visit) const // that serves the query set
+    {
         constexpr unsigned timeoutMs = 5000;
         Owned<IRemoteConnection> servers(querySDS().connect("Servers", 0, StoreModeNone, timeoutMs));
-        unsigned behind = 0;
         if (servers)
             for (const IPropertyTree &node : eachMatch(*servers->queryTree(), "Server"))
-                behind += node.findChild("Serves", "@querySet", querySet) &&
-                          uint64_t(node.readInt64("@loadedChange")) < published && isAlive(node);
-        return behind;
+                if (node.findChild("Serves", "@querySet", querySet) && isAlive(node))
+                    visit(node);
     }
     static bool isAlive(const IPropertyTree &node)
     {

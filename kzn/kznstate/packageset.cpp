@@ -13,6 +13,7 @@
 #include "platform/core/clock.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
+#include "platform/loader/headerstamp.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
@@ -255,6 +256,7 @@ void CQuirnPackageSetManager::noteLoaded() const
     try {
         queryPilkLink().changeStatus([&](IPropertyTree &status) {
             status.writeInt64("@loadedChange", int64_t(servedChange));
+            status.setAttribute("@headerStamp", headerStamp);
             for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
                 if (const char *name = allQuerySetNames.item(i); !status.findChild("Serves", "@querySet", name))
                     status.addChild("Serves", createPTree("Serves"))->setAttribute("@querySet", name);

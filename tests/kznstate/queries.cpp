@@ -5,6 +5,7 @@
 #include "kzn/kznstate/package.h"
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "launcher/servingnodes.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/loader/publish.h"
 #include "platform/store/nodegroup.h"
@@ -184,6 +185,21 @@ TEST_F(Served, FollowsChangesWhileCallersNeverStopAsking)
         caller.join();
     EXPECT_GT(asked, 1000u);
     EXPECT_EQ(failed, 0u);
+}
+
+TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)
+{
+    connect();
+    publish("sales", "people");
+    start();
+    const auto refusal = [](const char *querySet) {
+        return errorOf([querySet] { ServingNodes(querySet).checkHeaders(); });
+    };
+    EXPECT_EQ(refusal("sales"), "");
+    queryPilkLink().changeStatus([](IPropertyTree &status) { status.setAttribute("@headerStamp", "of before"); });
+    EXPECT_EQ(refusal("sales"), "1411: Nothing is published: what serves sales runs another version of Quirn. Start it "
+                                "again first");
+    EXPECT_EQ(refusal("elsewhere"), "");
 }
 
 TEST_F(Served, SeveralQueriesWithOneIdSurviveReloads)
