@@ -49,6 +49,20 @@ static void checkQueryId(const std::string &id)
                         ending);
 }
 
+/// A name that ends in _data is that of a program which makes the data of others.
+static void checkIsNoProgram(const std::string &id, const char *library)
+{
+    if (!endsWith(id.c_str(), "_data"))
+        return;
+    Owned<ILoadedDllEntry> entry(createDllEntry(library, false, nullptr, false));
+    Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
+    for (const IPropertyTree &node : eachMatch(*query->queryTree(), "Graphs//node"))
+        if (const int kind = node.readInt("att[@name='_kind']/@value"); kind == VAKdiskwrite || kind == VAKindexwrite)
+            throwErrorf(MSGAUD_user, DllErrInvalidName,
+                        "%s writes data and serves no clients: run it by start_query --loadWorkunit=%s", id.c_str(),
+                        library);
+}
+
 static void publish(const char *library, const char *querySet, const char *id)
 {
     std::string queryId = id ? id : queryIdOf(library);
@@ -68,8 +82,10 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
     if (querySet.empty() || hasLibraries + !!packages + !!removed != 1 || (id && (libraries.size() > 1 || removed)))
         return false;
     for (const char *library : libraries) { // before the first of them replaces one that works
-        checkQueryId(id ? id : queryIdOf(library));
+        const std::string queryId = id ? id : queryIdOf(library);
+        checkQueryId(queryId);
         checkLibrary(library);
+        checkIsNoProgram(queryId, library);
     }
     connectToStore(options, true);
     const ServingNodes nodes(querySet.c_str());

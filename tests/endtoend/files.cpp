@@ -132,8 +132,11 @@ TEST_F(CharactersTest, AreReadByChannelsOnceTheirFilesAreSplit)
     EXPECT_EQ(status, 0) << readFile(directory + "/channels.log");
 }
 
-TEST_F(CharactersTest, CanBeTakenAway)
+TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)
 {
+    std::string output;
+    EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", libraryPath("characters_data")}, &output), 1);
+    EXPECT_NE(output.find("run it by start_query --loadWorkunit="), output.npos) << output;
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 0);
     EXPECT_TRUE(comesTo("examples/characters/json", [](const Reply &reply) { return reply.status == 404; }));
     EXPECT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=characters"}), 1);
