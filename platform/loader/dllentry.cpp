@@ -1,13 +1,12 @@
 #include "platform/loader/dllentry.h"
-#include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/loader/elffile.h"
 #include "platform/loader/filenames.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/loader/manifest.h"
 #include "platform/loader/resources.h"
+#include "platform/loader/staticobjects.h"
 #include "platform/loader/symboltable.h"
-#include "platform/runtime/meta.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
@@ -18,7 +17,6 @@
 #include <filesystem>
 #include <link.h>
 #include <memory>
-#include <new>
 
 namespace {
 constexpr const char *workunitType = "WORKUNIT";
@@ -72,29 +70,6 @@ struct Mapping
 /// Held while a library is opened or closed: one may get the memory of another, whose end the thread sanitizer would
 /// take to go on beside it.
 CriticalSection loaderCrit;
-
-/// An exception of a library's static objects would leave the system's lock on libraries taken, and sooner or later
-/// stop every thread. So that none comes from a moment without memory, they wait for it.
-class MemoryPatience
-{
-public:
-    MemoryPatience()
-    {
-        [[maybe_unused]] static const auto before = std::set_new_handler(waitOrFail);
-        isOpening = true;
-    }
-    ~MemoryPatience() { isOpening = false; }
-
-private:
-    static void waitOrFail()
-    {
-        constexpr unsigned pauseMs = 10;
-        if (!isOpening)
-            throw std::bad_alloc();
-        sleepMs(pauseMs);
-    }
-    static inline thread_local bool isOpening = false;
-};
 
 struct HandleCloser
 {
@@ -185,6 +160,21 @@ private:
     const QueryResource *resources; // null: it has none
 };
 
+Handle openObject(const char *path, const char *name)
+{
+    LockScope block(loaderCrit);
+    Handle handle;
+    StaticObjects objects;
+    handle.reset(dlopen(path, RTLD_NOW | RTLD_LOCAL));
+    if (dynamic_cast<IOutOfMemoryException *>(objects.failure.get()))
+        throw objects.failure.detach();
+    StringBuffer reason;
+    if (objects.failure || !handle)
+        throwErrorf(MSGAUD_operator, DllErrCannotLoad, "Cannot load query library %s: %s", name,
+                    objects.failure ? objects.failure->errorMessage(reason).text() : dlerror());
+    return handle;
+}
+
 std::filesystem::path resolved(const char *path)
 {
     std::error_code missing;
@@ -207,19 +197,8 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
         throwErrorf(MSGAUD_operator, DllErrOtherHeaders,
                     "Query library %s was built for another version of Quirn: build the query again and publish it",
                     name);
-    std::string fullPath = resolved(path); // a name without a separator would be looked for elsewhere
-    StaticFormatFailure badFormat;
-    Handle handle;
-    {
-        LockScope block(loaderCrit);
-        MemoryPatience scope;
-        handle.reset(dlopen(fullPath.c_str(), RTLD_NOW | RTLD_LOCAL));
-    }
-    if (badFormat.failure)
-        throw badFormat.failure.detach();
-    if (!handle)
-        throwErrorf(MSGAUD_operator, DllErrCannotLoad, "Cannot load query library %s: %s", name, dlerror());
-    return new LoadedDll(std::move(handle), name, fullPath.c_str());
+    const std::string fullPath = resolved(path); // a name without a separator would be looked for elsewhere
+    return new LoadedDll(openObject(fullPath.c_str(), name), name, fullPath.c_str());
 }
 
 ILoadedDllEntry *createDllEntry(const char *path, bool isGlobal, const IFileIO *contents, bool resourcesOnly)

@@ -14,6 +14,11 @@ struct QueryResource
 };
 extern "C" __attribute__((visibility("default"))) const QueryResource quirnQueryResources[];
 
+/// See StaticObjects. `library` is where it begins in memory, `asking` the first of its constructors.
+extern "C" void quirnMakeStaticObjects(const void *library, void (*asking)());
+extern "C" __attribute__((visibility("hidden"))) const byte __ehdr_start[]; // from the linker
+
 /// Once in each library. The loader reads the stamp (headerStamp) before it opens the file.
 #define QUIRN_LIBRARY(stamp)                                                                                           \
-    __attribute__((section("quirn_headers"), used)) static const char quirnHeaders[] = stamp;
+    __attribute__((section("quirn_headers"), used)) static const char quirnHeaders[] = stamp;                          \
+    __attribute__((constructor(101))) static void quirnBegin() { quirnMakeStaticObjects(__ehdr_start, quirnBegin); }

@@ -72,22 +72,6 @@ struct IOutputMetaData : IRecordSize // immutable, used by any thread
 // A new format from a layout text. Fails with "Record layout: ..." on a bad one. Also for static objects.
 IOutputMetaData *createRecordMeta(const char *layout, bool grouped = false);
 
-// While a library is opened, an exception of its static objects would end the process. Until the end of this scope
-// createRecordMeta keeps its first failure on this thread here, and makes some other format instead.
-class StaticFormatFailure
-{
-public:
-    StaticFormatFailure();
-    ~StaticFormatFailure();
-    StaticFormatFailure(const StaticFormatFailure &) = delete;
-    StaticFormatFailure &operator=(const StaticFormatFailure &) = delete;
-
-    Owned<IException> failure;
-
-private:
-    StaticFormatFailure *outer;
-};
-
 IOutputMetaData *rtlDiskForm(IOutputMetaData *); // borrowed; null stays null
 unsigned rtlFormatCrc(IOutputMetaData *);        // of the canonical layout text, never 0; without a layout 0
 const char *rtlLayoutText(IOutputMetaData *);    // borrowed; null without a layout

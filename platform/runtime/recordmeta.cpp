@@ -1,6 +1,5 @@
 #include "platform/runtime/recordmeta.h"
 #include "platform/core/buffer.h"
-#include "platform/core/caught.h"
 #include "platform/core/text.h"
 #include "platform/runtime/allocator.h"
 #include "platform/runtime/basics.h"
@@ -68,35 +67,7 @@ void CRecordMeta::nameMarkup()
         markup.back().ends.push_back(open.back());
 }
 
-static thread_local StaticFormatFailure *staticFailure = nullptr;
-
-/// What stands in for a format that could not be made. Made before it is needed, as memory may be what lacks.
-static IOutputMetaData &queryStandIn()
-{
-    static IOutputMetaData &format = *new CRecordMeta("unsigned1 none", false);
-    return format;
-}
-
-StaticFormatFailure::StaticFormatFailure() : outer(staticFailure)
-{
-    queryStandIn();
-    staticFailure = this;
-}
-StaticFormatFailure::~StaticFormatFailure() { staticFailure = outer; }
-
-IOutputMetaData *createRecordMeta(const char *layout, bool grouped)
-{
-    if (!staticFailure)
-        return new CRecordMeta(layout, grouped);
-    try {
-        return new CRecordMeta(layout, grouped);
-    } catch (...) {
-        Owned<IException> failure(takeCaught());
-        if (!staticFailure->failure)
-            staticFailure->failure = std::move(failure);
-        return linked(&queryStandIn());
-    }
-}
+IOutputMetaData *createRecordMeta(const char *layout, bool grouped) { return new CRecordMeta(layout, grouped); }
 
 CRecordMeta *queryRecordMeta(IOutputMetaData *meta)
 {

@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -140,6 +141,45 @@ TEST_F(Libraries, ThoseOfOtherHeadersAreNotOpened)
         EXPECT_EQ(openFailure(compile("libold.so", head + deadly)),
                   "1411: Query library libold.so was built for another version of Quirn: build the query again and "
                   "publish it");
+}
+
+TEST_F(Libraries, StaticObjectsMayFail)
+{
+    const std::string code = R"(
+#include <cstdlib>
+#include <new>
+#include <stdexcept>
+#include <string>
+struct Object
+{
+    explicit Object(const char *fault)
+    {
+        if (fault == std::string("memory"))
+            throw std::bad_alloc();
+        if (*fault)
+            throw std::runtime_error(fault);
+        note("made ");
+    }
+    ~Object() { note("ended "); }
+    static void note(const char *what) { setenv("STATIC_OBJECTS", (std::string(getenv("STATIC_OBJECTS")) + what).c_str(), 1); }
+};
+static const Object first(""), second(FAULT), third("");
+)";
+    struct
+    {
+        const char *fault, *error, *objects;
+    } cases[] = {
+        {"", "", "made made made ended ended ended "},
+        {"no luck", "4162: Cannot load query library libstatic.so: no luck", "made ended "},
+        {"memory", "1412: Out of memory", "made ended "},
+    };
+    for (const auto &c : cases) {
+        setenv("STATIC_OBJECTS", "", 1);
+        compile("libstatic.so", libraryHead() + "#define FAULT \"" + c.fault + "\"" + code);
+        // In a thread, as the next one could not open anything if the system's lock were still taken
+        std::thread([&] { EXPECT_EQ(openFailure(directory / "libstatic.so"), c.error); }).join();
+        EXPECT_STREQ(getenv("STATIC_OBJECTS"), c.objects) << c.fault;
+    }
 }
 
 TEST_F(Libraries, BrokenResourceTablesAreDamage)
