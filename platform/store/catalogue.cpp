@@ -33,15 +33,19 @@ struct Removal
 
 using Paths = std::set<std::string>;
 
+/// Both as the catalogue has them and, when it is that of one machine, as they are there: its address may have changed.
 Paths getPaths(IFileDescriptor &file)
 {
     Paths paths;
+    const bool isAllHere = !getStoreBackend()->isForManyMachines();
     for (unsigned i = 0; i < file.countParts(); ++i) {
         IPartDescriptor &part = *file.queryPartAt(i);
         for (unsigned copy = 0; copy < part.countCopies(); ++copy) {
             RemoteFilename name;
-            StringBuffer path;
+            StringBuffer path, local;
             paths.insert(part.locateCopy(copy, name).getRemotePath(path).text());
+            if (isAllHere && findUniqueSuffix(name.getLocalPath(local).text()))
+                paths.insert(local.text());
         }
     }
     return paths;

@@ -158,6 +158,27 @@ TEST_F(Writing, RemovesCopiesOfWhatTheCatalogueHasNoMore)
     EXPECT_EQ(filesIn("copies").size(), 3u);
 }
 
+TEST_F(Writing, ReplacesWhatItWroteUnderAnotherAddress)
+{
+    auto changeAddress = [] {
+        Owned<IRemoteConnection> entry(querySDS().connect("Files/File[@name='s::f']/Cluster", 0, StoreModeWrite, 5000));
+        entry->queryTree()->setAttribute("@nodes", "10.9.0.7");
+        entry->commit();
+    };
+    EXPECT_EQ(writeFile("s::f", "first", false), "");
+    Owned<IDistributedFile> file(
+        lookupDistributedFile("s::f", nullptr, AccessMode::none, false, false, nullptr, true, 0));
+    Owned<IFileDescriptor> present(file->getDescriptor());
+    changeAddress();
+    Owned<IDistributedFile>(queryDistributedFileDirectory().createFile(present.get()))
+        ->publishAs("s::f", nullptr, true);
+    EXPECT_EQ(readFile("s::f"), "first") << "the same file, where it is now";
+    changeAddress();
+    EXPECT_EQ(writeFile("s::f", "second", true), "");
+    EXPECT_EQ(readFile("s::f"), "second");
+    EXPECT_EQ(filesIn("data").size(), 1u);
+}
+
 TEST_F(Writing, LaterQueriesSeeTheNewFile)
 {
     auto find = [] {
