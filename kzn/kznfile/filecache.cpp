@@ -5,6 +5,7 @@
 #include "kzn/kznfile/dynamicfiles.h"
 #include "kzn/kznfile/filecopier.h"
 #include "kzn/kznfile/handlecloser.h"
+#include "kzn/kznfile/originals.h"
 #include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/savedcache.h"
 #include "platform/index/keycache.h"
@@ -40,6 +41,7 @@ public:
     void stop();
     void loadSavedOsCacheInfo() override { loadSavedCacheInfo(*this); }
     void startCacheReporter() override { reporter.startReporting(); }
+    void lookAtOriginals() override;
     void removeOldCopies() override;
 
     void closeExpired(bool remote) override { closer.schedule(remote ? RemoteFiles : LocalFiles); }
@@ -66,6 +68,7 @@ private:
         const StringArray &remoteLocations;
         StringBuffer localName;
         PartVersion version;
+        SourcePlaces places; // only when these alone tell whether it is replaced
     };
 
     Owned<CQuirnLazyFileIO> replaceFile(const Wanted &wanted, Owned<CQuirnLazyFileIO> loaded);
@@ -99,6 +102,31 @@ PartVersion getVersion(IPartDescriptor &part)
     version.isKey = kind && !strcmp(kind, "key");
     part.getCrc(version.crc);
     return version;
+}
+
+bool isHere(const char *location, const char *localName)
+{
+    RemoteFilename place;
+    StringBuffer path;
+    place.set(location);
+    return place.isLocal() && !strcmp(place.getLocalPath(path).text(), localName);
+}
+
+/// Empty when its time or its name says which version it is, and for a path of this machine.
+SourcePlaces getPlaces(IPartDescriptor &part, const PartVersion &version, const char *localName,
+                       const StringArray &remoteLocations)
+{
+    SourcePlaces places;
+    if (!version.modified.isNull() || findUniqueSuffix(localName) || part.queryProperties().readBool("@local"))
+        return places;
+    StringArray peers;
+    appendRemoteLocations(part, peers, localName, quirnName.text(), true);
+    for (unsigned i = 0; i < peers.length(); ++i)
+        places.push_back({peers.item(i), true});
+    for (unsigned i = 0; i < remoteLocations.length() && (copyResources || useRemoteResources); ++i)
+        if (!isHere(remoteLocations.item(i), localName))
+            places.push_back({remoteLocations.item(i), false});
+    return places;
 }
 
 /// Where this node keeps its copy. A file that lies here alone says so itself.
@@ -167,6 +195,8 @@ private:
     /// `source` stays null when the place cannot be asked.
     QuirnFileStatus test(const char *location, Owned<IFile> &source) const
     {
+        if (isSilent(location))
+            return FileNotFound;
         try {
             Owned<IFile> candidate(createFileObject(location));
             QuirnFileStatus status = fileUpToDate(*candidate, file.queryVersion(), true);
@@ -254,8 +284,9 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
 {
     const unsigned replicationLevel =
         Owned<const ITopologyServer>(getTopology())->getChannelInfo(channel).myReplicationLevel;
-    Wanted wanted{lfn, fileType, part, remoteLocations, {}, getVersion(part)};
+    Wanted wanted{lfn, fileType, part, remoteLocations, {}, getVersion(part), {}};
     getLocalName(part, numParts, replicationLevel, wanted.localName);
+    wanted.places = getPlaces(part, wanted.version, wanted.localName.text(), remoteLocations);
 
     Owned<CQuirnLazyFileIO> file;
     try {
@@ -263,7 +294,8 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
         {
             LockScope block(live.crit);
             Owned<CQuirnLazyFileIO> loaded(live.files.getAlive(wanted.localName.text()));
-            if (loaded && wanted.version.isMetBy(loaded->queryVersion()) && !loaded->isReplaced())
+            if (loaded && wanted.version.isMetBy(loaded->queryVersion()) && wanted.places == loaded->queryPlaces() &&
+                !loaded->isReplaced())
                 return loaded.detach();
             file = loaded ? replaceFile(wanted, Linked(loaded.get())) : createFile(wanted);
             if (file.get() == loaded.get())
@@ -272,6 +304,8 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
                 copyDirectories.insert(getDirectoryOf(wanted.localName.text()));
             file->setCache(this, pages.addFile(wanted.localName.text(), channel));
             live.files.setValue(wanted.localName.text(), file.get());
+            if (file->isFollowing())
+                live.followers.insert(file.get());
 
             const bool copies = startFileCopy && file->isRemote() && copyResources;
             const bool isTopLevelKey = fileType == QUIRN_KEY && part.queryNumber() + 1 == numParts;
@@ -321,6 +355,22 @@ void CQuirnFileCache::throwOtherVersion(const Wanted &wanted, const PartVersion 
                 wanted.version.modified.getText(wantedTime).text(), present.modified.getText(presentTime).text());
 }
 
+/// False: the copy here, if any, is of another version than the original has. `sources`: the original, and behind it
+/// the others, which are read only as long as they have what its readers know.
+static bool isLatest(const FileStamp &copy, const SourcePlaces &places, StringArray &sources)
+{
+    const std::vector<FileStamp> found = findOriginals(places);
+    const auto original = std::find_if(found.begin(), found.end(), [](const FileStamp &one) { return one.exists(); });
+    if (original == found.end())
+        return true;
+    const size_t first = size_t(original - found.begin());
+    sources.append(places[first].name.c_str());
+    for (size_t i = 0; i < places.size(); ++i)
+        if (i != first)
+            sources.append(places[i].name.c_str());
+    return copy.isVersionOf(*original);
+}
+
 Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
 {
     const char *name = wanted.localName.text();
@@ -328,8 +378,15 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         DBGLOG("openFile adding file %s (localLocation %s)", wanted.lfn, name);
     Owned<IFile> local(createFileObject(name));
     Owned<CQuirnLazyFileIO> file(new CQuirnLazyFileIO(local.get(), wanted.version));
-    const FileStamp stamp = getFileStamp(name);
+    FileStamp stamp = getFileStamp(name);
+    StringArray originals;
     QuirnFileStatus status = fileUpToDate(*local, wanted.version, true);
+    if (!wanted.places.empty()) {
+        const bool isOriginal = !isCopy(name, stamp) && stamp.exists();
+        file->setPlaces(wanted.places, isOriginal);
+        if (!isOriginal && !isLatest(stamp, wanted.places, originals))
+            status = FileNotFound;
+    }
     if (status == FileIsValid) {
         file->setStamp(stamp);
         file->addSource(local.detach());
@@ -341,6 +398,8 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
     StringArray peers;
     appendRemoteLocations(wanted.part, peers, name, quirnName.text(), true);
     SourceFinder finder(*file);
+    if (originals.length() && finder.addRemotes(originals))
+        return file;
     if (finder.addPeers(peers) || ((copyResources || useRemoteResources) && finder.addRemotes(wanted.remoteLocations)))
         return file;
     if (status != FileNotFound)
@@ -350,6 +409,18 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         logLocations("Or", wanted.remoteLocations);
     }
     throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s", name);
+}
+
+void CQuirnFileCache::lookAtOriginals()
+{
+    std::vector<Owned<CQuirnLazyFileIO>> files;
+    {
+        LockScope block(live.crit);
+        for (CQuirnLazyFileIO *file : live.followers)
+            if (file->isAliveAndLink())
+                files.emplace_back(file);
+    }
+    lookAtOriginalsOf(files);
 }
 
 void CQuirnFileCache::removeOldCopies()
@@ -374,6 +445,7 @@ void CQuirnFileCache::removeCache(const ILazyFileIO *file)
     copier.forget(lazyFile);
     LockScope block(live.crit);
     live.files.removeIfValue(file->queryFilename(), lazyFile);
+    live.followers.erase(const_cast<CQuirnLazyFileIO *>(lazyFile));
 }
 
 // ---- For operators --------------------------------------------------------------------------------------------------

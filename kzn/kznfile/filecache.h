@@ -29,7 +29,8 @@ public:
     virtual IDelayedFile *queryDelayedFile() = 0;  ///< itself, for indexes that open with their first use
     virtual unsigned getFileIdx() const = 0;       ///< in the record of pages read; all ones: not recorded
     virtual unsigned getCrc() const = 0;           ///< as published; 0: unknown
-    virtual bool isRestored() const = 0; ///< what is open was damaged in place, and the file is as it was before
+    /// Its original on another machine was replaced, or what is open was damaged in place and the file is as it was.
+    virtual bool isOutdated() const = 0;
 };
 
 /// Any thread.
@@ -47,6 +48,8 @@ public:
     virtual void start() = 0; ///< background copies and the closing of idle handles
     virtual void loadSavedOsCacheInfo() = 0;
     virtual void startCacheReporter() = 0;
+    /// Finds out which parts have originals on other machines that were replaced: see originals.h. Waits for these.
+    virtual void lookAtOriginals() = 0;
     /// Those that the node has made, of files that the catalogue does not have any more.
     virtual void removeOldCopies() = 0;
 

@@ -107,23 +107,72 @@ static bool hasRoom(const char *directory, const char *target, IFile &source)
     return false;
 }
 
-void FileCopier::copyData(IFile &source, IFile &target, const char *what)
+class FileCopier::Progress final : public ICopyFileProgress
 {
+public:
+    Progress(const FileCopier &copier, const CQuirnLazyFileIO &file) : copier(copier), file(file) {}
+    CFPmode onProgress(offset_t, offset_t) override { return copier.isStopping() ? CFPcancel : CFPcontinue; }
+    CFPmode onWhole(const FileStamp &copy) override
+    {
+        signCopy(file.queryFilename(), copy);
+        isWanted = file.isWanted(copy);
+        return isWanted ? CFPcontinue : CFPcancel;
+    }
+    bool isWanted = true;
+
+private:
+    const FileCopier &copier;
+    const CQuirnLazyFileIO &file;
+};
+
+/// False: the source was replaced, and this version is not wanted any more.
+bool FileCopier::copyData(IFile &source, CQuirnLazyFileIO &file, const char *what)
+{
+    IFile &target = file.queryTarget();
     DBGLOG("%sing %s to %s", what, source.queryFilename(), target.queryFilename());
     StringBuffer section("doCopyFile ");
     section.append(source.queryFilename());
     TimeSection timed(doTrace(traceQuirnFiles) ? queryActiveTimer() : nullptr, section.text());
     ElapsedTimer timer;
     constexpr size32_t bufferSize = 0x100000;
-    if (!copyFile(&target, &source, bufferSize, this, CFflush_rdwr))
+    Progress progress(*this, file);
+    if (!copyFile(&target, &source, bufferSize, &progress, CFflush_rdwr)) {
+        if (!progress.isWanted)
+            return false;
         throwErrorf(0, "%s of %s was stopped", what, source.queryFilename());
+    }
     unsigned ms = timer.elapsedMs();
     double megabytes = double(target.size()) / 0x100000;
     DBGLOG("%s to %s complete in %u ms (%.1f MB/sec)", what, target.queryFilename(), ms,
            ms ? megabytes / ms * 1000 : 0.0);
+    return true;
 }
 
+/// Under each name one after another, or an older version could come last.
 void FileCopier::copy(CQuirnLazyFileIO &file, const char *what)
+{
+    struct Turn
+    {
+        Turn(FileCopier &owner, const char *target) : owner(owner), target(target)
+        {
+            LockScope block(owner.targetLock);
+            while (!owner.targets.insert(this->target).second)
+                owner.targetFree.wait(owner.targetLock);
+        }
+        ~Turn()
+        {
+            LockScope block(owner.targetLock);
+            owner.targets.erase(target);
+            owner.targetFree.notify_all();
+        }
+        FileCopier &owner;
+        const std::string target;
+    } turn(*this, file.queryFilename());
+    if (!file.isOutdated())
+        copyToTarget(file, what);
+}
+
+void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
 {
     const char *target = file.queryFilename();
     StringBuffer directory;
@@ -149,8 +198,10 @@ void FileCopier::copy(CQuirnLazyFileIO &file, const char *what)
     if (!hasRoom(directory.text(), target, *source))
         return;
     markCopy(target);
-    if (!useHardLink || !file.createHardFileLink())
-        copyData(*source, file.queryTarget(), what);
-    if (!file.copyComplete())
+    if (useHardLink && file.createHardFileLink())
+        signCopy(target, getFileStamp(target));
+    else if (!copyData(*source, file, what))
+        return;
+    if (!file.copyComplete() && !file.isOutdated())
         logOperatorError("The copy of %s to %s is not the version that is wanted", source->queryFilename(), target);
 }

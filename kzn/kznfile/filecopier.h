@@ -4,8 +4,11 @@
 #include "kzn/kznfile/lazyfile.h"
 #include "platform/core/containers.h"
 
+#include <set>
+#include <string>
+
 /// Copies remote parts to the local disk: in the background, one after another, or at once.
-class FileCopier final : public CacheThread, private ICopyFileProgress
+class FileCopier final : public CacheThread
 {
 public:
     FileCopier() : CacheThread("CQuirnFileCache-BackgroundCopyThread") {}
@@ -21,13 +24,18 @@ public:
 
 private:
     void run() override;
-    CFPmode onProgress(offset_t, offset_t) override { return isStopping() ? CFPcancel : CFPcontinue; }
+    class Progress;
     Owned<CQuirnLazyFileIO> takeNext();
     void copyInBackground(CQuirnLazyFileIO &file);
     void noteDone();
-    void copyData(IFile &source, IFile &target, const char *what);
+    bool copyData(IFile &source, CQuirnLazyFileIO &file, const char *what);
+    void copyToTarget(CQuirnLazyFileIO &file, const char *what);
 
     mutable CriticalSection crit;
     UnownedArrayOf<CQuirnLazyFileIO> todo GUARDED_BY(crit); // the last is the next
     bool reportedFilesToCopy GUARDED_BY(crit) = false;      // and not yet that there are no more
+
+    Mutex targetLock;
+    Condition targetFree;
+    std::set<std::string> targets GUARDED_BY(targetLock); // where copies are being made
 };

@@ -96,31 +96,53 @@ void CQuirnLazyFileIO::setCache(IQuirnFileCache *cache, unsigned idx)
 
 bool CQuirnLazyFileIO::isReplaced() const
 {
-    if (remote)
-        return false;
+    if (isLeftBehind || remote)
+        return isLeftBehind;
     LockScope block(crit);
-    const FileStamp now = getFileStamp(queryFilename());
-    return (found.exists() && now.exists() && !(now == found)) || isRestored();
+    const FileStamp found = getStamp(), now = getFileStamp(queryFilename());
+    return (isAtTarget() && found.exists() && now.exists() && !(now == found)) || isRestored();
 }
 
 bool CQuirnLazyFileIO::hasLostName() const
 {
-    if (remote)
-        return false;
+    if (isLeftBehind || remote)
+        return isLeftBehind;
     LockScope block(crit);
-    return found.exists() && !(getFileStamp(queryFilename()) == found);
+    const FileStamp found = getStamp();
+    return isAtTarget() && found.exists() && !(getFileStamp(queryFilename()) == found);
+}
+
+bool CQuirnLazyFileIO::isOutdated() const
+{
+    return isLeftBehind || (!remote && (followsOriginal ? isReplaced() : isRestored()));
 }
 
 bool CQuirnLazyFileIO::isRestored() const
 {
     LockScope block(crit);
-    return isDamaged() && getFileStamp(queryFilename()) == found;
+    return isDamaged() && getFileStamp(queryFilename()) == getStamp();
 }
 
 bool CQuirnLazyFileIO::isDamaged() const
 {
     LockScope block(crit);
     return mapped && mapped->isDamaged();
+}
+
+void CQuirnLazyFileIO::noteOriginal(const FileStamp &present)
+{
+    const FileStamp known = getStamp();
+    const bool isWanted = version.size == unknownFileSize || version.isCompressed || present.size == version.size;
+    if (!isWanted || !known.exists() || present.isVersionOf(known))
+        return;
+    if (!remote)
+        try {
+            checkOpen(); // the next copy takes its name
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(MCoperatorError, e, "While opening a file before it is replaced");
+        }
+    isLeftBehind = true;
 }
 
 // ---- Opening and closing --------------------------------------------------------------------------------------------
@@ -172,19 +194,28 @@ void CQuirnLazyFileIO::askForReload()
         noteResolvedFileChanged();
 }
 
+/// Once somebody has read it, nothing else will do than what its readers know.
+QuirnFileStatus CQuirnLazyFileIO::testSource(IFile &source, FileStamp &stamp) const
+{
+    const FileStamp found = getStamp();
+    const bool isTarget = &source == target.get();
+    stamp = isTarget && found.exists() ? getFileStamp(queryFilename()) : followsOriginal ? source.getStamp() : found;
+    const QuirnFileStatus outcome = fileUpToDate(source, version, false);
+    const bool isKnown = !lastAccess || (isTarget ? stamp == found : stamp.isVersionOf(found));
+    return outcome == FileIsValid && !isKnown ? FileDateMismatch : outcome;
+}
+
 QuirnFileStatus CQuirnLazyFileIO::openSource(IFile &source)
 {
     QuirnFileStatus outcome = FileNotFound;
     try {
         if (doTrace(traceQuirnFiles, traceDetailed))
             DBGLOG("Trying to open %s", source.queryFilename());
-        const FileStamp stamp = found.exists() ? getFileStamp(queryFilename()) : found;
-        outcome = fileUpToDate(source, version, false);
-        if (outcome == FileIsValid && lastAccess && !(stamp == found))
-            outcome = FileDateMismatch; // of another file than its readers know
+        FileStamp stamp;
+        outcome = testSource(source, stamp);
         if (outcome != FileIsValid)
             return outcome;
-        found = stamp;
+        setStamp(stamp);
         Owned<OpenCopy> copy(new OpenCopy);
         copy->source.link(&source);
         copy->kind = remote ? RemoteFiles : LocalFiles;
@@ -302,8 +333,11 @@ IMappedFile *CQuirnLazyFileIO::getMappedFile()
     LockScope block(crit);
     if (remote)
         return nullptr;
-    if (!mapped)
+    if (!mapped) {
         mapped.take(getOpenCopy()->source->openMapped());
+        if (hasLostName())
+            mapped.clear(); // it may be another one's, while this is open
+    }
     return mapped.getLink();
 }
 
@@ -325,6 +359,11 @@ void CQuirnLazyFileIO::startCopying()
     copying = true;
 }
 
+bool CQuirnLazyFileIO::isWanted(const FileStamp &copy) const
+{
+    return !followsOriginal || (!isLeftBehind && copy.isVersionOf(getStamp()));
+}
+
 bool CQuirnLazyFileIO::createHardFileLink()
 {
     IArrayOf<IFile> candidates;
@@ -337,9 +376,10 @@ bool CQuirnLazyFileIO::createHardFileLink()
     splitFilename(queryFilename(), &targetDrive, nullptr, nullptr, nullptr);
     for (IFile *source : candidates) {
         StringBuffer drive;
+        FileStamp stamp;
         splitFilename(source->queryFilename(), &drive, nullptr, nullptr, nullptr);
         try {
-            if (!equalNoCase(drive.text(), targetDrive.text()) || fileUpToDate(*source, version, true) != FileIsValid)
+            if (!equalNoCase(drive.text(), targetDrive.text()) || testSource(*source, stamp) != FileIsValid)
                 continue;
             DBGLOG("Trying to create Hard Link for %s", source->queryFilename());
             createHardLink(queryFilename(), source->queryFilename());
@@ -358,16 +398,16 @@ bool CQuirnLazyFileIO::copyComplete()
     bool isValid = fileUpToDate(*target, version, true) == FileIsValid;
     LockScope block(crit);
     copying = false;
-    if (!isValid)
+    if (!isValid || !isWanted(copied))
         return false;
     closeCopy();
     mapped.clear();
     sources.clear();
     sources.append(target.getLink());
-    found = copied;
+    setStamp(copied);
     currentIdx = 0;
     remote = false;
-    if (!lazyOpen)
+    if (!lazyOpen || followsOriginal) // the next copy may come soon
         openAnySource();
     return true;
 }

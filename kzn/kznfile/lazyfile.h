@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/settingindex.h"
 #include "kzn/kznfile/filecache.h"
+#include "kzn/kznfile/originals.h"
 #include "platform/core/clock.h"
 #include "platform/index/keyindex.h"
 #include "platform/observe/statistics.h"
@@ -54,8 +55,14 @@ public:
     void setRemote(bool isRemote) { remote = isRemote; }
     void setStamp(const FileStamp &stamp) // of the target, when that is the source
     {
-        LockScope block(crit);
+        LockScope block(stampLock);
         found = stamp;
+    }
+    /// Where it comes from, when that alone tells its version. `isOriginal`: it lies here in its own right.
+    void setPlaces(const SourcePlaces &all, bool isOriginal)
+    {
+        places = all;
+        followsOriginal = !isOriginal && !all.empty();
     }
     void setCache(IQuirnFileCache *cache, unsigned fileIdx); // links
 
@@ -80,11 +87,15 @@ public:
 
     /// Another file has its name on the local disk by now, or it was changed.
     bool isReplaced() const;
-    bool isRestored() const override;
+    bool isOutdated() const override;
     /// It was cut while it was mapped: what was read then is lost, whatever the file holds by now.
     bool isDamaged() const;
     /// Nobody finds the file by its name any more: whoever reads it needs the handle.
     bool hasLostName() const;
+
+    const SourcePlaces &queryPlaces() const { return places; }
+    bool isFollowing() const { return followsOriginal && !isLeftBehind; } // an original elsewhere
+    void noteOriginal(const FileStamp &present);                          // what lies there now
 
     using CInterface::isAliveAndLink;
     const PartVersion &queryVersion() const { return version; }
@@ -98,8 +109,9 @@ public:
     void startCopying(); // from its first source if that can be read; 1420
     void stopCopying() { copying = false; }
     bool isCopying() const { return copying; }
-    bool createHardFileLink(); // makes the target a link to a source; false: it cannot be
-    bool copyComplete();       // false: the target is not this version, and the sources stay
+    bool isWanted(const FileStamp &copy) const; // it is what its readers know, and they are not the last ones
+    bool createHardFileLink();                  // makes the target a link to a source; false: it cannot be
+    bool copyComplete();                        // false: the target is not this version, and the sources stay
 
 private:
     struct OpenCopy : public CInterface
@@ -112,6 +124,14 @@ private:
     Owned<OpenCopy> getOpenCopy();
     void openAnySource() NEEDS_LOCK(crit);
     QuirnFileStatus openSource(IFile &source) NEEDS_LOCK(crit);
+    QuirnFileStatus testSource(IFile &source, FileStamp &stamp) const;
+    bool isAtTarget() const NEEDS_LOCK(crit) { return sources.length() == 1 && sources.item(0) == target.get(); }
+    bool isRestored() const;
+    FileStamp getStamp() const
+    {
+        LockScope block(stampLock);
+        return found;
+    }
     void askForReload();
     void noteOpen() NEEDS_LOCK(crit);
     void closeCopy() NEEDS_LOCK(crit);
@@ -122,9 +142,12 @@ private:
     const uint64_t id;              // never used again
     Linked<IQuirnFileCache> cached; // may be null; constant once it is shared, as is fileIdx
     unsigned fileIdx = NotFound;
+    SourcePlaces places; // constant, too, as is the next
+    bool followsOriginal = false;
 
-    mutable CriticalSection crit;
-    FileStamp found GUARDED_BY(crit); // of the target; none while others are read
+    mutable BriefMutex stampLock;
+    FileStamp found GUARDED_BY(stampLock); // of what is read; none for a source that needs no look
+    mutable CriticalSection crit;          // is held while a source is opened, which may take long
     IArrayOf<IFile> sources GUARDED_BY(crit);
     unsigned currentIdx GUARDED_BY(crit) = 0; // the source in use, or the next to try
     Owned<OpenCopy> current GUARDED_BY(crit); // null while closed
@@ -135,5 +158,6 @@ private:
     std::atomic<bool> open{false}; // `current` is not null
     std::atomic<bool> remote{false};
     std::atomic<bool> copying{false};
+    std::atomic<bool> isLeftBehind{false};  // its original was replaced
     std::atomic<uint64_t> reloadAskedAt{0}; // nanosecond tick; 0: never
 };

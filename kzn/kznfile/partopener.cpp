@@ -28,12 +28,14 @@ bool PartOpener::tryOpen(const SubFile &sub, auto open)
     }
 }
 
-ILazyFileIO *PartOpener::openPart(const SubFile &sub, unsigned number, QuirnFileType fileType) const
+ILazyFileIO *PartOpener::openPart(const SubFile &sub, unsigned number, QuirnFileType fileType)
 {
     IPartDescriptor *part = sub.descriptor->queryPartAt(number);
     REQUIRE_AS(part, "pdesc");
     IPartDescriptor *remotePart = queryMatchingRemotePart(part, sub.remote.get(), number);
-    return createPhysicalFile(sub.name.get(), *part, remotePart, fileType, sub.countParts(), startCopy, channel);
+    parts.emplace_back(
+        createPhysicalFile(sub.name.get(), *part, remotePart, fileType, sub.countParts(), startCopy, channel));
+    return parts.back().getLink();
 }
 
 IFileIOArray *PartOpener::createFileArray()
@@ -67,7 +69,7 @@ static unsigned getBlockedReadSize(IPartDescriptor &part, unsigned channel)
     return getPartPlaneAttr(part, copy, BlockedRandomIO, unsigned(getExpertOptionInt("blockedRandomIOKB", 0)) * 1024);
 }
 
-IKeyIndex *PartOpener::openKey(const SubFile &sub, unsigned number, bool isTopLevel) const
+IKeyIndex *PartOpener::openKey(const SubFile &sub, unsigned number, bool isTopLevel)
 {
     Owned<ILazyFileIO> file(openPart(sub, number, QUIRN_KEY));
     IPartDescriptor &part = *sub.descriptor->queryPartAt(number);

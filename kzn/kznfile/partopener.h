@@ -22,11 +22,12 @@ public:
     [[nodiscard]] IFileIOArray *createFileArray();             // new
     [[nodiscard]] IKeyArray *createKeyArray(const char *name); // new
     bool foundAll() const { return !leftOut; }
+    std::vector<Owned<ILazyFileIO>> takeParts() { return std::move(parts); } // all that it has opened
 
 private:
     bool tryOpen(const SubFile &sub, auto open);
-    ILazyFileIO *openPart(const SubFile &sub, unsigned part, QuirnFileType fileType) const;
-    IKeyIndex *openKey(const SubFile &sub, unsigned part, bool isTopLevel) const;
+    ILazyFileIO *openPart(const SubFile &sub, unsigned part, QuirnFileType fileType);
+    IKeyIndex *openKey(const SubFile &sub, unsigned part, bool isTopLevel);
     IKeyIndexSet *createKeySet(unsigned part);
     IKeyIndexSet *createTopLevelKeySet(const char *name);
 
@@ -34,4 +35,5 @@ private:
     const unsigned channel;
     const bool isOpt, startCopy;
     bool leftOut = false;
+    std::vector<Owned<ILazyFileIO>> parts;
 };

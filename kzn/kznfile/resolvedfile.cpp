@@ -22,6 +22,7 @@
 #include "platform/observe/log.h"
 #include "platform/runtime/conversions.h"
 #include "platform/store/catalogue.h"
+#include "platform/store/filemark.h"
 #include "platform/store/nodegroup.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
@@ -91,15 +92,12 @@ public:
                     found.emplace(path.text(), stamp);
             }
     }
-    /// One that is gone may come back, and is open until then.
+    /// One that is gone may come back, and is open until then. A copy that the node makes says nothing new.
     bool areReplaced() const
     {
         return std::any_of(found.begin(), found.end(), [](const auto &file) {
-            const FileStamp now = getFileStamp(file.first.c_str());
-            if (!(now == file.second))
-                return now.exists();
-            const Owned<ILazyFileIO> open(queryFileCache()->lookupLocalFile(file.first.c_str()));
-            return open && open->isRestored();
+            FileStamp now = getFileStamp(file.first.c_str());
+            return now.exists() && !(now == file.second) && !isCopy(file.first.c_str(), now);
         });
     }
     hash64_t addHash64(hash64_t hash) const
@@ -113,6 +111,27 @@ public:
 
 private:
     std::map<std::string, FileStamp> found; // by path
+};
+
+/// The parts that were opened for it.
+class OpenedParts
+{
+public:
+    void add(std::vector<Owned<ILazyFileIO>> opened)
+    {
+        LockScope block(lock);
+        for (Owned<ILazyFileIO> &part : opened)
+            parts.push_back(std::move(part));
+    }
+    bool areOutdated() const
+    {
+        LockScope block(lock);
+        return std::any_of(parts.begin(), parts.end(), [](const auto &part) { return part->isOutdated(); });
+    }
+
+private:
+    mutable Mutex lock;
+    std::vector<Owned<ILazyFileIO>> parts GUARDED_BY(lock);
 };
 
 class CResolvedFile final : public CInterface, public IResolvedFileCreator, public ISafeSDSSubscription
@@ -214,6 +233,7 @@ private:
     Linked<IDistributedFile> dFile; // null outside the catalogue, and for a superfile that learns of changes
     std::vector<SubFile> subFiles;
     FilesOnDisk localFiles;
+    mutable OpenedParts openedParts;
     IArrayOf<const IResolvedFile> subResolved; // those that were added whole
     Linked<IPropertyTree> properties;          // outside the catalogue: of the first sub file
     CDateTime fileTimeStamp;
@@ -368,6 +388,7 @@ IFileIOArray *CResolvedFile::getIFileIOArray(bool isOpt, unsigned channel) const
         return made;
     PartOpener opener(subFiles, channel, isOpt, bool(cached));
     Owned<IFileIOArray> files(opener.createFileArray());
+    openedParts.add(opener.takeParts());
     return fileArrays.add(channel, opener.foundAll(), std::move(files));
 }
 
@@ -378,6 +399,7 @@ IKeyArray *CResolvedFile::getKeyArray(bool isOpt, unsigned channel) const
         return made;
     PartOpener opener(subFiles, channel, isOpt, bool(cached));
     Owned<IKeyArray> keys(opener.createKeyArray(lfn.get()));
+    openedParts.add(opener.takeParts());
     return keyArrays.add(channel, opener.foundAll(), std::move(keys));
 }
 
@@ -528,7 +550,7 @@ void CResolvedFile::notify(SubscriptionId, const char *, int, unsigned, const vo
 
 bool CResolvedFile::leaveIfReplaced(const CatalogueChanges &changes)
 {
-    if (areMembersAsInCatalogue(changes) && !localFiles.areReplaced())
+    if (areMembersAsInCatalogue(changes) && !localFiles.areReplaced() && !openedParts.areOutdated())
         return false;
     DBGLOG("File %s was replaced or removed", lfn.get());
     isOutdated = true;

@@ -1,6 +1,7 @@
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/createresolvedfile.h"
+#include "kzn/kznfile/filecache.h"
 #include "kzn/kznpilk/cataloguechanges.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznpilk/pilklink.h"
@@ -190,6 +191,7 @@ bool dropReplacedFiles()
     LockScope block(lock);
     const unsigned unanswered = queryPilkLink().countUnanswered();
     changes.update();
+    queryFileCache()->lookAtOriginals();
     bool any = false;
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
         any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes);

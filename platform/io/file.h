@@ -24,6 +24,8 @@ struct FileStamp
 
     bool exists() const { return inode != 0; }
     bool isOf(const FileStamp &other) const { return inode == other.inode && device == other.device; }
+    // A copy has the size of its source, and its time as finely as both disks keep it.
+    bool isVersionOf(const FileStamp &other) const;
     bool operator==(const FileStamp &) const = default;
 };
 FileStamp getFileStamp(const char *path);
@@ -81,6 +83,8 @@ public:
     virtual bool exists() = 0;
     virtual bool isDirectory() = 0;
     virtual bool isURL() const = 0;
+    // None when it cannot be read. A network file system may know size and time from before; this asks it anew.
+    virtual FileStamp getStamp() = 0;
     // unknownFileSize when it does not exist.
     virtual offset_t size() = 0;
     // False: unknown.
@@ -143,6 +147,8 @@ class ICopyFileProgress
 {
 public:
     virtual CFPmode onProgress(offset_t copied, offset_t total) = 0;
+    // The copy is whole, and is about to get its name.
+    virtual CFPmode onWhole(const FileStamp &) { return CFPcontinue; }
 };
 // The target has its name only when it is whole, with the source's modification time. False: cancelled.
 bool copyFile(IFile *target, IFile *source, size32_t bufferSize = 0x100000, ICopyFileProgress *progress = nullptr,

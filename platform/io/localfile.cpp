@@ -202,6 +202,12 @@ public:
         return stat(name.get(), &info) == 0 && S_ISDIR(info.st_mode);
     }
     bool isURL() const override { return false; }
+    FileStamp getStamp() override
+    {
+        const Descriptor file(openLocal(name.get(), O_RDONLY, 0));
+        struct stat info;
+        return file.query() >= 0 && fstat(file.query(), &info) == 0 ? stampOf(info) : FileStamp();
+    }
     offset_t size() override
     {
         struct stat info;
@@ -298,6 +304,7 @@ public:
     bool exists() override { return false; }
     bool isDirectory() override { return false; }
     bool isURL() const override { return isURLName(name.get()); }
+    FileStamp getStamp() override { return {}; }
     offset_t size() override { return unknownFileSize; }
     bool getModified(CDateTime &) override { return false; }
     void setModified(const CDateTime &) override
@@ -333,6 +340,14 @@ IFile *createRemoteFile(const char *name)
 }
 
 } // namespace
+
+bool FileStamp::isVersionOf(const FileStamp &other) const
+{
+    constexpr int64_t microsecond = 1000, second = 1000000000;
+    const bool isCoarse = modifiedNs % second == 0 || other.modifiedNs % second == 0;
+    const int64_t unit = isCoarse ? second : microsecond;
+    return size == other.size && modifiedNs / unit == other.modifiedNs / unit;
+}
 
 FileStamp getFileStamp(const char *path)
 {

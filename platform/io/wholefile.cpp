@@ -74,10 +74,14 @@ bool copyFile(IFile *target, IFile *source, size32_t bufferSize, ICopyFileProgre
     // Pages are dropped as the copy goes on: a large file would else push out everything before its end.
     constexpr offset_t dropInterval = 0x4000000;
 
-    Owned<IFileIO> in(openOrThrow(source, IFOread));
+    Owned<IFileIO> in;
+    CDateTime modified, now;
+    bool timeKnown;
+    do { // until the time is that of the file that was opened
+        timeKnown = source->getModified(modified);
+        in.take(openOrThrow(source, IFOread));
+    } while (timeKnown && source->getModified(now) && !(now == modified));
     const offset_t total = in->size();
-    CDateTime modified;
-    bool timeKnown = source->getModified(modified);
 
     TemporaryFile temporary(target->queryFilename());
     Owned<IFileIO> out(openOrThrow(temporary.query(), IFOcreate));
@@ -112,6 +116,8 @@ bool copyFile(IFile *target, IFile *source, size32_t bufferSize, ICopyFileProgre
     out->close();
     if (timeKnown)
         temporary->setModified(modified);
+    if (progress && progress->onWhole(temporary->getStamp()) == CFPcancel)
+        return false;
     temporary.moveTo(target->queryFilename());
     return true;
 }

@@ -1,7 +1,6 @@
 #include "platform/store/filemark.h"
 #include "platform/core/containers.h"
 #include "platform/core/hash.h"
-#include "platform/io/file.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/store/store.h"
@@ -221,5 +220,59 @@ void clearOldCopies(const char *directory)
         const char *suffix = findUniqueSuffix(marked.c_str());
         if (suffix && !published.has(suffix))
             removeCopiesOf(mark, suffix);
+    }
+}
+
+// ---- Copies of files that keep their names --------------------------------------------------------------------------
+
+/// A hidden file beside it, with the sizes and times of what the node has put there, in microseconds.
+static StringBuffer getSignature(const char *path)
+{
+    StringBuffer directory, name;
+    splitFilename(path, &directory, &directory, &name, nullptr);
+    return directory.append('.').append(name.text()).append(".copy");
+}
+
+static StringBuffer &appendCopy(StringBuffer &out, const FileStamp &copy)
+{
+    return out.append(copy.size).append(' ').append(copy.modifiedNs / 1000).append('\n');
+}
+
+static bool isSigned(const char *path, const FileStamp &copy)
+{
+    char text[200];
+    const Owned<IFileIO> file(Owned<IFile>(createFileObject(getSignature(path).text()))->open(IFOread));
+    std::istringstream copies(std::string(text, file ? file->read(0, sizeof(text), text) : 0));
+    for (FileStamp one; copies >> one.size >> one.modifiedNs;)
+        if (one.size == copy.size && one.modifiedNs == copy.modifiedNs / 1000)
+            return true;
+    return false;
+}
+
+void signCopy(const char *path, const FileStamp &copy)
+{
+    if (findUniqueSuffix(path) || isSigned(path, copy))
+        return;
+    StringBuffer text;
+    const FileStamp present = getFileStamp(path);
+    if (isSigned(path, present)) // until the new one takes its place
+        appendCopy(text, present);
+    try {
+        atomicWriteFile(getSignature(path).text(), appendCopy(text, copy).text());
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(MCoperatorError, e, "%s will not be known as a copy once the node has ended", path);
+    }
+}
+
+bool isCopy(const char *path, FileStamp &present)
+{
+    const Owned<IFile> file(createFileObject(path));
+    for (;;) {
+        present = file->getStamp();
+        if (!present.exists() || isSigned(path, present))
+            return present.exists();
+        if (file->getStamp() == present) // else its signature may have gone with it
+            return false;
     }
 }

@@ -2,6 +2,7 @@
 
 #include "platform/core/text.h"
 #include "platform/io/descriptor.h"
+#include "platform/io/file.h"
 
 #include <memory>
 
@@ -36,3 +37,8 @@ void clearAbandonedFiles(const char *directory);
 void markCopy(const char *path);
 /// Removes the copies that were noted there and whose files the catalogue does not have any more.
 void clearOldCopies(const char *directory);
+
+/// Notes, for names that every version has, that what has this size and time there is a copy that a node has made.
+void signCopy(const char *path, const FileStamp &copy);
+/// Also on another machine. `present`: what lies there.
+bool isCopy(const char *path, FileStamp &present);

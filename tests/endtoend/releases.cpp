@@ -38,17 +38,24 @@ protected:
     }
     void TearDown() override
     {
+        stopReader();
+        NodeTest::TearDown();
+    }
+    void stopReader()
+    {
         if (reader > 0) {
             int status = -1;
             kill(reader, SIGTERM);
             waitpid(reader, &status, 0);
             EXPECT_EQ(status, 0) << readFile(directory + "/reader.log");
         }
-        NodeTest::TearDown();
+        reader = 0;
     }
     void startReader(const std::string &query)
     {
-        ASSERT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", copyLibrary(query)}), 0);
+        if (!fs::exists(libraryPath(query))) {
+            ASSERT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", copyLibrary(query)}), 0);
+        }
         reader = startProgram(directory, "quirn", {"--config=reader.yaml"}, "reader.log");
         for (int i = 0; i < 3000 && ask(query, 1).status != 200; ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -216,6 +223,59 @@ TEST_F(ReplacedFiles, ServeAgainOnceTheyAreRestored)
     fs::last_write_time(timed, published);
     reload();
     expectLatest({"Timed", "Untimed", "Local"});
+}
+
+/// They lie on another machine, whose disk can be read below `there`. Nobody says when they were changed.
+class FilesElsewhere : public ReplacedFiles
+{
+protected:
+    void releaseThere() { release({(there + "/timed.key").c_str(), (there + "/untimed.key").c_str()}); }
+    void serve(bool isCopying)
+    {
+        std::ofstream(directory + "/reader.yaml", std::ios::app)
+            << "  copyResources: " << (isCopying ? "true" : "false")
+            << "\n  RemoteFiles:\n    Host:\n      - address: 10.9.0.3\n"
+            << "        directory: " << directory << "/there\n";
+        std::ofstream map(directory + "/map.xml");
+        map << "<PackageMap><Package id='replaced' resolveLocally='1'>";
+        for (const char *name : {"timed", "untimed"})
+            map << "<File id='replaced::" << name << "' kind='key' directory='" << directory << "/here' partmask='"
+                << name << ".key' numparts='1'><Cluster name='there' nodes='10.9.0.3'/></File>";
+        map << "</Package></PackageMap>";
+        map.close();
+        fs::create_directories(directory + "/" + there);
+        release({"local.key"});
+        releaseThere();
+        EXPECT_EQ(run("quirnpublish", {"--config=reader.yaml", "--querySet=releases", "--packages=map.xml"}), 0);
+        startReader("replaced");
+        expectLatest(results);
+        askDuring("replaced", results, [&] {
+            for (unsigned i = 0; i < 10; ++i) {
+                releaseThere();
+                reload();
+                expectLatest(results);
+            }
+        });
+        EXPECT_EQ(fs::exists(directory + "/here/timed.key"), isCopying);
+    }
+
+    const std::vector<std::string> results{"Timed", "Untimed"};
+    const std::string there = "there" + directory + "/here";
+};
+
+TEST_F(FilesElsewhere, ComeIntoServiceWithAReload) { serve(false); }
+
+TEST_F(FilesElsewhere, AreCopiedAnew)
+{
+    serve(true);
+    stopReader();
+    releaseThere();
+    startReader("replaced");
+    expectLatest(results);
+    stopReader();
+    fs::remove_all(directory + "/there");
+    startReader("replaced");
+    expectLatest(results);
 }
 
 /// Files and indexes that a data program writes, and the index leads to places in the file.

@@ -2,7 +2,11 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznfile/lazyfile.h"
 #include "platform/io/compress.h"
+#include "platform/store/filemark.h"
 #include "tests/kznfile/support.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
 
 using testing::HasSubstr;
 
@@ -125,6 +129,152 @@ TEST_F(FileCacheTest, CopiesWhatItReadsElsewhere)
 
     stopFileCache(); // its parts live on
     EXPECT_EQ(readAll(*parts[2]), "text");
+}
+
+/// Parts whose times nobody has published, and whose originals are on other machines.
+class UntimedFiles : public FileCacheTest
+{
+protected:
+    Owned<IFileDescriptor> describeUntimed(const char *name, unsigned numParts = 1) const
+    {
+        Owned<IFileDescriptor> file = describe(name, "", numParts);
+        for (unsigned i = 0; i < numParts; ++i)
+            for (const char *unknown : {"@size", "@modified"})
+                file->queryPartAt(i)->queryProperties().setAttribute(unknown, nullptr);
+        return file;
+    }
+    std::string placeOf(const std::string &name, const char *host) const
+    {
+        return directory + "/" + host + pathOf(name);
+    }
+    /// Of the same size, a moment later.
+    void replace(const std::string &name, const std::string &text, const char *host)
+    {
+        write(name + ".new", text, host);
+        time += std::chrono::milliseconds(1);
+        std::filesystem::last_write_time(placeOf(name + ".new", host), time);
+        std::filesystem::rename(placeOf(name + ".new", host), placeOf(name, host));
+    }
+    std::string readNow(IFileDescriptor &file, unsigned part = 0) const
+    {
+        queryFileCache()->lookAtOriginals();
+        return readAll(*find(file, part, true));
+    }
+
+    std::filesystem::file_time_type time = std::filesystem::file_time_type::clock::now();
+};
+
+TEST_F(UntimedFiles, AreReplacedWithTheirOriginals)
+{
+    Owned<IFileDescriptor> file = describeUntimed("f");
+    for (const char *host : {peer, far})
+        for (const bool isCopying : {false, true}) {
+            SCOPED_TRACE(std::string(host) + (isCopying ? " copied" : ""));
+            copyResources = isCopying;
+            std::vector<Owned<ILazyFileIO>> readers;
+            for (const char *text : {"1st", "2nd", "3rd"}) {
+                replace("f.1", text, host);
+                EXPECT_EQ(readNow(*file), text);
+                readers.push_back(find(*file, 0, true));
+                EXPECT_EQ(readAll(*readers.back()), text);
+                EXPECT_EQ(readers.back()->isRemote(), !isCopying);
+            }
+            EXPECT_EQ(readAll(*readers[0]) + readAll(*readers[1]) + readAll(*readers[2]), "1st2nd3rd");
+            readers.clear();
+
+            stopFileCache(); // as when the node starts again
+            replace("f.1", "4th", host);
+            EXPECT_EQ(readNow(*file), "4th");
+            std::filesystem::remove(placeOf("f.1", host));
+            if (isCopying) {
+                stopFileCache();
+                EXPECT_EQ(readNow(*file), "4th") << "the copy is all that is left";
+                write("f.1", "own");
+                EXPECT_EQ(readNow(*file), "own") << "an operator has put it there";
+            }
+            std::filesystem::remove_all(dataDirectory());
+        }
+}
+
+TEST_F(UntimedFiles, AreReplacedWhileTheyAreCopied)
+{
+    copyResources = true;
+    queryFileCache()->start();
+    Owned<IFileDescriptor> file = describeUntimed("f", 2);
+    std::vector<std::pair<Owned<ILazyFileIO>, std::string>> readers;
+    std::string text;
+    for (unsigned i = 0; i < 100; ++i) {
+        text.assign(50, char('0' + i % 64));
+        for (unsigned part = 0; part < 2; ++part) {
+            replace("f." + std::to_string(part + 1), text, far);
+            EXPECT_EQ(readNow(*file, part), text);
+            readers.emplace_back(find(*file, part, true), text);
+            EXPECT_EQ(readAll(*readers.back().first), text);
+        }
+        if (i % 10 == 0) { // some are copied, others are replaced before
+            EXPECT_TRUE(soon([&] { return !readers.back().first->isRemote(); }));
+        }
+    }
+    for (const auto &[reader, known] : readers)
+        EXPECT_EQ(readAll(*reader), known);
+    EXPECT_TRUE(soon([&] { return !queryFileCache()->numFilesToCopy() && !readers.back().first->isRemote(); }));
+    for (const char *name : {"f.1", "f.2"})
+        EXPECT_EQ(readFile(pathOf(name)), text);
+}
+
+TEST_F(UntimedFiles, StayOpenOnceTheyCannotBeOpenedAgain)
+{
+    queryFileCache()->start();
+    Owned<IFileDescriptor> f = describeUntimed("f"), g = describeUntimed("g");
+    replace("f.1", "old", far);
+    replace("g.1", "g", far);
+    Owned<ILazyFileIO> replaced = find(*f), kept = find(*g);
+    EXPECT_EQ(readAll(*replaced) + readAll(*kept), "oldg");
+    replace("f.1", "new", far);
+    maxFileAgeNS[RemoteFiles] = 1;
+    queryFileCache()->closeExpired(true);
+    EXPECT_TRUE(soon([&] { return numFilesOpen[RemoteFiles] == 1; }));
+    EXPECT_EQ(readAll(*replaced) + readAll(*kept) + readNow(*f), "oldgnew");
+    maxFileAgeNS[RemoteFiles] = ~uint64_t(0);
+}
+
+TEST_F(UntimedFiles, AreNotTakenFromOldCopiesOfPeers)
+{
+    copyResources = true;
+    Owned<IFileDescriptor> file = describeUntimed("f");
+    replace("f.1", "old", peer);
+    signCopy(placeOf("f.1", peer).c_str(), getFileStamp(placeOf("f.1", peer).c_str()));
+    EXPECT_EQ(readNow(*file), "old") << "there is nothing else";
+    for (const char *text : {"new", "2nd"}) {
+        replace("f.1", text, far);
+        EXPECT_EQ(readNow(*file), text);
+    }
+}
+
+TEST_F(UntimedFiles, StayWhileTheirMachinesAreSilent)
+{
+    kestroveLookupTimeout = 300;
+    Owned<IFileDescriptor> f = describeUntimed("f"), g = describeUntimed("g");
+    std::vector<Owned<ILazyFileIO>> parts;
+    const std::pair<const char *, const char *> places[] = {{"f.1", peer}, {"g.1", far}};
+    for (const auto &[name, host] : places) {
+        replace(name, "old", host);
+        parts.push_back(find(host == peer ? *f : *g));
+        EXPECT_EQ(readAll(*parts.back()), "old");
+        std::filesystem::remove(placeOf(name, host));
+        ASSERT_EQ(mkfifo(placeOf(name, host).c_str(), 0600), 0); // whoever opens it waits
+    }
+    ElapsedTimer timer;
+    for (unsigned i = 0; i < 5; ++i)
+        EXPECT_EQ(readNow(*f) + readNow(*g), "oldold");
+    EXPECT_LT(timer.elapsedMs(), 600u) << "both at once, and once only";
+
+    for (const auto &[name, host] : places) {
+        const Descriptor answer(open(placeOf(name, host).c_str(), O_WRONLY | O_NONBLOCK));
+        EXPECT_GE(answer.query(), 0);
+        replace(name, "new", host);
+    }
+    EXPECT_TRUE(soon([&] { return readNow(*f) + readNow(*g) == "newnew"; }));
 }
 
 TEST_F(FileCacheTest, CopiesOnlyWhereThereIsRoom)
