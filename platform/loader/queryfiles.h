@@ -59,10 +59,10 @@ public:
             }
         return where(field, std::to_string(value));
     }
-    Conditions &equals(const char *field, const std::string &text) { return where(field, quoted(text)); }
+    Conditions &equals(const char *field, const std::string &text) { return between(field, text, text); }
     Conditions &beginsWith(const char *field, const std::string &text)
     {
-        return where(field, quoted(text) + ".." + quoted(text + '\xff')); // a byte above all of UTF-8
+        return between(field, text, text + '\xff'); // a byte above all of UTF-8
     }
     // Both ends are in it, and texts may be shorter than the field: between("day", "2020-03", "2020-03-31")
     template <class N>
@@ -72,7 +72,8 @@ public:
     }
     Conditions &between(const char *field, const std::string &from, const std::string &to)
     {
-        return where(field, quoted(from) + ".." + quoted(to));
+        filters.emplace_back(createTextFilter(record, field, from, to));
+        return *this;
     }
     // Values and ranges: "5,10..20,(30..40)", "'m'..". Values of the request are no part of this text.
     Conditions &where(const char *field, const std::string &ranges)
@@ -92,14 +93,6 @@ public:
     }
 
 private:
-    static std::string quoted(const std::string &text)
-    {
-        std::string out = "'";
-        for (char c : text)
-            out.append(c == '\'' ? 2 : 1, c);
-        return out + "'";
-    }
-
     const RtlRecord &record;
     std::vector<Owned<IFieldFilter>> filters;
 };

@@ -30,33 +30,37 @@ struct Range
     End low, high;
 };
 
+StringBuffer &appendQuoted(std::string_view text, StringBuffer &out)
+{
+    out.append('\'');
+    for (char c : text) {
+        if (c == '\'')
+            out.append('\'');
+        out.append(c);
+    }
+    return out.append('\'');
+}
+
 void describeValue(const RtlFieldType &type, const byte *value, StringBuffer &out)
 {
     StringBuffer text;
     type.appendText(value, text);
-    if (!type.isText() || (text.length() && !strpbrk(text.text(), ",.() '*"))) {
+    if (!type.isText() || (text.length() && !strpbrk(text.text(), ",.() '*")))
         out.append(text);
-        return;
-    }
-    out.append('\'');
-    for (unsigned i = 0; i < text.length(); i++) {
-        if (text[i] == '\'')
-            out.append('\'');
-        out.append(text[i]);
-    }
-    out.append('\'');
+    else
+        appendQuoted({text.text(), text.length()}, out);
 }
 
 class FieldFilter : public CInterfaceOf<IFieldFilter>
 {
 public:
-    FieldFilter(const RtlRecord &record, unsigned field, std::vector<Range> given)
-        : field(field), name(record.nameOf(field)), type(record.typeOf(field)), ranges(std::move(given))
+    FieldFilter(const RtlRecord &record, unsigned number, std::vector<Range> given)
+        : number(number), name(record.queryField(number).name), type(record.typeOf(number)), ranges(std::move(given))
     {
         normalize();
     }
 
-    unsigned getField() const override { return field; }
+    unsigned getField() const override { return number; }
     bool isWild() const override { return ranges.size() == 1 && !ranges[0].low.data() && !ranges[0].high.data(); }
     unsigned getScore() const override { return isWild() ? 0 : type.size ? type.size : 5; }
     unsigned getNumRanges() const override { return unsigned(ranges.size()); }
@@ -180,9 +184,9 @@ private:
         ranges = std::move(merged);
     }
 
-    unsigned field;
-    std::string name;
-    RtlFieldType type;
+    const unsigned number;
+    const std::string &name;
+    const RtlFieldType &type;
     std::vector<Range> ranges;
 };
 
@@ -237,6 +241,21 @@ private:
 
 // ---- Values of one type as bounds in another ---------------------------------------------------------------------
 
+/// As the field stores it. What a fixed one has no room for is cut bytewise: a bound has to stay next to its value, not
+/// to be a text.
+std::vector<byte> storedBytes(const RtlFieldType &type, std::string_view bytes)
+{
+    const size_t kept = type.size ? std::min<size_t>(type.size, bytes.size()) : bytes.size();
+    std::vector<byte> stored(type.headerSize + (type.size ? type.size : kept), type.size && type.isText() ? ' ' : 0);
+    if (!type.size) {
+        const uint32_t length = uint32_t(kept);
+        memcpy(stored.data(), &length, 4);
+    }
+    if (kept)
+        memcpy(stored.data() + type.headerSize, bytes.data(), kept);
+    return stored;
+}
+
 struct Bound
 {
     std::vector<byte> value; // the nearest one that the type can hold; empty: the type ends before the bound
@@ -259,16 +278,7 @@ Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte 
             return bound;
         }
     } else {
-        std::string_view bytes = from.getText(value);
-        // Cut bytewise: a bound has to stay next to its value, not to be a text.
-        size_t kept = to.size ? std::min<size_t>(to.size, bytes.size()) : bytes.size();
-        bound.value.assign(to.headerSize + (to.size ? to.size : kept), to.size && to.isText() ? ' ' : 0);
-        if (!to.size) {
-            uint32_t length = uint32_t(kept);
-            memcpy(bound.value.data(), &length, 4);
-        }
-        if (kept)
-            memcpy(bound.value.data() + to.headerSize, bytes.data(), kept);
+        bound.value = storedBytes(to, from.getText(value));
     }
     bound.order = RtlFieldType::compare(from, value, to, bound.value.data());
     return bound;
@@ -486,6 +496,28 @@ IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int
     }
     StringBuffer condition(name); // what no field of the type can equal, and names that there are not
     return createFieldFilter(record, condition.append('=').append(value).text());
+}
+
+IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::string_view low, std::string_view high)
+{
+    const unsigned field = record.findField(name);
+    if (field != NotFound && record.typeOf(field).isText()) {
+        const RtlFieldType &type = record.typeOf(field);
+        if (!type.size || std::max(low.size(), high.size()) <= type.size) {
+            std::vector<byte> lowest = storedBytes(type, low);
+            if (low == high)
+                return new ValueFilter(record, field, size32_t(lowest.size()), lowest.data());
+            std::vector<Range> ranges(1);
+            ranges[0].low.value = std::move(lowest);
+            ranges[0].high.value = storedBytes(type, high);
+            return new FieldFilter(record, field, std::move(ranges));
+        }
+    }
+    StringBuffer condition(name);
+    appendQuoted(low, condition.append('='));
+    if (low != high)
+        appendQuoted(high, condition.append(".."));
+    return createFieldFilter(record, condition.text());
 }
 
 IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_t len, const void *value)

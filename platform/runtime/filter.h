@@ -29,6 +29,8 @@ struct IFieldFilter : IInterface
 IFieldFilter *createFieldFilter(const RtlRecord &, const char *condition);
 // As the condition "FIELD=NUMBER".
 IFieldFilter *createIntegerFilter(const RtlRecord &, const char *field, int64_t value);
+// As the condition "FIELD='LOW'..'HIGH'", or "FIELD='LOW'" where they are the same.
+IFieldFilter *createTextFilter(const RtlRecord &, const char *field, std::string_view low, std::string_view high);
 // Equals that stored value; short texts are padded.
 IFieldFilter *createValueFilter(const RtlRecord &, unsigned field, size32_t len, const void *value);
 IFieldFilter *createWildFilter(const RtlRecord &, unsigned field);

@@ -230,6 +230,34 @@ TEST(Filters, OfNumbersAreThoseOfTheirText)
     EXPECT_TRUE(errorOf([&] { createIntegerFilter(record, "missing", 1); }).starts_with("3105: Field filter"));
 }
 
+TEST(Filters, OfTextsAreThoseOfTheirCondition)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("string4 fixed; string open; unsigned1 number; data2 bytes"));
+    const RtlRecord &record = *meta->queryTypeInfo();
+    const struct
+    {
+        const char *field, *low, *high, *condition;
+    } cases[] = {{"fixed", "ab", "ab\xff", "='ab'..'ab\xff'"},
+                 {"fixed", "it's", "it's", "='it''s'"},
+                 {"fixed", "abcde", "abcde", "='abcde'"}, // longer than the field: nothing equals it
+                 {"fixed", "abcde", "b", "='abcde'..'b'"},
+                 {"fixed", "b", "a", "='b'..'a'"},
+                 {"open", "", "", "=''"},
+                 {"open", "a ", "abcdef", "='a '..'abcdef'"},
+                 {"number", "5", "300", "=5..300"},
+                 {"bytes", "00AB", "00AB", "=00AB"}};
+    for (const auto &[field, low, high, condition] : cases) {
+        SCOPED_TRACE(condition);
+        Owned<IFieldFilter> direct(createTextFilter(record, field, low, high));
+        Owned<IFieldFilter> parsed(createFieldFilter(record, (std::string(field) + condition).c_str()));
+        StringBuffer directText, parsedText;
+        EXPECT_STREQ(direct->describe(directText).text(), parsed->describe(parsedText).text());
+        ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
+        EXPECT_EQ(direct->querySingleValue() != nullptr, parsed->querySingleValue() != nullptr);
+    }
+    EXPECT_TRUE(errorOf([&] { createTextFilter(record, "missing", "a", "b"); }).starts_with("3105: Field filter"));
+}
+
 TEST(KeyTranslator, ConditionsMoveToTheStoredFields)
 {
     Owned<IOutputMetaData> stored(createRecordMeta("string3 s; unsigned1 n")),
