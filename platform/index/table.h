@@ -44,8 +44,14 @@ public:
         }
         const byte *value = values + size_t(row) * stride;
         memcpy(out, first, width);
-        for (unsigned i = 0; i < stride; i++)
-            out[columnAt(i)] = value[i];
+        if (!stride)
+            return;
+        const unsigned start = columnAt(0);
+        if (columnAt(stride - 1) + 1 - start == stride) // side by side, as in most texts
+            memcpy(out + start, value, stride);
+        else
+            for (unsigned i = 0; i < stride; i++)
+                out[columnAt(i)] = value[i];
     }
     // Of up to 8 bytes, the first one lowest; above them stands anything.
     uint64_t getShort(unsigned row) const

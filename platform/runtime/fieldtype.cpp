@@ -287,18 +287,30 @@ RtlDecimal RtlFieldType::getDecimal(const byte *value) const
     return {integer.magnitude, 0, integer.negative};
 }
 
+/// Most fixed texts end in many blanks, so it looks at eight bytes at once.
+static std::string_view withoutPadding(std::string_view text, RtlTypeKind kind)
+{
+    const char padding = kind == RtlTypeKind::text ? ' ' : '\0';
+    const uint64_t eight = 0x0101010101010101 * uint64_t(padding);
+    size_t length = text.size();
+    while (length >= 8) {
+        uint64_t last;
+        memcpy(&last, text.data() + length - 8, 8);
+        if (last != eight)
+            return text.substr(0, length - size_t(std::countl_zero(last ^ eight)) / 8);
+        length -= 8;
+    }
+    while (length && text[length - 1] == padding)
+        length--;
+    return text.substr(0, length);
+}
+
 std::string_view RtlFieldType::getText(const byte *value) const
 {
     if (kind != RtlTypeKind::text && kind != RtlTypeKind::data)
         throwUnexpected("text wanted from a field that holds none");
-    size32_t length = valueSize(value) - headerSize;
     const char *text = reinterpret_cast<const char *>(value) + headerSize;
-    if (size) {
-        char padding = kind == RtlTypeKind::text ? ' ' : '\0';
-        while (length && text[length - 1] == padding)
-            length--;
-    }
-    return {text, length};
+    return size ? withoutPadding({text, size}, kind) : std::string_view(text, valueSize(value) - headerSize);
 }
 
 StringBuffer &RtlFieldType::appendText(const byte *value, StringBuffer &out) const
@@ -515,10 +527,7 @@ hash64_t RtlFieldType::hash(const byte *value, hash64_t seed) const
         return mix(bits, ~seed);
     }
     if (kind == RtlTypeKind::text || kind == RtlTypeKind::data) {
-        std::string_view bytes = bytesOf(*this, value);
-        char padding = kind == RtlTypeKind::text ? ' ' : '\0';
-        while (!bytes.empty() && bytes.back() == padding)
-            bytes.remove_suffix(1);
+        const std::string_view bytes = withoutPadding(bytesOf(*this, value), kind);
         return hashBytes64(bytes.size(), bytes.data(), seed);
     }
     if (kind == RtlTypeKind::set) {
