@@ -76,6 +76,11 @@ public:
     unsigned length() const { return used; }
     bool isEmpty() const { return used == 0; }
     char operator[](unsigned position) const { return chars[position]; }
+    void ensureCapacity(size_t more)
+    {
+        if (more > size_t(room - used))
+            grow(more);
+    }
     /// Cuts back to a length remembered earlier.
     void setLength(unsigned length)
     {

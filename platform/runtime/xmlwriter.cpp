@@ -11,6 +11,7 @@
 namespace {
 
 constexpr unsigned FlushLength = 32 << 10;
+constexpr unsigned firstRoom = 500; // enough for most results
 
 void appendHex(StringBuffer &out, unsigned len, const void *data)
 {
@@ -261,6 +262,8 @@ CommonJsonWriter::CommonJsonWriter(unsigned flags, unsigned initialIndent, IXmlS
 {
     levels.reserve(8); // few results nest deeper
     levels.push_back({false});
+    if (flusher)
+        out.ensureCapacity(firstRoom);
 }
 
 CommonJsonWriter::~CommonJsonWriter() { flushRest(flusher, out); }
