@@ -74,14 +74,18 @@ void HttpReply::setMode(const char *newName, bool isRequestArray, const HttpHelp
     isArray = isRequestArray;
     markup = http.responseMarkup();
     queryName = newName;
-    StringBuffer encoded;
-    if (markup == MarkupFmt_JSON)
-        encodeJSON(queryName.size(), newName, encoded);
-    else if (*newName)
-        appendAsXmlName(encoded, newName);
-    name = encoded.text();
     envelope = http.usesEnvelope();
     isSoap12 = envelope && beginsWithNoCase(http.queryContentType(), "application/soap+xml");
+}
+
+std::string HttpReply::encodedName() const
+{
+    StringBuffer encoded;
+    if (markup == MarkupFmt_JSON)
+        encodeJSON(queryName.size(), queryName.c_str(), encoded);
+    else if (!queryName.empty())
+        appendAsXmlName(encoded, queryName.c_str());
+    return encoded.text();
 }
 
 void HttpReply::startMember(TextMarkupFormat memberMarkup)
@@ -167,7 +171,7 @@ static StringBuffer &appendException(StringBuffer &out, IException *e)
 void HttpReply::writeXmlError(IException *e, int member, StringBuffer &out) const
 {
     appendResponseTag(out, queryName.c_str(), member).append("<Results><Result>");
-    appendException(out, e).append("</Result></Results></").append(name.c_str()).append("Response>");
+    appendException(out, e).append("</Result></Results></").append(encodedName().c_str()).append("Response>");
 }
 
 void HttpReply::writeFault(IException *e, StringBuffer &out) const
@@ -190,7 +194,7 @@ void HttpReply::writeJsonError(IException *e, int member, StringBuffer &out) con
 {
     StringBuffer message;
     e->errorMessage(message);
-    out.append('"').append(name.c_str()).append("Response\": {");
+    out.append('"').append(encodedName().c_str()).append("Response\": {");
     if (member >= 0)
         out.append("\"sequence\": ").append(member).append(", ");
     out.append("\"Results\": {\"Exception\": {\"Source\": \"");
@@ -209,7 +213,7 @@ void HttpReply::addParts(const Member &member, std::vector<std::string_view> &ou
 void HttpReply::composeJson(std::vector<std::string_view> &out)
 {
     if (isArray) {
-        before = adaptiveRoot ? "[" : "{\"" + name + "ResponseArray\": [";
+        before = adaptiveRoot ? "[" : "{\"" + encodedName() + "ResponseArray\": [";
         out.emplace_back(before);
     }
     for (const Member &member : members) {
@@ -255,8 +259,8 @@ std::vector<std::string_view> HttpReply::compose()
             after = "</soap:Body></soap:Envelope>";
         }
         if (isArray) {
-            before += "<" + name + "ResponseArray>";
-            after.insert(0, "</" + name + "ResponseArray>");
+            before += "<" + encodedName() + "ResponseArray>";
+            after.insert(0, "</" + encodedName() + "ResponseArray>");
         }
         out.emplace_back(before);
         for (const Member &member : members)

@@ -55,6 +55,7 @@ private:
         bool isEmpty() const { return parts.empty(); }
     };
     bool isSoap() const { return envelope; }
+    std::string encodedName() const; // of the query, for the markup
     Member &ensureMember();
     void composeJson(std::vector<std::string_view> &out);
     static void addParts(const Member &member, std::vector<std::string_view> &out);
@@ -67,7 +68,7 @@ private:
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
     bool envelope = false, isSoap12 = false, memberOpen = false;
     TextMarkupFormat markup = MarkupFmt_Unknown;
-    std::string queryName, name; // the second encoded for the markup
+    std::string queryName;
     const char *status = "200 OK";
     std::vector<Member> members;
     // Of the reply that is sent
