@@ -6,9 +6,14 @@ size_t MapKey<const char *>::Hash::operator()(std::string_view key) const
 {
     if (!ignoreCase)
         return std::hash<std::string_view>()(key);
-    uint64_t hash = 14695981039346656037u;
-    for (char c : key)
-        hash = (hash ^ uint8_t(toLower(c))) * 1099511628211u;
+    // Eight characters at once, without the bit in which small letters differ from capitals.
+    uint64_t hash = key.size();
+    for (size_t at = 0; at < key.size(); at += 8) {
+        uint64_t part = 0;
+        memcpy(&part, key.data() + at, std::min<size_t>(key.size() - at, 8));
+        hash = (hash ^ (part | 0x2020202020202020)) * 0x9E3779B97F4A7C15;
+        hash ^= hash >> 32;
+    }
     return hash;
 }
 
