@@ -277,7 +277,7 @@ void RequestRun::logRequest() const
                       connection.listener.queryPort(), uid.get() ? uid.get() : "-",
                       request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
     else if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
-        DBGLOG("%.10000s", sanitizedText.text());
+        DBGLOG("%s", excerpt(sanitizedText).c_str());
 }
 
 void RequestRun::runDebugCommand()

@@ -53,7 +53,9 @@ private:
         if (format)
             startLine(indent);
         out.append('<');
+        const unsigned nameAt = out.length();
         name(element.nameView());
+        const unsigned nameLength = out.length() - nameAt;
         if (asBase64)
             out.append(" __binary__=\"base64\"");
         element.forEachAttribute([this, isRoot](const Attribute &attribute) {
@@ -80,9 +82,7 @@ private:
             });
             if (format && hasChildren)
                 startLine(indent);
-            out.append(2, "</");
-            name(element.nameView());
-            out.append('>');
+            out.append(2, "</").append(nameLength, out.text() + nameAt).append('>');
         }
         if (format)
             out.append('\n');
