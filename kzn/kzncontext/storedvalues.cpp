@@ -95,7 +95,7 @@ const IPropertyTree &CQuirnContextBase::useScalar(const char *name, unsigned seq
 {
     const IPropertyTree &tree = useValue(name, sequence);
     const IPropertyTree *element = tree.queryChildNamed(name); // the name may be a path, too
-    if (element && isClients(name, sequence) && element->queryChild("*") && viewValue(*element, nullptr).text.empty())
+    if (element && viewValue(*element, nullptr).text.empty() && isClients(name, sequence) && element->queryChild("*"))
         throwErrorf(MSGAUD_user, errorDataValue, "%s has to be a single value", name);
     return tree;
 }

@@ -18,8 +18,9 @@ namespace {
 
 struct QueryStatsRecord
 {
+    unsigned bytesOut; // differs most, so it is compared first
+    unsigned elapsedTimeMs, memUsed, agentsReplyLen;
     time_t startTime;
-    unsigned elapsedTimeMs, memUsed, agentsReplyLen, bytesOut;
     bool failed;
 
     bool operator==(const QueryStatsRecord &) const = default;
@@ -219,7 +220,7 @@ private:
 void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
                                       unsigned agentsReplyLen, unsigned bytesOut)
 {
-    QueryStatsRecord query{startTime, elapsedTimeMs, memUsed, agentsReplyLen, bytesOut, failed};
+    const QueryStatsRecord query{bytesOut, elapsedTimeMs, memUsed, agentsReplyLen, startTime, failed};
     if (!statsLock.tryEnter()) {
         auto *added = new Waiting{query, waiting.load(std::memory_order_relaxed)};
         while (

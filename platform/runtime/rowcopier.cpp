@@ -91,6 +91,7 @@ size32_t RtlFieldSources::convert(ARowBuilder &out, const RtlRecord &output, Row
 
 void RtlFieldSources::find(const RtlRecord &output, const Row *rows)
 {
+    sources.reserve(output.countFields());
     for (unsigned i = 0; i < output.countFields(); ++i) {
         Source source{NotFound, NotFound, {}};
         for (unsigned row = 0; row < 2 && rows[row].record && source.row == NotFound; ++row)

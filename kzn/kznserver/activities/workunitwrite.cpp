@@ -157,11 +157,14 @@ public:
         if (kept)
             kept->append(row.getLink());
         const byte *content = static_cast<const byte *>(row.get());
+        if (!serializer) {
+            client.addRow(content);
+            return;
+        }
         if (!wu)
             bytes.setLength(0);
         size32_t begun = bytes.length();
-        if (serializer)
-            serializer->serialize(target, content);
+        serializer->serialize(target, content);
         if (client.wantsBytes())
             client.addBytes(bytes.length() - begun, bytes.toByteArray() + begun);
         else
