@@ -123,12 +123,14 @@ protected:
 
 /// Its buffers hold the table and its index. All of its processes get as much time as one other program: see
 /// preload/onesession.cpp.
-inline void keepInMemory(PrivatePostgres &server)
+inline void keepInMemory(PrivatePostgres &server, uint16_t port = 0)
 {
     const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     Database(server.settings()).run("ALTER SYSTEM SET shared_buffers = '3GB'");
     Database(server.settings()).run("ALTER SYSTEM SET jit = off");
     server.stop();
+    if (port)
+        server.listenOn(port);
     setenv("LD_PRELOAD", (build / "lib/libbenchonesession.so").c_str(), 1);
     server.start();
     unsetenv("LD_PRELOAD");

@@ -1,7 +1,8 @@
 // What a library asks of its catalogue: books by several words, in pages and with their numbers by subject and year,
 // what readers of a book borrowed, too, authors by the beginnings of their names, and fees. Six queries for 16 clients
 // at once, and the loading of the data, beside PostgreSQL with prepared statements and beside SQLite behind a small
-// HTTP server with a connection for each client. All is in memory, and all share the machine with their clients.
+// HTTP server with a connection for each client. All are asked by TCP, have all in memory, and share the machine with
+// their clients.
 //
 // library [thousand books]
 
@@ -427,7 +428,7 @@ void measure()
     Directory directory;
     const Requests requests = writeCatalogue(directory);
     PrivatePostgres postgres;
-    keepInMemory(postgres);
+    keepInMemory(postgres, findPort());
     NodeProgram node(directory, numClients);
     const std::string file = directory.place / "library.db";
 

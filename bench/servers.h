@@ -124,31 +124,31 @@ public:
     {
         const std::string head = "POST " + path + " HTTP/1.1\r\nHost: bench\r\nContent-Type: " + type +
                                  "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n";
-        reply = head + body;
-        socket->write(size32_t(reply.size()), reply.data());
+        const std::string request = head + body;
+        socket->write(size32_t(request.size()), request.data());
     }
     /// The body, of any length and with a zero behind it, until the next one.
     char *receiveLong()
     {
-        constexpr size32_t most = 0x10000;
-        reply.resize(most);
-        const size_t got = socket->read(1, most, reply.data(), 10000);
-        reply.resize(got);
+        const size_t got = socket->read(1, size32_t(room.size() - 1), room.data(), 10000);
+        const std::string_view reply(room.data(), got);
         const size_t bodyAt = reply.find("\r\n\r\n") + 4, lengthAt = reply.find("\r\nContent-Length: ");
         if (!reply.starts_with("HTTP/1.1 200") || bodyAt < 4 || lengthAt > bodyAt)
-            throw std::runtime_error("A server answers " + reply.substr(0, 1000));
-        const size_t end = bodyAt + strtoull(reply.c_str() + lengthAt + 18, nullptr, 10);
-        reply.resize(end);
+            throw std::runtime_error("A server answers " + std::string(reply.substr(0, 1000)));
+        const size_t end = bodyAt + strtoull(room.data() + lengthAt + 18, nullptr, 10);
+        if (end >= room.size())
+            room.resize(end + 1);
         if (end > got)
-            socket->read(size32_t(end - got), size32_t(end - got), reply.data() + got, 10000);
-        return reply.data() + bodyAt;
+            socket->read(size32_t(end - got), size32_t(end - got), room.data() + got, 10000);
+        room[end] = 0;
+        return room.data() + bodyAt;
     }
 
     int handle() const { return socket->queryHandle(); }
 
 private:
     Owned<ISocket> socket;
-    std::string reply;
+    std::vector<char> room = std::vector<char>(0x10000); // as it was: to clear it costs as much as a small request
 };
 
 inline std::string askUntilServed(uint16_t port, const std::string &path, const char *host = "127.0.0.1")

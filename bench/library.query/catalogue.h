@@ -1,10 +1,11 @@
-// What data.cpp writes and the other queries read.
+// What data.cpp writes and the other queries read. `newest` is the negative year, so that books come in the order in
+// which they are shown.
 #include <querylib.h>
 
 static const RowFormat book("unsigned4 id; string title; string author; string subject; unsigned2 year; string words"),
     byId("bigunsigned4 id; payload: string title; string author; unsigned2 year"),
     bySubject("string32 subject; string96 title; bigunsigned4 id; payload: string author; unsigned2 year"),
-    byWord("string16 word; bigunsigned4 id; payload: unsigned2 year; string subject"),
+    byWord("string16 word; bigint2 newest; bigunsigned4 id; payload: unsigned2 year; string subject"),
     byAuthor("string40 author; payload: unsigned4 books"), loansByBook("bigunsigned4 book; bigunsigned4 reader"),
     loansByReader("bigunsigned4 reader; bigunsigned4 book"),
     loansByDay("string10 day; payload: unsigned4 reader; decimal7_2 fee");
@@ -27,7 +28,7 @@ constexpr unsigned maxWords = 4; // that are looked for
 struct WordRead : SteppedRead
 {
     WordRead(unsigned number, IOutputMetaData *output)
-        : SteppedRead("library::by_word", byWord, "id", output), number(number)
+        : SteppedRead("library::by_word", byWord, "newest, id", output), number(number)
     {
         fromRequest("q", q);
     }
@@ -50,4 +51,4 @@ struct UsedWords : FirstInputs
     QUIRN_HELPER(4, WordRead(2, format))                                                                               \
     QUIRN_HELPER(5, WordRead(3, format))                                                                               \
     QUIRN_HELPER(6, UsedWords(format))                                                                                 \
-    QUIRN_HELPER(7, MatchAll(format, "id"))
+    QUIRN_HELPER(7, MatchAll(format, "newest, id"))

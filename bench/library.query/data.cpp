@@ -4,7 +4,7 @@
 
 static const std::string books = std::filesystem::current_path() / "books.csv",
                          loans = std::filesystem::current_path() / "loans.csv";
-static const RowFormat wordRow("string word; unsigned4 id; unsigned2 year; string subject"),
+static const RowFormat wordRow("string word; int2 newest; unsigned4 id; unsigned2 year; string subject"),
     authorRow("string author; unsigned4 books"), loan("unsigned4 reader; unsigned4 book; string10 day; decimal7_2 fee");
 
 struct Words : CVundArgOf<IHVundNormalizeArg>
@@ -20,6 +20,7 @@ struct Words : CVundArgOf<IHVundNormalizeArg>
         RtlDynRow from = book.read(row);
         return wordRow.write(out)
             .put(words[counter - 1])
+            .put(-from.getInt(4))
             .put(from.getUInt(0))
             .put(from.getUInt(4))
             .put(from.getText(3))
@@ -34,7 +35,7 @@ QUIRN_HELPER(4, IndexWrite("library::by_id", byId, book))
 QUIRN_HELPER(5, Sort(book, "subject, title, id"))
 QUIRN_HELPER(6, IndexWrite("library::by_subject", bySubject, book))
 QUIRN_HELPER(7, Words)
-QUIRN_HELPER(8, Sort(wordRow, "word, id"))
+QUIRN_HELPER(8, Sort(wordRow, "word, newest, id"))
 QUIRN_HELPER(9, IndexWrite("library::by_word", byWord, wordRow))
 QUIRN_HELPER(10, TotalsBy(book, "author", authorRow))
 QUIRN_HELPER(11, Sort(authorRow, "author"))

@@ -1,7 +1,7 @@
 #pragma once
 
 // A database server of one's own, in a directory of its own, for as long as the object lives. It listens on a socket in
-// that directory alone.
+// that directory alone, unless it is given a port of this machine.
 
 #include <csignal>
 #include <cstdio>
@@ -42,14 +42,19 @@ public:
     PrivatePostgres(const PrivatePostgres &) = delete;
     PrivatePostgres &operator=(const PrivatePostgres &) = delete;
 
-    std::string settings() const { return "host=" + directory + " user=quirn dbname=postgres"; }
+    std::string settings() const { return "host=" + host() + " port=" + port + " user=quirn dbname=postgres"; }
     void start()
     {
-        server = run({"postgres", "-D", directory + "/data", "-c", "listen_addresses=", "-c",
-                      "unix_socket_directories=" + directory, "-c", "fsync=off"});
-        while (waitFor(run({"pg_isready", "--quiet", "--host=" + directory})) != 0)
+        server = run({"postgres", "-D", directory + "/data", "-c", "listen_addresses=" + address, "-c", "port=" + port,
+                      "-c", "unix_socket_directories=" + directory, "-c", "fsync=off"});
+        while (waitFor(run({"pg_isready", "--quiet", "--host=" + host(), "--port=" + port})) != 0)
             if (usleep(20000) != 0 || ::kill(server, 0) != 0)
                 break;
+    }
+    void listenOn(uint16_t newPort) // from the next start on
+    {
+        address = "127.0.0.1";
+        port = std::to_string(newPort);
     }
     /// At once: connections end without a word.
     void stop()
@@ -62,6 +67,7 @@ public:
     }
 
 private:
+    const std::string &host() const { return address.empty() ? directory : address; }
     static int waitFor(pid_t process)
     {
         int status = -1;
@@ -98,7 +104,7 @@ private:
         _exit(127);
     }
 
-    std::string directory;
+    std::string directory, address, port = "5432";
     const passwd *user = nullptr;
     pid_t server = 0;
 };
