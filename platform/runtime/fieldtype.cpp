@@ -528,7 +528,7 @@ hash64_t RtlFieldType::hash(const byte *value, hash64_t seed) const
     }
     if (kind == RtlTypeKind::text || kind == RtlTypeKind::data) {
         const std::string_view bytes = withoutPadding(bytesOf(*this, value), kind);
-        return hashBytes64(bytes.size(), bytes.data(), seed);
+        return hashc(reinterpret_cast<const byte *>(bytes.data()), unsigned(bytes.size()), unsigned(seed ^ seed >> 32));
     }
     if (kind == RtlTypeKind::set) {
         std::string_view items = bytesOf(*this, value);

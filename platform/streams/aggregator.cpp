@@ -23,6 +23,8 @@ void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsign
     reset();
     builder.emplace(allocator);
     slots.resize(64);
+    rowHash = keys.queryHash();
+    rowCompare = keys.queryRowGroupCompare();
 }
 
 void RowAggregator::reset()
@@ -34,6 +36,7 @@ void RowAggregator::reset()
     }
     builder.reset();
     groups.clear();
+    hashes.clear();
     slots.clear();
     next = 0;
 }
@@ -69,11 +72,10 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
 
 void RowAggregator::widen()
 {
-    std::vector<Slot> old(slots.size() * 4); // most that have many groups have far more
-    old.swap(slots);
-    for (const Slot &each : old)
-        if (each.group)
-            findSlot(each.hash, [](size_t) { return false; }) = each;
+    constexpr size_t many = 2048; // a larger table has to be worth its place in the cache
+    std::vector<Slot>(slots.size() * (slots.size() < many ? 4 : 2)).swap(slots);
+    for (uint32_t group = 0; group < hashes.size(); ++group)
+        findSlot(hashes[group], [](size_t) { return false; }) = {group + 1, hashes[group]};
 }
 
 /// `fill` makes the row and answers its size.
@@ -83,6 +85,7 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
     closeGroup();
     try {
         builder->setSize(fill(*builder));
+        hashes.push_back(hash);
         groups.emplace_back();
     } catch (...) {
         builder.emplace(builder->queryAllocator());
@@ -97,9 +100,8 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
 
 AggregateRowBuilder &RowAggregator::addRow(const void *row)
 {
-    unsigned hash = keys.queryHash()->hash(row);
-    ICompare &compare = *keys.queryRowGroupCompare();
-    Slot &slot = findSlot(hash, [&](size_t group) { return compare.docompare(row, rowOf(group)) == 0; });
+    const unsigned hash = rowHash->hash(row);
+    Slot &slot = findSlot(hash, [&](size_t group) { return rowCompare->docompare(row, rowOf(group)) == 0; });
     if (!slot.group)
         return addGroup(slot, hash, [&](ARowBuilder &group) { return helper.processFirst(group, row); });
     AggregateRowBuilder &group = openGroup(slot.group - 1);

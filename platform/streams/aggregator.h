@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/refcount.h"
+#include "platform/core/sort.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 
@@ -71,10 +72,13 @@ private:
     static constexpr size_t none = SIZE_MAX;
     IHVundHashAggregateExtra &keys;
     IHVundRowAggregator &helper;
+    IHash *rowHash = nullptr; // from the start on
+    ICompare *rowCompare = nullptr;
     std::vector<AggregateRowBuilder::Parked> groups; // without the row of the open one and those that were returned
     std::optional<AggregateRowBuilder> builder;      // of the open group
     size_t open = none, next = 0;
-    std::vector<Slot> slots; // a power of two, at most half of them taken
+    std::vector<uint32_t> hashes; // of all groups
+    std::vector<Slot> slots;      // a power of two, at most half of them taken
 };
 
 /// Copies a row; its child rows are linked. Answers the size.
