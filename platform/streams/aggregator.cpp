@@ -89,6 +89,7 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
         groups.emplace_back();
     } catch (...) {
         builder.emplace(builder->queryAllocator());
+        hashes.resize(groups.size());
         throw;
     }
     open = groups.size() - 1;
