@@ -4,25 +4,21 @@
 static const RowFormat counted("bigunsigned4 book; unsigned4 readers"),
     found("bigunsigned4 book; unsigned4 readers; string title; string author");
 
-/// The reader of this row and the one before it are the same, and the book is.
-struct Repeated
+/// The eight bytes of a row of either index
+static uint64_t bytesOf(const void *row)
 {
-    bool operator()(const void *row)
-    {
-        uint64_t loan;
-        memcpy(&loan, row, sizeof(loan));
-        return std::exchange(last, loan) == loan;
-    }
-    uint64_t last = 0;
-};
+    uint64_t bytes;
+    memcpy(&bytes, row, sizeof(bytes));
+    return bytes;
+}
 
 struct Readers : IndexRead
 {
     Readers() : IndexRead("library::loans_by_book", loansByBook, loansByBook) { fromRequest("book", book); }
     void choose(Conditions &conditions) override { conditions.equals("book", book); }
-    bool canMatch(const void *row) override { return !isRepeated(row); }
+    bool canMatch(const void *row) override { return bytesOf(row) != std::exchange(last, bytesOf(row)); }
     int64_t book = 0;
-    Repeated isRepeated;
+    uint64_t last = 0; // who borrowed the book again counts once
 };
 
 /// Counted in the read. It chooses those readers whom the child query finds.
@@ -51,12 +47,13 @@ struct TheirLoans : IndexTotals
     }
     void processRow(const void *row, IHVundGroupAggregateCallback *groups) override
     {
-        if (loansByReader.read(row).getInt(1) != book && !isRepeated(row))
+        const uint64_t loan = bytesOf(row);
+        if (std::exchange(last, loan) != loan && uint32_t(loan >> 32) != __builtin_bswap32(uint32_t(book)))
             groups->processRow(row);
     }
     Owned<IVundChildGraph> readers;
     int64_t book = 0;
-    Repeated isRepeated;
+    uint64_t last = 0;
 };
 
 struct Titles : KeyedJoin

@@ -5,7 +5,7 @@
 static const RowFormat book("unsigned4 id; string title; string author; string subject; unsigned2 year; string words"),
     byId("bigunsigned4 id; payload: string title; string author; unsigned2 year"),
     bySubject("string32 subject; string96 title; bigunsigned4 id; payload: string author; unsigned2 year"),
-    byWord("string16 word; bigint2 newest; bigunsigned4 id; payload: unsigned2 year; string subject"),
+    byWord("string16 word; bigint2 newest; bigunsigned4 id; payload: unsigned2 year; string16 subject"),
     byAuthor("string40 author; payload: unsigned4 books"), loansByBook("bigunsigned4 book; bigunsigned4 reader"),
     loansByReader("bigunsigned4 reader; bigunsigned4 book"),
     loansByDay("string10 day; payload: unsigned4 reader; decimal7_2 fee");

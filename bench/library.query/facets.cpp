@@ -1,7 +1,7 @@
 // How many of the books that have all words of `q` are there in each subject and year: the ten largest of both.
 #include "catalogue.h"
 
-static const RowFormat subjects("string subject; unsigned4 books"), years("unsigned2 year; unsigned4 books");
+static const RowFormat subjects("string16 subject; unsigned4 books"), years("unsigned2 year; unsigned4 books");
 
 FIND_ALL_WORDS(byWord)
 QUIRN_HELPER(8, Split(byWord, 2))
