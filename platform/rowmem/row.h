@@ -85,17 +85,6 @@ struct HeapletBase
         if (__builtin_expect(before - 1 >= heap::maxReferences - 1, 0))
             heap::refuseRowCount(row, before);
     }
-    /// For the holder of a reference that nobody else knows of yet, who may hold the only one.
-    static void linkOwn(const void *row)
-    {
-        if (!row)
-            return;
-        auto &count = countOf(row, pageOf(row));
-        if (count.load(std::memory_order_relaxed) == 1)
-            count.store(2, std::memory_order_relaxed);
-        else
-            link(row);
-    }
     /// The last one runs the row's end hook when it is armed, then frees the row.
     static void release(const void *row)
     {
@@ -145,7 +134,6 @@ private:
 };
 
 inline void linkRow(const void *row) { HeapletBase::link(row); }
-inline void linkOwnRow(const void *row) { HeapletBase::linkOwn(row); }
 inline void releaseRow(const void *row) { HeapletBase::release(row); }
 void releaseRows(size_t count, const void *const *rows);
 

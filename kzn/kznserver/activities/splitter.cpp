@@ -245,7 +245,7 @@ void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned 
     }
     for (const void *row : taken) {
         unseen.append(row);
-        quirnmem::linkOwnRow(row);
+        quirnmem::linkRow(row);
     }
     readsOn = &output;
 }
