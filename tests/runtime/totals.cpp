@@ -22,6 +22,8 @@ TEST_F(RowTest, TotalsAreExactOrFail)
         {"decimal7_2", {"-0.01", "0.03"}, "decimal13_2", "0.02"},
         {"decimal6_1", {"-2.5"}, "decimal9_2", "-2.50"},
         {"unsigned2", {"65535"}, "unsigned4", "65535"},
+        {"unsigned2", {"258", "1"}, "bigunsigned4", "259"},
+        {"bigunsigned2", {"258", "1"}, "unsigned4", "259"},
         {"real8", {"0.5", "0.25"}, "real8", "0.75"},
     };
     const auto check = [&](const auto &one,
