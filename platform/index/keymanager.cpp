@@ -78,33 +78,28 @@ uint64_t KeyManager::skipMatches(uint64_t count)
 // Rows come from a file that may be of another layout than the catalogue says.
 void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size)
 {
-    if (&file == fittingFile)
-        return;
     const RtlRecord &stored = translator ? translator->queryStored() : record;
     const size32_t expected = stored.hasTrailingFileposition() ? size : size - positionSize;
     const size32_t fixed = stored.getFixedSize();
     if ((fixed ? fixed : stored.measure(row, expected)) != expected)
         file.throwInvalid("its rows have another layout");
-    if (fixed && file.tail.fixedRow)
+    if (fixed && file.tail.fixedRow && !translator)
         fittingFile = &file;
 }
 
-void KeyManager::makeRow(KeyReader &reader, const KeyFile &file, Match &match)
+const byte *KeyManager::fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match)
 {
-    const byte *row = reader.readRow(match.size);
-    file.checkWhole();
     checkLayout(file, row, match.size);
-    if (translator) {
-        const byte *position = row + match.size - positionSize;
-        FetchVirtualFieldCallback virtualFields(reader.filePosition());
-        match.translated.clear();
-        translator->translate(match.translated, virtualFields, row);
-        if (!record.hasTrailingFileposition())
-            match.translated.append(positionSize, position);
-        row = match.translated.toByteArray();
-        match.size = match.translated.length();
-    }
-    match.row = row;
+    if (!translator)
+        return row;
+    const byte *position = row + match.size - positionSize;
+    FetchVirtualFieldCallback virtualFields(reader.filePosition());
+    match.translated.clear();
+    translator->translate(match.translated, virtualFields, row);
+    if (!record.hasTrailingFileposition())
+        match.translated.append(positionSize, position);
+    match.size = match.translated.length();
+    return match.translated.toByteArray();
 }
 
 bool KeyManager::acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match)

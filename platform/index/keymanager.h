@@ -33,7 +33,12 @@ protected:
         size32_t size = 0;
         MemoryBuffer translated;
     };
-    void makeRow(KeyReader &reader, const KeyFile &file, Match &match);
+    void makeRow(KeyReader &reader, const KeyFile &file, Match &match)
+    {
+        const byte *row = reader.readRow(match.size);
+        file.checkWhole();
+        match.row = &file == fittingFile ? row : fitRow(reader, file, row, match);
+    }
     // True when the conditions on its payload hold.
     bool accepts(KeyReader &reader, const KeyFile &file, Match &match)
     {
@@ -68,10 +73,11 @@ protected:
 
 private:
     bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
+    const byte *fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match);
     void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
     Linked<const IDynamicTransform> translator; // null when rows stay as they are
-    const KeyFile *fittingFile = nullptr;       // whose rows all have one size, which was checked
+    const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
     RtlDynRow view;
     std::vector<NodeBuffer> blobs;
 };

@@ -13,7 +13,7 @@ void KeyReader::attach(KeyFile *newFile)
     branch = nullptr;
     leaf = LeafView();
     file = newFile;
-    parsed = false;
+    parsed = hasPieces = false;
     unpackedRows = 0;
     ended = true;
     if (file)
@@ -37,7 +37,7 @@ void KeyReader::openLeaf(uint32_t node)
     ended = false;
     if (leafRef.holds(node))
         return;
-    parsed = false;
+    parsed = hasPieces = false;
     unpackedRows = 0;
     file->open(leafRef, NodeLeaf, node, stats);
 }
@@ -246,6 +246,15 @@ void KeyReader::bringRowNear() const
         __builtin_prefetch(packed + line);
 }
 
+void KeyReader::startKeys()
+{
+    const size32_t size = file->tail.keyedSize + positionSize;
+    if (rowRoom.size() < size)
+        rowRoom.resize(size);
+    leaf.keys.startPlace(rowRoom.data(), keyPieces);
+    hasPieces = true;
+}
+
 const byte *KeyReader::readRow(size32_t &size)
 {
     if (row - unpackedFirst >= unpackedRows)
@@ -257,11 +266,12 @@ const byte *KeyReader::readRow(size32_t &size)
     size = keyed + length + positionSize;
     if (rowRoom.size() < size)
         rowRoom.resize(size);
-    byte *out = rowRoom.data();
-    leaf.keys.get(row, out);
-    memcpy(out + keyed, payload + start, length);
-    leaf.positions.get(row, out + keyed + length);
-    return out;
+    readKey();
+    byte *behind = rowRoom.data() + keyed;
+    const uint64_t position = leaf.positions.getShort(row);
+    memcpy(behind + length, &position, positionSize);
+    memcpy(behind, payload + start, length);
+    return rowRoom.data();
 }
 
 // A lookup needs the rows up to its own only; who goes on needs all.

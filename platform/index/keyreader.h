@@ -75,7 +75,15 @@ public:
     void getKey(byte *out) const { leaf.keys.get(row, out); }
     uint64_t filePosition() const;
     void bringRowNear() const; // it will be read soon
-    // The whole row with its position; valid until this reader reads another.
+    // Valid until this reader reads another key or row.
+    const byte *readKey()
+    {
+        if (!hasPieces)
+            startKeys();
+        leaf.keys.replace(row, keyPieces, rowRoom.data());
+        return rowRoom.data();
+    }
+    // The whole row with its position; as valid.
     const byte *readRow(size32_t &size);
 
 private:
@@ -86,6 +94,7 @@ private:
     void descend(const byte *key, bool behind);
     bool nextChild();
     void nextLeaf();
+    void startKeys();
     void unpack();
 
     KeyFile *file = nullptr;
@@ -95,7 +104,8 @@ private:
     const byte *branch = nullptr; // of the first level; null: the directory
     uint32_t branchNumber = 0, child = 0, row = 0;
     LeafView leaf;
-    bool parsed = false, ended = false, readsOn = false;
+    std::vector<Table::Piece> keyPieces; // of this leaf, once one of its keys was read
+    bool parsed = false, hasPieces = false, ended = false, readsOn = false;
 
     unsigned unpackedFirst = 0, unpackedRows = 0; // of the current block
     size32_t unpackedSize = 0;

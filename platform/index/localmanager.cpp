@@ -118,10 +118,9 @@ public:
         REQUIRE(where == Where::onRow);
         if (ranges || match.row)
             return queryRow();
-        currentKey.resize(file->tail.keyedSize);
-        rows.reader.getKey(currentKey.data());
+        const byte *found = rows.reader.readKey();
         file->checkWhole();
-        return currentKey.data();
+        return found;
     }
     uint64_t queryFilePosition() const override
     {
@@ -222,8 +221,16 @@ private:
 
     bool arrive(bool found)
     {
-        while (found && !accepts(rows.reader, *file, match))
-            found = rows.next();
+        if (!found || !accepts(rows.reader, *file, match))
+            return arriveBehind(found);
+        where = Where::onRow;
+        return true;
+    }
+    bool arriveBehind(bool found)
+    {
+        do
+            found = found && rows.next();
+        while (found && !accepts(rows.reader, *file, match));
         return arrived(found);
     }
     unsigned skipKnown(unsigned most)
@@ -283,7 +290,6 @@ private:
     unsigned part = 0;
     std::vector<byte> leading;  // the only value of these bytes, and what is sought behind it
     size32_t orderedOffset = 0; // from which on the rows are known to be in order, with their only value in `leading`
-    std::vector<byte> currentKey;
     Match match;
 };
 

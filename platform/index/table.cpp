@@ -22,6 +22,20 @@ bool Table::isValid(const byte *at, const byte *end, unsigned width, unsigned ro
     return true;
 }
 
+void Table::startPlace(byte *out, std::vector<Piece> &pieces) const
+{
+    memcpy(out, first, width);
+    pieces.clear();
+    for (unsigned column = 0; column < stride; column += pieces.back().size) {
+        const unsigned at = columnAt(column), most = std::min(stride - column, 8u);
+        unsigned size = 1;
+        while (size < most && columnAt(column + size) == at + size)
+            size++;
+        const uint64_t mask = ~uint64_t(0) >> (64 - 8 * size);
+        pieces.push_back({load<uint64_t>(first + at) & ~mask, mask, at, size});
+    }
+}
+
 // Only the columns before the first constant one that differs from the key matter; that one decides between values that
 // are equal before it. Most rows are told apart by the first eight of these columns.
 class Table::Search

@@ -21,6 +21,13 @@ template <class T> T load(const byte *at)
 class Table
 {
 public:
+    // Up to 8 bytes side by side that are not the same in all values.
+    struct Piece
+    {
+        uint64_t same, mask; // what stands behind them, and where they are in these 8
+        unsigned at, size;
+    };
+
     Table() = default;
     Table(const byte *at, unsigned width, unsigned rows)
         : first(at), columns(at + width + 2), stride(load<uint16_t>(at + width)), width(width), rows(rows)
@@ -34,24 +41,22 @@ public:
     const byte *end() const { return values + size_t(rows) * stride; }
     void get(unsigned row, byte *out) const
     {
-        if (width == 8 || width == 4) { // many keys: stored in one step, for they are read at once
-            const uint64_t value = getShort(row);
-            if (width == 8)
-                memcpy(out, &value, 8);
-            else
-                memcpy(out, &value, 4);
-            return;
-        }
         const byte *value = values + size_t(row) * stride;
         memcpy(out, first, width);
-        if (!stride)
-            return;
-        const unsigned start = columnAt(0);
-        if (columnAt(stride - 1) + 1 - start == stride) // side by side, as in most texts
-            memcpy(out + start, value, stride);
-        else
-            for (unsigned i = 0; i < stride; i++)
-                out[columnAt(i)] = value[i];
+        for (unsigned i = 0; i < stride; i++)
+            out[columnAt(i)] = value[i];
+    }
+    // For `replace` in that place: it gets the bytes that are the same in all.
+    void startPlace(byte *out, std::vector<Piece> &pieces) const;
+    // As `get`; may change 7 bytes behind the value.
+    void replace(unsigned row, const std::vector<Piece> &pieces, byte *out) const
+    {
+        const byte *value = values + size_t(row) * stride;
+        for (const Piece &piece : pieces) {
+            const uint64_t bytes = piece.same | (load<uint64_t>(value) & piece.mask);
+            memcpy(out + piece.at, &bytes, sizeof(bytes));
+            value += piece.size;
+        }
     }
     // Of up to 8 bytes, the first one lowest; above them stands anything.
     uint64_t getShort(unsigned row) const
