@@ -127,15 +127,19 @@ bool KeyWalker::findNext()
 // As joins do for each of their keys: whether a row is allowed only depends on the end of the only run.
 bool KeyWalker::nextInRunFrom(const byte *leading, size32_t length)
 {
-    want(leading, length);
-    const unsigned passed = knownRows ? reader.nextFrom(wanted.data(), knownRows) : 0;
+    const byte *least = leading;
+    if (length < keySize) {
+        want(leading, length);
+        least = wanted.data();
+    }
+    const unsigned passed = knownRows ? reader.nextFrom(least, knownRows) : 0;
     if (passed) {
         knownRows -= passed;
         return true;
     }
     if (endsBehindThese)
         return false;
-    const unsigned inRun = reader.advanceOnRun(wanted.data(), runEnd.data());
+    const unsigned inRun = reader.advanceOnRun(least, runEnd.data());
     if (inRun)
         noteRun(inRun);
     return inRun;

@@ -79,8 +79,7 @@ public:
         const byte *wanted = static_cast<const byte *>(value);
         if (offset && (offset == orderedOffset || isOrderedFrom(offset))) {
             orderedOffset = offset;
-            leading.resize(offset);
-            leading.insert(leading.end(), wanted, wanted + length);
+            memcpy(leading.data() + offset, wanted, length);
             wanted = leading.data();
             length += offset;
         } else if (offset) {
@@ -107,7 +106,7 @@ public:
     bool isOrderedFrom(size32_t offset) override
     {
         prepare();
-        leading.resize(offset);
+        leading.resize(file->tail.keyedSize);
         return !ranges && keyFilter.isSingleValue(0, offset, leading.data());
     }
 

@@ -36,30 +36,27 @@ void Table::startPlace(byte *out, std::vector<Piece> &pieces) const
     }
 }
 
-// Only the columns before the first constant one that differs from the key matter; that one decides between values that
-// are equal before it. Most rows are told apart by the first eight of these columns.
+// Most rows are told apart by the first eight of their columns, in a `head`: what is behind them is only compared where
+// these are equal. A constant byte before them that differs from the key decides between rows that are equal so far.
 class Table::Search
 {
 public:
     Search(const Table &table, const byte *key, bool behind) : table(table), key(key), equalIsBelow(behind)
     {
-        unsigned column = 0;
         for (;; used++) {
-            unsigned stop = used < table.stride ? table.columnAt(used) : table.width;
-            while (column < stop && key[column] == table.first[column])
-                column++;
-            if (column < stop) {
-                equalIsBelow = key[column] > table.first[column];
+            const unsigned stop = table.columnOrEnd(used);
+            if (rest < stop && (rest = passSame(rest, stop)) < stop) {
+                equalIsBelow = key[rest] > table.first[rest];
                 hasEqual = false;
                 break;
             }
-            if (used == table.stride)
+            if (used == table.stride || used == 8)
                 break;
-            if (used < 8)
-                head = head << 8 | key[column];
-            column++;
+            head = head << 8 | key[stop];
+            rest = stop + 1;
         }
-        shift = used < 8 ? 64 - 8 * used : 0;
+        shift = 64 - 8 * used;
+        hasRest = hasEqual && used < table.stride;
     }
     void goBehindEqual() { equalIsBelow = equalIsBelow || hasEqual; }
     bool decides() const { return used != 0; } // else all rows are equal for it
@@ -68,7 +65,7 @@ public:
         uint64_t value = headOf(row);
         if (value != head)
             return value < head;
-        if (used > 8)
+        if (hasRest)
             if (int order = compareRest(row))
                 return order < 0;
         return equalIsBelow;
@@ -81,19 +78,38 @@ public:
     const Table &table;
     const byte *const key;
     uint64_t head = 0;
-    unsigned used = 0, shift;
+    unsigned used = 0, shift; // columns in the head
     bool equalIsBelow;
 
 private:
-    bool hasEqual = true; // a row can be equal to the key
+    // The first column, from `column` to before `stop`, where the key has not what all rows have; `stop` when none is.
+    unsigned passSame(unsigned column, unsigned stop) const
+    {
+        while (column + 8 <= stop && load<uint64_t>(key + column) == load<uint64_t>(table.first + column))
+            column += 8;
+        while (column < stop && key[column] == table.first[column])
+            column++;
+        return column;
+    }
     int compareRest(unsigned row) const
     {
         const byte *value = table.values + size_t(row) * table.stride;
-        for (unsigned i = 8; i < used; i++)
-            if (int order = int(value[i]) - int(key[table.columnAt(i)]))
+        unsigned column = rest;
+        for (unsigned i = used;; i++) {
+            const unsigned stop = table.columnOrEnd(i), differs = passSame(column, stop);
+            if (differs < stop)
+                return int(table.first[differs]) - int(key[differs]);
+            if (i == table.stride)
+                return 0;
+            if (int order = int(value[i]) - int(key[stop]))
                 return order;
-        return 0;
+            column = stop + 1;
+        }
     }
+
+    unsigned rest = 0;    // the first column that is not compared yet
+    bool hasEqual = true; // a row can be equal to the key
+    bool hasRest;
 };
 
 unsigned Table::find(const byte *key, bool behind, unsigned from) const

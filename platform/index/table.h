@@ -88,6 +88,8 @@ private:
     // Of a file that is being changed it may be any, so it is held within the row.
     unsigned columnAt(unsigned i) const { return std::min<unsigned>(load<uint16_t>(columns + 2 * i), width - 1); }
 
+    unsigned columnOrEnd(unsigned i) const { return i < stride ? columnAt(i) : width; }
+
     class Search;
     unsigned find(const Search &search, unsigned from) const;
 
