@@ -23,17 +23,23 @@ unsigned addIndexGroups(RowAggregator &groups, IKeyManager &keys, CIndexTransfor
     const bool isShort = (kind == VAKindexgroupexists || kind == VAKindexgroupcount) && !isTranslated;
     const unsigned numGroupFields = isShort ? helper.getNumGroupFields() : 0;
     unsigned numRead = 0;
-    for (bool found = keys.nextMatch(); found && !isStopped();
-         found = numGroupFields ? keys.nextGroup(numGroupFields) : keys.nextMatch()) {
-        ++numRead;
-        if (numGroupFields) {
+    if (numGroupFields) {
+        for (bool found = keys.nextMatch(); found && !isStopped(); found = keys.nextGroup(numGroupFields)) {
+            ++numRead;
             AggregateRowBuilder &group = groups.addRow(keys.queryRow());
             if (kind == VAKindexgroupcount)
                 helper.addToGroupCount(group, keys.countGroup(numGroupFields) - 1);
-        } else {
-            helper.processRow(keys.queryRow(), &adder);
+            callback.finishedRow();
         }
-        callback.finishedRow();
+        return numRead;
     }
+    for (auto rows = keys.nextRows(); !rows.empty(); rows = keys.nextRows())
+        for (const byte *row : rows) {
+            if (isStopped())
+                return numRead;
+            ++numRead;
+            helper.processRow(row, &adder);
+            callback.finishedRow();
+        }
     return numRead;
 }

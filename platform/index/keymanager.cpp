@@ -65,6 +65,14 @@ size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
     return last.delta + last.type.size;
 }
 
+std::span<const byte *const> KeyManager::nextRows()
+{
+    someRows.clear();
+    if (nextMatch())
+        someRows.push_back(queryRow());
+    return someRows;
+}
+
 uint64_t KeyManager::skipMatches(uint64_t count)
 {
     for (uint64_t passed = 0; passed < count; passed++)

@@ -19,6 +19,7 @@ public:
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
     void aim() override {} // unless it pays
+    std::span<const byte *const> nextRows() override;
     uint64_t skipMatches(uint64_t count) override;
     const byte *queryKey() override { return queryRow(); } // unless there is a shorter way
     void dropBlobs() override { blobs.clear(); }
@@ -39,6 +40,8 @@ protected:
         file.checkWhole();
         match.row = &file == fittingFile ? row : fitRow(reader, file, row, match);
     }
+    // Its rows are known to be passed on as they are, all of one size.
+    bool passesRowsOf(const KeyFile *file) const { return file == fittingFile && !payloadFilter.numFilters(); }
     // True when the conditions on its payload hold.
     bool accepts(KeyReader &reader, const KeyFile &file, Match &match)
     {
@@ -70,6 +73,7 @@ protected:
     RowFilter payloadFilter;
     IndexStats stats;
     uint64_t matches = 0; // since the last flush
+    std::vector<const byte *> someRows;
 
 private:
     bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);

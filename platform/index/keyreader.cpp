@@ -13,8 +13,8 @@ void KeyReader::attach(KeyFile *newFile)
     branch = nullptr;
     leaf = LeafView();
     file = newFile;
-    parsed = hasPieces = false;
-    unpackedRows = 0;
+    parsed = false;
+    unpackedRows = places = 0;
     ended = true;
     if (file)
         branches.take(file->getBranches(stats));
@@ -37,8 +37,8 @@ void KeyReader::openLeaf(uint32_t node)
     ended = false;
     if (leafRef.holds(node))
         return;
-    parsed = hasPieces = false;
-    unpackedRows = 0;
+    parsed = false;
+    unpackedRows = places = 0;
     file->open(leafRef, NodeLeaf, node, stats);
 }
 
@@ -252,7 +252,7 @@ void KeyReader::startKeys()
     if (rowRoom.size() < size)
         rowRoom.resize(size);
     leaf.keys.startPlace(rowRoom.data(), keyPieces);
-    hasPieces = true;
+    places = 1;
 }
 
 const byte *KeyReader::readRow(size32_t &size)
@@ -267,11 +267,40 @@ const byte *KeyReader::readRow(size32_t &size)
     if (rowRoom.size() < size)
         rowRoom.resize(size);
     readKey();
-    byte *behind = rowRoom.data() + keyed;
-    const uint64_t position = leaf.positions.getShort(row);
-    memcpy(behind + length, &position, positionSize);
-    memcpy(behind, payload + start, length);
+    finishRow(rowRoom.data() + keyed, row, start, length);
     return rowRoom.data();
+}
+
+// What is behind its key.
+inline void KeyReader::finishRow(byte *out, unsigned number, size32_t start, size32_t length) const
+{
+    const uint64_t position = leaf.positions.getShort(number);
+    memcpy(out + length, &position, positionSize);
+    if (length)
+        memcpy(out, payload + start, length);
+}
+
+size32_t KeyReader::readRows(unsigned most, std::vector<const byte *> &rows)
+{
+    size32_t size;
+    rows.push_back(readRow(size));
+    const unsigned count = std::min(most, unpackedFirst + unpackedRows - row);
+    const size32_t keyed = file->tail.keyedSize, length = size - keyed - positionSize;
+    size32_t start = leaf.sizeBetween(unpackedFirst, row);
+    if (start + uint64_t(count) * length > unpackedSize)
+        file->throwDamaged(leafNumber());
+    if (rowRoom.size() < size_t(count) * size)
+        rowRoom.resize(size_t(count) * size);
+    for (; places < count; places++)
+        memcpy(&rowRoom[size_t(places) * size], rowRoom.data(), keyed);
+    rows.resize(count);
+    byte *out = rowRoom.data();
+    for (unsigned i = 0; i < count; i++, out += size, start += length) {
+        leaf.keys.replace(row + i, keyPieces, out);
+        finishRow(out + keyed, row + i, start, length);
+        rows[i] = out;
+    }
+    return size;
 }
 
 // A lookup needs the rows up to its own only; who goes on needs all.

@@ -78,13 +78,15 @@ public:
     // Valid until this reader reads another key or row.
     const byte *readKey()
     {
-        if (!hasPieces)
+        if (!places)
             startKeys();
         leaf.keys.replace(row, keyPieces, rowRoom.data());
         return rowRoom.data();
     }
     // The whole row with its position; as valid.
     const byte *readRow(size32_t &size);
+    // The same of this row and some behind it, `most` at most, where all have one size. Returns that.
+    size32_t readRows(unsigned most, std::vector<const byte *> &rows);
 
 private:
     const byte *openBranch(uint32_t node, unsigned level);
@@ -95,6 +97,7 @@ private:
     bool nextChild();
     void nextLeaf();
     void startKeys();
+    void finishRow(byte *out, unsigned number, size32_t start, size32_t length) const;
     void unpack();
 
     KeyFile *file = nullptr;
@@ -104,13 +107,14 @@ private:
     const byte *branch = nullptr; // of the first level; null: the directory
     uint32_t branchNumber = 0, child = 0, row = 0;
     LeafView leaf;
-    std::vector<Table::Piece> keyPieces; // of this leaf, once one of its keys was read
-    bool parsed = false, hasPieces = false, ended = false, readsOn = false;
+    bool parsed = false, ended = false, readsOn = false;
 
     unsigned unpackedFirst = 0, unpackedRows = 0; // of the current block
     size32_t unpackedSize = 0;
     const byte *payload = nullptr;
     std::vector<byte> blockRoom, rowRoom;
+    std::vector<Table::Piece> keyPieces; // of this leaf, once one of its keys was read
+    unsigned places = 0;                 // for rows in their room, that have what all keys of this leaf share
 };
 
 } // namespace keyfile

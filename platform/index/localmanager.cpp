@@ -6,7 +6,7 @@
 namespace keyfile {
 
 // Reads one index file, or a top-level key.
-class LocalKeyManager : public KeyManager
+class LocalKeyManager final : public KeyManager
 {
 public:
     LocalKeyManager(const RtlRecord &record, IKeyIndex *newKey, const IContextLogger *logger, bool notBlind)
@@ -61,6 +61,19 @@ public:
             break;
         }
         throwUnexpected("read of an index before rewind");
+    }
+    std::span<const byte *const> nextRows() override
+    {
+        if (!passesRowsOf(file))
+            return KeyManager::nextRows();
+        someRows.clear();
+        if (nextMatch()) {
+            match.size = rows.readKnown(someRows);
+            file->checkWhole();
+            skipKnown(unsigned(someRows.size()) - 1);
+            match.row = someRows.back();
+        }
+        return someRows;
     }
     uint64_t skipMatches(uint64_t count) override
     {

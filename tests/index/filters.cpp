@@ -10,19 +10,21 @@ struct Access // how the nodes come into memory
     const char *name;
     bool isMapped;
     uint64_t branchCache, leafCache;
+    bool hasFixedRows = false;
 };
 constexpr Access accesses[] = {
-    {"mapped", true, 100 << 20, 0},
-    {"cached", false, 100 << 20, 50 << 20},
-    {"tightCaches", false, 20000, 20000},
-    {"noCaches", false, 0, 0},
+    {"mapped", true, 100 << 20, 0},          {"cached", false, 100 << 20, 50 << 20},
+    {"tightCaches", false, 20000, 20000},    {"noCaches", false, 0, 0}, // up to here with rows of different sizes
+    {"fixedRows", true, 100 << 20, 0, true},
 };
 
 class Filters : public testing::TestWithParam<Access>
 {
 protected:
     Filters()
-        : data("bigunsigned2 a; string3 b; bigint1 c; payload: unsigned4 d; string e; bigunsigned8 p @fileposition")
+        : data(("bigunsigned2 a; string3 b; bigint1 c; payload: unsigned4 d; " +
+                std::string(GetParam().hasFixedRows ? "string7 e" : "string e") + "; bigunsigned8 p @fileposition")
+                   .c_str())
     {
         useMemoryMappedIndexes = GetParam().isMapped;
         setNodeCacheMem(GetParam().branchCache);
@@ -49,8 +51,10 @@ protected:
         for (unsigned letter = 0; letter < 3; letter++)
             row += char('a' + below(4));
         row += char(below(256));
-        uint32_t d = below(10), length = below(50);
-        row.append(reinterpret_cast<char *>(&d), 4).append(reinterpret_cast<char *>(&length), 4);
+        uint32_t d = below(10), length = GetParam().hasFixedRows ? 7 : below(50);
+        row.append(reinterpret_cast<char *>(&d), 4);
+        if (!GetParam().hasFixedRows)
+            row.append(reinterpret_cast<char *>(&length), 4);
         for (unsigned letter = 0; letter < length; letter++)
             row += char('A' + below(26));
         uint64_t position = __builtin_bswap64(i);
@@ -108,8 +112,12 @@ protected:
     std::vector<std::string> readAll(IKeyManager &manager)
     {
         std::vector<std::string> rows;
-        while (manager.nextMatch())
+        while (manager.nextMatch()) {
             rows.push_back(asRow(manager));
+            if (below(2))
+                for (const byte *row : manager.nextRows())
+                    rows.emplace_back(reinterpret_cast<const char *>(row), data.record.getRecordSize(row));
+        }
         return rows;
     }
     size_t groupSize(const std::string &row, size32_t length) const

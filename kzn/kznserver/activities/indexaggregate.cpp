@@ -147,17 +147,18 @@ protected:
         TransformCallbackAssociation association(callback, keys.get(), this);
         RtlDynamicRowBuilder total(rowAllocator.get());
         bool any = false;
-        while (keys->nextMatch()) {
-            if (isCheckedAt(accepted))
-                checkAbort();
-            wrapped([&] {
-                if (!std::exchange(any, true))
-                    aggregateHelper.clearAggregate(total);
-                aggregateHelper.processRow(total, keys->queryRow());
-            });
-            callback.finishedRow();
-            ++accepted;
-        }
+        for (auto rows = keys->nextRows(); !rows.empty(); rows = keys->nextRows())
+            for (const byte *row : rows) {
+                if (isCheckedAt(accepted))
+                    checkAbort();
+                wrapped([&] {
+                    if (!std::exchange(any, true))
+                        aggregateHelper.clearAggregate(total);
+                    aggregateHelper.processRow(total, row);
+                });
+                callback.finishedRow();
+                ++accepted;
+            }
         if (any && aggregateHelper.processedAny()) {
             Owned<CRowArrayMessageResult> result(new CRowArrayMessageResult);
             result->append(total.finish(meta.getRecordSize(total.row())));
