@@ -4,6 +4,7 @@
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/kinds.h"
 #include "platform/streams/aggregator.h"
+#include "platform/streams/runreader.h"
 
 /// Adds the matches of the keys to the groups, until isStopped(). Answers how many rows it read: where the leading
 /// fields of the keys make the groups, and only their number matters or that there are any, one of each group is
@@ -33,7 +34,7 @@ unsigned addIndexGroups(RowAggregator &groups, IKeyManager &keys, CIndexTransfor
         }
         return numRead;
     }
-    for (auto rows = keys.nextRows(); !rows.empty(); rows = keys.nextRows())
+    for (auto rows = keys.nextRows(allRows); !rows.empty(); rows = keys.nextRows(allRows))
         for (const byte *row : rows) {
             if (isStopped())
                 return numRead;

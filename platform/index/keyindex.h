@@ -118,9 +118,9 @@ public:
     virtual void aim() = 0;
     // False at the end, and from then on. Of a top-level key: each entry whose range can hold a match.
     virtual bool nextMatch() = 0;
-    // The next matches, as many as are at hand, as queryRow has them; none at the end. The manager is at the last of
-    // them then. Valid until its next move.
-    virtual std::span<const byte *const> nextRows() = 0;
+    // The next matches, as queryRow has them: as many as are at hand, but `most` at most; none at the end. The manager
+    // is at the last of them then. Valid until its next move.
+    virtual std::span<const byte *const> nextRows(unsigned most) = 0;
     // As that many calls of nextMatch. Returns how many of them were true.
     virtual uint64_t skipMatches(uint64_t count) = 0;
     // To the first match whose bytes at `offset` are at or above the value, compared as unsigned bytes. Never moves

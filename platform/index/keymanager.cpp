@@ -65,12 +65,12 @@ size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
     return last.delta + last.type.size;
 }
 
-std::span<const byte *const> KeyManager::nextRows()
+std::span<const byte *const> KeyManager::nextRows(unsigned)
 {
-    someRows.clear();
-    if (nextMatch())
-        someRows.push_back(queryRow());
-    return someRows;
+    if (!nextMatch())
+        return {};
+    onlyRow = queryRow();
+    return {&onlyRow, 1};
 }
 
 uint64_t KeyManager::skipMatches(uint64_t count)

@@ -19,7 +19,7 @@ public:
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
     void aim() override {} // unless it pays
-    std::span<const byte *const> nextRows() override;
+    std::span<const byte *const> nextRows(unsigned most) override;
     uint64_t skipMatches(uint64_t count) override;
     const byte *queryKey() override { return queryRow(); } // unless there is a shorter way
     void dropBlobs() override { blobs.clear(); }
@@ -73,7 +73,6 @@ protected:
     RowFilter payloadFilter;
     IndexStats stats;
     uint64_t matches = 0; // since the last flush
-    std::vector<const byte *> someRows;
 
 private:
     bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
@@ -83,6 +82,7 @@ private:
     Linked<const IDynamicTransform> translator; // null when rows stay as they are
     const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
     RtlDynRow view;
+    const byte *onlyRow = nullptr; // of `nextRows`
     std::vector<NodeBuffer> blobs;
 };
 

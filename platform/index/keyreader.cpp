@@ -248,7 +248,7 @@ void KeyReader::bringRowNear() const
 
 void KeyReader::startKeys()
 {
-    const size32_t size = file->tail.keyedSize + positionSize;
+    const size32_t size = std::max(file->tail.keyedSize, file->tail.fixedRow) + positionSize;
     if (rowRoom.size() < size)
         rowRoom.resize(size);
     leaf.keys.startPlace(rowRoom.data(), keyPieces);
@@ -280,12 +280,15 @@ inline void KeyReader::finishRow(byte *out, unsigned number, size32_t start, siz
         memcpy(out, payload + start, length);
 }
 
-size32_t KeyReader::readRows(unsigned most, std::vector<const byte *> &rows)
+void KeyReader::readRows(unsigned most, std::vector<const byte *> &rows)
 {
-    size32_t size;
-    rows.push_back(readRow(size));
+    if (row - unpackedFirst >= unpackedRows)
+        unpack();
+    if (!places)
+        startKeys();
     const unsigned count = std::min(most, unpackedFirst + unpackedRows - row);
-    const size32_t keyed = file->tail.keyedSize, length = size - keyed - positionSize;
+    const size32_t keyed = file->tail.keyedSize, length = file->tail.fixedRow - keyed;
+    const size32_t size = keyed + length + positionSize;
     size32_t start = leaf.sizeBetween(unpackedFirst, row);
     if (start + uint64_t(count) * length > unpackedSize)
         file->throwDamaged(leafNumber());
@@ -300,7 +303,6 @@ size32_t KeyReader::readRows(unsigned most, std::vector<const byte *> &rows)
         finishRow(out + keyed, row + i, start, length);
         rows[i] = out;
     }
-    return size;
 }
 
 // A lookup needs the rows up to its own only; who goes on needs all.

@@ -85,8 +85,8 @@ public:
     }
     // The whole row with its position; as valid.
     const byte *readRow(size32_t &size);
-    // The same of this row and some behind it, `most` at most, where all have one size. Returns that.
-    size32_t readRows(unsigned most, std::vector<const byte *> &rows);
+    // The same of this row and some behind it, `most` at most, where all have one size.
+    void readRows(unsigned most, std::vector<const byte *> &rows);
 
 private:
     const byte *openBranch(uint32_t node, unsigned level);

@@ -43,7 +43,10 @@ public:
         return true;
     }
     // The reader's row and allowed ones behind it, as `readRows`.
-    size32_t readKnown(std::vector<const byte *> &rows) { return reader.readRows(knownRows + 1, rows); }
+    void readKnown(unsigned most, std::vector<const byte *> &rows)
+    {
+        reader.readRows(std::min(most, knownRows + 1), rows);
+    }
     // Over allowed rows that follow, as far as they are known. Returns how many.
     unsigned skipKnown(unsigned most)
     {

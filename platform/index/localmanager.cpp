@@ -62,17 +62,17 @@ public:
         }
         throwUnexpected("read of an index before rewind");
     }
-    std::span<const byte *const> nextRows() override
+    std::span<const byte *const> nextRows(unsigned most) override
     {
         if (!passesRowsOf(file))
-            return KeyManager::nextRows();
-        someRows.clear();
-        if (nextMatch()) {
-            match.size = rows.readKnown(someRows);
-            file->checkWhole();
-            skipKnown(unsigned(someRows.size()) - 1);
-            match.row = someRows.back();
-        }
+            return KeyManager::nextRows(most);
+        if (!nextMatch())
+            return {};
+        rows.readKnown(most, someRows);
+        file->checkWhole();
+        skipKnown(unsigned(someRows.size()) - 1);
+        match.row = someRows.back();
+        match.size = file->tail.fixedRow + positionSize;
         return someRows;
     }
     uint64_t skipMatches(uint64_t count) override
@@ -303,6 +303,7 @@ private:
     std::vector<byte> leading;  // the only value of these bytes, and what is sought behind it
     size32_t orderedOffset = 0; // from which on the rows are known to be in order, with their only value in `leading`
     Match match;
+    std::vector<const byte *> someRows; // of `nextRows`
 };
 
 // Without a leaf: before the first row, or behind the last.

@@ -115,7 +115,7 @@ protected:
         while (manager.nextMatch()) {
             rows.push_back(asRow(manager));
             if (below(2))
-                for (const byte *row : manager.nextRows())
+                for (const byte *row : manager.nextRows(1 + below(50)))
                     rows.emplace_back(reinterpret_cast<const char *>(row), data.record.getRecordSize(row));
         }
         return rows;

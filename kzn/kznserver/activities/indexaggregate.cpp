@@ -147,7 +147,7 @@ protected:
         TransformCallbackAssociation association(callback, keys.get(), this);
         RtlDynamicRowBuilder total(rowAllocator.get());
         bool any = false;
-        for (auto rows = keys->nextRows(); !rows.empty(); rows = keys->nextRows())
+        for (auto rows = keys->nextRows(allRows); !rows.empty(); rows = keys->nextRows(allRows))
             for (const byte *row : rows) {
                 if (isCheckedAt(accepted))
                     checkAbort();

@@ -51,13 +51,23 @@ public:
             if (!eof && firstRead && !openKeys())
                 endOfData();
             if (!eof)
-                passed = keys->skipMatches(std::min({count, keyedLimit - keyedCount, rowLimit - accepted,
-                                                     chooseNLimit - std::min(chooseNLimit, accepted)}));
+                passed = keys->skipMatches(std::min(count, allowedRows()));
             keyedCount += passed;
             accepted += passed;
             processed += passed;
         }
         return passed + ReturnsRuns::skipRows(count - passed);
+    }
+    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    {
+        if (isNextFound)
+            return ReturnsRuns::nextRows(taken, most);
+        ActivityTimer timer(activityStats, timeActivities);
+        const size_t end = taken.length() + most;
+        taken.ensure(end);
+        while (taken.length() < end)
+            if (!readSome(taken, unsigned(end - taken.length())))
+                return taken.append(endOfData());
     }
     void reset() override
     {
@@ -106,19 +116,42 @@ private:
             return true;
         return wanted.value ? keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : keys->nextMatch();
     }
+    uint64_t allowedRows() const // by the limits
+    {
+        return std::min(
+            {keyedLimit - keyedCount, rowLimit - accepted, chooseNLimit - std::min(chooseNLimit, accepted)});
+    }
+    /// Reads several keys at once, but none that might not be wanted. False: there is no more.
+    bool readSome(quirnmem::RowArray &taken, unsigned most)
+    {
+        if (!isReadable())
+            return false;
+        const auto rows = keys->nextRows(unsigned(std::clamp<uint64_t>(allowedRows(), 1, most)));
+        bool isMatch = true;
+        for (const byte *row : rows) {
+            if (!countKey())
+                return false;
+            if (const void *made = makeRow(row, Seek(), false, isMatch))
+                taken.append(made);
+        }
+        return !rows.empty();
+    }
+    /// False: that is one too many.
+    bool countKey()
+    {
+        if (isCheckedAt(keyedCount))
+            checkAbort();
+        if (++keyedCount <= keyedLimit)
+            return true;
+        helper.onKeyedLimitExceeded();
+        return false;
+    }
     /// The first wanted row from the manager's on, which is there if `found`.
     const void *readFrom(bool found, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
     {
-        for (; found; found = keys->nextMatch()) {
-            if (isCheckedAt(keyedCount))
-                checkAbort();
-            if (++keyedCount > keyedLimit) {
-                helper.onKeyedLimitExceeded();
-                break;
-            }
+        for (; found && countKey(); found = keys->nextMatch())
             if (const void *row = makeRow(keys->queryRow(), wanted, returnMismatches, wasCompleteMatch))
                 return row;
-        }
         return endOfData();
     }
     /// Null: the row is not wanted.
