@@ -267,17 +267,17 @@ const byte *KeyReader::readRow(size32_t &size)
     if (rowRoom.size() < size)
         rowRoom.resize(size);
     readKey();
-    finishRow(rowRoom.data() + keyed, row, start, length);
+    finishRow(rowRoom.data() + keyed, row, payload + start, length);
     return rowRoom.data();
 }
 
 // What is behind its key.
-inline void KeyReader::finishRow(byte *out, unsigned number, size32_t start, size32_t length) const
+inline void KeyReader::finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const
 {
     const uint64_t position = leaf.positions.getShort(number);
     memcpy(out + length, &position, positionSize);
     if (length)
-        memcpy(out, payload + start, length);
+        memcpy(out, rest, length);
 }
 
 void KeyReader::readRows(unsigned most, std::vector<const byte *> &rows)
@@ -298,9 +298,10 @@ void KeyReader::readRows(unsigned most, std::vector<const byte *> &rows)
         memcpy(&rowRoom[size_t(places) * size], rowRoom.data(), keyed);
     rows.resize(count);
     byte *out = rowRoom.data();
-    for (unsigned i = 0; i < count; i++, out += size, start += length) {
-        leaf.keys.replace(row + i, keyPieces, out);
-        finishRow(out + keyed, row + i, start, length);
+    leaf.keys.replace(row, keyPieces, out, count, size);
+    const byte *rest = payload + start;
+    for (unsigned i = 0; i < count; i++, out += size, rest += length) {
+        finishRow(out + keyed, row + i, rest, length);
         rows[i] = out;
     }
 }

@@ -97,7 +97,7 @@ private:
     bool nextChild();
     void nextLeaf();
     void startKeys();
-    void finishRow(byte *out, unsigned number, size32_t start, size32_t length) const;
+    void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const;
     void unpack();
 
     KeyFile *file = nullptr;

@@ -48,13 +48,18 @@ public:
     }
     // For `replace` in that place: it gets the bytes that are the same in all.
     void startPlace(byte *out, std::vector<Piece> &pieces) const;
-    // As `get`; may change 7 bytes behind the value.
-    void replace(unsigned row, const std::vector<Piece> &pieces, byte *out) const
+    // As `get`, for that row and those behind it, whose places are so far apart. May change 7 bytes behind a value.
+    void replace(unsigned row, const std::vector<Piece> &pieces, byte *out, unsigned count = 1, size_t apart = 0) const
     {
         const byte *value = values + size_t(row) * stride;
-        for (const Piece &piece : pieces) {
-            const uint64_t bytes = piece.same | (load<uint64_t>(value) & piece.mask);
-            memcpy(out + piece.at, &bytes, sizeof(bytes));
+        const size_t step = stride;
+        for (const Piece piece : pieces) {
+            const byte *from = value;
+            byte *to = out + piece.at;
+            for (unsigned i = 0; i < count; i++, from += step, to += apart) {
+                const uint64_t bytes = piece.same | (load<uint64_t>(from) & piece.mask);
+                memcpy(to, &bytes, sizeof(bytes));
+            }
             value += piece.size;
         }
     }
