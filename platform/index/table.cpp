@@ -27,10 +27,10 @@ void Table::startPlace(byte *out, std::vector<Piece> &pieces) const
     memcpy(out, first, width);
     pieces.clear();
     for (unsigned column = 0; column < stride; column += pieces.back().size) {
-        const unsigned at = columnAt(column), most = std::min(stride - column, 8u);
-        unsigned size = 1;
-        while (size < most && columnAt(column + size) == at + size)
-            size++;
+        const unsigned at = columnAt(column);
+        unsigned size = std::min(stride - column, 8u);
+        while (size > 1 && columnAt(column + size - 1) != at + size - 1) // they ascend
+            size--;
         const uint64_t mask = ~uint64_t(0) >> (64 - 8 * size);
         pieces.push_back({load<uint64_t>(first + at) & ~mask, mask, at, size});
     }
