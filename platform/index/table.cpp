@@ -43,18 +43,23 @@ class Table::Search
 public:
     Search(const Table &table, const byte *key, bool behind) : table(table), key(key), equalIsBelow(behind)
     {
-        for (;; used++) {
-            const unsigned stop = table.columnOrEnd(used);
-            if (rest < stop && (rest = passSame(rest, stop)) < stop) {
-                equalIsBelow = key[rest] > table.first[rest];
+        unsigned column = 0, taken = 0;
+        uint64_t bytes = 0;
+        for (;; taken++) {
+            const unsigned stop = table.columnOrEnd(taken);
+            if (column < stop && (column = passSame(column, stop)) < stop) {
+                equalIsBelow = key[column] > table.first[column];
                 hasEqual = false;
                 break;
             }
-            if (used == table.stride || used == 8)
+            if (taken == table.stride || taken == 8)
                 break;
-            head = head << 8 | key[stop];
-            rest = stop + 1;
+            bytes = bytes << 8 | key[stop];
+            column = stop + 1;
         }
+        head = bytes;
+        used = taken;
+        rest = column;
         shift = 64 - 8 * used;
         hasRest = hasEqual && used < table.stride;
     }
@@ -77,8 +82,8 @@ public:
 
     const Table &table;
     const byte *const key;
-    uint64_t head = 0;
-    unsigned used = 0, shift; // columns in the head
+    uint64_t head;
+    unsigned used, shift; // columns in the head
     bool equalIsBelow;
 
 private:
@@ -91,26 +96,28 @@ private:
             column++;
         return column;
     }
-    int compareRest(unsigned row) const
-    {
-        const byte *value = table.values + size_t(row) * table.stride;
-        unsigned column = rest;
-        for (unsigned i = used;; i++) {
-            const unsigned stop = table.columnOrEnd(i), differs = passSame(column, stop);
-            if (differs < stop)
-                return int(table.first[differs]) - int(key[differs]);
-            if (i == table.stride)
-                return 0;
-            if (int order = int(value[i]) - int(key[stop]))
-                return order;
-            column = stop + 1;
-        }
-    }
+    int compareRest(unsigned row) const;
 
-    unsigned rest = 0;    // the first column that is not compared yet
+    unsigned rest;        // the first column that is not compared yet
     bool hasEqual = true; // a row can be equal to the key
     bool hasRest;
 };
+
+int Table::Search::compareRest(unsigned row) const
+{
+    const byte *value = table.values + size_t(row) * table.stride;
+    unsigned column = rest;
+    for (unsigned i = used;; i++) {
+        const unsigned stop = table.columnOrEnd(i), differs = passSame(column, stop);
+        if (differs < stop)
+            return int(table.first[differs]) - int(key[differs]);
+        if (i == table.stride)
+            return 0;
+        if (int order = int(value[i]) - int(key[stop]))
+            return order;
+        column = stop + 1;
+    }
+}
 
 unsigned Table::find(const byte *key, bool behind, unsigned from) const
 {
