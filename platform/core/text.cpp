@@ -251,15 +251,21 @@ uint64_t parseSize(const char *text)
     return uint64_t(size);
 }
 
+std::string_view takeItem(std::string_view &list, char separator)
+{
+    std::string_view item;
+    while (item.empty() && !list.empty()) {
+        const size_t end = std::min(list.find(separator), list.length());
+        item = trimmed(list.substr(0, end));
+        list.remove_prefix(std::min(end + 1, list.length()));
+    }
+    return item;
+}
+
 void splitList(const char *text, char separator, StringArray &out, bool dropDuplicates)
 {
     std::string_view rest = view(text);
-    while (!rest.empty()) {
-        size_t end = std::min(rest.find(separator), rest.length());
-        std::string_view item = trimmed(rest.substr(0, end));
-        rest.remove_prefix(std::min(end + 1, rest.length()));
-        if (item.empty())
-            continue;
+    for (std::string_view item = takeItem(rest, separator); !item.empty(); item = takeItem(rest, separator)) {
         StringBuffer copy(item.length(), item.data());
         if (dropDuplicates)
             out.appendUnique(copy.text());

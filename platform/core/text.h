@@ -166,6 +166,8 @@ bool endsWith(const char *text, const char *tail);
 
 /// "64", "1.5G", "200KiB" in bytes, each step 1024. Null or blank is 0; anything else raises errorBadText.
 uint64_t parseSize(const char *text);
+/// Cuts the next item from a list and returns it trimmed. Empty ones are passed over; then it is the end.
+std::string_view takeItem(std::string_view &list, char separator);
 /// Adds the trimmed items, without the empty ones.
 void splitList(const char *text, char separator, StringArray &out, bool dropDuplicates = false);
 /// Appends to each output that is not null. Drive is the "//host" of a remote path, so that paths of two hosts differ;

@@ -355,15 +355,15 @@ std::string diskLayoutOf(const RtlRecord &record)
 
 // ---- RtlRecord -------------------------------------------------------------------------------------------------
 
-unsigned RtlRecord::findField(const char *name) const
+unsigned RtlRecord::findField(std::string_view name) const
 {
-    const std::string_view alike = name; // as it mostly is
-    for (unsigned i = 0; i < fields.size(); i++)
-        if (fields[i].name == alike)
+    for (unsigned i = 0; i < fields.size(); i++) // as it mostly is
+        if (fields[i].name == name)
             return i;
-    hash64_t hash = hashName(name);
+    const std::string wanted(name);
+    const hash64_t hash = hashName(name);
     for (unsigned i = 0; i < fields.size(); i++)
-        if (fields[i].nameHash == hash && equalNoCase(fields[i].name.c_str(), name))
+        if (fields[i].nameHash == hash && equalNoCase(fields[i].name.c_str(), wanted.c_str()))
             return i;
     return NotFound;
 }

@@ -1,5 +1,4 @@
 #include "platform/runtime/order.h"
-#include "platform/core/containers.h"
 #include "platform/core/error.h"
 #include "platform/core/text.h"
 #include "platform/runtime/basics.h"
@@ -15,18 +14,15 @@ struct OrderField
 
 std::vector<OrderField> parseOrder(const RtlRecord &record, const char *fields)
 {
-    StringArray names;
-    splitList(fields, ',', names);
+    std::string_view rest = fields ? fields : "";
     std::vector<OrderField> order;
-    for (unsigned i = 0; i < names.length(); i++) {
-        const char *name = names.item(i);
-        bool descending = *name == '-';
-        name += descending;
-        while (*name == ' ')
-            name++;
-        unsigned field = record.findField(name);
+    for (std::string_view name = takeItem(rest, ','); !name.empty(); name = takeItem(rest, ',')) {
+        const bool descending = name.front() == '-';
+        name.remove_prefix(descending);
+        name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+        const unsigned field = record.findField(name);
         if (field == NotFound || record.typeOf(field).hasRows())
-            throwErrorf(RtlErrBadLayout, "Record layout: no field to order by near '%s'", name);
+            throwErrorf(RtlErrBadLayout, "Record layout: no field to order by near '%s'", std::string(name).c_str());
         order.push_back({field, descending});
     }
     return order;

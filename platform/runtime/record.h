@@ -132,7 +132,7 @@ public:
     const RtlFieldType &typeOf(unsigned field) const { return fields[field].type; }
     const RtlField &queryField(unsigned field) const { return fields[field]; }
     const std::vector<RtlField> &queryFields() const { return fields; }
-    unsigned findField(const char *name) const;                       // NotFound when absent; ignores case
+    unsigned findField(std::string_view name) const;                  // NotFound when absent; ignores case
     unsigned findField(const RtlField &named, unsigned likely) const; // the same name; looks at `likely` first
 
     size32_t getFixedSize() const { return variables.empty() ? minSize : 0; }

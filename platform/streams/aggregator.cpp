@@ -2,17 +2,54 @@
 #include "platform/core/error.h"
 #include "platform/core/runscope.h"
 #include "platform/core/sort.h"
+#include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
 #include <cstring>
 
+// ---- Totals --------------------------------------------------------------------------------------------------------
+
+void TotalPlaces::addBlock()
+{
+    const size_t bytes = placesOfBlock * size, pointers = (bytes + sizeof(byte *) - 1) / sizeof(byte *);
+    blocks.push_back(nullptr);
+    blocks.back() = allocator.allocateRowset(size32_t(pointers));
+    next = reinterpret_cast<byte *>(blocks.back());
+    end = next + bytes;
+}
+
+void TotalPlaces::free(size_t number)
+{
+    for (; numFreed < number / placesOfBlock; ++numFreed)
+        quirnmem::releaseRow(blocks[numFreed]);
+}
+
 AggregateRowBuilder::~AggregateRowBuilder()
 {
-    if (exists() && rowSize) // a whole row, whose children end with it
+    if (places)
+        self = nullptr;
+    else if (exists() && rowSize) // a whole row, whose children end with it
         queryAllocator()->queryOutputMeta()->destruct(self);
 }
 
-const void *AggregateRowBuilder::finishRow() { return finish(std::exchange(rowSize, 0)); }
+byte *AggregateRowBuilder::ensureCapacity(size32_t required, const char *fieldName)
+{
+    if (places && required > places->size)
+        rtlThrowFieldOverflow(required, places->size, fieldName);
+    return RtlDynamicRowBuilder::ensureCapacity(required, fieldName);
+}
+
+const void *AggregateRowBuilder::finishRow()
+{
+    const size32_t size = std::exchange(rowSize, 0);
+    if (!places)
+        return finish(size);
+    RtlDynamicRowBuilder row(queryAllocator());
+    memcpy(row.ensureCapacity(size, "row"), std::exchange(self, nullptr), size);
+    return row.finish(size);
+}
+
+// ---- Groups --------------------------------------------------------------------------------------------------------
 
 RowAggregator::RowAggregator(IHVundHashAggregateExtra &keys, IHVundRowAggregator &helper) : keys(keys), helper(helper)
 {
@@ -21,24 +58,35 @@ RowAggregator::RowAggregator(IHVundHashAggregateExtra &keys, IHVundRowAggregator
 void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsigned)
 {
     reset();
-    builder.emplace(allocator);
-    slots.resize(64);
+    IOutputMetaData &format = *allocator->queryOutputMeta();
+    if (format.getFixedSize() && !(format.getMetaFlags() & MDFneeddestruct))
+        places.emplace(*allocator, format.getFixedSize());
+    builder.emplace(allocator, places ? &*places : nullptr);
+    widen(64);
     rowHash = keys.queryHash();
     rowCompare = keys.queryRowGroupCompare();
 }
 
 void RowAggregator::reset()
 {
-    while (builder && next < groups.size()) {
+    while (!places && next < groups.size()) {
         openGroup(next++);
-        builder.emplace(builder->queryAllocator());
-        open = none;
+        dropOpen();
     }
     builder.reset();
+    places.reset();
     groups.clear();
     hashes.clear();
-    slots.clear();
+    slots.reset();
+    open = none;
     next = 0;
+}
+
+/// With what is in it.
+void RowAggregator::dropOpen()
+{
+    builder.emplace(builder->queryAllocator(), places ? &*places : nullptr);
+    open = none;
 }
 
 AggregateRowBuilder &RowAggregator::openGroup(size_t group)
@@ -60,8 +108,8 @@ void RowAggregator::closeGroup()
 /// The slot of the group, or the free one where it belongs.
 template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned hash, Matches matches)
 {
-    REQUIRE(!slots.empty());
-    size_t mask = slots.size() - 1;
+    REQUIRE(slots);
+    const size_t mask = numSlots - 1;
     for (size_t at = hash & mask;; at = (at + 1) & mask) {
         Slot &slot = slots[at];
         if (!slot.group || (slot.hash == hash && matches(slot.group - 1)))
@@ -70,10 +118,11 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
     }
 }
 
-void RowAggregator::widen()
+void RowAggregator::widen(size_t number)
 {
-    constexpr size_t many = 2048; // a larger table has to be worth its place in the cache
-    std::vector<Slot>(slots.size() * (slots.size() < many ? 4 : 2)).swap(slots);
+    slots.reset(new Slot[number]);
+    memset(slots.get(), 0, number * sizeof(Slot));
+    numSlots = number;
     for (uint32_t group = 0; group < hashes.size(); ++group)
         findSlot(hashes[group], [](size_t) { return false; }) = {group + 1, hashes[group]};
 }
@@ -84,18 +133,20 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
     REQUIRE(groups.size() < UINT32_MAX);
     closeGroup();
     try {
+        builder->begin();
         builder->setSize(fill(*builder));
         hashes.push_back(hash);
         groups.emplace_back();
     } catch (...) {
-        builder.emplace(builder->queryAllocator());
+        dropOpen();
         hashes.resize(groups.size());
         throw;
     }
     open = groups.size() - 1;
     slot = {uint32_t(groups.size()), hash};
-    if (groups.size() * 2 > slots.size())
-        widen();
+    constexpr size_t many = 2048; // a larger table has to be worth its place in the cache
+    if (groups.size() * 2 > numSlots)
+        widen(numSlots * (numSlots < many ? 8 : 2));
     return *builder;
 }
 
@@ -128,9 +179,25 @@ const void *RowAggregator::nextRow()
 {
     if (next == groups.size())
         return nullptr;
+    if (places)
+        places->free(next);
     AggregateRowBuilder &group = openGroup(next++);
     open = none;
     return group.finishRow();
+}
+
+const void *RowAggregator::nextRowBefore(const void *last, const ICompare &order)
+{
+    for (; next < groups.size(); checkStep()) {
+        if (order.docompare(rowOf(next), last) < 0)
+            return nextRow();
+        if (!places) {
+            openGroup(next);
+            dropOpen();
+        }
+        ++next;
+    }
+    return nullptr;
 }
 
 size32_t cloneRow(ARowBuilder &out, const void *row, IOutputMetaData *meta)

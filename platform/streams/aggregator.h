@@ -5,6 +5,8 @@
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 
+#include <algorithm>
+#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -12,16 +14,58 @@
 struct IHVundHashAggregateExtra;
 struct IHVundRowAggregator;
 
+/// Places for the totals of groups, all of one size and without children. A total becomes a row when it is returned:
+/// of many groups most are often only looked at.
+class TotalPlaces
+{
+public:
+    TotalPlaces(IEngineRowAllocator &allocator, size32_t size)
+        : allocator(allocator), size(size), placesOfBlock(std::clamp<size_t>(4096 / size, 1, 64))
+    {
+    }
+    ~TotalPlaces() { free(blocks.size() * placesOfBlock); }
+    TotalPlaces(const TotalPlaces &) = delete;
+    TotalPlaces &operator=(const TotalPlaces &) = delete;
+
+    byte *add()
+    {
+        if (next == end)
+            addBlock();
+        return std::exchange(next, next + size);
+    }
+    void free(size_t number); // of the first places: whole blocks
+
+    IEngineRowAllocator &allocator;
+    const size32_t size;
+
+private:
+    void addBlock();
+
+    const size_t placesOfBlock;
+    std::vector<const byte **> blocks; // of row memory
+    byte *next = nullptr, *end = nullptr;
+    size_t numFreed = 0;
+};
+
 /// The row of one group while it grows.
 class AggregateRowBuilder : public RtlDynamicRowBuilder
 {
 public:
-    explicit AggregateRowBuilder(IEngineRowAllocator *allocator) : RtlDynamicRowBuilder(allocator) {}
+    explicit AggregateRowBuilder(IEngineRowAllocator *allocator, TotalPlaces *places = nullptr) // null: makes rows
+        : RtlDynamicRowBuilder(allocator), places(places)
+    {
+    }
     ~AggregateRowBuilder();
 
+    byte *ensureCapacity(size32_t required, const char *fieldName) override;
     unsigned size() const { return rowSize; }
     void setSize(unsigned size) { rowSize = size; }
     const void *queryRow() const { return self; }
+    void begin() // empty before
+    {
+        if (places)
+            resume({places->add(), 0, places->size});
+    }
     const void *finishRow(); // the reference passes to the caller; empty afterwards
 
     struct Parked // without a builder around it
@@ -38,6 +82,7 @@ public:
     }
 
 private:
+    TotalPlaces *places;
     unsigned rowSize = 0; // 0: nothing in it yet
 };
 
@@ -54,20 +99,23 @@ public:
     AggregateRowBuilder &addRow(const void *row);           // takes no reference; answers the group until the next call
     AggregateRowBuilder &mergeElement(const void *partial); // the row of a group of another aggregator
     [[nodiscard]] const void *nextRow();                    // of the next group, the caller's; null at the end
-    void reset();                                           // ready for start; at any time
+    [[nodiscard]] const void *nextRowBefore(const void *last, const ICompare &order); // passes over the others
+    size_t numPassed() const { return next; }                                         // groups
+    void reset();                                                                     // ready for start; at any time
 
 private:
     struct Slot
     {
-        uint32_t group = 0; // counted from 1; 0: free
-        uint32_t hash = 0;
+        uint32_t group; // counted from 1; 0: free
+        uint32_t hash;
     };
     template <class Matches> Slot &findSlot(unsigned hash, Matches matches);
     template <class Fill> AggregateRowBuilder &addGroup(Slot &slot, unsigned hash, Fill fill);
     const void *rowOf(size_t group) const { return group == open ? builder->queryRow() : groups[group].row; }
     AggregateRowBuilder &openGroup(size_t group);
     void closeGroup();
-    void widen();
+    void dropOpen();
+    void widen(size_t number);
 
     static constexpr size_t none = SIZE_MAX;
     IHVundHashAggregateExtra &keys;
@@ -75,10 +123,12 @@ private:
     IHash *rowHash = nullptr; // from the start on
     ICompare *rowCompare = nullptr;
     std::vector<AggregateRowBuilder::Parked> groups; // without the row of the open one and those that were returned
-    std::optional<AggregateRowBuilder> builder;      // of the open group
+    std::optional<TotalPlaces> places;
+    std::optional<AggregateRowBuilder> builder; // of the open group
     size_t open = none, next = 0;
     std::vector<uint32_t> hashes; // of all groups
-    std::vector<Slot> slots;      // a power of two, at most half of them taken
+    std::unique_ptr<Slot[]> slots;
+    size_t numSlots = 0; // a power of two, at most half of them taken
 };
 
 /// Copies a row; its child rows are linked. Answers the size.

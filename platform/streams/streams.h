@@ -6,6 +6,7 @@
 #include "platform/streams/stepping.h"
 #include "platform/threads/rowstream.h"
 
+class ICompare;
 class RtlLinkedDatasetBuilder;
 struct IOutputMetaData;
 
@@ -31,6 +32,17 @@ template <class NextRow> void appendRun(quirnmem::RowArray &taken, unsigned most
         taken.append(row);
     } while (row && --most);
 }
+
+/// A stream that can look at its rows before it makes them.
+class IRowsBefore
+{
+public:
+    /// The next row that comes before `last` in the order. Those between are passed over, and count as returned.
+    virtual const void *nextRowBefore(const void *last, const ICompare &order) = 0;
+
+protected:
+    ~IRowsBefore() = default;
+};
 
 /// A stream whose next row's place can be looked at before the row is made. Its rows have the bytes by which it is
 /// sought side by side at the offset of the first stepping field, and these order it.
@@ -65,7 +77,8 @@ public:
     /// Passes over that many rows, which it need not make. Returns how many there were: fewer when a null came next,
     /// which is then read.
     virtual uint64_t skipRows(uint64_t count);
-    virtual IRowRuns *queryRowRuns() { return nullptr; } // null: it has its rows only one by one
+    virtual IRowRuns *queryRowRuns() { return nullptr; }       // null: it has its rows only one by one
+    virtual IRowsBefore *queryRowsBefore() { return nullptr; } // null: it makes every row
     /// From its start on. Null: it can only be sought by making rows.
     virtual IKeySteps *queryKeySteps() { return nullptr; }
 };

@@ -466,7 +466,6 @@ TEST_F(SortingTest, LimitedJoinsNarrowByPrefixAndReadOneStreamTwice)
 
 TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
 {
-    Owned<IOutputMetaData> sums(createRecordMeta("int4 key; int4 total"));
     struct Helper : IHVundHashAggregateExtra, IHVundRowAggregator
     {
         IHash *queryHash() override { return keys; }
@@ -478,8 +477,8 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
             int values[2] = {numberOf(row) / 1000 * 1000, numberOf(row) % 1000};
             if (values[1] == 666)
                 throwError(80, "bad row");
-            memcpy(out.ensureCapacity(8, ""), values, 8);
-            return 8;
+            memcpy(memset(out.ensureCapacity(size, ""), 0, size), values, 8);
+            return size;
         }
         size32_t processNext(ARowBuilder &out, const void *row) override { return add(out, numberOf(row) % 1000); }
         size32_t mergeAggregate(ARowBuilder &out, const void *partial) override
@@ -490,30 +489,42 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
         {
             int total = numberOf(out.row() + 4) + more;
             memcpy(out.row() + 4, &total, 4);
-            return 8;
+            return size;
         }
         KeyCompare *keys;
+        size32_t size;
     } helper;
     helper.keys = &keys;
-    RowAggregator aggregator(helper, helper), merged(helper, helper);
-    aggregator.start(&allocatorOf(sums.get()), nullptr, 1);
-    merged.start(&allocatorOf(sums.get()), nullptr, 1);
-    for (int i = 0; i < 5000; ++i) {
-        OwnedRow row(numberRow((i * 7 % 500) * 1000 + 2));
-        aggregator.addRow(row.get());
+    for (auto [layout, size] : {std::pair("int4 key; int4 total", 8u), {"int4 key; int4 total; string note", 12u}}) {
+        helper.size = size;
+        Owned<IOutputMetaData> sums(createRecordMeta(layout));
+        RowAggregator aggregator(helper, helper), merged(helper, helper);
+        aggregator.start(&allocatorOf(sums.get()), nullptr, 1);
+        merged.start(&allocatorOf(sums.get()), nullptr, 1);
+        for (int i = 0; i < 5000; ++i) {
+            OwnedRow row(numberRow((i * 7 % 500) * 1000 + 2));
+            aggregator.addRow(row.get());
+        }
+        OwnedRow bad(numberRow(600666));
+        EXPECT_EQ(errorOf([&] { aggregator.addRow(bad.get()); }), "80: bad row");
+        unsigned count = 0;
+        while (const OwnedRow row{aggregator.nextRow()}) {
+            EXPECT_EQ(numberOf(row.get()), int(count++ * 7 % 500 * 1000));
+            EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 20);
+            merged.mergeElement(row.get());
+            merged.mergeElement(row.get());
+        }
+        EXPECT_EQ(count, 500u);
+
+        const OwnedRow last(numberRow(15000));
+        Numbers before;
+        while (const OwnedRow row{merged.nextRowBefore(last.get(), keys)}) {
+            before.push_back(numberOf(row.get()) / 1000);
+            EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 40);
+        }
+        EXPECT_EQ(before, (Numbers{0, 7, 14, 4, 11, 1, 8, 5, 12, 2, 9, 6, 13, 3, 10}));
+        EXPECT_EQ(merged.numPassed(), 500u);
     }
-    OwnedRow bad(numberRow(600666));
-    EXPECT_EQ(errorOf([&] { aggregator.addRow(bad.get()); }), "80: bad row");
-    unsigned count = 0;
-    while (const OwnedRow row{aggregator.nextRow()}) {
-        EXPECT_EQ(numberOf(row.get()), int(count++ * 7 % 500 * 1000));
-        EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 20);
-        merged.mergeElement(row.get());
-        merged.mergeElement(row.get());
-    }
-    EXPECT_EQ(count, 500u);
-    const OwnedRow row(merged.nextRow());
-    EXPECT_EQ(numberOf(static_cast<const byte *>(row.get()) + 4), 40);
 }
 
 } // namespace

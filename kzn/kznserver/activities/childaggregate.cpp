@@ -1,8 +1,8 @@
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/groupruns.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/rowbuilder.h"
-#include "platform/streams/aggregator.h"
 
 // Aggregates of a child dataset, whose rows the helper walks itself.
 
@@ -40,45 +40,35 @@ private:
 };
 
 /// One row for each key.
-class CQuirnServerChildGroupAggregateActivity : public CQuirnServerActivity, private IHVundGroupAggregateCallback
+class CQuirnServerChildGroupAggregateActivity final : public ReturnsGroups<IHVundChildGroupAggregateArg>,
+                                                      private IHVundGroupAggregateCallback
 {
 public:
-    using CQuirnServerActivity::CQuirnServerActivity;
-
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        if (std::exchange(first, false))
-            helper.processRows(this);
-        const void *row = aggregated.nextRow();
-        processed += row != nullptr;
-        return row;
-    }
-    void reset() override
-    {
-        aggregated.reset();
-        CQuirnServerActivity::reset();
-    }
+    using ReturnsGroups::ReturnsGroups;
 
 protected:
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        first = true;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-        aggregated.start(rowAllocator.get(), queryCodeContext(), activityId);
+        gathered = false;
+        ReturnsGroups::doStart(parentExtractSize, parentExtract, paused);
+        groups.start(rowAllocator.get(), queryCodeContext(), activityId);
+    }
+    bool gather() override
+    {
+        if (!std::exchange(gathered, true))
+            groupHelper.processRows(this);
+        return true;
     }
 
 private:
     void processRow(const void *row) override
     {
         checkStep();
-        aggregated.addRow(row);
+        groups.addRow(row);
     }
 
-    IHVundChildGroupAggregateArg &helper = helperOf<IHVundChildGroupAggregateArg>();
-    RowAggregator aggregated{helper, helper};
-    bool first = true;
+    bool gathered = false;
 };
 
 } // namespace

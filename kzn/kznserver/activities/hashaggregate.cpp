@@ -1,27 +1,19 @@
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/activity.h"
-#include "kzn/kznserver/rowruns.h"
+#include "kzn/kznserver/groupruns.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
-#include "platform/streams/aggregator.h"
 
 // HASH AGGREGATE: one row for each key, of all rows or of each group by itself.
 
 namespace {
 
-class CQuirnServerHashAggregateActivity final : public ReturnsRuns<>
+class CQuirnServerHashAggregateActivity final : public ReturnsGroups<IHVundHashAggregateArg>
 {
 public:
     CQuirnServerHashAggregateActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                       IProbeManager *probeManager, bool isGroupedAggregate)
-        : ReturnsRuns(ctx, factory, probeManager), isGroupedAggregate(isGroupedAggregate)
+        : ReturnsGroups(ctx, factory, probeManager), isGroupedAggregate(isGroupedAggregate)
     {
-    }
-
-    void reset() override
-    {
-        CQuirnServerActivity::reset();
-        aggregated.reset();
     }
 
 protected:
@@ -29,29 +21,25 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         eof = gathered = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsGroups::doStart(parentExtractSize, parentExtract, paused);
     }
-
-    const void *makeNext() override
+    bool gather() override
     {
-        if (eof)
-            return nullptr;
-        if (!std::exchange(gathered, true))
-            gather();
-        if (const void *row = aggregated.nextRow()) {
-            ++processed;
-            return row;
-        }
+        if (!eof && !std::exchange(gathered, true))
+            readGroups();
+        return !eof;
+    }
+    void endGroups() override
+    {
         eof |= !isGroupedAggregate;
-        aggregated.reset();
+        groups.reset();
         gathered = false;
-        return nullptr;
     }
 
 private:
-    void gather()
+    void readGroups()
     {
-        aggregated.start(rowAllocator.get(), queryCodeContext(), activityId);
+        groups.start(rowAllocator.get(), queryCodeContext(), activityId);
         RunReader rows(*inputStream, true);
         for (bool anyRows = false;; anyRows = true) {
             quirnmem::OwnedRow row(rows.nextRow(allRows));
@@ -63,14 +51,12 @@ private:
                 row.take(rows.nextRow(allRows));
             if (!row)
                 return;
-            aggregated.addRow(row.get());
+            groups.addRow(row.get());
         }
     }
 
-    IHVundHashAggregateArg &helper = helperOf<IHVundHashAggregateArg>();
-    RowAggregator aggregated{helper, helper};
     const bool isGroupedAggregate;
-    bool gathered = false; // `aggregated` has the present group, or all rows
+    bool gathered = false; // `groups` has the present group, or all rows
     bool eof = false;
 };
 

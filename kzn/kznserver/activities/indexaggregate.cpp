@@ -1,9 +1,8 @@
 #include "kzn/kznkey/indexgroups.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/remoteindex.h"
-#include "kzn/kznserver/rowruns.h"
+#include "kzn/kznserver/groupruns.h"
 #include "platform/runtime/rowbuilder.h"
-#include "platform/streams/aggregator.h"
 
 // Counts and aggregates of indexes. Each key that is read here and each agent gives a part, and all are put together
 // when the result is asked for.
@@ -172,32 +171,25 @@ private:
     bool done = false;
 };
 
-class CQuirnServerIndexGroupAggregateActivity final : public ReturnsRuns<CQuirnServerIndexActivity>
+class CQuirnServerIndexGroupAggregateActivity final
+    : public ReturnsGroups<IHVundIndexGroupAggregateArg, CQuirnServerIndexActivity>
 {
 public:
-    using ReturnsRuns::ReturnsRuns;
-
-    void reset() override
-    {
-        resultAggregator.reset();
-        ReturnsRuns::reset();
-    }
+    using ReturnsGroups::ReturnsGroups;
 
 protected:
-    const void *makeNext() override
+    bool gather() override
     {
         if (!std::exchange(gathered, true))
             while (const quirnmem::OwnedRow group{remote.nextRow()})
-                wrapped([&] { resultAggregator.mergeElement(group.get()); });
-        const void *row = resultAggregator.nextRow();
-        processed += row != nullptr;
-        return row;
+                wrapped([&] { groups.mergeElement(group.get()); });
+        return true;
     }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         gathered = false;
-        ReturnsRuns::doStart(parentExtractSize, parentExtract, paused);
-        resultAggregator.start(rowAllocator.get(), queryCodeContext(), activityId);
+        ReturnsGroups::doStart(parentExtractSize, parentExtract, paused);
+        groups.start(rowAllocator.get(), queryCodeContext(), activityId);
         processAllKeys(noRowLimit, noRowLimit, noStopAfter);
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool isTranslated) override
@@ -205,7 +197,7 @@ protected:
         TransformCallbackAssociation association(callback, keys.get(), this);
         uint64_t row = 0;
         accepted += wrapped([&] {
-            return addIndexGroups(resultAggregator, *keys, callback, aggregateHelper, getKind(), isTranslated, [&] {
+            return addIndexGroups(groups, *keys, callback, groupHelper, getKind(), isTranslated, [&] {
                 if (isCheckedAt(row++))
                     checkAbort();
                 return false;
@@ -215,8 +207,6 @@ protected:
     }
 
 private:
-    IHVundIndexGroupAggregateArg &aggregateHelper = helperOf<IHVundIndexGroupAggregateArg>();
-    RowAggregator resultAggregator{aggregateHelper, aggregateHelper};
     bool gathered = false;
 };
 

@@ -9,7 +9,7 @@
 #include "platform/runtime/activities/index.h"
 
 /// Rows of an index follow each other so fast that a run is asked for some of them whether it is to end.
-constexpr bool isCheckedAt(uint64_t row) { return row % 16 == 0; }
+constexpr bool isCheckedAt(uint64_t row) { return row % 64 == 0; }
 
 /// Base of the factories. It finds the index, unless each run does that for itself, and decides where it is read.
 class CQuirnServerBaseIndexActivityFactory : public SourceFactory<>

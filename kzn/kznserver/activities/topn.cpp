@@ -57,8 +57,10 @@ private:
     {
         forgetRows();
         RunReader rows(*inputStream, !hasBest); // else it may want but a part of them
+        IRowsBefore *const source = hasBest ? nullptr : inputStream->queryRowsBefore();
         while (!eoi) {
-            quirnmem::OwnedRow row(rows.nextRow(allRows));
+            quirnmem::OwnedRow row(source && kept == limit ? source->nextRowBefore(sorted.item(limit - 1), compare)
+                                                           : rows.nextRow(source ? numMissing() : allRows));
             if (!row)
                 return;
             if (kept == limit && compare.docompare(sorted.item(limit - 1), row.get()) <= 0)
@@ -73,6 +75,7 @@ private:
             }
         }
     }
+    unsigned numMissing() const { return unsigned(std::min<size_t>(limit - kept, allRows)); }
     /// `sorted` has an empty place behind the rows once one was pushed out.
     void insert(quirnmem::OwnedRow &row)
     {
