@@ -19,7 +19,9 @@ void rtlReleaseRowset(size32_t count, const byte **rowset); // the last one rele
 
 struct IEngineRowAllocator : IInterface // rows of one format; thread-safe
 {
-    virtual void *createRow(size32_t &capacity) = 0; // one reference, at least the format's initial size
+    // One reference. `capacity`: the row's size, 0 while that is not known; then what it has room for, at least the
+    // format's initial size.
+    virtual void *createRow(size32_t &capacity) = 0;
     virtual void *growRow(void *row, size32_t used, size32_t needed, size32_t &capacity) = 0; // may move it
     virtual const void *finalizeRow(void *row, size32_t size, size32_t capacity) = 0; // from now on immutable; destruct
                                                                                       // will run

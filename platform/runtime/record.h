@@ -142,9 +142,9 @@ public:
         return endOfVariable(static_cast<const byte *>(row), variables.size()) + tail;
     }
     size32_t measure(const void *row, size32_t available) const; // NotFound when the row ends beyond `available`
-    size32_t offsetOf(const void *row, unsigned field) const
+    size32_t offsetOf(const void *row, unsigned field) const { return offsetOf(row, fields[field]); }
+    size32_t offsetOf(const void *row, const RtlPlace &place) const
     {
-        const RtlPlace &place = fields[field];
         return (place.anchor ? endOfVariable(static_cast<const byte *>(row), place.anchor) : 0) + place.delta;
     }
     RtlFieldRun runOf(unsigned first, unsigned count) const;

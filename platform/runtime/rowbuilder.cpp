@@ -13,7 +13,8 @@ void rtlThrowFieldOverflow(size32_t required, size32_t capacity, const char *fie
 
 byte *RtlDynamicRowBuilder::ensureCapacity(size32_t required, const char *)
 {
-    row();
+    if (!self)
+        self = create(required);
     if (required > known)
         self = static_cast<byte *>(allocator->growRow(self, known, required, known));
     return self;

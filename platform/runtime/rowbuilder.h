@@ -20,9 +20,9 @@ public:
         }
         return self;
     }
-    virtual byte *createSelf() = 0;                                             // makes the row when there is none
-    virtual byte *ensureCapacity(size32_t required, const char *fieldName) = 0; // the row, perhaps moved; 3102 when it
-                                                                                // cannot grow
+    virtual byte *createSelf() = 0; // makes the row when there is none
+    // The row, perhaps moved; 3102 when it cannot grow. When there is none, `required` should be its size.
+    virtual byte *ensureCapacity(size32_t required, const char *fieldName) = 0;
     virtual void reportMissingRow() const { throwUnexpected("row builder without a row"); }
     virtual IEngineRowAllocator *queryAllocator() const = 0; // child rows come from its getChildAllocator; may be null
 
@@ -53,7 +53,7 @@ public:
     RtlDynamicRowBuilder(const RtlDynamicRowBuilder &) = delete;
     RtlDynamicRowBuilder &operator=(const RtlDynamicRowBuilder &) = delete;
 
-    byte *createSelf() override { return static_cast<byte *>(allocator->createRow(known)); }
+    byte *createSelf() override { return create(0); }
     byte *ensureCapacity(size32_t, const char *) override;
     IEngineRowAllocator *queryAllocator() const override { return allocator; }
 
@@ -68,6 +68,12 @@ public:
     }
 
 private:
+    byte *create(size32_t size)
+    {
+        known = size;
+        return static_cast<byte *>(allocator->createRow(known));
+    }
+
     IEngineRowAllocator *allocator;
 };
 

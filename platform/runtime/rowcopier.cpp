@@ -3,7 +3,6 @@
 #include "platform/runtime/rowwriter.h"
 
 #include <algorithm>
-#include <optional>
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
@@ -63,55 +62,108 @@ size32_t RtlRowCopier::write(ARowBuilder &out, const void *const *rows) const
 
 // ---- Fields by their names -----------------------------------------------------------------------------------------
 
+static constexpr size_t mostJoined = 16; // of more sources the row writer makes the row
+
 size32_t RtlFieldSources::convert(ARowBuilder &out, const RtlRecord &output, Row first, Row second)
 {
-    const Row rows[] = {first, second};
+    const Row given[] = {first, second};
     if (sources.empty())
-        find(output, rows);
+        find(output, given);
     if (!copier.isEmpty()) {
         const void *const values[] = {first.row, second.row};
         return copier.write(out, values);
     }
-    const RtlDynRow firstView(*first.record, first.row);
-    std::optional<RtlDynRow> secondView;
-    if (second.record)
-        secondView.emplace(*second.record, second.row);
+    if (canJoin)
+        return join(out, given);
+    const RtlDynRow rows[] = {RtlDynRow(*first.record, first.row),
+                              RtlDynRow(second.record ? *second.record : *first.record, second.row)};
     RtlRowWriter writer(out, output);
     for (const Source &source : sources) {
-        const RtlDynRow &from = source.row == 1 ? *secondView : firstView;
-        if (source.row == NotFound)
+        if (source.how == How::defaulted)
             writer.skip();
-        else if (source.run.count)
-            writer.putRun(from, source.run);
+        else if (source.how == How::asIs)
+            writer.putRun(rows[source.row], source.run);
         else
-            writer.putField(from.queryRecord().typeOf(source.field), from.queryField(source.field));
+            writer.putField(rows[source.row].queryRecord().typeOf(source.field),
+                            rows[source.row].queryField(source.field));
     }
     return writer.finish();
+}
+
+/// Finds all values first, so that the row is made as large as it has to be.
+size32_t RtlFieldSources::join(ARowBuilder &out, const Row *rows) const
+{
+    struct Value
+    {
+        const byte *begin;
+        size32_t length;
+    } values[mostJoined], *value = values;
+    uint64_t size = 0;
+    for (const Source &source : sources) {
+        const auto [record, row] = rows[source.row];
+        const size32_t offset = record->offsetOf(row, source.run.begin);
+        const byte *begin = static_cast<const byte *>(row) + offset;
+        if (source.how == How::unpadded) {
+            *value = {begin, size32_t(record->typeOf(source.field).getText(begin).size())};
+            size += sizeof(uint32_t);
+        } else {
+            *value = {begin, record->offsetOf(row, source.run.end) - offset};
+        }
+        size += value++->length;
+    }
+    if (size > NotFound)
+        rtlThrowFieldOverflow(NotFound, 0, "row");
+    byte *at = out.need(size32_t(size), "row");
+    value = values;
+    for (const Source &source : sources) {
+        const auto [begin, length] = *value++;
+        if (source.how == How::unpadded) {
+            memcpy(at, &length, sizeof(length));
+            at += sizeof(length);
+        }
+        if (source.how == How::swapped)
+            std::reverse_copy(begin, begin + length, at);
+        else
+            memcpy(at, begin, length);
+        at += length;
+    }
+    return size32_t(size);
+}
+
+RtlFieldSources::How RtlFieldSources::howToWrite(const RtlFieldType &to, const RtlFieldType &from)
+{
+    if (to.text == from.text && from.kind != RtlTypeKind::dataset)
+        return How::asIs;
+    if (isUnsigned(to) && isUnsigned(from) && to.size == from.size)
+        return How::swapped;
+    const bool isText = from.isText() || from.kind == RtlTypeKind::data;
+    return isText && to.kind == from.kind && !to.size ? How::unpadded : How::converted;
 }
 
 void RtlFieldSources::find(const RtlRecord &output, const Row *rows)
 {
     sources.reserve(output.countFields());
     for (unsigned i = 0; i < output.countFields(); ++i) {
-        Source source{NotFound, NotFound, {}};
-        for (unsigned row = 0; row < 2 && rows[row].record && source.row == NotFound; ++row)
-            if ((source.field = rows[row].record->findField(output.nameOf(i))) != NotFound)
-                source.row = row;
-        if (source.row != NotFound) {
+        Source source{How::defaulted, 0, NotFound, {}};
+        for (; source.row < 2 && rows[source.row].record; ++source.row)
+            if ((source.field = rows[source.row].record->findField(output.nameOf(i))) != NotFound)
+                break;
+        if (source.field != NotFound) {
             const RtlRecord &from = *rows[source.row].record;
-            const RtlFieldType &type = from.typeOf(source.field);
-            if (type.text == output.typeOf(i).text && type.kind != RtlTypeKind::dataset) {
-                Source *last = sources.empty() ? nullptr : &sources.back();
-                if (last && last->row == source.row && last->run.count &&
-                    last->field + last->run.count == source.field) {
-                    last->run = from.runOf(last->field, last->run.count + 1);
-                    continue;
-                }
-                source.run = from.runOf(source.field, 1);
+            source.how = howToWrite(output.typeOf(i), from.typeOf(source.field));
+            Source *last = sources.empty() ? nullptr : &sources.back();
+            if (source.how == How::asIs && last && last->how == How::asIs && last->row == source.row &&
+                last->field + last->run.count == source.field) {
+                last->run = from.runOf(last->field, last->run.count + 1);
+                continue;
             }
+            source.run = from.runOf(source.field, 1);
         }
         sources.push_back(source);
     }
+    canJoin = sources.size() <= mostJoined && std::all_of(sources.begin(), sources.end(), [](const Source &source) {
+                  return source.how < How::converted;
+              });
     if (output.getFixedSize())
         findCopies(output, rows);
 }
@@ -122,7 +174,7 @@ void RtlFieldSources::findCopies(const RtlRecord &output, const Row *rows)
     unsigned field = 0;
     for (const Source &source : sources)
         for (unsigned i = 0; i < std::max(source.run.count, 1u); ++i, ++field)
-            if (source.row != NotFound &&
+            if (source.how != How::defaulted &&
                 !found.add(output.queryField(field), source.row, *rows[source.row].record, source.field + i))
                 return;
     copier = std::move(found);

@@ -47,14 +47,26 @@ public:
     size32_t convert(ARowBuilder &out, const RtlRecord &output, Row first, Row second = {nullptr, nullptr});
 
 private:
-    struct Source // of a field of the output, or of several that one row has side by side
+    enum class How : byte
     {
-        unsigned row, field; // NotFound: it gets its default
-        RtlFieldRun run;     // from there on, copied as it is; empty: the field is converted
+        asIs,      // as they are, with the fields behind it that both rows have side by side
+        swapped,   // in the other order of bytes
+        unpadded,  // the text of a field of fixed size
+        converted, // by the row writer
+        defaulted  // neither row has the field
     };
+    struct Source // of a field of the output, or of several
+    {
+        How how;
+        unsigned row, field;
+        RtlFieldRun run; // of what is copied
+    };
+    static How howToWrite(const RtlFieldType &to, const RtlFieldType &from);
     void find(const RtlRecord &output, const Row *rows);
     void findCopies(const RtlRecord &output, const Row *rows);
+    size32_t join(ARowBuilder &out, const Row *rows) const;
 
     std::vector<Source> sources;
-    RtlRowCopier copier; // empty: it cannot make the output
+    bool canJoin = false; // the row writer is not needed
+    RtlRowCopier copier;  // empty: it cannot make the output
 };

@@ -89,6 +89,7 @@ public:
 
     size32_t read(const std::vector<ChildAllocators> *children)
     {
+        out.row(); // made without a size: it is not known yet
         if (record.hasDatasets())
             readFields(children);
         else

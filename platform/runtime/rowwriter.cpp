@@ -29,6 +29,7 @@ void RtlRowWriter::makeRoom(uint64_t required, const RtlField &current)
 {
     if (required > NotFound)
         rtlThrowFieldOverflow(NotFound, 0, current.name.c_str());
+    out.row(); // made without a size: nobody knows it yet
     out.need(size32_t(required), current.name.c_str());
     ensured = std::max(size32_t(required), out.queryRoom());
 }

@@ -134,7 +134,8 @@ public:
     }
     void *createRow(size32_t &capacity) override
     {
-        return pool->allocate(expectedSize.load(std::memory_order_relaxed), capacity);
+        const size32_t size = capacity ? std::max(capacity, initialSize) : expectedSize.load(std::memory_order_relaxed);
+        return pool->allocate(size, capacity);
     }
     void *growRow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
     {
@@ -163,7 +164,7 @@ protected:
     const Owned<IVariableRowPool> pool;
 
 private:
-    /// Rows begin as large as the last one became, so that few have to move while they are built.
+    /// Rows of unknown size begin as large as the last one became, so that few have to move while they are built.
     static constexpr size32_t firstExpected = 48, mostExpected = 4096;
     std::atomic<size32_t> expectedSize{std::max(initialSize, firstExpected)};
 };
@@ -179,7 +180,10 @@ public:
     }
     void *createRow(size32_t &capacity) override
     {
-        void *row = pool->allocate(initialSize + sizeof(Seal), capacity);
+        const size32_t size = std::max(capacity, initialSize);
+        if (size > UINT32_MAX - sizeof(Seal))
+            throwOutOfMemory(size);
+        void *row = pool->allocate(size + sizeof(Seal), capacity);
         capacity -= sizeof(Seal);
         return row;
     }

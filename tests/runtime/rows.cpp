@@ -1,5 +1,6 @@
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/order.h"
+#include "platform/runtime/rowcopier.h"
 #include "support.h"
 #include <cmath>
 #include <gmock/gmock.h>
@@ -252,6 +253,36 @@ TEST_F(RowTest, ConversionGoesByName)
     const byte **points = RtlDynRow(*from->queryTypeInfo(), read.get()).queryRows(2, count);
     ASSERT_EQ(count, 2u);
     EXPECT_EQ(RtlDynRow(*from->queryChildMeta(0)->queryTypeInfo(), points[1]).getInt(0), 2);
+}
+
+TEST_F(RowTest, FieldsComeFromTheFirstRowThatHasThem)
+{
+    Owned<IOutputMetaData> left(
+        createRecordMeta("string8 name; bigunsigned4 id; string city; data4 tag; int2 year; string end")),
+        right(createRecordMeta("string note; unsigned4 id; string12 mark"));
+    OwnedRow leftRow = make(left.get(), [](RtlRowWriter &out) {
+        return out.put("Ann").put(0x01020304u).put("Oslo").put("\1\2").put(-3).put("z").finish();
+    });
+    OwnedRow rightRow =
+        make(right.get(), [](RtlRowWriter &out) { return out.put("").put(9).put("eight or more").finish(); });
+    const std::pair<const char *, const char *> cases[] = {
+        {"string name; unsigned4 id", "Ann|16909060"},
+        {"string city; data4 tag; int2 year; string mark; string note", "Oslo|01020000|-3|eight or mor|"},
+        {"string end; data tag; bigunsigned4 id; string city", "z|0102|16909060|Oslo"},
+        {"string year; string note; unsigned1 none; string city; data4 tag", "-3||0|Oslo|01020000"},
+        {"unsigned8 id; string8 name", "16909060|Ann"},
+    };
+    for (auto [layout, expected] : cases) {
+        Owned<IOutputMetaData> output(createRecordMeta(layout));
+        RtlFieldSources sources;
+        for (int again = 0; again < 2; again++) { // the first time finds the places
+            RtlDynamicRowBuilder builder(&allocatorOf(output.get()));
+            OwnedRow row(builder.finish(sources.convert(builder, *output->queryTypeInfo(),
+                                                        {left->queryTypeInfo(), leftRow.get()},
+                                                        {right->queryTypeInfo(), rightRow.get()})));
+            EXPECT_EQ(textOf(output.get(), row.get()), expected) << layout;
+        }
+    }
 }
 
 TEST_F(RowTest, DictionariesFindTheirRows)
