@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <string_view>
 
@@ -47,23 +48,27 @@ template <char... special> constexpr std::array<bool, 256> makePlain()
     return plain;
 }
 
-/// Whether these eight bytes are printable ASCII without the special ones. A byte may count as special when one before
-/// it is.
-template <char... special> bool areAllPlain(const char *eight)
+/// How many of these eight bytes come before one that is not printable ASCII, or special.
+template <char... special> unsigned countPlain(const char *eight)
 {
     constexpr uint64_t each = 0x0101010101010101;
     uint64_t bytes;
     memcpy(&bytes, eight, sizeof(bytes));
+    // Behind the first such byte others may be marked, too.
     const uint64_t odd = bytes | (bytes - each * 0x20) | (((bytes ^ each * uint64_t(special)) - each) | ...);
-    return !(odd & each * 0x80);
+    return unsigned(std::countr_zero(odd & each * 0x80)) / 8;
 }
 
 /// The first byte that is not printable ASCII, or special.
 template <char... special> const char *skipPlain(const char *at, const char *end)
 {
     static constexpr std::array<bool, 256> plain = makePlain<special...>();
-    while (end - at >= 8 && areAllPlain<special...>(at))
-        at += 8;
+    if (end - at >= 8) {
+        for (; end - at >= 8; at += 8)
+            if (const unsigned count = countPlain<special...>(at); count < 8)
+                return at + count;
+        return end - 8 + countPlain<special...>(end - 8); // some of them once more
+    }
     while (at != end && plain[uint8_t(*at)])
         ++at;
     return at;
@@ -244,8 +249,6 @@ size_t plainJSONLength(size_t length, const char *text)
 
 StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank)
 {
-    if (text.find('%') == text.npos && !(plusIsBlank && text.find('+') != text.npos)) // as most
-        return out.append(text.size(), text.data());
     auto isPlain = [&](char c) { return c != '%' && !(c == '+' && plusIsBlank); };
     while (!text.empty()) {
         const size_t plain = size_t(std::find_if_not(text.begin(), text.end(), isPlain) - text.begin());

@@ -4,6 +4,7 @@
 #include "platform/core/hash.h"
 #include "platform/core/text.h"
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -59,11 +60,17 @@ static size32_t countValid(size32_t len, const char *text)
     const uint8_t *bytes = reinterpret_cast<const uint8_t *>(text);
     size32_t at = 0;
     while (at < len) {
-        uint64_t eight;
-        while (at + 8 <= len && (memcpy(&eight, bytes + at, 8), !(eight & 0x8080808080808080ULL)))
-            at += 8;
-        if (at == len)
-            break;
+        if (len - at >= 8) {
+            uint64_t eight;
+            memcpy(&eight, bytes + at, 8);
+            if (const unsigned ascii = unsigned(std::countr_zero(eight & 0x8080808080808080ULL)) / 8) {
+                at += ascii;
+                continue;
+            }
+        } else if (bytes[at] < 0x80) {
+            at++;
+            continue;
+        }
         size32_t length = characterLength(bytes + at, len - at);
         if (!length)
             break;

@@ -14,10 +14,12 @@ bool JsonRecord::canWrite(const RtlRecord &record)
     return true;
 }
 
+static bool isQuoted(const RtlFieldType &type) { return type.isText() || type.kind == RtlTypeKind::data; }
+
 JsonRecord::JsonRecord(const RtlRecord &record)
 {
-    for (unsigned i = 0; i < record.countFields(); i++)
-        fields.push_back({std::string(",\"") + record.nameOf(i) + "\": ", record.typeOf(i)});
+    for (const RtlField &field : record.queryFields())
+        fields.push_back({",\"" + field.name + (isQuoted(field.type) ? "\": \"" : "\": "), field.type});
 }
 
 // Behind a comma unless it is the first of its object
@@ -29,8 +31,11 @@ inline StringBuffer &JsonRecord::Field::begin(bool &hasMembers, StringBuffer &ou
 
 static StringBuffer &appendText(std::string_view text, StringBuffer &out)
 {
-    if (plainJSONLength(text.size(), text.data()) == text.size())
-        return out.append(text.size(), text.data());
+    const size_t plain = plainJSONLength(text.size(), text.data());
+    out.append(plain, text.data());
+    if (plain == text.size())
+        return out;
+    text.remove_prefix(plain);
     if (rtlIsUtf8(text.size(), text.data()))
         return encodeJSON(text.size(), text.data(), out);
     StringBuffer converted;
@@ -49,10 +54,10 @@ void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, Str
             while ((flags & XWFtrim) && text.ends_with(' '))
                 text.remove_suffix(1);
             if (keepsEmpty || !text.empty())
-                appendText(text, field.begin(hasMembers, out).append('"')).append('"');
+                appendText(text, field.begin(hasMembers, out)).append('"');
         } else if (type.kind == RtlTypeKind::data) {
             if (keepsEmpty || size != type.headerSize)
-                type.appendText(value, field.begin(hasMembers, out).append('"')).append('"');
+                type.appendText(value, field.begin(hasMembers, out)).append('"');
         } else if (type.kind == RtlTypeKind::real && !std::isfinite(rtlLoadReal(type, value))) {
             field.begin(hasMembers, out).append("null");
         } else {
