@@ -11,7 +11,7 @@
 namespace {
 
 constexpr unsigned FlushLength = 32 << 10;
-constexpr unsigned firstRoom = 500; // enough for most results
+constexpr unsigned firstRoom = 4000; // enough for most results
 
 void appendHex(StringBuffer &out, unsigned len, const void *data)
 {

@@ -111,7 +111,7 @@ HttpReply::Member &HttpReply::ensureMember()
 void HttpReply::append(unsigned length, const void *data)
 {
     static constexpr unsigned maxCopied = 0x10000, // a part that is as long grows no more
-        firstRoom = 0x200;                         // enough for most
+        firstRoom = 0x1000;                        // enough for most
     room.add(length);
     Member &member = ensureMember();
     if (!member.isOwn || member.parts.back().length() >= maxCopied) {

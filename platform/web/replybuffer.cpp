@@ -10,7 +10,7 @@
 #include <cstdio>
 
 static constexpr unsigned pieceSize = 65536;
-static constexpr unsigned firstRoom = 512; // enough for most results
+static constexpr unsigned firstRoom = 4000; // enough for most results
 
 FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw,
                                            bool isHttp, const IContextLogger &logger)
