@@ -36,17 +36,18 @@ public:
     }
     const byte *seekKey(const byte *least, size32_t length) override
     {
-        isNextFound = skipTo(Seek{least, length});
-        if (isNextFound)
-            return keys->queryKey() + stepping.queryOffset();
-        endOfData();
-        return nullptr;
+        if (!skipTo(Seek{least, length})) {
+            endOfData();
+            return nullptr;
+        }
+        nextKey = keys->queryKey() + stepping.queryOffset();
+        return nextKey;
     }
     /// The row that a limit no longer allows has to be read.
     uint64_t skipRows(uint64_t count) override
     {
         uint64_t passed = 0;
-        if ((indexFactory.flags & VIRkeepsrows) && !isNextFound) {
+        if ((indexFactory.flags & VIRkeepsrows) && !nextKey) {
             ActivityTimer timer(activityStats, timeActivities);
             if (!eof && firstRead && !openKeys())
                 endOfData();
@@ -60,7 +61,7 @@ public:
     }
     void nextRows(quirnmem::RowArray &taken, unsigned most) override
     {
-        if (isNextFound)
+        if (nextKey)
             return ReturnsRuns::nextRows(taken, most);
         ActivityTimer timer(activityStats, timeActivities);
         const size_t end = taken.length() + most;
@@ -83,7 +84,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         firstRead = true;
-        isNextFound = false;
+        nextKey = nullptr;
         keyedCount = 0;
         ReturnsRuns::doStart(parentExtractSize, parentExtract, paused);
         rowLimit = helper.getRowLimit();
@@ -111,8 +112,8 @@ private:
     {
         if (!isReadable())
             return false;
-        if (std::exchange(isNextFound, false) &&
-            (!wanted.value || memcmp(keys->queryKey() + stepping.queryOffset(), wanted.value, wanted.length) >= 0))
+        const byte *found = std::exchange(nextKey, nullptr);
+        if (found && (!wanted.value || memcmp(found, wanted.value, wanted.length) >= 0))
             return true;
         return wanted.value ? keys->skipTo(stepping.queryOffset(), wanted.length, wanted.value) : keys->nextMatch();
     }
@@ -252,7 +253,7 @@ private:
     uint64_t rowLimit = 0, keyedLimit = 0, chooseNLimit = 0;
     uint64_t keyedCount = 0; // key rows read
     bool eof = false, firstRead = true;
-    bool isNextFound = false; // the manager stands at the next row already
+    const byte *nextKey = nullptr; // what was found for `seekKey`: the manager stands at the next row already
     bool isMerged = false;
 };
 
