@@ -35,7 +35,7 @@ private:
     const Owned<IMessageCollator> collator;
 };
 
-class CProxyDebugContext : public CInterface
+class CProxyDebugContext : public CFindable
 {
 protected:
     CProxyDebugContext(unsigned channel, const ServerIdentifier &agent, uint64_t proxyId)

@@ -42,10 +42,10 @@ extern std::atomic<uint64_t> reopenedDelayNs; // for how long those had been clo
 /// the next, round and round, when that one fails. When a copy to the target is complete, only the target is left.
 ///
 /// A reader holds on to the copy from which it reads, so that it may be closed or replaced meanwhile.
-class CQuirnLazyFileIO final : public CInterface, public ILazyFileIO, public IDelayedFile
+class CQuirnLazyFileIO final : public CFindable, public ILazyFileIO, public IDelayedFile
 {
 public:
-    COUNT_THROUGH(CInterface)
+    COUNT_THROUGH(CFindable)
     CQuirnLazyFileIO(IFile *target, const PartVersion &version); // links; add sources before it is used
     ~CQuirnLazyFileIO() override;
     void beforeDispose() override;
@@ -97,7 +97,7 @@ public:
     bool isFollowing() const { return followsOriginal && !isLeftBehind; } // an original elsewhere
     void noteOriginal(const FileStamp &present);                          // what lies there now
 
-    using CInterface::isAliveAndLink;
+    using CFindable::isAliveAndLink;
     const PartVersion &queryVersion() const { return version; }
     IFile &queryTarget() const { return *target; }
     void checkOpen() { (void)getOpenCopy(); } // 1420 when no source can be opened

@@ -134,10 +134,10 @@ private:
     std::vector<Owned<ILazyFileIO>> parts GUARDED_BY(lock);
 };
 
-class CResolvedFile final : public CInterface, public IResolvedFileCreator, public ISafeSDSSubscription
+class CResolvedFile final : public CFindable, public IResolvedFileCreator, public ISafeSDSSubscription
 {
 public:
-    COUNT_THROUGH(CInterface)
+    COUNT_THROUGH(CFindable)
     CResolvedFile(const char *lfn, const char *physicalName, bool isSuper)
         : lfn(lfn), physicalName(physicalName), isSuper(isSuper)
     {
@@ -211,12 +211,12 @@ public:
     }
     void remove() override;
 
-    bool isAliveAndLink() const override { return isCurrent() && CInterface::isAliveAndLink(); }
+    bool isAliveAndLink() const override { return isCurrent() && CFindable::isAliveAndLink(); }
     bool isCurrent() const override;
     bool leaveIfReplaced(const CatalogueChanges &changes) override;
     void setCache(IResolvedFileCache *cache) override;
 
-    ISafeSDSSubscription *linkIfAlive() override { return CInterface::isAliveAndLink() ? this : nullptr; }
+    ISafeSDSSubscription *linkIfAlive() override { return CFindable::isAliveAndLink() ? this : nullptr; }
     void notify(SubscriptionId, const char *, int, unsigned, const void *) override;
 
 private:

@@ -166,7 +166,7 @@ QueryStatsAggregateRecord hourOf(time_t moment)
     return {start, start + 3600};
 }
 
-class CQueryStatsAggregator final : public CInterfaceOf<IQueryStatsAggregator>
+class CQueryStatsAggregator final : public CInterfaceOf<IQueryStatsAggregator, FindableRefCount>
 {
 public:
     CQueryStatsAggregator(const char *queryName, unsigned expirySeconds)

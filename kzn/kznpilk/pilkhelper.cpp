@@ -22,7 +22,7 @@
 namespace {
 constexpr unsigned connectTimeoutMs = 30000;
 
-class CQuirnPilkHelper : public CInterfaceOf<IQuirnPilkHelper>
+class CQuirnPilkHelper : public CInterfaceOf<IQuirnPilkHelper, FindableRefCount>
 {
 public:
     CQuirnPilkHelper();

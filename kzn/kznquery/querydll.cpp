@@ -12,7 +12,7 @@
 
 namespace {
 
-class CQueryDll final : public CInterfaceOf<IQueryDll>
+class CQueryDll final : public CInterfaceOf<IQueryDll, FindableRefCount>
 {
 public:
     using Opener = ILoadedDllEntry *(const char *name);

@@ -28,7 +28,7 @@ Owned<IQuirnQueryPackageManagerSet> globalPackageSetManager;
 namespace {
 
 /// Of the package sets and the package maps: any change may concern every binding.
-class PackageSubscriber final : public CInterfaceOf<ISafeSDSSubscription>
+class PackageSubscriber final : public CInterfaceOf<ISafeSDSSubscription, FindableRefCount>
 {
 public:
     ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }

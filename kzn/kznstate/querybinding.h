@@ -24,7 +24,7 @@ public:
 };
 
 /// Changed by whoever reloads the node alone; requests read the CLoadedQueries that were published.
-class CQuirnQueryPackageManager : public CInterface
+class CQuirnQueryPackageManager : public CFindable
 {
 public:
     struct MapSource

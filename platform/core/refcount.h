@@ -21,7 +21,7 @@ protected:
 /// The count inside an object. It starts at 1, the maker's reference, and belongs to one object: copies start afresh.
 ///
 /// At 0 it moves far up to `dying`, so that references taken and dropped while the object is taken apart never reach 0
-/// a second time, and linkIfAlive refuses.
+/// a second time.
 class RefCount
 {
 public:
@@ -33,12 +33,32 @@ public:
     /// True for the one caller that has to destroy the object.
     bool release() const
     {
+        if (count.load(std::memory_order_acquire) != 1)
+            return drop();
+        count.store(dying, std::memory_order_relaxed); // nobody else has a reference, or can get one
+        return true;
+    }
+    bool isShared() const { return count.load(std::memory_order_acquire) > 1; }
+
+protected:
+    bool drop() const
+    {
         if (count.fetch_sub(1, std::memory_order_acq_rel) != 1)
             return false;
         count.store(dying, std::memory_order_relaxed);
         return true;
     }
-    bool isShared() const { return count.load(std::memory_order_acquire) > 1; }
+
+    static constexpr unsigned dying = 0x3FFFFFFF;
+    mutable std::atomic<unsigned> count{1};
+};
+
+/// For objects that others find without having a reference: see isAliveAndLink.
+class FindableRefCount : public RefCount
+{
+public:
+    bool release() const { return drop(); }
+    /// False when the last reference has gone.
     bool linkIfAlive() const
     {
         unsigned now = count.load(std::memory_order_relaxed);
@@ -47,15 +67,11 @@ public:
                 return true;
         return false;
     }
-
-private:
-    static constexpr unsigned dying = 0x3FFFFFFF;
-    mutable std::atomic<unsigned> count{1};
 };
 
 /// For objects that all requests count. It has a cache line of its own: else each reference taken would fetch the line
 /// that the others read from.
-struct alignas(64) SharedRefCount : RefCount
+struct alignas(64) SharedRefCount : FindableRefCount
 {
 };
 
@@ -63,20 +79,20 @@ struct alignas(64) SharedRefCount : RefCount
 ///
 /// An object may also be a member of another or stand on the stack: its count then never reaches 0, and its owner ends
 /// all users first.
-class CInterface
+template <class Count> class CountedObject
 {
 public:
-    CInterface() = default;
-    CInterface(const CInterface &) = default;
-    CInterface &operator=(const CInterface &) = default;
-    virtual ~CInterface() = default;
+    CountedObject() = default;
+    CountedObject(const CountedObject &) = default;
+    CountedObject &operator=(const CountedObject &) = default;
+    virtual ~CountedObject() = default;
 
     virtual void Link() const { references.link(); }
     virtual bool Release() const
     {
         if (!references.release())
             return false;
-        const_cast<CInterface *>(this)->beforeDispose();
+        const_cast<CountedObject *>(this)->beforeDispose();
         delete this;
         return true;
     }
@@ -84,12 +100,14 @@ public:
     virtual void beforeDispose() {}
     bool IsShared() const { return references.isShared(); }
     /// Links unless the object is being destroyed. For registries that hold no reference: look up and unregister (in
-    /// beforeDispose) under the registry's lock.
+    /// beforeDispose) under the registry's lock. Only with a FindableRefCount.
     bool isAliveAndLink() const { return references.linkIfAlive(); }
 
 private:
-    RefCount references;
+    Count references;
 };
+using CInterface = CountedObject<RefCount>;
+using CFindable = CountedObject<FindableRefCount>;
 
 /// The same, implementing the counting slots of one interface.
 template <class I, class Count = RefCount> class CInterfaceOf : public I

@@ -38,10 +38,10 @@ public:
 };
 
 /// The lock is held for short: writing, and whatever asks another node, works on links to the parts.
-class CBaseDebugGraphManager : public CInterface, public IProbeManager, public IDebugGraphManager
+class CBaseDebugGraphManager : public CFindable, public IProbeManager, public IDebugGraphManager
 {
 public:
-    COUNT_THROUGH(CInterface)
+    COUNT_THROUGH(CFindable)
 
     void getProbeResponse(IPropertyTree *) override {}
     void noteSink(IActivityBase *sink) override;

@@ -7,7 +7,7 @@
 constexpr unsigned lockTimeoutMs = 60000; // for places in the store that others hold for a moment
 
 /// One way to a workunit. A handle that lockForUpdate made holds the update lock while it lives.
-class WorkUnitHandle final : public CInterfaceOf<IWorkUnit>
+class WorkUnitHandle final : public CInterfaceOf<IWorkUnit, FindableRefCount>
 {
 public:
     WorkUnitHandle(WorkUnitState &state, bool isLocked) : state(&state), isLocked(isLocked) {}

@@ -18,7 +18,7 @@ class WorkUnitHandle;
 /// workunit over several calls: it belongs to one handle and to the thread that made it, and ends with that handle.
 ///
 /// This one lives in memory alone; the stored one (stored.h) overrides what has to reach the cluster store.
-class WorkUnitState : public CInterface
+class WorkUnitState : public CFindable
 {
 public:
     using Change = std::function<void(IPropertyTree &)>;

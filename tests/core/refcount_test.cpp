@@ -30,7 +30,6 @@ public:
     {
         Linked<Tracked> myself(this);
         ++disposals;
-        EXPECT_FALSE(isAliveAndLink());
     }
     int number() const override { return 7; }
 
@@ -104,13 +103,14 @@ TEST(RefCount, OneCountForAllInterfaces)
 TEST(RefCount, RegistryNeverHandsOutADyingObject)
 {
     static std::mutex lock;
-    static CopyMapToMyClass<unsigned, CInterface> registry;
-    struct Registered : CInterface
+    static CopyMapToMyClass<unsigned, CFindable> registry;
+    struct Registered : CFindable
     {
         void beforeDispose() override
         {
             std::lock_guard guard(lock);
             registry.removeIfValue(1, this);
+            EXPECT_FALSE(isAliveAndLink());
         }
         ~Registered() override { value = 0; }
         std::atomic<int> value{42};
@@ -118,7 +118,7 @@ TEST(RefCount, RegistryNeverHandsOutADyingObject)
     std::atomic<bool> stop{false};
     std::thread user([&] {
         while (!stop) {
-            Owned<CInterface> found;
+            Owned<CFindable> found;
             {
                 std::lock_guard guard(lock);
                 found.take(registry.getAlive(1));
@@ -129,7 +129,7 @@ TEST(RefCount, RegistryNeverHandsOutADyingObject)
         }
     });
     for (int i = 0; i < 20000; ++i) {
-        Owned<CInterface> object(new Registered);
+        Owned<CFindable> object(new Registered);
         std::lock_guard guard(lock);
         registry.setValue(1, object.get());
         // The guard goes first: disposing takes the lock.

@@ -7,7 +7,7 @@
 #include <string>
 
 /// A resolved file that has only its name and a number for its contents.
-class TestFile : public CInterfaceOf<IResolvedFile>
+class TestFile : public CInterfaceOf<IResolvedFile, FindableRefCount>
 {
 public:
     TestFile(const char *name, unsigned contents) : name(name), contents(contents) {}

@@ -33,7 +33,7 @@ protected:
     }
 };
 
-class Subscriber final : public CInterfaceOf<ISafeSDSSubscription>
+class Subscriber final : public CInterfaceOf<ISafeSDSSubscription, FindableRefCount>
 {
 public:
     ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
@@ -113,7 +113,7 @@ TEST_F(Pilk, NoticesThatTheStoreHasGone)
 
 TEST_F(Pilk, LastUserMayGoWhileItIsToldOfANewSession)
 {
-    class LastUser final : public CInterfaceOf<ISafeSDSSubscription>
+    class LastUser final : public CInterfaceOf<ISafeSDSSubscription, FindableRefCount>
     {
     public:
         ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
