@@ -360,8 +360,17 @@ public:
     /// Borrowed, or null.
     T *getValue(K key) const
     {
-        auto found = entries.find(Key::lookup(key));
-        return found == entries.end() ? nullptr : found->second;
+        const auto wanted = Key::lookup(key);
+        constexpr size_t worthHashing = 4; // more than that are found sooner by hash
+        if (entries.size() > worthHashing) {
+            auto found = entries.find(wanted);
+            return found == entries.end() ? nullptr : found->second;
+        }
+        const auto isSame = entries.key_eq();
+        for (auto &[known, value] : entries)
+            if (isSame(known, wanted))
+                return value;
+        return nullptr;
     }
     /// A new reference, or null when there is no entry or its object is being destroyed. T has isAliveAndLink.
     [[nodiscard]] T *getAlive(K key) const
