@@ -361,15 +361,14 @@ bool SizeHeap::trim()
 {
     if (!pages.load(std::memory_order_relaxed))
         return false;
-    Hand old;
-    {
-        LockScope block(lock);
-        old = std::exchange(shared, Hand());
-    }
-    old.leave();
     Page *free;
     {
         LockScope block(lock);
+        if (Hand old = std::exchange(shared, Hand()); old.page) {
+            block.leave();
+            old.leave();
+            block.enter();
+        }
         free = takeFreePages();
     }
     bool any = free != nullptr;

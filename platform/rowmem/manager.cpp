@@ -252,13 +252,23 @@ public:
             return row;
         uint64_t needed = placeSize <= maxPlaceSize ? placeSizeOf(sizeClassOf(uint32_t(placeSize)))
                                                     : (placeSize + pageSize - 1) & ~(pageSize - 1);
-        if (needed * 2 > had)
+        if (needed * 2 > had || mayWaste(had - needed))
             return row;
         return moveTo(rows.allocate(size, owner), row, size);
     }
     void trim() override { rows.heaps.trim(); }
 
 private:
+    /// A few rows may stay in large places: a heap for smaller ones would begin with a page of its own.
+    bool mayWaste(uint64_t bytes)
+    {
+        constexpr uint64_t little = 2048;
+        const uint64_t sum = wasted.load(std::memory_order_relaxed) + bytes;
+        if (sum > little)
+            return false;
+        wasted.store(sum, std::memory_order_relaxed);
+        return true;
+    }
     /// The old row ends without its hook: what it refers to has moved along.
     static void *moveTo(void *to, void *from, size32_t used)
     {
@@ -270,6 +280,8 @@ private:
         releaseRow(from);
         return to;
     }
+
+    std::atomic<uint64_t> wasted{0}; // roughly, as threads may come at once
 };
 
 class RowManager : public CInterfaceOf<IRowManager>
