@@ -11,6 +11,8 @@
 #include "platform/tree/config.h"
 #include "platform/workunit/workunit.h"
 
+#include <optional>
+
 constexpr unsigned allReadings = 0xffff;
 
 // ---- One graph -----------------------------------------------------------------------------------------------------
@@ -27,7 +29,9 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
     }
 
     LockScope turn(graphTurn);
-    ActiveSpanScope span(queryThreadActiveSpan()->createChild(name));
+    std::optional<ActiveSpanScope> span;
+    if (ISpan *outer = queryThreadActiveSpan(); outer->isRecording())
+        span.emplace(outer->createChild(name));
     const bool isMeasured = workUnit || statsWu;
     const ProcessInfo startProcessInfo(isMeasured ? allReadings : 0);
     const uint64_t graphStartCycles = cycleCount();

@@ -98,7 +98,12 @@ protected:
     IPropertyTree &useContext(unsigned sequence) NEEDS_LOCK(contextCrit);
     /// The tree for reading one value of it.
     IPropertyTree &useValue(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
-    const IPropertyTree &useScalar(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
+    struct ValuePlace
+    {
+        const IPropertyTree &tree;
+        const char *path;
+    };
+    ValuePlace useScalar(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     /// Null when there is none.
     Owned<const IPropertyTree> getDataset(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
     IDeserializedResultStore &useResultStore(unsigned sequence);

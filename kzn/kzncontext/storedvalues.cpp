@@ -90,14 +90,16 @@ bool CQuirnContextBase::isClients(const char *name, unsigned sequence) const
 
 // ---- Scalars -------------------------------------------------------------------------------------------------------
 
-/// The tree of a value that query code reads as one. An object from a client is none, and not taken for an empty text.
-const IPropertyTree &CQuirnContextBase::useScalar(const char *name, unsigned sequence)
+/// Where a value is that query code reads as one. An object from a client is none, and not taken for an empty text.
+CQuirnContextBase::ValuePlace CQuirnContextBase::useScalar(const char *name, unsigned sequence)
 {
     const IPropertyTree &tree = useValue(name, sequence);
-    const IPropertyTree *element = tree.queryChildNamed(name); // the name may be a path, too
-    if (element && viewValue(*element, nullptr).text.empty() && isClients(name, sequence) && element->queryChild("*"))
+    const IPropertyTree *element = tree.queryChildNamed(name);
+    if (!element)
+        return {tree, name}; // the name may be a path, too
+    if (viewValue(*element, nullptr).text.empty() && isClients(name, sequence) && element->queryChild("*"))
         throwErrorf(MSGAUD_user, errorDataValue, "%s has to be a single value", name);
-    return tree;
+    return {*element, nullptr};
 }
 
 /// Where it stands in its tree, which no other thread gets at meanwhile. A text is UTF-8.
@@ -106,9 +108,8 @@ class CQuirnContextBase::StoredValue
 public:
     StoredValue(CQuirnContextBase &context, const char *name, unsigned sequence) : block(context.contextCrit)
     {
-        const IPropertyTree &tree = context.useScalar(name, sequence);
-        const IPropertyTree *element = tree.queryChildNamed(name);
-        value = element ? viewValue(*element, nullptr) : viewValue(tree, name);
+        const ValuePlace place = context.useScalar(name, sequence);
+        value = viewValue(place.tree, place.path);
     }
     bool exists() const { return value.found; }
     bool isBinary() const { return value.binary; }
@@ -124,7 +125,8 @@ private:
 bool CQuirnContextBase::getResultBool(const char *name, unsigned sequence)
 {
     LockScope block(contextCrit);
-    return useScalar(name, sequence).readBool(name);
+    const ValuePlace place = useScalar(name, sequence);
+    return place.tree.readBool(place.path);
 }
 
 int64_t CQuirnContextBase::getResultInt(const char *name, unsigned sequence)

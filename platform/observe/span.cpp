@@ -74,8 +74,8 @@ bool readHex(const char *text, unsigned digits, uint64_t &value)
     return true;
 }
 
-// What all spans of a request share.
-struct TraceIds : public CInterface
+// What all spans of a request have in common.
+struct TraceIds
 {
     uint64_t traceHigh = 0, traceLow = 0;
     uint64_t flags = 0;
@@ -125,8 +125,8 @@ StringBuffer &appendQuoted(const char *text, StringBuffer &out)
 class Span final : public CInterfaceOf<ISpan>
 {
 public:
-    Span(const char *name, TraceIds *taken, uint64_t spanId, uint64_t parentId, const SpanTimeStamp *started)
-        : ids(taken), spanId(spanId), parentId(parentId)
+    Span(const char *name, TraceIds ids, uint64_t spanId, uint64_t parentId, const SpanTimeStamp *started)
+        : ids(std::move(ids)), spanId(spanId), parentId(parentId)
     {
         if (!spanLogging.load(std::memory_order_relaxed))
             return;
@@ -168,9 +168,9 @@ public:
         recording->message = message ? message : "";
     }
 
-    const char *queryGlobalId() const override { return orNull(ids->globalId.c_str()); }
-    const char *queryCallerId() const override { return orNull(ids->callerId.c_str()); }
-    const char *queryLocalId() const override { return orNull(ids->localId); }
+    const char *queryGlobalId() const override { return orNull(ids.globalId.c_str()); }
+    const char *queryCallerId() const override { return orNull(ids.callerId.c_str()); }
+    const char *queryLocalId() const override { return orNull(ids.localId); }
 
     NameValueSet *getSpanContext() const override { return makeHeaders(queryCallerId()); }
     // The service is called by this request, so this request's local id is what it learns as its caller's.
@@ -189,7 +189,7 @@ public:
         return out.append(']');
     }
 
-    ISpan *createChild(const char *name) override { return new Span(name, ids.getLink(), randomId(), spanId, nullptr); }
+    ISpan *createChild(const char *name) override { return new Span(name, ids, randomId(), spanId, nullptr); }
 
 private:
     static const char *orNull(const char *text) { return *text ? text : nullptr; }
@@ -198,8 +198,8 @@ private:
     {
         Owned<NameValueSet> headers(new NameValueSet(true));
         char traceParent[56];
-        snprintf(traceParent, sizeof(traceParent), "00-%016llx%016llx-%016llx-%02x", (unsigned long long)ids->traceHigh,
-                 (unsigned long long)ids->traceLow, (unsigned long long)spanId, unsigned(ids->flags));
+        snprintf(traceParent, sizeof(traceParent), "00-%016llx%016llx-%016llx-%02x", (unsigned long long)ids.traceHigh,
+                 (unsigned long long)ids.traceLow, (unsigned long long)spanId, unsigned(ids.flags));
         headers->set("traceparent", traceParent);
         if (const char *globalId = queryGlobalId())
             headers->set("Global-Id", globalId);
@@ -229,8 +229,8 @@ private:
     {
         StringBuffer line("span ");
         appendQuoted(recording->name.c_str(), line);
-        line.appendFormat(" trace=%016llx%016llx span=%016llx", (unsigned long long)ids->traceHigh,
-                          (unsigned long long)ids->traceLow, (unsigned long long)spanId);
+        line.appendFormat(" trace=%016llx%016llx span=%016llx", (unsigned long long)ids.traceHigh,
+                          (unsigned long long)ids.traceLow, (unsigned long long)spanId);
         if (parentId)
             line.appendFormat(" parent=%016llx", (unsigned long long)parentId);
         appendId(" global=", queryGlobalId(), line);
@@ -253,7 +253,7 @@ private:
             out.append(label).append(id);
     }
 
-    const Owned<TraceIds> ids;
+    const TraceIds ids;
     const uint64_t spanId, parentId;
     std::unique_ptr<Recording> recording;
 };
@@ -270,34 +270,34 @@ ISpan *getNullSpan() { return linked(observe::queryNullSpan()); }
 ISpan *createServerSpan(const char *name, const NameValueSet *headers, const SpanTimeStamp *started,
                         bool ensureGlobalId)
 {
-    Owned<TraceIds> ids(new TraceIds);
+    TraceIds ids;
     if (headers)
         headers->forEach([&](const char *header, const char *value) {
             if (equalNoCase(header, "traceparent")) {
-                ids->readTraceParent(value);
+                ids.readTraceParent(value);
             } else if (equalNoCase(header, "Global-Id")) {
                 if (acceptId(value))
-                    ids->globalId = value;
+                    ids.globalId = value;
             } else if (equalNoCase(header, "Caller-Id")) {
                 if (acceptId(value))
-                    ids->callerId = value;
+                    ids.callerId = value;
             }
         });
-    if (!(ids->traceHigh | ids->traceLow)) {
-        ids->traceHigh = randomId();
-        ids->traceLow = randomId();
+    if (!(ids.traceHigh | ids.traceLow)) {
+        ids.traceHigh = randomId();
+        ids.traceLow = randomId();
     }
-    if (ids->globalId.empty() && ensureGlobalId) {
+    if (ids.globalId.empty() && ensureGlobalId) {
         char high[17], low[17];
         formatId(randomId(), high);
         formatId(randomId(), low);
-        ids->globalId.append(high).append(low);
+        ids.globalId.append(high).append(low);
     }
     uint64_t spanId = randomId();
-    if (!ids->globalId.empty())
-        formatId(spanId, ids->localId);
-    uint64_t parent = ids->parentSpan;
-    return new Span(name, ids.detach(), spanId, parent, started);
+    if (!ids.globalId.empty())
+        formatId(spanId, ids.localId);
+    const uint64_t parent = ids.parentSpan;
+    return new Span(name, std::move(ids), spanId, parent, started);
 }
 
 // ---- The thread's active spans ----
