@@ -17,7 +17,8 @@ constexpr uint32_t noMinimum = 0xffffffff;
 
 void QuirnQueryStats::noteQuery(bool failed, unsigned elapsedMs)
 {
-    totalTime.fetch_add(elapsedMs, relaxed);
+    if (elapsedMs) // most take less than one
+        totalTime.fetch_add(elapsedMs, relaxed);
     for (uint32_t seen = maxTime.load(relaxed);
          elapsedMs > seen && !maxTime.compare_exchange_weak(seen, elapsedMs, relaxed);)
         ;
