@@ -9,7 +9,11 @@ class ReturnsGroups : public ReturnsRuns<Base>, public IRowsBefore
 {
 public:
     using ReturnsRuns<Base>::ReturnsRuns;
-    IRowsBefore *queryRowsBefore() override { return this; }
+    IRowsBefore *queryRowsBefore() override
+    {
+        mostAreDropped = true;
+        return this;
+    }
     const void *nextRowBefore(const void *last, const ICompare &order) override
     {
         ActivityTimer timer(this->activityStats, this->timeActivities);
@@ -22,6 +26,10 @@ public:
     }
 
 protected:
+    void startGroups()
+    {
+        groups.start(this->rowAllocator.get(), this->queryCodeContext(), this->activityId, mostAreDropped);
+    }
     /// Before each row. False: there is none.
     virtual bool gather() = 0;
     /// All groups were returned.
@@ -36,6 +44,8 @@ protected:
     RowAggregator groups{groupHelper, groupHelper};
 
 private:
+    bool mostAreDropped = false; // by who reads them
+
     template <class Next> const void *returnNext(Next next)
     {
         if (!gather())

@@ -55,11 +55,11 @@ RowAggregator::RowAggregator(IHVundHashAggregateExtra &keys, IHVundRowAggregator
 {
 }
 
-void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsigned)
+void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsigned, bool mostAreDropped)
 {
     reset();
     IOutputMetaData &format = *allocator->queryOutputMeta();
-    if (format.getFixedSize() && !(format.getMetaFlags() & MDFneeddestruct))
+    if (mostAreDropped && format.getFixedSize() && !(format.getMetaFlags() & MDFneeddestruct))
         places.emplace(*allocator, format.getFixedSize());
     builder.emplace(allocator, places ? &*places : nullptr);
     widen(64);

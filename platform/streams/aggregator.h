@@ -14,8 +14,8 @@
 struct IHVundHashAggregateExtra;
 struct IHVundRowAggregator;
 
-/// Places for the totals of groups, all of one size and without children. A total becomes a row when it is returned:
-/// of many groups most are often only looked at.
+/// Places for the totals of groups, all of one size and without children, where most are only looked at. A total
+/// becomes a row when it is returned.
 class TotalPlaces
 {
 public:
@@ -95,7 +95,8 @@ public:
     RowAggregator(const RowAggregator &) = delete;
     RowAggregator &operator=(const RowAggregator &) = delete;
 
-    void start(IEngineRowAllocator *allocator, ICodeContext *context, unsigned activityId); // allocator borrowed
+    /// The allocator is borrowed. `mostAreDropped`: nextRowBefore will pass over most groups.
+    void start(IEngineRowAllocator *allocator, ICodeContext *context, unsigned activityId, bool mostAreDropped = false);
     AggregateRowBuilder &addRow(const void *row);           // takes no reference; answers the group until the next call
     AggregateRowBuilder &mergeElement(const void *partial); // the row of a group of another aggregator
     [[nodiscard]] const void *nextRow();                    // of the next group, the caller's; null at the end

@@ -77,8 +77,9 @@ public:
     /// Passes over that many rows, which it need not make. Returns how many there were: fewer when a null came next,
     /// which is then read.
     virtual uint64_t skipRows(uint64_t count);
-    virtual IRowRuns *queryRowRuns() { return nullptr; }       // null: it has its rows only one by one
-    virtual IRowsBefore *queryRowsBefore() { return nullptr; } // null: it makes every row
+    virtual IRowRuns *queryRowRuns() { return nullptr; } // null: it has its rows only one by one
+    /// Asked for before the start, by who wants few of the rows. Null: it makes every row.
+    virtual IRowsBefore *queryRowsBefore() { return nullptr; }
     /// From its start on. Null: it can only be sought by making rows.
     virtual IKeySteps *queryKeySteps() { return nullptr; }
 };

@@ -235,6 +235,49 @@ TEST(HashAggregate, SumsByKeyOverAllOrWithinGroups)
     EXPECT_EQ(sum("") + sum("", true), "");
 }
 
+TEST(HashAggregate, GivesTopNTheGroupsThatComeFirst)
+{
+    struct Largest : CVundArgOf<IHVundTopNArg>, ICompare
+    {
+        Largest(int64_t limit, bool isGrouped)
+            : CVundArgOf(SumOf<IHVundHashAggregateArg>::format(isGrouped)), limit(limit)
+        {
+        }
+        ICompare *queryRowCompare() override { return this; }
+        int64_t getLimit() override { return limit; }
+        int docompare(const void *left, const void *right) const override
+        {
+            return int(SumOf<IHVundHashAggregateArg>::read(right).sum) -
+                   int(SumOf<IHVundHashAggregateArg>::read(left).sum);
+        }
+        const int64_t limit;
+    };
+    auto top = [](int64_t limit, const std::string &rows, bool isGrouped = false) {
+        const std::string grouped = isGrouped ? " grouped='1'" : "";
+        TestGraph graph(("<Activity id='1' kind='inlinetable'" + grouped +
+                         "/><Activity id='2' kind='hashaggregate' in='1'" + grouped +
+                         "/><Activity id='3' kind='topn' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>")
+                            .c_str());
+        graph.rows(1, idLayout, rows.c_str());
+        graph.helper(2, [=] { return new HashSumOf<IHVundHashAggregateArg>(isGrouped); });
+        graph.helper(3, [=] { return new Largest(limit, isGrouped); });
+        const std::string found = graph.run();
+        const std::string &figures = graph.statistics();
+        const std::string name = "a2:NumRowsProcessed="; // of two runs
+        const size_t at = figures.find(name);
+        return found +
+               (at == figures.npos ? "" : " of " + std::to_string(atoi(figures.c_str() + at + name.size()) / 2));
+    };
+    const char *rows = "11; 21; 12; 31; 13; 41; 22";
+    EXPECT_EQ(top(0, rows), "");
+    EXPECT_EQ(top(1, rows), "2,43 of 4");
+    EXPECT_EQ(top(3, rows), "2,43; 4,41; 1,36 of 4");
+    EXPECT_EQ(top(9, rows), "2,43; 4,41; 1,36; 3,31 of 4");
+    EXPECT_EQ(top(1, "11; 21; 31 | 12 | 52; 41; 53; 61; 42", true), "3,31 | 1,12 | 5,105 of 7");
+    EXPECT_EQ(top(2, listIds(0, 9999)), "999,99945; 998,99845 of 1000");
+    EXPECT_EQ(top(2, listIds(0, 99) + "; 666660; 666666"), "ERROR 77: cannot");
+}
+
 TEST(Aggregate, GivesOneRowOrOneForEachGroup)
 {
     auto sum = [](const char *rows, VundActivityKind kind = VAKaggregate) {

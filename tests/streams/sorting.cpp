@@ -499,8 +499,8 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
         helper.size = size;
         Owned<IOutputMetaData> sums(createRecordMeta(layout));
         RowAggregator aggregator(helper, helper), merged(helper, helper);
-        aggregator.start(&allocatorOf(sums.get()), nullptr, 1);
-        merged.start(&allocatorOf(sums.get()), nullptr, 1);
+        aggregator.start(&allocatorOf(sums.get()), nullptr, 1, true);
+        merged.start(&allocatorOf(sums.get()), nullptr, 1, true);
         for (int i = 0; i < 5000; ++i) {
             OwnedRow row(numberRow((i * 7 % 500) * 1000 + 2));
             aggregator.addRow(row.get());

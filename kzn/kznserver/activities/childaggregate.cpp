@@ -52,7 +52,7 @@ protected:
     {
         gathered = false;
         ReturnsGroups::doStart(parentExtractSize, parentExtract, paused);
-        groups.start(rowAllocator.get(), queryCodeContext(), activityId);
+        startGroups();
     }
     bool gather() override
     {

@@ -39,7 +39,7 @@ protected:
 private:
     void readGroups()
     {
-        groups.start(rowAllocator.get(), queryCodeContext(), activityId);
+        startGroups();
         RunReader rows(*inputStream, true);
         for (bool anyRows = false;; anyRows = true) {
             quirnmem::OwnedRow row(rows.nextRow(allRows));

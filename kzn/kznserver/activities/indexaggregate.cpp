@@ -189,7 +189,7 @@ protected:
     {
         gathered = false;
         ReturnsGroups::doStart(parentExtractSize, parentExtract, paused);
-        groups.start(rowAllocator.get(), queryCodeContext(), activityId);
+        startGroups();
         processAllKeys(noRowLimit, noRowLimit, noStopAfter);
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool isTranslated) override

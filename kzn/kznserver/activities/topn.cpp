@@ -36,6 +36,11 @@ public:
         ++processed;
         return sorted.takeFirst();
     }
+    void connectInputStreams(bool consumerOrdered) override
+    {
+        CQuirnServerLateStartActivity::connectInputStreams(consumerOrdered);
+        rowsBefore = inputStream->queryRowsBefore();
+    }
     void reset() override
     {
         forgetRows();
@@ -57,7 +62,7 @@ private:
     {
         forgetRows();
         RunReader rows(*inputStream, !hasBest); // else it may want but a part of them
-        IRowsBefore *const source = hasBest ? nullptr : inputStream->queryRowsBefore();
+        IRowsBefore *const source = hasBest ? nullptr : rowsBefore;
         while (!eoi) {
             quirnmem::OwnedRow row(source && kept == limit ? source->nextRowBefore(sorted.item(limit - 1), compare)
                                                            : rows.nextRow(source ? numMissing() : allRows));
@@ -108,6 +113,7 @@ private:
 
     IHVundTopNArg &helper = helperOf<IHVundTopNArg>();
     const ICompare &compare = *helper.queryRowCompare();
+    IRowsBefore *rowsBefore = nullptr; // of the input; null: it has none
     quirnmem::RowArray sorted{&ctx->queryRowManager(), activityId};
     size_t kept = 0; // rows in front of `sorted`
     size_t limit = 0;
