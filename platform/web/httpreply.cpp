@@ -110,8 +110,8 @@ HttpReply::Member &HttpReply::ensureMember()
 
 void HttpReply::append(unsigned length, const void *data)
 {
-    static constexpr unsigned maxCopied = 0x10000, // a part that is as long grows no more
-        firstRoom = 0x1000;                        // enough for most
+    static constexpr unsigned maxCopied = 0x10000;       // a part that is as long grows no more
+    const unsigned firstRoom = isArray ? 0x200 : 0x1000; // enough for most; an array may have very many members
     room.add(length);
     Member &member = ensureMember();
     if (!member.isOwn || member.parts.back().length() >= maxCopied) {
