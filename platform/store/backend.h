@@ -67,7 +67,8 @@ public:
     virtual void unlock(const char *path, uint64_t connection) = 0;
 
     virtual uint64_t lastChange() = 0;
-    /// Appends what changed after `seq` and moves it to the newest change; false: some of it is no longer known.
+    /// Appends what changed after `seq` and moves it to the newest change; false: some of it is not known, as it was
+    /// long ago or the store was put back to an earlier state.
     virtual bool changesSince(uint64_t &seq, StoreChanges &out) = 0;
     /// Take the mark, look, then wait: returns at once when something was committed since the mark. May return early.
     virtual unsigned queryMark() = 0;

@@ -416,25 +416,32 @@ void SqlStore::dropEphemeral(SqlDb &db, const std::string &path)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-uint64_t SqlStore::lastChange()
+static uint64_t lastChangeIn(SqlDb &db)
 {
-    return read([](SqlDb &db) {
-        SqlQuery query(db, "SELECT max(seq) FROM change");
-        return query.next() ? uint64_t(query.number(0)) : 0;
-    });
+    SqlQuery query(db, "SELECT max(seq) FROM change");
+    return query.next() ? uint64_t(query.number(0)) : 0;
 }
+
+uint64_t SqlStore::lastChange() { return read(lastChangeIn); }
 
 bool SqlStore::changesSince(uint64_t &seq, StoreChanges &out)
 {
     return read([&](SqlDb &db) {
-        SqlQuery query(db, "SELECT seq, path, kind FROM change WHERE seq>$1 ORDER BY seq");
+        SqlQuery query(db, "SELECT seq, path, kind FROM change WHERE seq>=$1 ORDER BY seq");
         query.bind(int64_t(seq));
-        bool complete = true;
+        bool complete = true, any = false;
         while (query.next()) {
             uint64_t found = uint64_t(query.number(0));
+            any = true;
+            if (found == seq)
+                continue;
             complete = complete && found == seq + 1;
             out.push_back({found, StringAttr(query.text(1).c_str()), StoreChange(query.number(2))});
             seq = found;
+        }
+        if (!any && seq) { // it is another store by now, or an earlier state of this one
+            seq = lastChangeIn(db);
+            return false;
         }
         return complete;
     });

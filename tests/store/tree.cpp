@@ -1,3 +1,4 @@
+#include "platform/store/backend.h"
 #include "support.h"
 #include <thread>
 #include <vector>
@@ -233,6 +234,20 @@ TEST_F(StoreTree, SubscribersHearOfChangesAtAndBelowTheirPath)
     writeValue("PackageMaps/PackageMap[@id='a']", "@x", "2");
     EXPECT_TRUE(one->hears("PackageMaps/PackageMap[@id='a'];"));
     EXPECT_EQ(all->take(), "");
+}
+
+TEST_F(StoreTree, TellsWhoHasSeenMoreThanThereIsToLookAtAll)
+{
+    writeValue("a", "@x", "1");
+    Owned<IStoreBackend> store = getStoreBackend();
+    StoreChanges changes;
+    const uint64_t latest = store->lastChange();
+    uint64_t seen = latest;
+    EXPECT_TRUE(store->changesSince(seen, changes));
+    seen += 5; // of the changes before a copy was put back
+    EXPECT_FALSE(store->changesSince(seen, changes));
+    EXPECT_EQ(seen, latest);
+    EXPECT_TRUE(changes.empty());
 }
 
 TEST_F(StoreTree, SubscriberMayEndTheSession)
