@@ -48,7 +48,10 @@ private:
         for (unsigned left = csvHelper.queryCsvParameters()->getHeaderLines(); left; --left)
             stream->skip(nextLine());
     }
-    size32_t nextLine() { return isAborted() ? 0 : splitter.splitLine(stream, maxRowSize); }
+    size32_t nextLine()
+    {
+        return isAborted() ? 0 : namingLine(stream->tell(), [&] { return splitter.splitLine(stream, maxRowSize); });
+    }
 
     IHVundCsvReadArg &csvHelper = static_cast<IHVundCsvReadArg &>(helper);
     const size32_t maxRowSize;

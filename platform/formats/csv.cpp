@@ -223,6 +223,8 @@ size32_t CSVSplitter::splitLine(ISerialInputStream *in, size32_t maxRowSize)
         }
         auto seen = size32_t(std::min<uint64_t>(got, most));
         End end = split(text, seen);
+        if (end == End::openQuote && got < asked) // all that follows would be taken for one field
+            throwError(MSGAUD_user, errorBadText, "A field begins with a quote, and no quote ends it");
         bool isWhole = got < asked || (end == End::terminated && lineLength + longestToken <= seen);
         if (isWhole && lineLength <= maxRowSize)
             return lineLength;

@@ -325,7 +325,7 @@ protected:
     }
     const void *makeRow(bool &isEnd) override
     {
-        while (const size32_t length = csvSplitter.splitLine(streamReader, factory.maxCsvRowSize)) {
+        while (const size32_t length = splitLine()) {
             size32_t size = 0;
             RtlDynamicRowBuilder builder(rowAllocator.get());
             if (headerLines)
@@ -343,6 +343,12 @@ protected:
     }
 
 private:
+    size32_t splitLine()
+    {
+        return namingLine(*streamReader, streamReader->tell(),
+                          [&] { return csvSplitter.splitLine(streamReader, factory.maxCsvRowSize); });
+    }
+
     IHVundCsvReadArg &readHelper = helperOf<IHVundCsvReadArg>();
     CSVSplitter csvSplitter;
     IDirectStreamReader *streamReader = nullptr;
