@@ -11,9 +11,9 @@
 
 void TotalPlaces::addBlock()
 {
-    const size_t bytes = placesOfBlock * size, pointers = (bytes + sizeof(byte *) - 1) / sizeof(byte *);
+    const size_t bytes = placesOfBlock * step;
     blocks.push_back(nullptr);
-    blocks.back() = allocator.allocateRowset(size32_t(pointers));
+    blocks.back() = allocator.allocateRowset(size32_t(bytes / sizeof(byte *)));
     next = reinterpret_cast<byte *>(blocks.back());
     end = next + bytes;
 }

@@ -20,7 +20,8 @@ class TotalPlaces
 {
 public:
     TotalPlaces(IEngineRowAllocator &allocator, size32_t size)
-        : allocator(allocator), size(size), placesOfBlock(std::clamp<size_t>(4096 / size, 1, 64))
+        : allocator(allocator), size(size), step((size_t(size) + 7) & ~size_t(7)),
+          placesOfBlock(std::clamp<size_t>(4096 / step, 1, 64))
     {
     }
     ~TotalPlaces() { free(blocks.size() * placesOfBlock); }
@@ -31,7 +32,7 @@ public:
     {
         if (next == end)
             addBlock();
-        return std::exchange(next, next + size);
+        return std::exchange(next, next + step);
     }
     void free(size_t number); // of the first places: whole blocks
 
@@ -41,6 +42,7 @@ public:
 private:
     void addBlock();
 
+    const size_t step; // places lie as rows do, at multiples of 8 bytes
     const size_t placesOfBlock;
     std::vector<const byte **> blocks; // of row memory
     byte *next = nullptr, *end = nullptr;

@@ -487,6 +487,7 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
         }
         size32_t add(ARowBuilder &out, int more)
         {
+            EXPECT_EQ(reinterpret_cast<uintptr_t>(out.row()) % 8, 0u);
             int total = numberOf(out.row() + 4) + more;
             memcpy(out.row() + 4, &total, 4);
             return size;
@@ -495,7 +496,8 @@ TEST_F(SortingTest, AggregatesByKeyInOrderOfTheFirstRow)
         size32_t size;
     } helper;
     helper.keys = &keys;
-    for (auto [layout, size] : {std::pair("int4 key; int4 total", 8u), {"int4 key; int4 total; string note", 12u}}) {
+    for (auto [layout, size] :
+         {std::pair("int4 key; int4 total; int4 more", 12u), {"int4 key; int4 total; string note", 12u}}) {
         helper.size = size;
         Owned<IOutputMetaData> sums(createRecordMeta(layout));
         RowAggregator aggregator(helper, helper), merged(helper, helper);
