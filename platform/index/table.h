@@ -63,7 +63,8 @@ public:
             value += piece.size;
         }
     }
-    // Of up to 8 bytes, the first one lowest; above them stands anything.
+    // Of up to 8 bytes, the first one lowest; above them stands anything. A file that is being changed may name any
+    // columns: shifts are held within the number.
     uint64_t getShort(unsigned row) const
     {
         const byte *value = values + size_t(row) * stride;
@@ -72,11 +73,12 @@ public:
             return whole;
         const unsigned start = load<uint16_t>(columns), end = load<uint16_t>(columns + 2 * stride - 2) + 1;
         if (end - start == stride) { // side by side, as in most numbers
-            const uint64_t mask = ~uint64_t(0) >> (64 - 8 * stride);
-            return (whole & ~(mask << 8 * start)) | (load<uint64_t>(value) & mask) << 8 * start;
+            const uint64_t mask = ~uint64_t(0) >> (64 - 8 * stride) % 64;
+            const unsigned shift = 8 * start % 64;
+            return (whole & ~(mask << shift)) | (load<uint64_t>(value) & mask) << shift;
         }
         for (unsigned i = 0; i < stride; i++) {
-            const unsigned shift = load<uint16_t>(columns + 2 * i) * 8;
+            const unsigned shift = 8 * load<uint16_t>(columns + 2 * i) % 64;
             whole = (whole & ~(uint64_t(0xFF) << shift)) | uint64_t(value[i]) << shift;
         }
         return whole;
