@@ -137,13 +137,17 @@ struct Sample
     std::vector<size_t> nodes;
 };
 
-uint64_t useRow(const RtlRecord &record, const IKeyManager &manager)
+uint64_t useRow(const RtlRecord &record, const byte *row)
 {
-    uint64_t sum = manager.queryFilePosition();
-    RtlDynRow view(record, manager.queryRow());
+    uint64_t sum = 0;
+    RtlDynRow view(record, row);
     for (unsigned i = 0; i < record.countFields(); i++)
         sum += byte(*view.queryField(i)) + record.typeOf(i).valueSize(view.queryField(i));
     return sum;
+}
+uint64_t useRow(const RtlRecord &record, const IKeyManager &manager)
+{
+    return useRow(record, manager.queryRow()) + manager.queryFilePosition();
 }
 
 void readAll(const RtlRecord &record, IKeyIndex *key, uint64_t build, MemoryBuffer &cursorEnd)
@@ -175,6 +179,16 @@ void readAll(const RtlRecord &record, IKeyIndex *key, uint64_t build, MemoryBuff
             manager->rewind(false);
             while (manager->nextMatch() && manager->skipTo(stepOffset, 2, "\5\5"))
                 sum += useRow(record, *manager);
+        });
+        reads([&] {
+            Owned<IKeyManager> manager(create("a=100..600"));
+            manager->rewind(false);
+            for (auto rows = manager->nextRows(50); !rows.empty(); rows = manager->nextRows(50))
+                for (const byte *row : rows)
+                    sum += useRow(record, row);
+            manager->rewind(false);
+            while (manager->nextMatch() && manager->skipMatches(20))
+                sum += *manager->queryKey();
         });
         reads([&] {
             MemoryBuffer cursor;

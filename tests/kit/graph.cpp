@@ -7,6 +7,7 @@
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/kinds.h"
+#include "platform/streams/runreader.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/context.h"
@@ -155,8 +156,9 @@ private:
     void collect()
     {
         const char *separator = "";
+        RunReader rows(*inputStream, true); // as results are written
         for (bool atEnd = false;;) {
-            quirnmem::OwnedRow row(inputStream->nextRow());
+            quirnmem::OwnedRow row(rows.nextRow(32));
             if (!row) {
                 if (atEnd)
                     return;

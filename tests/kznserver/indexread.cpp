@@ -19,8 +19,7 @@
 
 namespace {
 
-constexpr const char *keyLayout = "bigunsigned2 city; bigunsigned4 id; payload: unsigned4 age; string name; "
-                                  "bigunsigned8 place @fileposition";
+bool hasFixedRows = false; // the index, whose reader then returns many rows at once
 
 IOutputMetaData *personMeta()
 {
@@ -36,27 +35,31 @@ struct Person
 Person personAt(unsigned i) { return {i / 40, i % 40 * 25 + i / 40, i * 7 % 90}; }
 constexpr unsigned numPeople = 1000;
 
+TestIndex makePeople(const char *nameType)
+{
+    const std::string layout = "bigunsigned2 city; bigunsigned4 id; payload: unsigned4 age; " + std::string(nameType) +
+                               " name; bigunsigned8 place @fileposition";
+    Owned<IOutputMetaData> meta(createRecordMeta(layout.c_str()));
+    std::vector<std::string> rows;
+    for (unsigned i = 0; i < numPeople; ++i) {
+        MemoryBuffer row;
+        RtlBufferRowBuilder builder(row);
+        Person person = personAt(i);
+        builder.finish(RtlRowWriter(builder, *meta->queryTypeInfo())
+                           .put(person.city)
+                           .put(person.id)
+                           .put(person.age)
+                           .put("n" + std::to_string(person.id))
+                           .put(i)
+                           .finish());
+        rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
+    }
+    return TestIndex(layout.c_str(), rows);
+}
 const TestIndex &people()
 {
-    static const TestIndex index(keyLayout, [] {
-        Owned<IOutputMetaData> meta(createRecordMeta(keyLayout));
-        std::vector<std::string> rows;
-        for (unsigned i = 0; i < numPeople; ++i) {
-            MemoryBuffer row;
-            RtlBufferRowBuilder builder(row);
-            Person person = personAt(i);
-            builder.finish(RtlRowWriter(builder, *meta->queryTypeInfo())
-                               .put(person.city)
-                               .put(person.id)
-                               .put(person.age)
-                               .put("n" + std::to_string(person.id))
-                               .put(i)
-                               .finish());
-            rows.emplace_back(reinterpret_cast<const char *>(row.toByteArray()), row.length());
-        }
-        return rows;
-    }());
-    return index;
+    static const TestIndex index(makePeople("string")), ofFixedRows(makePeople("string5"));
+    return hasFixedRows ? ofFixedRows : index;
 }
 
 struct Wanted // what a query asks for
@@ -313,18 +316,19 @@ struct Way // to read an index
 {
     const char *name;
     unsigned numParts, numChannels;
-    bool isDynamic, throughAgents;
+    bool isDynamic, throughAgents, hasFixedRows = false;
 };
 constexpr Way ways[] = {
-    {"inProcess", 1, 1, false, false},         {"inProcessNamedByRun", 1, 1, true, false},
-    {"onePartOfAgent", 1, 1, false, true},     {"oneChannel", 7, 1, false, false},
-    {"twoChannels", 7, 2, false, false},       {"sevenChannels", 7, 7, false, false},
-    {"channelsNamedByRun", 7, 2, true, false},
+    {"inProcess", 1, 1, false, false},          {"inProcessOfFixedRows", 1, 1, false, false, true},
+    {"inProcessNamedByRun", 1, 1, true, false}, {"onePartOfAgent", 1, 1, false, true},
+    {"oneChannel", 7, 1, false, false},         {"twoChannels", 7, 2, false, false},
+    {"sevenChannels", 7, 7, false, false},      {"channelsNamedByRun", 7, 2, true, false},
 };
 
 class IndexReads : public NodeTest, public testing::WithParamInterface<Way>
 {
 protected:
+    IndexReads() { hasFixedRows = GetParam().hasFixedRows; }
     template <class Helper> std::string run(VundActivityKind kind, const Wanted &now = {})
     {
         wanted = now;
