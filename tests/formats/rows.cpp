@@ -203,7 +203,7 @@ TEST_F(RowsTest, CsvLines)
     EXPECT_EQ(splitter.splitLine(in.get(), 3), 3u);
     in->skip(3);
     EXPECT_EQ(splitter.splitLine(in.get(), 3), 0u);
-    MemoryBuffer open(12, "\"Rome\n\"\"x\n");
+    MemoryBuffer open(10, "\"Rome\n\"\"x\n");
     const Owned<ISerialInputStream> unended(createBufferSerialStream(open));
     EXPECT_EQ(errorOf([&] { splitter.splitLine(unended.get(), 100); }),
               "3002: A field begins with a quote, and no quote ends it");
