@@ -34,7 +34,7 @@ CRuntimeStatisticCollection::~CRuntimeStatisticCollection() { delete nested.load
 
 // ---- Merging ----
 
-static inline uint64_t combine(uint64_t old, uint64_t value, StatsMergeAction rule)
+static uint64_t combine(uint64_t old, uint64_t value, StatsMergeAction rule)
 {
     switch (rule) {
     case StatsMergeEarliest:
@@ -52,10 +52,8 @@ static inline uint64_t combine(uint64_t old, uint64_t value, StatsMergeAction ru
 inline void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
 {
     const StatsMergeAction rule = kindTable[kind].merge;
-    if (users == Users::oneThread)
-        counter.store(combine(counter.load(std::memory_order_relaxed), value, rule), std::memory_order_relaxed);
-    else if (rule == StatsMergeSum)
-        increase(counter, value, Users::anyThread);
+    if (rule == StatsMergeSum)
+        increase(counter, value);
     else
         combineInto(counter, value, rule);
 }
@@ -63,6 +61,8 @@ inline void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKi
 void CRuntimeStatisticCollection::combineInto(Counter &counter, uint64_t value, StatsMergeAction rule)
 {
     uint64_t old = counter.load(std::memory_order_relaxed);
+    if (users == Users::oneThread)
+        return counter.store(combine(old, value, rule), std::memory_order_relaxed);
     for (uint64_t now; (now = combine(old, value, rule)) != old;)
         if (counter.compare_exchange_weak(old, now, std::memory_order_relaxed))
             return;
@@ -116,18 +116,13 @@ void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
             continue;
         noteUsed(word, shared);
         const uint64_t summed = shared & observe::summedKinds[word];
-        auto addWith = [=](auto increaseBy) {
-            forEachKind(word, summed, [=](StatisticKind kind) {
-                increaseBy(to[toPosition[kind] - 1u], added[addedPosition[kind] - 1u].load(std::memory_order_relaxed));
-            });
-        };
-        if (toUsers == Users::oneThread)
-            addWith([](Counter &counter, uint64_t value) { increase(counter, value, Users::oneThread); });
-        else
-            addWith([](Counter &counter, uint64_t value) { increase(counter, value, Users::anyThread); });
+        forEachKind(word, summed, [=](StatisticKind kind) {
+            increase(to[toPosition[kind] - 1u], added[addedPosition[kind] - 1u].load(std::memory_order_relaxed),
+                     toUsers);
+        });
         forEachKind(word, shared & ~summed, [&](StatisticKind kind) {
             if (uint64_t value = from.counterOf(kind).load(std::memory_order_relaxed))
-                mergeInto(counterOf(kind), kind, value);
+                combineInto(counterOf(kind), value, kindTable[kind].merge);
         });
         forEachKind(word, kinds & ~shared & observe::pairedKinds[word], [&](StatisticKind kind) {
             mergeIntoPartner(kind, from.counterOf(kind).load(std::memory_order_relaxed));

@@ -20,7 +20,7 @@ class TotalPlaces
 {
 public:
     TotalPlaces(IEngineRowAllocator &allocator, size32_t size)
-        : allocator(allocator), size(size), step((size_t(size) + 7) & ~size_t(7)),
+        : size(size), allocator(allocator), step((size_t(size) + 7) & ~size_t(7)),
           placesOfBlock(std::clamp<size_t>(4096 / step, 1, 64))
     {
     }
@@ -36,12 +36,12 @@ public:
     }
     void free(size_t number); // of the first places: whole blocks
 
-    IEngineRowAllocator &allocator;
     const size32_t size;
 
 private:
     void addBlock();
 
+    IEngineRowAllocator &allocator;
     const size_t step; // places lie as rows do, at multiples of 8 bytes
     const size_t placesOfBlock;
     std::vector<const byte **> blocks; // of row memory
