@@ -15,6 +15,7 @@
 #include <cstring>
 #include <filesystem>
 #include <optional>
+#include <string>
 
 namespace {
 
@@ -41,10 +42,12 @@ void removeFile(IFile &file)
 }
 
 /// For who runs a single query: the place depends on the folder that it was started in.
-void tellWhoWaits(const char *name, const IFile &file)
+void tellWhoWaits(const char *name, const IFile &file, std::optional<int64_t> rows = {})
 {
-    if (runOnce)
-        fprintf(stderr, "Wrote %s to %s\n", name, std::filesystem::absolute(file.queryFilename()).c_str());
+    if (!runOnce)
+        return;
+    const std::string size = rows ? ": " + std::to_string(*rows) + (*rows == 1 ? " row" : " rows") : "";
+    fprintf(stderr, "Wrote %s to %s%s\n", name, std::filesystem::absolute(file.queryFilename()).c_str(), size.c_str());
 }
 
 class NewFiles;
@@ -97,6 +100,7 @@ private:
     StringArray allClusters;
     Linked<NewFiles> others; // null: it is published at once
     Owned<IDistributedFile> newFile;
+    std::optional<int64_t> rows;
 };
 
 class NewFiles final : public CInterfaceOf<INewFiles>
@@ -298,8 +302,10 @@ void CQuirnWriteHandler::prepare(const IQuirnPublishCallback *activity)
                     dFile->queryName(), localFile->queryFilename());
     }
     Owned<IFileDescriptor> descriptor = createDescriptor();
-    if (activity)
+    if (activity) {
         activity->setFileProperties(descriptor.get());
+        rows = descriptor->queryPartAt(0)->queryProperties().readInt64("@recordCount");
+    }
     IUserDescriptor *user = activity ? activity->queryUserDescriptor() : pilkHelper->queryUserDescriptor();
     newFile.take(queryDistributedFileDirectory().createFile(descriptor.get()));
     newFile->prepare(dFile->queryName(), user);
@@ -328,7 +334,7 @@ void CQuirnWriteHandler::publishAll(const Handlers &handlers)
     keepAll();
     for (const auto &handler : handlers) {
         forgetResolvedFile(handler->dFile->queryName());
-        tellWhoWaits(handler->dFile->queryName(), *handler->localFile);
+        tellWhoWaits(handler->dFile->queryName(), *handler->localFile, handler->rows);
     }
 }
 

@@ -45,6 +45,7 @@ TEST_F(DataTest, PlacesAreSearchedCountedAndJoined)
 {
     serve("places_data", {"places", "country", "regions", "ranking"});
     EXPECT_NE(written.find("Wrote places::words to " + directory), written.npos) << written;
+    EXPECT_NE(written.find(": 7657 rows\n"), written.npos) << written;
 
     const std::string provinces = R"({"code": "AR-J","country": "AR","name": "San Juan","type": "Province"},)"
                                   R"({"code": "DO-22","country": "DO","name": "San Juan","type": "Province"})",
