@@ -34,12 +34,12 @@ unsigned addIndexGroups(RowAggregator &groups, IKeyManager &keys, CIndexTransfor
         }
         return numRead;
     }
-    for (auto rows = keys.nextRows(allRows); !rows.empty(); rows = keys.nextRows(allRows))
-        for (const byte *row : rows) {
+    for (KeyRows rows = keys.nextRows(allRows); rows.count; rows = keys.nextRows(allRows))
+        for (unsigned i = 0; i < rows.count; ++i) {
             if (isStopped())
                 return numRead;
             ++numRead;
-            helper.processRow(row, &adder);
+            helper.processRow(rows[i], &adder);
             callback.finishedRow();
         }
     return numRead;

@@ -5,7 +5,6 @@
 #include "platform/core/refcount.h"
 #include "platform/core/types.h"
 #include "platform/runtime/filter.h"
-#include <span>
 
 class IContextLogger;
 class IFile;
@@ -95,6 +94,15 @@ IKeyIndex *createKeyIndex(const char *name, unsigned crc, IFileIO *file, unsigne
 bool isIndexFile(IFile *file);
 bool isIndexFile(const char *path);
 
+struct KeyRows // side by side
+{
+    const byte *operator[](unsigned i) const { return first + size_t(i) * apart; }
+
+    const byte *first = nullptr;
+    unsigned count = 0;
+    size32_t apart = 0;
+};
+
 // Finds and counts the rows that a filter allows. One thread at a time.
 //
 // Calls come in this order: useKey, useTranslator, append..., sealFilter, rewind, reads. useKey and rewind(false) may
@@ -120,7 +128,7 @@ public:
     virtual bool nextMatch() = 0;
     // The next matches, as queryRow has them: as many as are at hand, but `most` at most; none at the end. The manager
     // is at the last of them then. Valid until its next move.
-    virtual std::span<const byte *const> nextRows(unsigned most) = 0;
+    virtual KeyRows nextRows(unsigned most) = 0;
     // As that many calls of nextMatch. Returns how many of them were true.
     virtual uint64_t skipMatches(uint64_t count) = 0;
     // To the first match whose bytes at `offset` are at or above the value, compared as unsigned bytes. Never moves

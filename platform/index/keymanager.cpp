@@ -65,13 +65,7 @@ size32_t KeyManager::leadingBytes(unsigned numFields, const KeyFile &file) const
     return last.delta + last.type.size;
 }
 
-std::span<const byte *const> KeyManager::nextRows(unsigned)
-{
-    if (!nextMatch())
-        return {};
-    onlyRow = queryRow();
-    return {&onlyRow, 1};
-}
+KeyRows KeyManager::nextRows(unsigned) { return nextMatch() ? KeyRows{queryRow(), 1} : KeyRows(); }
 
 uint64_t KeyManager::skipMatches(uint64_t count)
 {
@@ -83,6 +77,13 @@ uint64_t KeyManager::skipMatches(uint64_t count)
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
+void KeyManager::noteRowsOf(const KeyFile &file)
+{
+    const size32_t position = record.hasTrailingFileposition() ? positionSize : 0;
+    if (file.tail.fixedRow && !translator && record.getFixedSize() == file.tail.fixedRow + position)
+        fittingFile = &file;
+}
+
 // Rows come from a file that may be of another layout than the catalogue says.
 void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size)
 {
@@ -91,8 +92,7 @@ void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size
     const size32_t fixed = stored.getFixedSize();
     if ((fixed ? fixed : stored.measure(row, expected)) != expected)
         file.throwInvalid("its rows have another layout");
-    if (fixed && file.tail.fixedRow && !translator)
-        fittingFile = &file;
+    noteRowsOf(file);
 }
 
 const byte *KeyManager::fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match)

@@ -8,8 +8,9 @@
 
 namespace keyfile {
 
-// Shares no cache line with others: one thread may make the managers of many.
-class alignas(64) KeyManager : public CInterfaceOf<IKeyManager>
+// One thread may make the managers of many. They share no cache line: the heap gives lines of their own to objects as
+// large as these.
+class KeyManager : public CInterfaceOf<IKeyManager>
 {
 public:
     void useTranslator(const IDynamicTransform *newTranslator) override;
@@ -19,7 +20,7 @@ public:
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
     void aim() override {} // unless it pays
-    std::span<const byte *const> nextRows(unsigned most) override;
+    KeyRows nextRows(unsigned most) override;
     uint64_t skipMatches(uint64_t count) override;
     const byte *queryKey() override { return queryRow(); } // unless there is a shorter way
     void dropBlobs() override { blobs.clear(); }
@@ -51,6 +52,8 @@ protected:
     }
     // Matches that begin with these bytes; may stop above the limit. Moves the walker.
     uint64_t countFrom(KeyWalker &walker, const KeyFile &file, const byte *leading, size32_t length, uint64_t limit);
+    // Where the file alone tells that its rows are as expected: else each row is looked at.
+    void noteRowsOf(const KeyFile &file);
     void leaveFile() // another one follows
     {
         blobs.clear();
@@ -82,7 +85,6 @@ private:
     Linked<const IDynamicTransform> translator; // null when rows stay as they are
     const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
     RtlDynRow view;
-    const byte *onlyRow = nullptr; // of `nextRows`
     std::vector<NodeBuffer> blobs;
 };
 

@@ -26,7 +26,7 @@ public:
     bool hasKeys() const { return !sources.empty(); }
     void addKey(IKeyIndex *key)
     {
-        OpenKey *opened = dynamic_cast<OpenKey *>(key);
+        OpenKey *opened = openKeyOf(key);
         REQUIRE(opened && !opened->isTopLevelKey() && sources.size() <= UINT16_MAX);
         sources.push_back(std::make_unique<Source>(opened, keyFilter, stats));
     }

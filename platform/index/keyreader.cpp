@@ -102,7 +102,7 @@ void KeyReader::land(const byte *key, bool behind)
     if (ended)
         return;
     parseLeaf();
-    readsOn = false;
+    readsOn = expectsMore = false;
     row = leaf.keys.find(key, behind);
     if (row == leaf.count())
         nextLeaf();
@@ -114,7 +114,7 @@ unsigned KeyReader::landOnRun(const byte *key, const byte *last)
     if (ended)
         return found;
     parseLeaf();
-    readsOn = false;
+    readsOn = expectsMore = false;
     row = leaf.keys.findRun(key, last, found);
     if (row == leaf.count()) {
         nextLeaf();
@@ -246,29 +246,32 @@ void KeyReader::bringRowNear() const
         __builtin_prefetch(packed + line);
 }
 
-void KeyReader::startKeys()
+// For that many rows of one size, with what all keys of this leaf share. A value may reach 7 bytes behind its key until
+// the rest of the row is written.
+byte *KeyReader::makePlaces(unsigned count, size32_t size)
 {
-    const size32_t size = std::max(file->tail.keyedSize, file->tail.fixedRow) + positionSize;
-    if (rowRoom.size() < size)
-        rowRoom.resize(size);
-    leaf.keys.startPlace(rowRoom.data(), keyPieces);
-    places = 1;
+    if (rowRoom.grow(size_t(count) * size) || !places) {
+        leaf.keys.startPlace(rowRoom.get(), keyPieces);
+        places = 1;
+    }
+    for (; places < count; places++)
+        memcpy(rowRoom.get() + size_t(places) * size, rowRoom.get(), file->tail.keyedSize);
+    return rowRoom.get();
 }
 
 const byte *KeyReader::readRow(size32_t &size)
 {
     if (row - unpackedFirst >= unpackedRows)
-        unpack();
+        unpack(expectsMore ? leaf.count() : row + 1);
     const size32_t start = leaf.sizeBetween(unpackedFirst, row);
     const size32_t length = leaf.sizeBetween(unpackedFirst, row + 1) - start, keyed = file->tail.keyedSize;
     if (uint64_t(start) + length > unpackedSize) // also when it ends before its start
         file->throwDamaged(leafNumber());
     size = keyed + length + positionSize;
-    if (rowRoom.size() < size)
-        rowRoom.resize(size);
-    readKey();
-    finishRow(rowRoom.data() + keyed, row, payload + start, length);
-    return rowRoom.data();
+    byte *out = makePlaces(1, size);
+    leaf.keys.replace(row, keyPieces, out);
+    finishRow(out + keyed, row, payload + start, length);
+    return out;
 }
 
 // What is behind its key.
@@ -280,37 +283,31 @@ inline void KeyReader::finishRow(byte *out, unsigned number, const byte *rest, s
         memcpy(out, rest, length);
 }
 
-void KeyReader::readRows(unsigned most, std::vector<const byte *> &rows)
+KeyRows KeyReader::readRows(unsigned most)
 {
     if (row - unpackedFirst >= unpackedRows)
-        unpack();
-    if (!places)
-        startKeys();
+        unpack(row + std::min(most, leaf.count() - row));
     const unsigned count = std::min(most, unpackedFirst + unpackedRows - row);
     const size32_t keyed = file->tail.keyedSize, length = file->tail.fixedRow - keyed;
     const size32_t size = keyed + length + positionSize;
-    size32_t start = leaf.sizeBetween(unpackedFirst, row);
+    const size32_t start = leaf.sizeBetween(unpackedFirst, row);
     if (start + uint64_t(count) * length > unpackedSize)
         file->throwDamaged(leafNumber());
-    if (rowRoom.size() < size_t(count) * size)
-        rowRoom.resize(size_t(count) * size);
-    for (; places < count; places++)
-        memcpy(&rowRoom[size_t(places) * size], rowRoom.data(), keyed);
-    rows.resize(count);
-    byte *out = rowRoom.data();
+    byte *out = makePlaces(count, size);
     leaf.keys.replace(row, keyPieces, out, count, size);
+    const KeyRows rows{out, count, size};
     const byte *rest = payload + start;
-    for (unsigned i = 0; i < count; i++, out += size, rest += length) {
+    for (unsigned i = 0; i < count; i++, out += size, rest += length)
         finishRow(out + keyed, row + i, rest, length);
-        rows[i] = out;
-    }
+    return rows;
 }
 
-// A lookup needs the rows up to its own only; who goes on needs all.
-void KeyReader::unpack()
+// The block of the current row, up to before the row `behind`: a lookup needs no more. Who goes on needs all.
+void KeyReader::unpack(unsigned behind)
 {
     const unsigned block = leaf.blockOf(row), first = leaf.firstOf(block), end = leaf.endOf(block);
-    const bool isFurther = readsOn || (unpackedRows && unpackedFirst == first);
+    if (readsOn || (unpackedRows && unpackedFirst == first) || behind > end)
+        behind = end;
     size32_t packedSize;
     const byte *packed = leaf.packed(block, packedSize);
     unpackedRows = 0;
@@ -324,18 +321,16 @@ void KeyReader::unpack()
         unpackedRows = end - first;
         return;
     }
-    const unsigned behind = isFurther ? end : row + 1;
     const size32_t wanted = std::min(leaf.sizeBetween(first, behind), whole);
-    if (blockRoom.size() < whole)
-        blockRoom.resize(whole);
+    blockRoom.grow(whole);
     const char *from = reinterpret_cast<const char *>(packed);
-    char *to = reinterpret_cast<char *>(blockRoom.data());
-    const int unpacked =
-        wanted == whole ? LZ4_decompress_safe(from, to, int(packedSize), int(whole))
-                        : LZ4_decompress_safe_partial(from, to, int(packedSize), int(wanted), int(blockRoom.size()));
+    char *to = reinterpret_cast<char *>(blockRoom.get());
+    const int unpacked = wanted == whole
+                             ? LZ4_decompress_safe(from, to, int(packedSize), int(whole))
+                             : LZ4_decompress_safe_partial(from, to, int(packedSize), int(wanted), int(whole));
     if (unpacked < int(wanted))
         file->throwDamaged(leafNumber());
-    payload = blockRoom.data();
+    payload = blockRoom.get();
     unpackedSize = wanted;
     unpackedRows = behind - first;
 }

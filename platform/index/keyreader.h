@@ -5,6 +5,25 @@
 
 namespace keyfile {
 
+// Bytes that are written before they are read. They are lost when it grows.
+class Room
+{
+public:
+    byte *get() const { return bytes.get(); }
+    bool grow(size_t wanted) // false: it is that large
+    {
+        if (wanted <= size)
+            return false;
+        size = std::max(wanted, 2 * size);
+        bytes = std::make_unique_for_overwrite<byte[]>(size);
+        return true;
+    }
+
+private:
+    std::unique_ptr<byte[]> bytes;
+    size_t size = 0;
+};
+
 class KeyReader
 {
 public:
@@ -60,7 +79,7 @@ public:
     // Rows of this leaf from the current one on that are not above `key`.
     unsigned countUpTo(const byte *key) const { return leaf.keys.find(key, true, row) - row; }
 
-    void expectMore() { readsOn = true; } // rows behind this one will be read too
+    void expectMore() { expectsMore = true; } // rows behind this one will be read too
 
     bool atEnd() const { return ended; }
     unsigned rowsOfLeaf() const { return leaf.count() - row; } // from this one on
@@ -78,15 +97,14 @@ public:
     // Valid until this reader reads another key or row.
     const byte *readKey()
     {
-        if (!places)
-            startKeys();
-        leaf.keys.replace(row, keyPieces, rowRoom.data());
-        return rowRoom.data();
+        byte *out = makePlaces(1, file->tail.keyedSize + positionSize);
+        leaf.keys.replace(row, keyPieces, out);
+        return out;
     }
     // The whole row with its position; as valid.
     const byte *readRow(size32_t &size);
     // The same of this row and some behind it, `most` at most, where all have one size.
-    void readRows(unsigned most, std::vector<const byte *> &rows);
+    KeyRows readRows(unsigned most);
 
 private:
     const byte *openBranch(uint32_t node, unsigned level);
@@ -96,9 +114,9 @@ private:
     void descend(const byte *key, bool behind);
     bool nextChild();
     void nextLeaf();
-    void startKeys();
+    byte *makePlaces(unsigned count, size32_t size);
     void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const;
-    void unpack();
+    void unpack(unsigned behind);
 
     KeyFile *file = nullptr;
     Owned<BranchBlock> branches;
@@ -107,12 +125,13 @@ private:
     const byte *branch = nullptr; // of the first level; null: the directory
     uint32_t branchNumber = 0, child = 0, row = 0;
     LeafView leaf;
-    bool parsed = false, ended = false, readsOn = false;
+    bool parsed = false, ended = false;
+    bool readsOn = false, expectsMore = false;
 
     unsigned unpackedFirst = 0, unpackedRows = 0; // of the current block
     size32_t unpackedSize = 0;
     const byte *payload = nullptr;
-    std::vector<byte> blockRoom, rowRoom;
+    Room blockRoom, rowRoom;
     std::vector<Table::Piece> keyPieces; // of this leaf, once one of its keys was read
     unsigned places = 0;                 // for rows in their room, that have what all keys of this leaf share
 };

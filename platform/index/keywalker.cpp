@@ -9,16 +9,19 @@ void KeyWalker::attach(KeyFile *newFile)
         return;
     file = newFile;
     reader.attach(newFile);
-    keySize = newFile ? newFile->tail.keyedSize : 0;
-    wanted.resize(keySize);
-    runEnd.resize(keySize);
+    if (!newFile)
+        return;
+    keySize = newFile->tail.keyedSize;
+    keyRoom.grow(2 * size_t(keySize));
+    wanted = keyRoom.get();
+    runEnd = wanted + keySize;
 }
 
 // The lowest key that begins like this.
 void KeyWalker::want(const byte *leading, size32_t length)
 {
-    std::copy_n(leading, length, wanted.data());
-    memset(wanted.data() + length, 0, keySize - length);
+    std::copy_n(leading, length, wanted);
+    memset(wanted + length, 0, keySize - length);
 }
 
 void KeyWalker::prepare()
@@ -26,37 +29,37 @@ void KeyWalker::prepare()
     aimsAtRun = filter.isOneRun();
     if (!aimsAtRun)
         return;
-    filter.getRun(wanted.data(), runEnd.data());
-    reader.prepare(wanted.data());
+    filter.getRun(wanted, runEnd);
+    reader.prepare(wanted);
 }
 
 bool KeyWalker::aim()
 {
     if (!aimsAtRun)
-        return aimFrom(wanted.data(), 0);
+        return aimFrom(wanted, 0);
     if (!file->mayHold(filter, stats))
         return false;
-    reader.aim(wanted.data());
+    reader.aim(wanted);
     return true;
 }
 
 bool KeyWalker::aimFrom(const byte *leading, size32_t length)
 {
     want(leading, length);
-    if (filter.lift(wanted.data()) == KeyFilter::none || !file->mayHold(filter, stats))
+    if (filter.lift(wanted) == KeyFilter::none || !file->mayHold(filter, stats))
         return false;
-    reader.aim(wanted.data());
-    filter.findRunEnd(wanted.data(), runEnd.data()); // while the leaf comes
+    reader.aim(wanted);
+    filter.findRunEnd(wanted, runEnd); // while the leaf comes
     return true;
 }
 
 bool KeyWalker::land()
 {
     if (!aimsAtRun) {
-        reader.land(wanted.data());
+        reader.land(wanted);
         return findAllowed(true);
     }
-    const unsigned inRun = reader.landOnRun(wanted.data(), runEnd.data());
+    const unsigned inRun = reader.landOnRun(wanted, runEnd);
     if (!inRun)
         return false;
     reader.bringRowNear();
@@ -80,7 +83,7 @@ bool KeyWalker::findAllowed(bool isInRun)
     if (!goToAllowed(isInRun))
         return false;
     reader.bringRowNear();
-    if (memcmp(wanted.data(), runEnd.data(), keySize))
+    if (memcmp(wanted, runEnd, keySize))
         reader.expectMore();
     return true;
 }
@@ -92,17 +95,17 @@ bool KeyWalker::goToAllowed(bool isInRun)
     endsBehindThese = false;
     for (; !reader.atEnd(); isInRun = true) {
         checkStep();
-        reader.getKey(wanted.data());
-        if (isInRun && memcmp(wanted.data(), runEnd.data(), keySize) <= 0)
+        reader.getKey(wanted);
+        if (isInRun && memcmp(wanted, runEnd, keySize) <= 0)
             return true;
-        const KeyFilter::Lift lift = filter.lift(wanted.data());
+        const KeyFilter::Lift lift = filter.lift(wanted);
         if (lift == KeyFilter::none)
             return false;
-        filter.findRunEnd(wanted.data(), runEnd.data());
+        filter.findRunEnd(wanted, runEnd);
         if (lift == KeyFilter::same)
             return true;
         const uint64_t before = reader.rowNumber();
-        reader.advance(wanted.data());
+        reader.advance(wanted);
         stats.preFiltered++;
         stats.skips++;
         stats.nullSkips += reader.rowNumber() == before + 1;
@@ -117,7 +120,7 @@ bool KeyWalker::findNext()
         return false;
     if (!knowsRun)
         return findAllowed(false);
-    const unsigned inRun = reader.countUpTo(runEnd.data());
+    const unsigned inRun = reader.countUpTo(runEnd);
     if (!inRun)
         return !filter.isOneRun() && findAllowed(false);
     noteRun(inRun);
@@ -130,7 +133,7 @@ bool KeyWalker::nextInRunFrom(const byte *leading, size32_t length)
     const byte *least = leading;
     if (length < keySize) {
         want(leading, length);
-        least = wanted.data();
+        least = wanted;
     }
     const unsigned passed = knownRows ? reader.nextFrom(least, knownRows) : 0;
     if (passed) {
@@ -139,7 +142,7 @@ bool KeyWalker::nextInRunFrom(const byte *leading, size32_t length)
     }
     if (endsBehindThese)
         return false;
-    const unsigned inRun = reader.advanceOnRun(least, runEnd.data());
+    const unsigned inRun = reader.advanceOnRun(least, runEnd);
     if (inRun)
         noteRun(inRun);
     return inRun;
@@ -149,14 +152,14 @@ bool KeyWalker::settleFrom(const byte *leading, size32_t length)
 {
     if (reader.atEnd())
         return false;
-    reader.getKey(wanted.data());
-    if (memcmp(wanted.data(), leading, length) >= 0)
+    reader.getKey(wanted);
+    if (memcmp(wanted, leading, length) >= 0)
         return findAllowed(false);
     want(leading, length);
-    if (filter.lift(wanted.data()) == KeyFilter::none)
+    if (filter.lift(wanted) == KeyFilter::none)
         return false;
-    filter.findRunEnd(wanted.data(), runEnd.data());
-    reader.advance(wanted.data());
+    filter.findRunEnd(wanted, runEnd);
+    reader.advance(wanted);
     return findAllowed(true);
 }
 
@@ -167,10 +170,10 @@ uint64_t KeyWalker::count(const byte *leading, size32_t length, uint64_t limit)
     memset(groupEnd.data() + length, 0xFF, keySize - length);
     uint64_t total = 0;
     bool found = firstFrom(leading, length);
-    while (found && total <= limit && memcmp(wanted.data(), groupEnd.data(), keySize) <= 0) {
-        const bool endsFirst = memcmp(runEnd.data(), groupEnd.data(), keySize) <= 0;
+    while (found && total <= limit && memcmp(wanted, groupEnd.data(), keySize) <= 0) {
+        const bool endsFirst = memcmp(runEnd, groupEnd.data(), keySize) <= 0;
         const uint64_t first = reader.rowNumber();
-        reader.advance((endsFirst ? runEnd : groupEnd).data(), true);
+        reader.advance(endsFirst ? runEnd : groupEnd.data(), true);
         total += reader.rowNumber() - first;
         found = findAllowed(true);
     }

@@ -43,10 +43,7 @@ public:
         return true;
     }
     // The reader's row and allowed ones behind it, as `readRows`.
-    void readKnown(unsigned most, std::vector<const byte *> &rows)
-    {
-        reader.readRows(std::min(most, knownRows + 1), rows);
-    }
+    KeyRows readKnown(unsigned most) { return reader.readRows(std::min(most, knownRows + 1)); }
     // Over allowed rows that follow, as far as they are known. Returns how many.
     unsigned skipKnown(unsigned most)
     {
@@ -97,8 +94,9 @@ private:
     bool knowsRun = false;  // else `runEnd` belongs to another place
     unsigned knownRows = 0; // right behind the current one, in this leaf, that are in the run
     bool endsBehindThese = false;
-    bool aimsAtRun = false; // at the only one, from `wanted` to `runEnd`
-    std::vector<byte> wanted, runEnd;
+    bool aimsAtRun = false;                    // at the only one, from `wanted` to `runEnd`
+    byte *wanted = nullptr, *runEnd = nullptr; // two keys in their room
+    Room keyRoom;
 };
 
 } // namespace keyfile

@@ -10,7 +10,7 @@ class LocalKeyManager final : public KeyManager
 {
 public:
     LocalKeyManager(const RtlRecord &record, IKeyIndex *newKey, const IContextLogger *logger, bool notBlind)
-        : KeyManager(record, logger, notBlind), rows(keyFilter, stats), others(keyFilter, stats)
+        : KeyManager(record, logger, notBlind), rows(keyFilter, stats)
     {
         takeKey(newKey);
     }
@@ -62,18 +62,18 @@ public:
         }
         throwUnexpected("read of an index before rewind");
     }
-    std::span<const byte *const> nextRows(unsigned most) override
+    KeyRows nextRows(unsigned most) override
     {
         if (!passesRowsOf(file))
             return KeyManager::nextRows(most);
         if (!nextMatch())
             return {};
-        rows.readKnown(most, someRows);
+        const KeyRows read = rows.readKnown(most);
         file->checkWhole();
-        skipKnown(unsigned(someRows.size()) - 1);
-        match.row = someRows.back();
-        match.size = file->tail.fixedRow + positionSize;
-        return someRows;
+        skipKnown(read.count - 1);
+        match.row = read[read.count - 1];
+        match.size = read.apart;
+        return read;
     }
     uint64_t skipMatches(uint64_t count) override
     {
@@ -169,6 +169,7 @@ public:
     uint64_t countGroup(unsigned numFields) override
     {
         const std::vector<byte> group = currentGroup(numFields);
+        KeyWalker others(keyFilter, stats); // what must not move the first
         others.attach(file);
         return countFrom(others, *file, group.data(), size32_t(group.size()), UINT64_MAX);
     }
@@ -202,16 +203,13 @@ private:
     const char *fileName() const { return key ? key->queryFileName() : ""; }
     void takeKey(IKeyIndex *newKey)
     {
-        OpenKey *opened = dynamic_cast<OpenKey *>(newKey);
-        REQUIRE(opened || !newKey);
         rows.attach(nullptr);
-        others.attach(nullptr);
         match.row = nullptr;
         leaveFile();
         where = Where::nowhere;
         file = nullptr;
         ranges = nullptr;
-        key.set(opened);
+        key.set(openKeyOf(newKey));
     }
     void openFile()
     {
@@ -219,10 +217,12 @@ private:
         if (file)
             return;
         KeyFile &opened = key->file();
-        if (key->isTopLevelKey() && !opened.tail.partitions)
+        if (key->isTopLevelKey() && !opened.tail.partitions) {
             ranges = &key->topLevelRanges();
-        else
+        } else {
             rows.attach(&opened);
+            noteRowsOf(opened);
+        }
         file = &opened;
     }
     void prepare()
@@ -296,14 +296,13 @@ private:
     Linked<OpenKey> key;
     KeyFile *file = nullptr;                // of the key, once it is opened
     const TopLevelRanges *ranges = nullptr; // of a top-level key
-    KeyWalker rows, others;                 // not of ranges; the second for what must not move the first
+    KeyWalker rows;                         // not of ranges
     Where where = Where::nowhere;
     bool isOneOfMany = false; // lookups, as far as is known
     unsigned part = 0;
     std::vector<byte> leading;  // the only value of these bytes, and what is sought behind it
     size32_t orderedOffset = 0; // from which on the rows are known to be in order, with their only value in `leading`
     Match match;
-    std::vector<const byte *> someRows; // of `nextRows`
 };
 
 // Without a leaf: before the first row, or behind the last.

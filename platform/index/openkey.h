@@ -43,6 +43,8 @@ private:
     mutable Singleton<TopLevelRanges> ranges;
 };
 
+// All that are handed out are of this class.
+inline OpenKey *openKeyOf(IKeyIndex *key) { return static_cast<OpenKey *>(key); }
 // Every one that lives, while it is visited.
 void forEachOpenKey(const std::function<void(OpenKey &)> &visit);
 

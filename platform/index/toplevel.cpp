@@ -75,7 +75,7 @@ static void addRanges(IKeyBuilder &builder, IKeyIndexSet &parts, size32_t keySiz
     IndexStats stats;
     KeyReader reader(stats);
     for (unsigned i = 0; i < parts.count(); i++) {
-        OpenKey *part = dynamic_cast<OpenKey *>(parts.queryKey(i));
+        OpenKey *part = openKeyOf(parts.queryKey(i));
         if (!part || !part->numRows())
             continue;
         if (part->keyedSize() != keySize)

@@ -183,9 +183,9 @@ void readAll(const RtlRecord &record, IKeyIndex *key, uint64_t build, MemoryBuff
         reads([&] {
             Owned<IKeyManager> manager(create("a=100..600"));
             manager->rewind(false);
-            for (auto rows = manager->nextRows(50); !rows.empty(); rows = manager->nextRows(50))
-                for (const byte *row : rows)
-                    sum += useRow(record, row);
+            for (KeyRows rows = manager->nextRows(50); rows.count; rows = manager->nextRows(50))
+                for (unsigned i = 0; i < rows.count; i++)
+                    sum += useRow(record, rows[i]);
             manager->rewind(false);
             while (manager->nextMatch() && manager->skipMatches(20))
                 sum += *manager->queryKey();

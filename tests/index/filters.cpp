@@ -114,9 +114,11 @@ protected:
         std::vector<std::string> rows;
         while (manager.nextMatch()) {
             rows.push_back(asRow(manager));
-            if (below(2))
-                for (const byte *row : manager.nextRows(1 + below(50)))
-                    rows.emplace_back(reinterpret_cast<const char *>(row), data.record.getRecordSize(row));
+            if (!below(2))
+                continue;
+            const KeyRows next = manager.nextRows(1 + below(50));
+            for (unsigned i = 0; i < next.count; i++)
+                rows.emplace_back(reinterpret_cast<const char *>(next[i]), data.record.getRecordSize(next[i]));
         }
         return rows;
     }

@@ -146,14 +146,14 @@ protected:
         TransformCallbackAssociation association(callback, keys.get(), this);
         RtlDynamicRowBuilder total(rowAllocator.get());
         bool any = false;
-        for (auto rows = keys->nextRows(allRows); !rows.empty(); rows = keys->nextRows(allRows))
-            for (const byte *row : rows) {
+        for (KeyRows rows = keys->nextRows(allRows); rows.count; rows = keys->nextRows(allRows))
+            for (unsigned i = 0; i < rows.count; ++i) {
                 if (isCheckedAt(accepted))
                     checkAbort();
                 wrapped([&] {
                     if (!std::exchange(any, true))
                         aggregateHelper.clearAggregate(total);
-                    aggregateHelper.processRow(total, row);
+                    aggregateHelper.processRow(total, rows[i]);
                 });
                 callback.finishedRow();
                 ++accepted;

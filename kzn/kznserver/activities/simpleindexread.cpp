@@ -127,15 +127,15 @@ private:
     {
         if (!isReadable())
             return false;
-        const auto rows = keys->nextRows(unsigned(std::clamp<uint64_t>(allowedRows(), 1, most)));
+        const KeyRows rows = keys->nextRows(unsigned(std::clamp<uint64_t>(allowedRows(), 1, most)));
         bool isMatch = true;
-        for (const byte *row : rows) {
+        for (unsigned i = 0; i < rows.count; ++i) {
             if (!countKey())
                 return false;
-            if (const void *made = makeRow(row, Seek(), false, isMatch))
+            if (const void *made = makeRow(rows[i], Seek(), false, isMatch))
                 taken.append(made);
         }
-        return !rows.empty();
+        return rows.count;
     }
     /// False: that is one too many.
     bool countKey()
