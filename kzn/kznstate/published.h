@@ -1,15 +1,17 @@
 #pragma once
 
 #include "platform/core/refcount.h"
+#include "platform/threads/sharedcount.h"
 
 #include <atomic>
 #include <sched.h>
 
 /// An immutable object that any number of threads read while another one is put in its place.
 ///
-/// Readers never wait: they count themselves in one of two counters, read the pointer, and count themselves out. The
-/// publisher sends new readers to the other counter and waits until the old one is 0, and does so twice, because a
-/// reader may have chosen its counter long before it counts. Then nobody can hold the old pointer any more.
+/// Readers never wait: they count themselves on one of two sides, in the counter of their core, read the pointer, and
+/// count themselves out. The publisher sends new readers to the other side and waits until each counter of the old one
+/// has been 0, and does so twice, because a reader may have chosen its side long before it counts. Then nobody can hold
+/// the old pointer any more.
 template <class T> class Published
 {
 public:
@@ -23,7 +25,8 @@ public:
     {
     public:
         explicit Reader(const Published &from)
-            : count(from.readers[from.side.load()].value), object((++count, from.present.load()))
+            : count(from.readers[from.side.load()][currentCore() % numCounts].value),
+              object((++count, from.present.load()))
         {
         }
         ~Reader() { --count; }
@@ -45,18 +48,19 @@ public:
     {
         Owned<T> old(present.exchange(taken));
         for (int turn = 0; turn < 2; ++turn) {
-            unsigned left = side.fetch_xor(1);
-            while (readers[left].value.load())
-                sched_yield();
+            for (const Count &count : readers[side.fetch_xor(1)])
+                while (count.value.load())
+                    sched_yield();
         }
     }
 
 private:
+    static constexpr unsigned numCounts = 64; // for each side
     struct alignas(64) Count
     {
         std::atomic<unsigned> value{0};
     };
     std::atomic<T *> present{nullptr};
     std::atomic<unsigned> side{0};
-    mutable Count readers[2];
+    mutable Count readers[2][numCounts];
 };
