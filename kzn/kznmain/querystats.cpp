@@ -3,15 +3,18 @@
 //
 // A node may answer a hundred million queries in an hour. Short ones are much alike, so those of one second that do not
 // differ share a record, and the number of records has a limit: beyond it the oldest go before their time.
+//
+// A query that ends is only put into a list of its core. Whoever fills such a list, or reads, has the aggregators take
+// in what is there.
 
 #include "kzn/kznmain/querystats.h"
 #include "platform/core/clock.h"
 #include "platform/threads/lock.h"
+#include "platform/threads/sharedcount.h"
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <deque>
-#include <memory>
 #include <vector>
 
 namespace {
@@ -30,6 +33,9 @@ struct AlikeQueries
     QueryStatsRecord query;
     unsigned count = 1;
 };
+
+/// Of all aggregators: held while queries are taken in and reports copied.
+Mutex statsLock;
 
 constexpr unsigned numBuckets = 16;
 /// Longest elapsed time (ms) of each bucket; the last one takes everything, and its bound serves estimates alone.
@@ -63,7 +69,8 @@ void QueryStatsAggregateRecord::note(const QueryStatsRecord &query, uint64_t cou
     totalMemUsed += query.memUsed * count;
     totalAgentsReplyLen += query.agentsReplyLen * count;
     totalBytesOut += query.bytesOut * count;
-    auto bound = std::lower_bound(bucketBounds.begin(), bucketBounds.end() - 1, elapsed);
+    auto bound =
+        std::find_if(bucketBounds.begin(), bucketBounds.end() - 1, [=](unsigned most) { return elapsed <= most; });
     buckets[bound - bucketBounds.begin()] += count;
 }
 
@@ -173,11 +180,11 @@ public:
         : queryName(queryName), expirySeconds(expirySeconds)
     {
     }
-    ~CQueryStatsAggregator() override { noteWaiting(); }
     void beforeDispose() override;
 
     void noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed, unsigned agentsReplyLen,
-                   unsigned bytesOut) override UNCHECKED_LOCKS; // holds statsLock only when it was free
+                   unsigned bytesOut) override;
+    void takeIn(const QueryStatsRecord &query) NEEDS_LOCK(statsLock);
     IPropertyTree *getStats(time_t from, time_t to) override;
     IPropertyTree *getRawStats(time_t from, time_t to);
     const char *queryId() const { return queryName.get(); }
@@ -186,19 +193,9 @@ private:
     static constexpr unsigned keepForever = 0xffffffff;
     static constexpr time_t longestGap = 31 * 24 * 3600;
     static constexpr size_t maxRecords = 1000000;
-    static constexpr size_t numCompared = 16; ///< of the latest records
 
-    /// A query that ended while others held the lock: no request waits for statistics.
-    struct Waiting
-    {
-        QueryStatsRecord query;
-        Waiting *next;
-    };
-
-    void noteWaiting() NEEDS_LOCK(statsLock);
-    void note(const QueryStatsRecord &query) NEEDS_LOCK(statsLock);
-    void sumUp() NEEDS_LOCK(statsLock);
-    void keepRecord(const AlikeQueries &queries) NEEDS_LOCK(statsLock);
+    void keepRecord(const QueryStatsRecord &query) NEEDS_LOCK(statsLock);
+    void dropOldest() NEEDS_LOCK(statsLock);
     QueryStatsAggregateRecord &slotOf(time_t startTime) NEEDS_LOCK(statsLock);
     std::vector<AlikeQueries> copyRecords(time_t from, time_t to);
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
@@ -207,88 +204,117 @@ private:
     const StringAttr queryName; ///< null: all queries
     const time_t countsSince = time(nullptr);
     const unsigned expirySeconds;
-    // All that most requests touch, in one cache line
-    alignas(64) std::atomic<Waiting *> waiting{nullptr}; ///< the latest first
-    CriticalSection statsLock;
-    AlikeQueries latest GUARDED_BY(statsLock){{}, 0};      ///< not in the others yet
-    std::deque<AlikeQueries> recent GUARDED_BY(statsLock); ///< oldest first
-    std::atomic<time_t> completeFrom{0};                   ///< `recent` holds all since then that have not expired
+    std::deque<AlikeQueries> recent GUARDED_BY(statsLock); ///< in the order in which they were taken in
+    uint64_t numDropped GUARDED_BY(statsLock) = 0;         ///< of the records that were before these
+    /// Where the latest record of some size is, counted from the first that there ever was.
+    std::array<uint64_t, 64> latest GUARDED_BY(statsLock){};
+    std::atomic<time_t> completeFrom{0}; ///< `recent` holds all since then that have not expired
     /// Newest first, hour after hour without a gap.
     std::deque<QueryStatsAggregateRecord> aggregated GUARDED_BY(statsLock);
 };
 
+/// Queries that have ended and that no aggregator has taken in yet.
+class EndedQueries
+{
+public:
+    void add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query);
+    void takeInAll() NEEDS_LOCK(statsLock)
+    {
+        for (Part &part : parts)
+            takeIn(part);
+    }
+
+private:
+    struct Ended
+    {
+        CQueryStatsAggregator *aggregator; // which has all of its own taken in before it goes
+        QueryStatsRecord query;
+    };
+    struct alignas(64) Part
+    {
+        BriefMutex lock;
+        std::vector<Ended> queries GUARDED_BY(lock);
+    };
+
+    void takeIn(Part &part) NEEDS_LOCK(statsLock);
+
+    Part parts[64];
+    std::vector<Ended> taken GUARDED_BY(statsLock); // empty but for its room, which goes round
+};
+EndedQueries &endedQueries = *new EndedQueries; // queries may still be released when the process ends
+
+void EndedQueries::add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query)
+{
+    constexpr size_t enough = 128;
+    Part &part = parts[currentCore() % std::size(parts)];
+    {
+        LockScope block(part.lock);
+        part.queries.push_back({&aggregator, query});
+        if (part.queries.size() < enough)
+            return;
+    }
+    if (!statsLock.tryEnter()) // no request waits for statistics: the next one tries again
+        return;
+    takeIn(part);
+    statsLock.leave();
+}
+
+void EndedQueries::takeIn(Part &part)
+{
+    {
+        LockScope block(part.lock);
+        taken.swap(part.queries);
+    }
+    try {
+        for (const Ended &ended : taken)
+            ended.aggregator->takeIn(ended.query);
+    } catch (const std::bad_alloc &) { // for want of memory some are not counted
+    }
+    taken.clear();
+}
+
 void CQueryStatsAggregator::noteQuery(time_t startTime, bool failed, unsigned elapsedTimeMs, unsigned memUsed,
                                       unsigned agentsReplyLen, unsigned bytesOut)
 {
-    const QueryStatsRecord query{bytesOut, elapsedTimeMs, memUsed, agentsReplyLen, startTime, failed};
-    if (!statsLock.tryEnter()) {
-        auto *added = new Waiting{query, waiting.load(std::memory_order_relaxed)};
-        while (
-            !waiting.compare_exchange_weak(added->next, added, std::memory_order_release, std::memory_order_relaxed)) {
-        }
-        return;
-    }
-    struct Leave
-    {
-        ~Leave() { lock.leave(); }
-        CriticalSection &lock;
-    } leave{statsLock};
-    noteWaiting();
-    note(query);
+    endedQueries.add(*this, {bytesOut, elapsedTimeMs, memUsed, agentsReplyLen, startTime, failed});
 }
 
-void CQueryStatsAggregator::noteWaiting()
+void CQueryStatsAggregator::takeIn(const QueryStatsRecord &query)
 {
-    if (!waiting.load(std::memory_order_relaxed))
-        return;
-    std::unique_ptr<Waiting> first(waiting.exchange(nullptr, std::memory_order_acquire));
-    while (first) {
-        note(first->query);
-        first.reset(first->next);
-    }
-}
-
-void CQueryStatsAggregator::note(const QueryStatsRecord &query)
-{
-    if (latest.query != query) {
-        sumUp();
-        latest.query = query;
-    }
-    latest.count++;
-}
-
-/// Before anybody reads: nothing of the latest queries is missing afterwards.
-void CQueryStatsAggregator::sumUp()
-{
-    const AlikeQueries added = latest;
-    if (!added.count)
-        return;
-    latest.count = 0;
-    const time_t start = added.query.startTime;
     if (expirySeconds)
-        keepRecord(added);
+        keepRecord(query);
     if (expirySeconds != keepForever)
-        while (!recent.empty() && recent.front().query.startTime < start - time_t(expirySeconds))
-            recent.pop_front();
-    slotOf(start).note(added.query, added.count);
+        while (!recent.empty() && recent.front().query.startTime < query.startTime - time_t(expirySeconds))
+            dropOldest();
+    slotOf(query.startTime).note(query);
 }
 
-void CQueryStatsAggregator::keepRecord(const AlikeQueries &queries)
+void CQueryStatsAggregator::keepRecord(const QueryStatsRecord &query)
 {
-    for (auto alike = recent.rbegin(), end = alike + std::min(recent.size(), numCompared); alike != end; ++alike)
-        if (alike->query == queries.query) {
-            alike->count += queries.count;
+    uint64_t &place = latest[(query.bytesOut + query.elapsedTimeMs) % latest.size()];
+    if (place >= numDropped && place - numDropped < recent.size())
+        if (AlikeQueries &alike = recent[place - numDropped]; alike.query == query) {
+            ++alike.count;
             return;
         }
-    recent.push_back(queries);
+    place = numDropped + recent.size();
+    recent.push_back({query});
     if (recent.size() <= maxRecords)
         return;
     completeFrom = std::max<time_t>(completeFrom, recent.front().query.startTime + 1);
+    dropOldest();
+}
+
+void CQueryStatsAggregator::dropOldest()
+{
     recent.pop_front();
+    ++numDropped;
 }
 
 QueryStatsAggregateRecord &CQueryStatsAggregator::slotOf(time_t startTime)
 {
+    if (!aggregated.empty() && startTime >= aggregated.front().startTime && startTime < aggregated.front().endTime)
+        return aggregated.front();
     // A clock that was stepped far would otherwise ask for every hour between, under the lock.
     if (!aggregated.empty() &&
         (startTime >= aggregated.front().endTime + longestGap || startTime < aggregated.back().startTime - longestGap))
@@ -307,8 +333,7 @@ std::vector<AlikeQueries> CQueryStatsAggregator::copyRecords(time_t from, time_t
 {
     std::vector<AlikeQueries> records;
     LockScope block(statsLock);
-    noteWaiting();
-    sumUp();
+    endedQueries.takeInAll();
     std::copy_if(recent.begin(), recent.end(), std::back_inserter(records),
                  [from, to](auto &alike) { return alike.query.startTime >= from && alike.query.startTime < to; });
     return records;
@@ -318,8 +343,7 @@ std::vector<QueryStatsAggregateRecord> CQueryStatsAggregator::copySlots(time_t f
 {
     std::vector<QueryStatsAggregateRecord> slots;
     LockScope block(statsLock);
-    noteWaiting();
-    sumUp();
+    endedQueries.takeInAll();
     for (auto &slot : aggregated) {
         if (slot.endTime <= from)
             break;
@@ -357,6 +381,8 @@ IPropertyTree *CQueryStatsAggregator::getRawStats(time_t from, time_t to)
     Owned<IPropertyTree> tree(createReport());
     constexpr size_t mostReported = 10000;
     std::vector<AlikeQueries> records = copyRecords(from, to);
+    std::stable_sort(records.begin(), records.end(),
+                     [](auto &left, auto &right) { return left.query.startTime < right.query.startTime; });
     size_t first = records.size() > mostReported ? records.size() - mostReported : 0;
     if (first)
         tree->writeInt64("@omittedRecords", int64_t(first));
@@ -400,9 +426,16 @@ private:
     std::vector<CQueryStatsAggregator *> aggregators GUARDED_BY(lock);
 };
 Registry registry;
-CQueryStatsAggregator globalStatsAggregator(nullptr, 3600);
+CQueryStatsAggregator &globalStatsAggregator = *new CQueryStatsAggregator(nullptr, 3600);
 
-void CQueryStatsAggregator::beforeDispose() { registry.remove(this); }
+void CQueryStatsAggregator::beforeDispose()
+{
+    {
+        LockScope block(statsLock);
+        endedQueries.takeInAll();
+    }
+    registry.remove(this);
+}
 
 } // namespace
 
