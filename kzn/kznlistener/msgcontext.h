@@ -9,7 +9,7 @@
 #include <optional>
 
 class CascadeManager;
-struct QuirnQueryStats;
+class QuirnQueryStats;
 
 /// Its prefix is PLACE{ID}, then what the span adds. Until the request has an id, it is a number of the node's own.
 class RequestLogger final : public ContextLogger

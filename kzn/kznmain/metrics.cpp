@@ -5,6 +5,7 @@
 #include "platform/observe/monitor.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/udp/settings.h"
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <utility>
@@ -13,22 +14,47 @@ Owned<IQuirnMetricsManager> quirnMetrics;
 QuirnQueryStats unknownQueryStats, loQueryStats, hiQueryStats, slaQueryStats, bgQueryStats, combinedQueryStats;
 
 constexpr auto relaxed = std::memory_order_relaxed;
-constexpr uint32_t noMinimum = 0xffffffff;
 
 void QuirnQueryStats::noteQuery(bool failed, unsigned elapsedMs)
 {
+    for (uint32_t seen = longest.load(relaxed);
+         elapsedMs > seen && !longest.compare_exchange_weak(seen, elapsedMs, relaxed);)
+        ;
+    for (uint32_t seen = shortest.load(relaxed);
+         elapsedMs < seen && !shortest.compare_exchange_weak(seen, elapsedMs, relaxed);)
+        ;
+    Part &mine = part();
     if (elapsedMs) // most take less than one
-        totalTime.fetch_add(elapsedMs, relaxed);
-    for (uint32_t seen = maxTime.load(relaxed);
-         elapsedMs > seen && !maxTime.compare_exchange_weak(seen, elapsedMs, relaxed);)
-        ;
-    for (uint32_t seen = minTime.load(relaxed);
-         elapsedMs < seen && !minTime.compare_exchange_weak(seen, elapsedMs, relaxed);)
-        ;
-    count.fetch_add(1, relaxed);
+        mine.totalMs.fetch_add(elapsedMs, relaxed);
     if (failed)
-        failedCount.fetch_add(1, relaxed);
-    active.fetch_sub(1, relaxed);
+        mine.failed.fetch_add(1, relaxed);
+    mine.ended.fetch_add(1, relaxed);
+}
+
+uint64_t QuirnQueryStats::sum(Counter Part::*counter) const
+{
+    uint64_t total = 0;
+    for (const Part &part : parts)
+        total += (part.*counter).load(relaxed);
+    return total;
+}
+
+uint64_t QuirnQueryStats::active() const
+{
+    const uint64_t ended = sum(&Part::ended), begun = sum(&Part::begun);
+    return uint64_t(std::max<int64_t>(int64_t(begun - ended), 0)); // others may count meanwhile
+}
+
+uint64_t QuirnQueryStats::averageMs() const
+{
+    const uint64_t ended = count();
+    return ended ? sumSince(totalBefore, &Part::totalMs) / ended : 0;
+}
+
+void QuirnQueryStats::resetAverage()
+{
+    countBefore = sum(&Part::ended);
+    totalBefore = sum(&Part::totalMs);
 }
 
 namespace {
@@ -62,27 +88,15 @@ private:
     const Owned<IUserMetric> metric;
 };
 
-class UnsignedRatioMetric final : public CInterfaceOf<INamedMetric>
+class AverageTimeMetric final : public CInterfaceOf<INamedMetric>
 {
 public:
-    UnsignedRatioMetric(std::atomic<uint32_t> &counter, std::atomic<uint64_t> &elapsed)
-        : counter(counter), elapsed(elapsed)
-    {
-    }
-    int64_t getValue() const override
-    {
-        uint32_t count = counter.load(relaxed);
-        return count ? uint32_t(elapsed.load(relaxed) / count) : 0;
-    }
-    void resetValue() override
-    {
-        counter.store(0, relaxed);
-        elapsed.store(0, relaxed);
-    }
+    explicit AverageTimeMetric(QuirnQueryStats &stats) : stats(stats) {}
+    int64_t getValue() const override { return int64_t(stats.averageMs()); }
+    void resetValue() override { stats.resetAverage(); }
 
 private:
-    std::atomic<uint32_t> &counter;
-    std::atomic<uint64_t> &elapsed;
+    QuirnQueryStats &stats;
 };
 
 class CQuirnMetricsManager final : public CInterfaceOf<IQuirnMetricsManager>
@@ -144,15 +158,15 @@ CQuirnMetricsManager::CQuirnMetricsManager()
 void CQuirnMetricsManager::addQueryStats(const char *prefix, QuirnQueryStats &stats)
 {
     auto name = [prefix](const char *suffix) { return std::string(prefix) + suffix; };
-    addMetric(name("QueryCount").c_str(), stats.count);
-    addMetric(name("QueryFailed").c_str(), stats.failedCount);
-    addMetric(name("QueryActive").c_str(), stats.active);
-    addMetric(name("QueryMaxTime").c_str(), stats.maxTime);
-    addMetric(name("QueryMinTime").c_str(), [&stats] {
-        uint32_t shortest = stats.minTime.load(relaxed);
-        return shortest == noMinimum ? 0 : int64_t(shortest);
-    });
-    addMetric(name("QueryAverageTime").c_str(), new UnsignedRatioMetric(stats.count, stats.totalTime));
+    auto add = [&](const char *suffix, auto(QuirnQueryStats::*value)() const) {
+        addMetric(name(suffix).c_str(), [&stats, value] { return int64_t((stats.*value)()); });
+    };
+    add("QueryCount", &QuirnQueryStats::count);
+    add("QueryFailed", &QuirnQueryStats::failedCount);
+    add("QueryActive", &QuirnQueryStats::active);
+    add("QueryMaxTime", &QuirnQueryStats::maxMs);
+    add("QueryMinTime", &QuirnQueryStats::minMs);
+    addMetric(name("QueryAverageTime").c_str(), new AverageTimeMetric(stats));
 }
 
 StringBuffer &CQuirnMetricsManager::getMetrics(StringBuffer &xml)

@@ -3,8 +3,10 @@
 
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
+#include "platform/threads/sharedcount.h"
 #include <atomic>
 #include <cstdint>
+#include <iterator>
 
 class IQuirnMetricsManager : public IInterface
 {
@@ -20,15 +22,39 @@ IQuirnMetricsManager *createQuirnMetricsManager();
 /// The process's manager: null before start-up and after shutdown. Every user lives between the two.
 extern Owned<IQuirnMetricsManager> quirnMetrics;
 
-/// The queries of one priority class. Counting takes a few relaxed additions and nothing else.
-struct alignas(64) QuirnQueryStats
+/// The queries of one priority class. Each core counts for itself, as they would wait for each other.
+class QuirnQueryStats
 {
-    std::atomic<uint32_t> count{0}, failedCount{0}, active{0};
-    std::atomic<uint64_t> totalTime{0};
-    std::atomic<uint32_t> maxTime{0}, minTime{0xffffffff}; ///< ms; the largest value means that no query has ended yet
+public:
+    void noteActive() { part().begun.fetch_add(1, std::memory_order_relaxed); }
+    void noteInactive()
+    {
+        part().begun.fetch_sub(1, std::memory_order_relaxed);
+    }                                                ///< moved to another class, or given up
+    void noteQuery(bool failed, unsigned elapsedMs); ///< ended: active no more
 
-    void noteActive() { active.fetch_add(1, std::memory_order_relaxed); }
-    void noteInactive() { active.fetch_sub(1, std::memory_order_relaxed); } ///< moved to another class, or given up
-    void noteQuery(bool failed, unsigned elapsedMs);                        ///< ended: active no more
+    uint64_t active() const;
+    uint64_t count() const { return sumSince(countBefore, &Part::ended); }
+    uint64_t failedCount() const { return sum(&Part::failed); }
+    uint64_t averageMs() const;
+    uint32_t maxMs() const { return longest; }
+    uint32_t minMs() const { return shortest == noMinimum ? 0 : uint32_t(shortest); }
+    void resetAverage(); ///< and the count, which it is made from
+
+private:
+    using Counter = std::atomic<uint64_t>;
+    struct alignas(64) Part
+    {
+        Counter begun{0}, ended{0}, failed{0}, totalMs{0};
+    };
+    static constexpr uint32_t noMinimum = 0xffffffff; ///< no query has ended yet
+
+    Part &part() { return parts[currentCore() % std::size(parts)]; }
+    uint64_t sum(Counter Part::*counter) const;
+    uint64_t sumSince(uint64_t before, Counter Part::*counter) const { return sum(counter) - before; }
+
+    Part parts[64];
+    std::atomic<uint32_t> longest{0}, shortest{noMinimum}; ///< ms
+    Counter countBefore{0}, totalBefore{0};                ///< the last reset
 };
 extern QuirnQueryStats unknownQueryStats, loQueryStats, hiQueryStats, slaQueryStats, bgQueryStats, combinedQueryStats;

@@ -351,7 +351,7 @@ void Node::runSingleQuery()
         guarded([&] { listener->runOnce(request.text()); });
         fflush(stdout);
     }
-    if (unknownQueryStats.failedCount || combinedQueryStats.failedCount) // its error has been printed
+    if (unknownQueryStats.failedCount() || combinedQueryStats.failedCount()) // its error has been printed
         exitStatus = 1;
     profile.finish("query", startupOptions.perftraceFileName.get());
 }

@@ -77,28 +77,29 @@ TEST(MessageContext, SaysWhyThereIsNoQuery)
 TEST(MessageContext, EveryRequestIsCountedOnceAndNoneStaysActive)
 {
     Owned<IZorvProtocolMsgSink> sink(createQuirnProtocolMsgSink(IpAddress("127.0.0.1"), 9876, 1, false));
-    unsigned active = unknownQueryStats.active, count = unknownQueryStats.count, failed = unknownQueryStats.failedCount;
+    unsigned active = unknownQueryStats.active(), count = unknownQueryStats.count(),
+             failed = unknownQueryStats.failedCount();
     auto note = [&](IZorvProtocolMsgContext *context, bool hasFailed) {
         sink->noteQuery(context, "peer", hasFailed, 0, 1000000, {}, false, 0);
     };
     Owned<IZorvProtocolMsgContext> context(sink->createMsgContext(0));
-    EXPECT_EQ(unknownQueryStats.active, active + 1);
+    EXPECT_EQ(unknownQueryStats.active(), active + 1);
     context.clear(); // the client closed without a request
-    EXPECT_EQ(unknownQueryStats.active, active);
+    EXPECT_EQ(unknownQueryStats.active(), active);
 
     context.take(sink->createMsgContext(0));
     note(context.get(), true);
-    EXPECT_EQ(unknownQueryStats.active, active);
-    EXPECT_EQ(unknownQueryStats.failedCount, failed + 1);
+    EXPECT_EQ(unknownQueryStats.active(), active);
+    EXPECT_EQ(unknownQueryStats.failedCount(), failed + 1);
     note(context.get(), false); // the next command on a connection that holds a lock
     context.take(sink->createMsgContext(0));
     context->noteQueryActive();
-    EXPECT_EQ(combinedQueryStats.active, 1u);
+    EXPECT_EQ(combinedQueryStats.active(), 1u);
     note(context.get(), false);
     context.clear();
-    EXPECT_EQ(unknownQueryStats.active, active);
-    EXPECT_EQ(combinedQueryStats.active, 0u);
-    EXPECT_EQ(unknownQueryStats.count, count + 3);
+    EXPECT_EQ(unknownQueryStats.active(), active);
+    EXPECT_EQ(combinedQueryStats.active(), 0u);
+    EXPECT_EQ(unknownQueryStats.count(), count + 3);
 }
 
 TEST(MessageContext, TheClientsIdsLabelTheLog)

@@ -74,7 +74,7 @@ TEST_F(WorkUnits, AreTakenFromTheQueueAndRun)
     ASSERT_TRUE(result);
     EXPECT_EQ(result->getTotalRows(), 3u);
     EXPECT_TRUE(listener->stop());
-    EXPECT_EQ(combinedQueryStats.active, 0u);
+    EXPECT_EQ(combinedQueryStats.active(), 0u);
 }
 
 TEST_F(WorkUnits, ASuspendedListenerSaysWhyItRefuses)
