@@ -45,7 +45,8 @@ public:
 private:
     uint64_t findLastPublished() const
     {
-        uint64_t last = 0, seen = before;
+        uint64_t last = 0;
+        StoreMoment seen = before;
         StoreChanges changes;
         getStoreBackend()->changesSince(seen, changes);
         for (const StoreChangeRow &change : changes)
@@ -76,5 +77,5 @@ private:
     }
 
     const char *const querySet;
-    const uint64_t before;
+    const StoreMoment before;
 };

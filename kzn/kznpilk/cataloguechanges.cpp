@@ -1,5 +1,4 @@
 #include "kzn/kznpilk/cataloguechanges.h"
-#include "platform/store/backend.h"
 #include "platform/store/catalogue.h"
 
 void CatalogueChanges::update()
@@ -16,7 +15,7 @@ void CatalogueChanges::update()
             return;
         }
         StoreChanges changes;
-        uint64_t change = seen.change;
+        StoreMoment change = seen.change;
         areAllKnown = getStoreBackend()->changesSince(change, changes);
         latest = {session, change};
         for (const StoreChangeRow &change : changes)

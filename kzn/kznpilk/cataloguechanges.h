@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/store/store.h"
+#include "platform/store/backend.h"
 
 #include <set>
 #include <string>
@@ -18,7 +18,7 @@ private:
     struct Moment
     {
         SessionId session = 0; // another one may be with another store
-        uint64_t change = 0;
+        StoreMoment change;
     };
     Moment seen, latest;
     bool areAllKnown = false;

@@ -243,7 +243,7 @@ void CQuirnPackageSetManager::finishReload()
 uint64_t CQuirnPackageSetManager::queryLastChange()
 {
     try {
-        return querySessionManager().queryOwnSession() ? getStoreBackend()->lastChange() : 0;
+        return querySessionManager().queryOwnSession() ? getStoreBackend()->lastChange().seq : 0;
     } catch (IException *e) {
         e->Release();
         return 0;

@@ -23,6 +23,13 @@ struct StoreChangeRow
 };
 using StoreChanges = std::vector<StoreChangeRow>;
 
+/// The newest change that somebody has seen. A store that was put back gives its number again, but at another time.
+struct StoreMoment
+{
+    uint64_t seq = 0; // 0: none yet
+    int64_t time = 0;
+};
+
 struct StoreEntry
 {
     std::string path;
@@ -66,10 +73,10 @@ public:
     virtual void leaveQueue(const char *path, uint64_t connection) = 0;
     virtual void unlock(const char *path, uint64_t connection) = 0;
 
-    virtual uint64_t lastChange() = 0;
-    /// Appends what changed after `seq` and moves it to the newest change; false: some of it is not known, as it was
+    virtual StoreMoment lastChange() = 0;
+    /// Appends what changed after `seen` and moves that to the newest change; false: some of it is not known, as it was
     /// long ago or the store was put back to an earlier state.
-    virtual bool changesSince(uint64_t &seq, StoreChanges &out) = 0;
+    virtual bool changesSince(StoreMoment &seen, StoreChanges &out) = 0;
     /// Take the mark, look, then wait: returns at once when something was committed since the mark. May return early.
     virtual unsigned queryMark() = 0;
     virtual void waitForChange(unsigned mark, unsigned timeoutMs) = 0;

@@ -416,33 +416,33 @@ void SqlStore::dropEphemeral(SqlDb &db, const std::string &path)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static uint64_t lastChangeIn(SqlDb &db)
+static StoreMoment lastChangeIn(SqlDb &db)
 {
-    SqlQuery query(db, "SELECT max(seq) FROM change");
-    return query.next() ? uint64_t(query.number(0)) : 0;
+    SqlQuery query(db, "SELECT seq, time FROM change ORDER BY seq DESC LIMIT 1");
+    return query.next() ? StoreMoment{uint64_t(query.number(0)), query.number(1)} : StoreMoment();
 }
 
-uint64_t SqlStore::lastChange() { return read(lastChangeIn); }
+StoreMoment SqlStore::lastChange() { return read(lastChangeIn); }
 
-bool SqlStore::changesSince(uint64_t &seq, StoreChanges &out)
+bool SqlStore::changesSince(StoreMoment &seen, StoreChanges &out)
 {
     return read([&](SqlDb &db) {
-        SqlQuery query(db, "SELECT seq, path, kind FROM change WHERE seq>=$1 ORDER BY seq");
-        query.bind(int64_t(seq));
-        bool complete = true, any = false;
+        SqlQuery query(db, "SELECT seq, time, path, kind FROM change WHERE seq>=$1 ORDER BY seq");
+        query.bind(int64_t(seen.seq));
+        bool complete = !seen.seq, any = false; // else the one that was seen must still be there
         while (query.next()) {
-            uint64_t found = uint64_t(query.number(0));
+            const StoreMoment found{uint64_t(query.number(0)), query.number(1)};
             any = true;
-            if (found == seq)
-                continue;
-            complete = complete && found == seq + 1;
-            out.push_back({found, StringAttr(query.text(1).c_str()), StoreChange(query.number(2))});
-            seq = found;
+            if (found.seq == seen.seq) {
+                complete = found.time == seen.time;
+            } else {
+                complete = complete && found.seq == seen.seq + 1;
+                out.push_back({found.seq, StringAttr(query.text(2).c_str()), StoreChange(query.number(3))});
+            }
+            seen = found;
         }
-        if (!any && seq) { // it is another store by now, or an earlier state of this one
-            seq = lastChangeIn(db);
-            return false;
-        }
+        if (!any)
+            seen = lastChangeIn(db);
         return complete;
     });
 }

@@ -21,8 +21,8 @@ public:
     bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, bool queue) override;
     void leaveQueue(const char *path, uint64_t connection) override;
     void unlock(const char *path, uint64_t connection) override;
-    uint64_t lastChange() override;
-    bool changesSince(uint64_t &seq, StoreChanges &out) override;
+    StoreMoment lastChange() override;
+    bool changesSince(StoreMoment &seen, StoreChanges &out) override;
     uint64_t nextIds(unsigned num) override;
 
 protected:

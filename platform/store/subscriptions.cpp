@@ -10,12 +10,12 @@ static std::atomic<SubscriptionId> lastSubscription{0};
 SubscriptionId Subscriptions::add(const char *xpath, bool below, ISDSSubscription *tree, ISDSNodeSubscription *node)
 {
     StorePath path(xpath);
-    uint64_t since = backend->lastChange();
+    const StoreMoment since = backend->lastChange();
     SubscriptionId id = ++lastSubscription;
     LockScope block(lock);
     if (stopping)
         throwStoreError("the session has ended");
-    subscriptions[id] = {path.full, below, since, Linked(tree), Linked(node)};
+    subscriptions[id] = {path.full, below, since.seq, Linked(tree), Linked(node)};
     if (!started) {
         seen = since;
         start();

@@ -45,5 +45,5 @@ private:
     bool started GUARDED_BY(lock) = false;
     std::thread::id runner GUARDED_BY(lock);
     std::atomic<bool> stopping{false};
-    uint64_t seen = 0; // the watching thread's, once that runs
+    StoreMoment seen; // the watching thread's, once that runs
 };

@@ -241,12 +241,16 @@ TEST_F(StoreTree, TellsWhoHasSeenMoreThanThereIsToLookAtAll)
     writeValue("a", "@x", "1");
     Owned<IStoreBackend> store = getStoreBackend();
     StoreChanges changes;
-    const uint64_t latest = store->lastChange();
-    uint64_t seen = latest;
+    const StoreMoment latest = store->lastChange();
+    StoreMoment seen = latest;
     EXPECT_TRUE(store->changesSince(seen, changes));
-    seen += 5; // of the changes before a copy was put back
-    EXPECT_FALSE(store->changesSince(seen, changes));
-    EXPECT_EQ(seen, latest);
+
+    // Of the changes before a copy was put back, of which some or all numbers were given again
+    for (StoreMoment other : {StoreMoment{latest.seq + 5, latest.time}, StoreMoment{latest.seq, latest.time - 60}}) {
+        EXPECT_FALSE(store->changesSince(other, changes));
+        EXPECT_EQ(other.seq, latest.seq);
+        EXPECT_EQ(other.time, latest.time);
+    }
     EXPECT_TRUE(changes.empty());
 }
 
