@@ -18,13 +18,20 @@ static constexpr char tooManyActiveQueries[] = "Too many active queries";
 static constexpr unsigned noSequence = NotFound; // of sections that are no results
 
 /// A client's text as far as it may go to the log, or back to it: any client may send very long ones.
-static std::string excerpt(const char *text, size32_t length, size32_t longest = 10000)
+constexpr size32_t longestExcerpt = 10000;
+static std::string excerpt(const char *text, size32_t length, size32_t longest = longestExcerpt)
 {
     return std::string(text, rtlCutUtf8(length, text, longest)) + (length > longest ? "..." : "");
 }
-static std::string excerpt(const IRequestText &request)
+/// The request's own text where that is short, else `cut`.
+static const char *excerpt(const IRequestText &request, std::string &cut)
 {
-    return excerpt(request.text(), size32_t(strlen(request.text())));
+    const char *text = request.text();
+    const auto length = size32_t(strlen(text));
+    if (length <= longestExcerpt)
+        return text;
+    cut = excerpt(text, length);
+    return cut.c_str();
 }
 
 /// False when it failed, which is logged.
@@ -276,8 +283,8 @@ void RequestRun::logRequest() const
         logctx.CTXLOG("%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
                       connection.listener.queryPort(), uid.get() ? uid.get() : "-",
                       request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.text());
-    else if (source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
-        DBGLOG("%s", excerpt(sanitizedText).c_str());
+    else if (std::string cut; source.http.requestMarkup() == MarkupFmt_URL && logctx.queryTraceLevel() && isLogWanted())
+        DBGLOG("%s", excerpt(sanitizedText, cut));
 }
 
 void RequestRun::runDebugCommand()
@@ -299,7 +306,8 @@ bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
         return true;
     if (isHttp()) {
         sendHttpServerTooBusy();
-        logctx.CTXLOG("FAILED: %s", excerpt(sanitizedText).c_str());
+        std::string cut;
+        logctx.CTXLOG("FAILED: %s", excerpt(sanitizedText, cut));
         logctx.CTXLOG("EXCEPTION: %s", tooManyActiveQueries);
         return false;
     }
@@ -446,9 +454,10 @@ void RequestRun::answerFailure(IException *e)
     failed = true;
     outcome = Outcome::answered;
     isComplete = false;
+    std::string cut;
     StringBuffer message;
     e->errorMessage(message);
-    logctx.CTXLOG("FAILED: %s", excerpt(sanitizedText).c_str());
+    logctx.CTXLOG("FAILED: %s", excerpt(sanitizedText, cut));
     logctx.CTXLOG("EXCEPTION: %s", message.text());
     if (!client)
         fprintf(stderr, "EXCEPTION: %s\n", message.text());
@@ -482,6 +491,8 @@ void RequestRun::noteFigures()
     if (!client)
         return;
     bytesOut = client->bytesOut();
+    if (isHttp() && !msgctx.logFullQueries() && !msgctx.getIntercept() && !logctx.queryActiveSpan()->isRecording())
+        return; // nobody will see the others
     for (StatisticKind kind : {StTimeSocketReadIO, StTimeSocketWriteIO, StSizeSocketRead, StSizeSocketWrite,
                                StNumSocketReads, StNumSocketWrites})
         if (uint64_t value = client->getStatistic(kind))

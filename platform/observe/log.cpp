@@ -13,7 +13,6 @@
 #include <pthread.h>
 #include <unistd.h>
 
-using observe::LogEntry;
 using observe::LogWriter;
 
 static constinit thread_local int threadId = 0;
@@ -25,26 +24,31 @@ static int currentThreadId()
     return threadId;
 }
 
-static std::string formatText(const char *format, va_list args)
+static void write(LogMsgCategory category, LogMsgCode code, std::string_view text)
 {
-    if (strcmp(format, "%s") == 0) // a line that is text already
-        if (const char *text = va_arg(args, const char *))
-            return text;
+    LogWriter::query().log(category, code, currentThreadId(), text);
+}
+
+static void writeFormatted(LogMsgCategory category, LogMsgCode code, const char *format, va_list args)
+{
+    if (strcmp(format, "%s") == 0) { // a line that is text already
+        const char *text = va_arg(args, const char *);
+        return write(category, code, text ? text : "(null)");
+    }
     char local[512];
     va_list again;
     va_copy(again, args);
-    int length = vsnprintf(local, sizeof(local), format, args);
-    std::string text;
+    const int length = vsnprintf(local, sizeof(local), format, args);
     if (length < 0) {
-        text = format;
+        write(category, code, format);
     } else if (size_t(length) < sizeof(local)) {
-        text.assign(local, size_t(length));
+        write(category, code, {local, size_t(length)});
     } else {
-        text.resize(size_t(length));
+        std::string text(size_t(length), 0);
         vsnprintf(text.data(), text.size() + 1, format, again);
+        write(category, code, text);
     }
     va_end(again);
-    return text;
 }
 
 void logLine(LogMsgCategory category, const char *prefix, const char *text)
@@ -57,8 +61,7 @@ void logLine(LogMsgCategory category, const char *prefix, const char *text)
         std::string line;
         line.reserve(prefixLength + textLength + 3);
         line.append("[").append(prefix, prefixLength).append("] ").append(text, textLength);
-        LogWriter::query().log(
-            {category, 0, currentThreadId(), getTimeStampNowValue(), queryJobName(), std::move(line)});
+        write(category, 0, line);
     } catch (const std::bad_alloc &) {
         LogWriter::query().noteLost();
     }
@@ -75,8 +78,7 @@ void logMessageV(LogMsgCategory category, LogMsgCode code, const char *format, v
         if (context)
             context->CTXLOGva(category, code, format, args);
         else
-            LogWriter::query().log(
-                {category, code, currentThreadId(), getTimeStampNowValue(), queryJobName(), formatText(format, args)});
+            writeFormatted(category, code, format, args);
     } catch (...) { // no memory: a log call never fails its caller
         dropCaught();
         LogWriter::query().noteLost();

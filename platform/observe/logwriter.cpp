@@ -1,6 +1,7 @@
 #include "platform/observe/logwriter.h"
 
 #include "platform/core/clock.h"
+#include "platform/threads/thread.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -48,7 +49,7 @@ static bool hasControl(const char *text)
 }
 
 // Text is data: nothing in it may pass for a line of its own or steer a terminal.
-static void appendEscaped(std::string &out, const std::string &text)
+static void appendEscaped(std::string &out, std::string_view text)
 {
     size_t end = text.size();
     while (end && (text[end - 1] == '\n' || text[end - 1] == '\r'))
@@ -104,15 +105,16 @@ static void appendPrefix(std::string &out, const LogEntry &entry)
     out.append(": ");
 }
 
-void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body)
+void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &entry, uint64_t timeUs,
+                           const std::string &body)
 {
     if (fields & (MSGFIELD_time | MSGFIELD_milliTime))
-        appendTime(out, entry.timeUs, fields & MSGFIELD_milliTime);
+        appendTime(out, timeUs, fields & MSGFIELD_milliTime);
     if (fields & MSGFIELD_thread)
         out.append(std::to_string(entry.thread)).push_back(' ');
-    if ((fields & MSGFIELD_job) && !entry.job.empty()) {
+    if ((fields & MSGFIELD_job) && entry.jobLength) {
         out.push_back('[');
-        appendEscaped(out, entry.job);
+        appendEscaped(out, entry.job());
         out.append("] ");
     }
     if (fields & MSGFIELD_prefix)
@@ -121,6 +123,20 @@ void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &en
 }
 
 // ---- Messages in order ----
+
+std::unique_ptr<LogEntry> LogEntry::make(LogMsgCategory category, LogMsgCode code, int thread, std::string_view job,
+                                         std::string_view text)
+{
+    void *place = ::operator new(sizeof(LogEntry) + job.size() + text.size() + 2);
+    auto *entry = new (place)
+        LogEntry{category, code, thread, uint32_t(job.size()), uint32_t(text.size()), 0, cycleCount(), nullptr};
+    char *to = reinterpret_cast<char *>(entry + 1);
+    to = std::copy(job.begin(), job.end(), to);
+    *to++ = 0;
+    to = std::copy(text.begin(), text.end(), to);
+    *to = 0;
+    return std::unique_ptr<LogEntry>(entry);
+}
 
 void LogEntries::append(std::unique_ptr<LogEntry> entry)
 {
@@ -224,20 +240,22 @@ void LogWriter::write(const LogEntries &entries)
     }
     std::string toStdErr, toFile, body;
     unsigned inFile = 0;
+    const uint64_t now = cycleCount(), nowUs = timeStampAt(now);
     auto add = [&](const LogEntry &entry) NEEDS_LOCK(writeLock) {
+        const uint64_t timeUs = nowUs - cyclesToNs(now - entry.cycles) / 1000;
         body.clear();
-        appendEscaped(body, entry.text);
+        appendEscaped(body, entry.text());
         if (stdErr.isOpen())
-            appendLine(toStdErr, stdErr.fields, entry, body);
+            appendLine(toStdErr, stdErr.fields, entry, timeUs, body);
         if (file.isOpen()) {
-            if (daily && time_t(entry.timeUs / 1000000) >= dayEnds) {
+            if (daily && time_t(timeUs / 1000000) >= dayEnds) {
                 if (inFile)
                     file.write(toFile, inFile);
                 toFile.clear();
                 inFile = 0;
-                followDay(entry.timeUs);
+                followDay(timeUs);
             }
-            appendLine(toFile, allFields, entry, body);
+            appendLine(toFile, allFields, entry, timeUs, body);
             inFile++;
         }
         if (sysLog)
@@ -246,13 +264,15 @@ void LogWriter::write(const LogEntries &entries)
     for (const LogEntry *next = entries.first(); next; next = next->link) {
         const LogEntry &entry = *next;
         if (entry.droppedBefore) {
-            LogEntry note{MCoperatorWarning, 0, entry.thread, entry.timeUs, entry.job, ""};
-            note.text = std::to_string(entry.droppedBefore) + " log messages dropped";
-            add(note);
+            const std::string text = std::to_string(entry.droppedBefore) + " log messages dropped";
+            const std::unique_ptr<LogEntry> note =
+                LogEntry::make(MCoperatorWarning, 0, entry.thread, entry.job(), text);
+            note->cycles = entry.cycles;
+            add(*note);
         }
         add(entry);
         for (MetricCounter *metric : metrics)
-            metric->look(entry.text);
+            metric->look(entry.text());
     }
     if (stdErr.isOpen())
         stdErr.write(toStdErr, entries.size());
@@ -262,10 +282,10 @@ void LogWriter::write(const LogEntries &entries)
 
 // ---- The queue ----
 
-void LogWriter::log(LogEntry &&entry) noexcept
+void LogWriter::log(LogMsgCategory category, LogMsgCode code, int thread, std::string_view text) noexcept
 {
     try {
-        auto added = std::make_unique<LogEntry>(std::move(entry));
+        std::unique_ptr<LogEntry> added = LogEntry::make(category, code, thread, queryJobName(), text);
         if (queueing.load(std::memory_order_acquire))
             return enqueue(std::move(added));
         LogEntries alone;

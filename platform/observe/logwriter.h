@@ -9,20 +9,31 @@
 #include <atomic>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
 namespace observe {
+/// A message with its job and its text behind it, each with a zero byte: one piece of memory.
 struct LogEntry
 {
-    LogMsgCategory category;
-    LogMsgCode code;
-    int thread;
-    uint64_t timeUs;
-    std::string job;
-    std::string text;
-    unsigned droppedBefore = 0; // messages that had their place right before this one
-    LogEntry *link = nullptr;   // the one before it while it arrives, then the one after it
+    static std::unique_ptr<LogEntry> make(LogMsgCategory category, LogMsgCode code, int thread, std::string_view job,
+                                          std::string_view text);
+    static void operator delete(void *entry) { ::operator delete(entry); }
+
+    std::string_view job() const { return {chars(), jobLength}; }
+    std::string_view text() const { return {chars() + jobLength + 1, textLength}; }
+
+    const LogMsgCategory category;
+    const LogMsgCode code;
+    const int thread;
+    const uint32_t jobLength, textLength;
+    unsigned droppedBefore; // messages that had their place right before this one
+    uint64_t cycles;        // when it was logged
+    LogEntry *link;         // the one before it while it arrives, then the one after it
+
+private:
+    const char *chars() const { return reinterpret_cast<const char *>(this + 1); }
 };
 
 /// Messages in order. They are linked to each other, so that none needs memory to get from one list to another.
@@ -52,7 +63,7 @@ class MetricCounter : public CInterface
 {
 public:
     explicit MetricCounter(const char *regex) : pattern(regex, false) {}
-    void look(const std::string &text)
+    void look(std::string_view text)
     {
         if (pattern.found(text.size(), text.data()))
             count.fetch_add(1, std::memory_order_relaxed);
@@ -84,7 +95,7 @@ class LogWriter
 public:
     static LogWriter &query(); // never destroyed: the log works until the last destructor has run
 
-    void log(LogEntry &&entry) noexcept;
+    void log(LogMsgCategory category, LogMsgCode code, int thread, std::string_view text) noexcept;
     void noteLost() noexcept { lost.fetch_add(1, std::memory_order_relaxed); }
     void setQueue(unsigned length, unsigned drop);
     void flush();
@@ -108,7 +119,7 @@ private:
     bool dropOldest() NEEDS_LOCK(queueLock);
     void runQueue();
     void write(const LogEntries &entries);
-    void appendLine(std::string &out, unsigned fields, const LogEntry &entry, const std::string &body)
+    void appendLine(std::string &out, unsigned fields, const LogEntry &entry, uint64_t timeUs, const std::string &body)
         NEEDS_LOCK(writeLock);
     void appendTime(std::string &out, uint64_t timeUs, bool millis) NEEDS_LOCK(writeLock);
     void sendToSysLog(const LogEntry &entry, const std::string &body);

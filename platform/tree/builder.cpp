@@ -42,9 +42,7 @@ void TreeBuilder::attribute(std::string_view bareName, std::string_view value)
 {
     if (openPacked)
         return open.back().packed->attribute(bareName, value);
-    size_t at = attributes.size();
-    attributes.resize(at + Attribute::sizeFor(bareName.size() + 1, value.size()));
-    Attribute::fill(attributes.data() + at, bareName, value);
+    Attribute::append(attributes, bareName, value);
     ++open.back().attributeCount;
 }
 

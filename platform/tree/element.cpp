@@ -94,6 +94,13 @@ Attribute *Attribute::fill(void *place, std::string_view bareName, std::string_v
     return attribute;
 }
 
+void Attribute::append(std::string &blocks, std::string_view bareName, std::string_view value)
+{
+    const size_t at = blocks.size();
+    blocks.resize(at + sizeFor(bareName.size() + 1, value.size()));
+    fill(blocks.data() + at, bareName, value);
+}
+
 void countPTrees(unsigned &local, unsigned &atom)
 {
     // What others change during the sum may leave it below zero

@@ -8,6 +8,7 @@
 #include <new>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -38,6 +39,7 @@ struct Attribute
     size_t size() const { return sizeFor(nameLength, valueLength); }
     // `atName` without its "@".
     static Attribute *fill(void *place, std::string_view bareName, std::string_view value);
+    static void append(std::string &blocks, std::string_view bareName, std::string_view value);
 };
 
 class PTree;
@@ -70,11 +72,11 @@ private:
 struct ElementParts
 {
     std::string_view name;
-    std::string_view attributes; // Attribute blocks that follow each other, in any order
+    std::string_view attributes{}; // Attribute blocks that follow each other, in any order
     unsigned attributeCount = 0;
-    std::string_view content;
+    std::string_view content{};
     bool binary = false;
-    std::span<PTree *const> children;       // references taken over
+    std::span<PTree *const> children{};     // references taken over
     const PackedElements *packed = nullptr; // further children, behind the first `packedAt` of the others; linked
     size_t packedAt = 0;
 };

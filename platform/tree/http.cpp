@@ -1,4 +1,4 @@
-#include "platform/tree/builder.h"
+#include "platform/tree/element.h"
 #include "platform/tree/json.h"
 
 // Trees of requests whose query, and perhaps values, stand in a URL. Its names are names: none is parsed as a path.
@@ -6,20 +6,31 @@
 IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameValueSet &parameters, bool skipSettings,
                                              unsigned flags)
 {
-    TreeBuilder tree; // a form may bring any number of names: written one by one, attributes would take quadratic time
-    tree.begin(rootName);
-    parameters.forEach([&](const char *name, const char *value) {
-        if (!*name || (skipSettings && name[0] == '.'))
+    // A form may bring any number of names: written one by one, attributes would take quadratic time.
+    std::string attributes;
+    unsigned attributeCount = 0;
+    struct Children : std::vector<PTree *>
+    {
+        ~Children()
+        {
+            for (PTree *child : *this)
+                child->Release();
+        }
+    } children;
+    children.reserve(parameters.count());
+    parameters.forEach([&](std::string_view name, std::string_view value) {
+        if (name.empty() || (skipSettings && name[0] == '.'))
             return;
-        if (name[0] == '@' && name[1]) {
-            tree.attribute(name + 1, value);
+        if (name[0] == '@' && name.size() > 1) {
+            Attribute::append(attributes, name.substr(1), value);
+            ++attributeCount;
             return;
         }
-        tree.begin(name);
-        tree.end(value, false, flags);
+        children.push_back(PTree::create({.name = name, .content = value}, flags));
     });
-    tree.end({}, false, flags);
-    return tree.detachRoot();
+    const std::vector<PTree *> given = std::move(children); // also when the root fails
+    return PTree::create(
+        {.name = rootName, .attributes = attributes, .attributeCount = attributeCount, .children = given}, flags);
 }
 
 IPropertyTree *createPTreeFromHttpPath(const StringArray &nodes, IPropertyTree *taken, unsigned flags)
