@@ -77,26 +77,46 @@ bool readHex(const char *text, unsigned digits, uint64_t &value)
 // What all spans of a request have in common.
 struct TraceIds
 {
+    explicit TraceIds(const NameValueSet *headers)
+    {
+        if (headers)
+            headers->forEach([this](const char *header, const char *value) {
+                if (equalNoCase(header, "traceparent")) {
+                    readTraceParent(value);
+                } else if (equalNoCase(header, "Global-Id")) {
+                    if (acceptId(value))
+                        globalId = value;
+                } else if (equalNoCase(header, "Caller-Id")) {
+                    if (acceptId(value))
+                        callerId = value;
+                }
+            });
+        if (!(traceHigh | traceLow)) {
+            traceHigh = randomId();
+            traceLow = randomId();
+        }
+    }
+
     uint64_t traceHigh = 0, traceLow = 0;
     uint64_t flags = 0;
     uint64_t parentSpan = 0; // the client's, 0 when none
     std::string globalId, callerId;
     char localId[17] = "";
 
+private:
     // "00-", 32 hexadecimal digits of the trace, "-", 16 of the parent span, "-", 2 of flags.
-    bool readTraceParent(const char *text)
+    void readTraceParent(const char *text)
     {
         if (strlen(text) != 55 || strncmp(text, "00-", 3) != 0 || text[35] != '-' || text[52] != '-')
-            return false;
+            return;
         uint64_t high, low, parent, bits;
         if (!readHex(text + 3, 16, high) || !readHex(text + 19, 16, low) || !readHex(text + 36, 16, parent) ||
             !readHex(text + 53, 2, bits) || !(high | low) || !parent)
-            return false;
+            return;
         traceHigh = high;
         traceLow = low;
         parentSpan = parent;
         flags = bits;
-        return true;
     }
 };
 
@@ -125,15 +145,22 @@ StringBuffer &appendQuoted(const char *text, StringBuffer &out)
 class Span final : public CInterfaceOf<ISpan>
 {
 public:
-    Span(const char *name, TraceIds ids, uint64_t spanId, uint64_t parentId, const SpanTimeStamp *started)
-        : ids(std::move(ids)), spanId(spanId), parentId(parentId)
+    // Of a request
+    Span(const char *name, const NameValueSet *headers, const SpanTimeStamp *started, bool ensureGlobalId)
+        : ids(headers), parentId(ids.parentSpan)
     {
-        if (!spanLogging.load(std::memory_order_relaxed))
-            return;
-        recording = std::make_unique<Recording>();
-        recording->name = name ? name : "";
-        recording->startNs = started ? started->ns : nsTick();
+        if (ids.globalId.empty() && ensureGlobalId) {
+            char high[17], low[17];
+            formatId(randomId(), high);
+            formatId(randomId(), low);
+            ids.globalId.append(high).append(low);
+        }
+        if (!ids.globalId.empty())
+            formatId(spanId, ids.localId);
+        record(name, started);
     }
+    // Within another one
+    Span(const char *name, const Span &parent) : ids(parent.ids), parentId(parent.spanId) { record(name, nullptr); }
 
     void beforeDispose() override
     {
@@ -189,9 +216,18 @@ public:
         return out.append(']');
     }
 
-    ISpan *createChild(const char *name) override { return new Span(name, ids, randomId(), spanId, nullptr); }
+    ISpan *createChild(const char *name) override { return new Span(name, *this); }
 
 private:
+    void record(const char *name, const SpanTimeStamp *started)
+    {
+        if (!spanLogging.load(std::memory_order_relaxed))
+            return;
+        recording = std::make_unique<Recording>();
+        recording->name = name ? name : "";
+        recording->startNs = started ? started->ns : nsTick();
+    }
+
     static const char *orNull(const char *text) { return *text ? text : nullptr; }
 
     NameValueSet *makeHeaders(const char *caller) const
@@ -253,8 +289,8 @@ private:
             out.append(label).append(id);
     }
 
-    const TraceIds ids;
-    const uint64_t spanId, parentId;
+    TraceIds ids; // as the constructor leaves them
+    const uint64_t spanId = randomId(), parentId;
     std::unique_ptr<Recording> recording;
 };
 } // namespace
@@ -270,34 +306,7 @@ ISpan *getNullSpan() { return linked(observe::queryNullSpan()); }
 ISpan *createServerSpan(const char *name, const NameValueSet *headers, const SpanTimeStamp *started,
                         bool ensureGlobalId)
 {
-    TraceIds ids;
-    if (headers)
-        headers->forEach([&](const char *header, const char *value) {
-            if (equalNoCase(header, "traceparent")) {
-                ids.readTraceParent(value);
-            } else if (equalNoCase(header, "Global-Id")) {
-                if (acceptId(value))
-                    ids.globalId = value;
-            } else if (equalNoCase(header, "Caller-Id")) {
-                if (acceptId(value))
-                    ids.callerId = value;
-            }
-        });
-    if (!(ids.traceHigh | ids.traceLow)) {
-        ids.traceHigh = randomId();
-        ids.traceLow = randomId();
-    }
-    if (ids.globalId.empty() && ensureGlobalId) {
-        char high[17], low[17];
-        formatId(randomId(), high);
-        formatId(randomId(), low);
-        ids.globalId.append(high).append(low);
-    }
-    uint64_t spanId = randomId();
-    if (!ids.globalId.empty())
-        formatId(spanId, ids.localId);
-    const uint64_t parent = ids.parentSpan;
-    return new Span(name, std::move(ids), spanId, parent, started);
+    return new Span(name, headers, started, ensureGlobalId);
 }
 
 // ---- The thread's active spans ----
