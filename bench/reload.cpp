@@ -82,7 +82,7 @@ Loaded load(const IPropertyTree &querySet, unsigned numThreads, const CQuirnQuer
     hash64_t hash = 0;
     queries->load({querySet, queryEmptyQuirnPackageMap(), false}, hash, previous);
     Loaded result{std::move(queries), timer.elapsedNs()};
-    Owned<IQueryFactory> last(result.queries->getQuery("bench199", nullptr));
+    Owned<IQueryFactory> last(result.queries->getQuery("bench199"));
     if (!last || last->suspended())
         abort();
     return result;

@@ -16,7 +16,7 @@
 
 static Owned<IQueryFactory> needQuery(const CQuirnQuerySetManager &queries, const char *id)
 {
-    Owned<IQueryFactory> query(queries.getQuery(id, nullptr));
+    Owned<IQueryFactory> query(queries.getQuery(id));
     if (!query)
         throwUnknownQuery(id);
     return query;
@@ -117,7 +117,7 @@ static bool appendStats(const CQuirnPackageSetWatcher::Binding &binding, const S
 {
     if (!binding.isActive())
         return false;
-    Owned<IQueryFactory> query(binding.queries->server->getQuery(wanted.id, nullptr));
+    Owned<IQueryFactory> query(binding.queries->server->getQuery(wanted.id));
     if (!query)
         return false;
     Owned<IConstWorkUnit> statsWu(openStatsWorkUnit(wanted.wuid, *query));
@@ -179,7 +179,7 @@ static bool resetBinding(const CQuirnPackageSetWatcher::Binding &binding, const 
         });
         return true;
     }
-    Owned<IQueryFactory> found(binding.queries->server->getQuery(id, nullptr));
+    Owned<IQueryFactory> found(binding.queries->server->getQuery(id));
     if (!found)
         return false;
     forEachQuerySet(binding, [&](const CQuirnQuerySetManager &queries, int) {

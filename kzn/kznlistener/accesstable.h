@@ -24,6 +24,7 @@ public:
     /// throws when it refuses. The error quotes the text unless it has to be hidden from the log.
     void check(const IpAddress &peer, const char *queryName, const IRequestText &queryText, bool isBlind,
                bool quotesText) const;
+    bool isEmpty() const { return !first.load(std::memory_order_acquire); }
     void report(StringBuffer &info) const;
 
 private:

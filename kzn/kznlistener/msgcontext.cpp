@@ -23,11 +23,18 @@ void RequestLogger::setId(const char *newId, const ISpan &span)
 StringBuffer &RequestLogger::getLogPrefix(StringBuffer &out) const
 {
     out.append(place);
-    return id.isEmpty() ? out.append('{').append(number).append('}') : out.append(id);
+    if (!id.isEmpty())
+        return out.append(id);
+    unsigned own = number;
+    if (!own) { // another thread may give it one at the same time
+        const unsigned next = getNextInstanceId();
+        own = number.compare_exchange_strong(own, next) ? next : own;
+    }
+    return out.append('{').append(own).append('}');
 }
 
 QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime)
-    : ep(ep), startTime(startTime), logctx(place, getNextInstanceId()), activeIn(&unknownQueryStats)
+    : ep(ep), startTime(startTime), logctx(place), activeIn(&unknownQueryStats)
 {
     unknownQueryStats.noteActive();
 }
@@ -47,12 +54,12 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
 {
     if (!name || !*name)
         throwError(errorUnknownQuery, "ERROR: Query name not specified");
-    queryName.set(name);
-    queryFactory.take(globalPackageSetManager->getQuery(name, &target, nullptr, logctx));
-    if (queryFactory) {
-        queryFactory->checkSuspended();
+    queryName = name;
+    query.take(globalPackageSetManager->getQueryUse(name, target));
+    if (const IQueryFactory *found = queryQueryFactory()) {
+        found->checkSuspended();
         const char *globalId = logctx.queryGlobalId();
-        ensureGlobalIdExists = (!globalId || !*globalId) && queryFactory->queryOptions().generateGlobalId;
+        ensureGlobalIdExists = (!globalId || !*globalId) && found->queryOptions().generateGlobalId;
         return;
     }
     logctx.logOperatorException(nullptr, nullptr, 0, "Unknown query %s", name);
@@ -61,18 +68,15 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
     throwErrorf(errorUnknownQuery, "Unknown query %s%s%s", name, target.isEmpty() ? "" : ", in target ", target.text());
 }
 
-int QuirnProtocolMsgContext::getQueryPriority()
-{
-    return queryFactory ? queryFactory->queryOptions().priority : noPriority;
-}
+int QuirnProtocolMsgContext::getQueryPriority() { return query ? query->query->queryOptions().priority : noPriority; }
 
 bool QuirnProtocolMsgContext::getStripWhitespace()
 {
-    return queryFactory ? queryFactory->queryOptions().stripWhitespaceFromStoredDataset
-                        : (defaultXmlReadFlags & ptr_ignoreWhiteSpace) != 0;
+    return query ? query->query->queryOptions().stripWhitespaceFromStoredDataset
+                 : (defaultXmlReadFlags & ptr_ignoreWhiteSpace) != 0;
 }
 
-int QuirnProtocolMsgContext::getBindCores() { return queryFactory ? queryFactory->queryOptions().bindCores : 0; }
+int QuirnProtocolMsgContext::getBindCores() { return query ? query->query->queryOptions().bindCores : 0; }
 
 // ---- What the node's settings say ------------------------------------------------------------------------------
 
@@ -93,7 +97,7 @@ void QuirnProtocolMsgContext::runDebugCommand(const char *id, IPropertyTree &com
 {
     if (!id || !*id)
         throwError(errorDebugger, "Debug id not specified");
-    uid.set(id);
+    uid = id;
     Owned<IDebuggerContext> session(queryQuirnDebugSessionManager()->lookupDebuggerContext(id));
     if (!session)
         throwErrorf(errorDebugger, "No active query matching context %s found", id);
@@ -115,11 +119,12 @@ void QuirnProtocolMsgContext::writeLogXML(IXmlWriter &writer)
 void QuirnProtocolMsgContext::startSpan(const char *id, const char *querySetName, const char *name,
                                         const NameValueSet *headers, const SpanTimeStamp &started)
 {
-    NameValueSet withId(true);
+    Owned<NameValueSet> withId;
     if (headers && id && *id && !ensureGlobalIdExists && !headers->has("global-id")) {
-        withId.copyFrom(*headers);
-        withId.set("global-id", id);
-        headers = &withId;
+        withId.take(new NameValueSet(true));
+        withId->copyFrom(*headers);
+        withId->set("global-id", id);
+        headers = withId.get();
     }
     Owned<ISpan> span(createServerSpan(name && *name ? name : "run_query", headers, &started, ensureGlobalIdExists));
     span->setSpanAttribute("queryset.name", querySetName);
@@ -128,7 +133,7 @@ void QuirnProtocolMsgContext::startSpan(const char *id, const char *querySetName
     if (globalId && *globalId)
         id = globalId;
     if (id) {
-        uid.set(id);
+        uid = id;
         logctx.setId(id, *span);
     }
     requestSpan.reset(); // the one before ends first
@@ -156,7 +161,7 @@ void QuirnProtocolMsgContext::noteQueryActive()
     isCombinedActive = true;
 }
 
-void QuirnProtocolMsgContext::mergeMemberStats() { queryFactory->mergeStats(logctx.queryStats()); }
+void QuirnProtocolMsgContext::mergeMemberStats() { query->query->mergeStats(logctx.queryStats()); }
 
 void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t elapsedNs,
                                         const QueryRunFigures &figures, uint64_t bytesOut, bool continuationNeeded,
@@ -170,12 +175,12 @@ void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t 
     std::exchange(activeIn, nullptr)->noteQuery(failed, elapsedMs);
     if (std::exchange(isCombinedActive, false))
         combinedQueryStats.noteQuery(failed, elapsedMs);
-    if (logctx.queryTraceLevel() && (::logFullQueries || logctx.isIntercepted()) && !queryName.isEmpty())
+    if (logctx.queryTraceLevel() && (::logFullQueries || logctx.isIntercepted()) && !queryName.empty())
         logCompletion(peer, elapsedMs, figures, bytesOut, continuationNeeded, requestArraySize);
-    if (queryFactory)
-        queryFactory->noteQuery(startTime, failed, elapsedMs, figures.memused, figures.agentsReplyLen,
+    if (query)
+        query->query->noteQuery(startTime, failed, elapsedMs, figures.memused, figures.agentsReplyLen,
                                 unsigned(bytesOut));
-    queryFactory.clear();
+    query.clear();
     logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
     logctx.setActiveSpan(nullptr);
     requestSpan.reset(); // ends here, not when the connection does
@@ -202,10 +207,10 @@ void QuirnProtocolMsgContext::logCompletion(const char *peer, unsigned elapsedMs
     StringBuffer members, ids, stats;
     if (requestArraySize > 1)
         members.appendFormat("(x%u)", requestArraySize);
-    int priority = queryFactory ? queryFactory->queryOptions().priority : noPriority;
+    int priority = query ? query->query->queryOptions().priority : noPriority;
     logctx.CTXLOG("COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d %s resultsize=%llu "
                   "continue=%d%s",
-                  queryName.get(), members.text(), uid.get(), appendIds(logctx, ids).text(), peer, elapsedMs,
+                  queryName.c_str(), members.text(), uid.c_str(), appendIds(logctx, ids).text(), peer, elapsedMs,
                   figures.memused, priority, figures.agentsText().text(), (unsigned long long)bytesOut,
                   continuationNeeded, logctx.getStats(stats).text());
 }

@@ -1,29 +1,32 @@
 #pragma once
 
 #include "kzn/kznplan/logger.h"
-#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznprotocol/protocol.h"
+#include "kzn/kznstate/sharedquery.h"
 #include "platform/observe/span.h"
 
+#include <atomic>
 #include <memory>
 #include <optional>
+#include <string>
 
 class CascadeManager;
 class QuirnQueryStats;
 
-/// Its prefix is PLACE{ID}, then what the span adds. Until the request has an id, it is a number of the node's own.
+/// Its prefix is PLACE{ID}, then what the span adds. Until the request has an id, it is a number of the node's own,
+/// which it gets with its first line.
 class RequestLogger final : public ContextLogger
 {
 public:
-    RequestLogger(const StringBuffer &place, unsigned number) : place(place), number(number) {} // place: borrowed
+    explicit RequestLogger(const StringBuffer &place) : place(place) {} // borrowed
     void setId(const char *id, const ISpan &span);
     StringBuffer &getLogPrefix(StringBuffer &out) const override;
     bool collectingDetailedStatistics() const override { return false; }
 
 private:
     const StringBuffer &place;
-    const unsigned number;
-    StringBuffer id; // as it is written; empty before there is one
+    mutable std::atomic<unsigned> number{0}; // 0: none yet
+    StringBuffer id;                         // as it is written; empty before there is one
 };
 
 class QuirnProtocolMsgContext final : public CInterfaceOf<IZorvProtocolMsgContext>
@@ -53,8 +56,11 @@ public:
                    const SpanTimeStamp &started) override;
 
     const ContextLogger &queryLogger() const { return logctx; }
-    const IQueryFactory *queryQueryFactory() const { return queryFactory.get(); } // null before initQuery
-    const char *queryUid() const { return uid.get(); }
+    const IQueryFactory *queryQueryFactory() const
+    {
+        return query ? query->query.get() : nullptr;
+    } // null before initQuery
+    const char *queryUid() const { return uid.c_str(); }
     void noteQuery(const char *peer, bool failed, uint64_t elapsedNs, const QueryRunFigures &figures, uint64_t bytesOut,
                    bool continuationNeeded, unsigned requestArraySize);
     CascadeManager &ensureCascadeManager();
@@ -72,9 +78,9 @@ private:
     RequestLogger logctx;
     std::unique_ptr<CascadeManager> cascade;    // of control commands; the locks that it holds end with it
     std::optional<ActiveSpanScope> requestSpan; // of the worker's thread
-    Owned<IQueryFactory> queryFactory;
-    StringAttr queryName;
-    StringAttr uid{"-"};
+    Owned<QueryUse> query;                      // null before initQuery
+    std::string queryName;
+    std::string uid{"-"};
     bool ensureGlobalIdExists = false;
     QuirnQueryStats *activeIn;     // the class that counts this request as active; null when none does
     bool isCombinedActive = false; // and so does `combinedQueryStats`

@@ -95,6 +95,8 @@ bool isOfThisCluster(const IpAddress &peer)
 void QuirnProtocolMsgSink::checkAccess(const IpAddress &peer, const char *queryName, const IRequestText &queryText,
                                        bool isBlind)
 {
+    if (accessTable.isEmpty())
+        return;
     const bool isCommand = beginsWithNoCase(queryName, "control:") || beginsWithNoCase(queryName, "debug:");
     if (!isCommand || !isOfThisCluster(peer))
         accessTable.check(peer, queryName, queryText, isBlind, !blindLogging);

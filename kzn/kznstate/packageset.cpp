@@ -52,6 +52,7 @@ public:
     void load() override;
     IQueryFactory *getQuery(const char *id, StringBuffer *querySet, IArrayOf<IQueryFactory> *agentQueries,
                             const IQuirnContextLogger &logctx) const override;
+    QueryUse *getQueryUse(const char *id, StringBuffer &querySet) const override;
     IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
                                  const IQuirnContextLogger &logctx) const override;
     unsigned getActivePackageCount() const override;
@@ -74,8 +75,10 @@ private:
     };
     using Snapshot = Published<const CQuirnPackageSetWatcher>;
 
-    IQueryFactory *findQuery(const Snapshot &among, const char *id, StringBuffer *querySet,
-                             IArrayOf<IQueryFactory> *agentQueries) const;
+    /// take(query, its query set) for the query of that name; null when there is none.
+    template <class F>
+    static auto findQuery(const Snapshot &among, const char *id, StringBuffer *querySet, F take)
+        -> decltype(take(std::declval<const SharedQuery &>(), std::declval<const CLoadedQueries &>()));
     void addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, uint64_t change);
     void serveLoaded();
     void saveState();
@@ -325,30 +328,43 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
 
 // ---- Looking up -----------------------------------------------------------------------------------------------------
 
+template <class F>
+auto CQuirnPackageSetManager::findQuery(const Snapshot &among, const char *id, StringBuffer *querySet, F take)
+    -> decltype(take(std::declval<const SharedQuery &>(), std::declval<const CLoadedQueries &>()))
+{
+    Snapshot::Reader present(among);
+    if (present)
+        for (const CQuirnPackageSetWatcher::Binding &binding : present->queryBindings())
+            if (binding.isActive())
+                if (const SharedQuery *query = binding.queries->server->findQuery(id, querySet))
+                    return take(*query, *binding.queries);
+    return nullptr;
+}
+
+static void checkTarget(const StringBuffer &querySet)
+{
+    if (!querySet.isEmpty() && !allQuerySetNames.contains(querySet.text()))
+        throwErrorf(MSGAUD_user, errorNoTarget, "Target %s not found", querySet.text());
+}
+
 IQueryFactory *CQuirnPackageSetManager::getQuery(const char *id, StringBuffer *querySet,
                                                  IArrayOf<IQueryFactory> *agentQueries,
                                                  const IQuirnContextLogger &) const
 {
-    if (querySet && !querySet->isEmpty() && !allQuerySetNames.contains(querySet->text()))
-        throwErrorf(MSGAUD_user, errorNoTarget, "Target %s not found", querySet->text());
-    return findQuery(allQueryPackages, id, querySet, agentQueries);
+    if (querySet)
+        checkTarget(*querySet);
+    return findQuery(allQueryPackages, id, querySet, [&](const SharedQuery &found, const CLoadedQueries &queries) {
+        if (agentQueries)
+            queries.agents->getQueries(id, *agentQueries);
+        return found.query.getLink();
+    });
 }
 
-IQueryFactory *CQuirnPackageSetManager::findQuery(const Snapshot &among, const char *id, StringBuffer *querySet,
-                                                  IArrayOf<IQueryFactory> *agentQueries) const
+QueryUse *CQuirnPackageSetManager::getQueryUse(const char *id, StringBuffer &querySet) const
 {
-    Snapshot::Reader present(among);
-    if (!present)
-        return nullptr;
-    for (const CQuirnPackageSetWatcher::Binding &binding : present->queryBindings()) {
-        IQueryFactory *query = binding.isActive() ? binding.queries->server->getQuery(id, querySet) : nullptr;
-        if (!query)
-            continue;
-        if (agentQueries)
-            binding.queries->agents->getQueries(id, *agentQueries);
-        return query;
-    }
-    return nullptr;
+    checkTarget(querySet);
+    return findQuery(allQueryPackages, id, &querySet,
+                     [](const SharedQuery &found, const CLoadedQueries &) { return found.getUse(); });
 }
 
 static void checkLibrary(const IQueryFactory *library, const char *libraryName, unsigned expectedInterfaceHash)
@@ -369,7 +385,9 @@ IQueryFactory *CQuirnPackageSetManager::lookupLibrary(const char *libraryName, u
     Owned<IException> failure;
     for (const Snapshot *among : {&allQueryPackages, &nextQueryPackages}) {
         try {
-            Owned<IQueryFactory> library(findQuery(*among, libraryName, nullptr, nullptr));
+            Owned<IQueryFactory> library(
+                findQuery(*among, libraryName, nullptr,
+                          [](const SharedQuery &found, const CLoadedQueries &) { return found.query.getLink(); }));
             checkLibrary(library.get(), libraryName, expectedInterfaceHash);
             return library.detach();
         } catch (IException *e) {

@@ -9,6 +9,7 @@ class CQuirnPackageSetWatcher;
 class IQueryDll;
 class IQueryFactory;
 class IQuirnContextLogger;
+class QueryUse;
 
 class IQuirnQueryPackageManagerSet : public IInterface
 {
@@ -21,6 +22,8 @@ public:
     /// query of each channel that this node serves.
     virtual IQueryFactory *getQuery(const char *id, StringBuffer *querySet, IArrayOf<IQueryFactory> *agentQueries,
                                     const IQuirnContextLogger &logctx) const = 0;
+    /// The same query for the run of a request.
+    [[nodiscard]] virtual QueryUse *getQueryUse(const char *id, StringBuffer &querySet) const = 0;
     /// A loaded query library, new reference; 1456 when there is none of that name and interface.
     [[nodiscard]] virtual IQueryFactory *lookupLibrary(const char *libraryName, unsigned expectedInterfaceHash,
                                                        const IQuirnContextLogger &logctx) const = 0;

@@ -66,7 +66,7 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
         fold(hash, factory ? factory->queryHash() : 0);
         if (!factory)
             continue;
-        queries.setValue(factory->queryQueryName(), factory);
+        queries.takeValue(factory->queryQueryName(), new SharedQuery(factory));
         sources[entry.key] = entry.factory;
     }
     for (const IPropertyTree &alias : eachMatch(source.tree, "Alias"))
@@ -123,7 +123,7 @@ hash64_t CQuirnQuerySetManager::addAlias(const char *alias, const char *id)
     try {
         if (!alias || !*alias || !id || !*id)
             throwError(MSGAUD_operator, errorInternal, "Invalid parameters to addAlias");
-        IQueryFactory *query = queries.getValue(id);
+        const SharedQuery *query = queries.getValue(id);
         if (!query)
             throwErrorf(MSGAUD_operator, errorUnknownQuery, "Unknown query %s", id);
         aliases.setValue(alias, query);
@@ -151,28 +151,28 @@ IQueryFactory *CQuirnAgentQuerySetManager::loadQueryFromDll(const char *id, cons
 
 // ---- Looking up -----------------------------------------------------------------------------------------------------
 
-IQueryFactory *CQuirnQuerySetManager::getQuery(const char *id, StringBuffer *querySet) const
+const SharedQuery *CQuirnQuerySetManager::findQuery(const char *id, StringBuffer *querySet) const
 {
     if (querySet && !querySet->isEmpty() && strcmp(querySet->text(), querySetName.get()) != 0)
         return nullptr;
-    IQueryFactory *query = aliases.getValue(id);
+    const SharedQuery *query = aliases.getValue(id);
     if (!query)
         query = queries.getValue(id);
     if (query && querySet && querySet->isEmpty())
         querySet->append(querySetName.get());
-    return linked(query);
+    return query;
 }
 
 bool CQuirnQuerySetManager::hasFailedQueries() const
 {
     bool any = false;
-    queries.forEach([&](const char *, IQueryFactory *query) { any |= query->loadFailed(); });
+    forEachQuery([&](const char *, const IQueryFactory *query) { any |= query->loadFailed(); });
     return any;
 }
 
 void CQuirnQuerySetManager::preloadOnce() const
 {
-    queries.forEach([](const char *, IQueryFactory *query) { query->preloadOnce(); });
+    forEachQuery([](const char *, IQueryFactory *query) { query->preloadOnce(); });
 }
 
 // ---- The agents' side -----------------------------------------------------------------------------------------------
@@ -201,7 +201,7 @@ void CQuirnAgentQuerySetManagerSet::load(const QuerySetSource &source, hash64_t 
 void CQuirnAgentQuerySetManagerSet::getQueries(const char *id, IArrayOf<IQueryFactory> &out) const
 {
     for (const auto &manager : managers)
-        if (IQueryFactory *query = manager ? manager->getQuery(id, nullptr) : nullptr)
+        if (IQueryFactory *query = manager ? manager->getQuery(id) : nullptr)
             out.append(query);
 }
 

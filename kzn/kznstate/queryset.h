@@ -2,8 +2,8 @@
 // of the query set makes new managers.
 #pragma once
 
-#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/packagenode.h"
+#include "kzn/kznstate/sharedquery.h"
 
 #include <string>
 #include <unordered_map>
@@ -28,20 +28,25 @@ public:
     /// was loaded with the same packages and files: it has the queries whose entries have not changed.
     void load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous);
 
-    /// New reference, or null: finds an alias before an id, both in any case. `querySet` (may be null) limits the
-    /// search when it is not empty, and is told the name of the query set that answered.
-    IQueryFactory *getQuery(const char *id, StringBuffer *querySet) const;
+    /// Borrowed, or null: finds an alias before an id, both in any case. `querySet` (may be null) limits the search
+    /// when it is not empty, and is told the name of the query set that answered.
+    const SharedQuery *findQuery(const char *id, StringBuffer *querySet) const;
+    IQueryFactory *getQuery(const char *id) const // new reference, or null
+    {
+        const SharedQuery *found = findQuery(id, nullptr);
+        return found ? found->query.getLink() : nullptr;
+    }
     bool isActive() const { return active; }
     bool hasFailedQueries() const; // that did not load, or whose values made once could not be
     const char *queryId() const { return querySetName.get(); }
     void preloadOnce() const;
     template <class F> void forEachQuery(F visit) const // visit(id, query)
     {
-        queries.forEach(visit);
+        queries.forEach([&](const char *id, const SharedQuery *shared) { visit(id, shared->query.get()); });
     }
     template <class F> void forEachAlias(F visit) const // visit(alias, query)
     {
-        aliases.forEach(visit);
+        aliases.forEach([&](const char *alias, const SharedQuery *shared) { visit(alias, shared->query.get()); });
     }
 
 protected:
@@ -63,8 +68,8 @@ private:
     IQueryFactory *createSuspended(const char *id, const char *reason) const;
     hash64_t addAlias(const char *alias, const char *id);
 
-    MapStringToMyClass<IQueryFactory> queries{true}, aliases{true}; // in any case
-    std::unordered_map<hash64_t, Linked<IQueryFactory>> sources;    // by their element; several may have one id
+    MapStringToMyClass<const SharedQuery> queries{true}, aliases{true}; // in any case
+    std::unordered_map<hash64_t, Linked<IQueryFactory>> sources;        // by their element; several may have one id
     bool active = false;
 };
 

@@ -5,6 +5,7 @@
 #include "kzn/kznmain/metrics.h"
 #include "kzn/kznprotocol/listener.h"
 #include "kzn/kznstate/packageset.h"
+#include "kzn/kznstate/sharedquery.h"
 #include "platform/core/clock.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/observe/span.h"
@@ -39,6 +40,10 @@ public:
                             const IQuirnContextLogger &) const override
     {
         return query.getLink();
+    }
+    QueryUse *getQueryUse(const char *, StringBuffer &) const override
+    {
+        return query ? new QueryUse(query.get()) : nullptr;
     }
     IQueryFactory *lookupLibrary(const char *, unsigned, const IQuirnContextLogger &) const override { return nullptr; }
     unsigned getActivePackageCount() const override { return packages; }

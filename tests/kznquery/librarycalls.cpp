@@ -110,6 +110,7 @@ public:
     {
         return nullptr;
     }
+    QueryUse *getQueryUse(const char *, StringBuffer &) const override { return nullptr; }
     IQueryFactory *lookupLibrary(const char *name, unsigned hash, const IQuirnContextLogger &) const override
     {
         if (strcmp(name, "append") != 0 || hash != 77)

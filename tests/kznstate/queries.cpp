@@ -5,6 +5,7 @@
 #include "kzn/kznstate/package.h"
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "kzn/kznstate/sharedquery.h"
 #include "launcher/servingnodes.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/loader/publish.h"
@@ -145,10 +146,10 @@ TEST_F(Served, FollowsChangesWhileCallersNeverStopAsking)
     std::vector<std::thread> callers;
     for (int i = 0; i < 4; ++i)
         callers.emplace_back([&] {
-            StringContextLogger own;
             for (; !done; ++asked) {
-                Owned<IQueryFactory> query(globalPackageSetManager->getQuery("people", nullptr, nullptr, own));
-                if (!query || query->suspended() || !query->lookupGraphActivities("graph1"))
+                StringBuffer querySet;
+                Owned<QueryUse> use(globalPackageSetManager->getQueryUse("people", querySet));
+                if (!use || use->query->suspended() || !use->query->lookupGraphActivities("graph1"))
                     ++failed;
             }
         });
