@@ -15,7 +15,7 @@ void MemoryBuffer::grow(size_t more)
     if (more > most || used + more > most)
         throwOutOfMemory(more);
     uint64_t wider = std::min(std::max<uint64_t>({used + more, uint64_t(room) * 2, 64}), most);
-    void *block = realloc(bytes, wider);
+    void *block = bytes ? realloc(bytes, wider) : malloc(wider); // which is much quicker
     if (!block)
         throwOutOfMemory(wider);
     bytes = static_cast<uint8_t *>(block);

@@ -14,7 +14,7 @@ void StringBuffer::grow(size_t more)
     if (more > most || used + more > most)
         throwOutOfMemory(more);
     uint64_t wider = std::min(std::max<uint64_t>(used + more, uint64_t(room) * 2), most);
-    char *block = static_cast<char *>(realloc(chars == local ? nullptr : chars, wider + 1));
+    char *block = static_cast<char *>(chars == local ? malloc(wider + 1) : realloc(chars, wider + 1));
     if (!block)
         throwOutOfMemory(wider + 1);
     if (chars == local)
