@@ -98,8 +98,8 @@ bool isControlPath(const HttpHelper &http)
 
 bool hasInputNode(const HttpHelper &http)
 {
-    for (unsigned i = 2; i < http.queryPathNodes().length(); i++)
-        if (strncmp(http.queryPathNodes().item(i), "input(", 6) == 0)
+    for (size_t i = 2; i < http.queryPathNodes().size(); i++)
+        if (strncmp(http.queryPathNodes()[i], "input(", 6) == 0)
             return true;
     return false;
 }

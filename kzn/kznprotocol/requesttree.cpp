@@ -80,22 +80,21 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
 static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
                                       PTreeReaderOptions options, const char *queryName)
 {
-    const StringArray &pathNodes = http.queryPathNodes();
+    const std::vector<const char *> &pathNodes = http.queryPathNodes();
     if (http.requestMarkup() == MarkupFmt_URL) {
-        if (pathNodes.length() < 2)
+        if (pathNodes.size() < 2)
             throwNoQuery(http);
         const NameValueSet &fields = http.queryFormFields().count() ? http.queryFormFields() : http.queryParameters();
-        return Owned<IPropertyTree>(createPTreeFromHttpParameters(pathNodes.item(1), fields, true, flags));
+        return Owned<IPropertyTree>(createPTreeFromHttpParameters(pathNodes[1], fields, true, flags));
     }
-    http.settleContentType();
     Owned<IPropertyTree> tree(
         http.requestMarkup() == MarkupFmt_JSON
             ? createPTreeFromJSONString(text.length(), text.text(), flags, options | ptr_keepEmptyArrays)
             : createPTreeFromXMLString(text.length(), text.text(), flags, options));
     if (tree && http.isHttp() && hasInputNode(http)) {
         StringArray nodes; // from the query on
-        for (unsigned i = 1; i < pathNodes.length(); i++)
-            nodes.append(pathNodes.item(i));
+        for (unsigned i = 1; i < pathNodes.size(); i++)
+            nodes.append(pathNodes[i]);
         tree.take(createPTreeFromHttpPath(nodes, tree.detach(), flags));
     }
     if (!tree)

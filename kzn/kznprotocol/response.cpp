@@ -22,8 +22,8 @@ struct ResultChoice
 ResultChoice::ResultChoice(const HttpHelper &http)
 {
     StringBuffer filter, tag;
-    for (unsigned i = 2; i < http.queryPathNodes().length(); i++) {
-        const char *node = http.queryPathNodes().item(i);
+    for (size_t i = 2; i < http.queryPathNodes().size(); i++) {
+        const char *node = http.queryPathNodes()[i];
         if (strncmp(node, "result(", 7) == 0) {
             filter.clear();
             checkParseUrlPathNodeValue(node, "result", filter);
@@ -32,7 +32,8 @@ ResultChoice::ResultChoice(const HttpHelper &http)
             checkParseUrlPathNodeValue(node, "tag", tag);
         }
     }
-    splitList(filter.text(), '.', resultFilter);
+    if (!filter.isEmpty())
+        splitList(filter.text(), '.', resultFilter);
     if (tag.isEmpty() && resultFilter.length())
         tag.append(resultFilter.item(0));
     if (tag.isEmpty())

@@ -16,15 +16,15 @@ bool HttpHelper::readParameter(const char *name, bool dft) const
 
 const char *HttpHelper::queryTarget() const
 {
-    const char *target = pathNodes.length() ? pathNodes.item(0) : "";
+    const char *target = !pathNodes.empty() ? pathNodes[0] : "";
     return equalNoCase(target, "any") ? "" : target;
 }
 
-const char *HttpHelper::queryQueryName() const { return pathNodes.length() > 1 ? pathNodes.item(1) : ""; }
+const char *HttpHelper::queryQueryName() const { return pathNodes.size() > 1 ? pathNodes[1] : ""; }
 
 bool HttpHelper::isKnownTarget() const
 {
-    return pathNodes.length() && (allTargets.contains(pathNodes.item(0)) || targetAliases.has(pathNodes.item(0)));
+    return !pathNodes.empty() && (allTargets.contains(pathNodes[0]) || targetAliases.has(pathNodes[0]));
 }
 
 bool HttpHelper::isForm() const { return beginsWithNoCase(queryContentType(), formType); }
@@ -37,13 +37,7 @@ bool HttpHelper::mayComeFromPage() const
     return headers.has("Origin") || (program && beginsWithNoCase(program, "Mozilla/"));
 }
 
-bool HttpHelper::pathAsksForJson() const { return pathNodes.length() > 2 && equalNoCase(pathNodes.item(2), "json"); }
-
-void HttpHelper::settleContentType()
-{
-    if (contentType.isEmpty())
-        contentType.set(pathAsksForJson() ? jsonType : "text/xml");
-}
+bool HttpHelper::pathAsksForJson() const { return pathNodes.size() > 2 && equalNoCase(pathNodes[2], "json"); }
 
 /// With or without parameters, such as the character set.
 static bool isJsonType(std::string_view type)
@@ -52,13 +46,9 @@ static bool isJsonType(std::string_view type)
     return type.size() == strlen(jsonType) && beginsWithNoCase(type.data(), jsonType);
 }
 
-TextMarkupFormat HttpHelper::responseMarkup() const
+void HttpHelper::findMarkup(bool hasBody)
 {
-    bool isJson = contentType.isEmpty() || isForm() ? pathAsksForJson() : isJsonType(queryContentType());
-    return isJson ? MarkupFmt_JSON : MarkupFmt_XML;
-}
-
-TextMarkupFormat HttpHelper::requestMarkup() const
-{
-    return method == HttpMethod::GET || isForm() || !hasBody ? MarkupFmt_URL : responseMarkup();
+    const bool isJson = contentType.isEmpty() || isForm() ? pathAsksForJson() : isJsonType(queryContentType());
+    markupOfResponse = isJson ? MarkupFmt_JSON : MarkupFmt_XML;
+    markupOfRequest = method == HttpMethod::GET || isForm() || !hasBody ? MarkupFmt_URL : markupOfResponse;
 }

@@ -3,6 +3,8 @@
 #include "platform/core/containers.h"
 #include "platform/core/text.h"
 
+#include <vector>
+
 enum class HttpMethod
 {
     NONE = 0, // not HTTP
@@ -35,7 +37,7 @@ public:
     bool wantsHeadAlone() const { return headAlone; }            // of the reply; else as a GET
     const char *queryVersion() const { return version; }         // "1.0", "1.1"
     const NameValueSet &queryHeaders() const { return headers; } // without regard to case; repeats joined by ", "
-    const StringArray &queryPathNodes() const { return pathNodes; }
+    const std::vector<const char *> &queryPathNodes() const { return pathNodes; }
     const NameValueSet &queryParameters() const { return parameters; } // decoded, repeats kept in order
     const NameValueSet &queryFormFields() const { return formFields; }
     bool readParameter(const char *name, bool dft) const;
@@ -45,28 +47,30 @@ public:
     bool isKnownTarget() const;         // node 0 is a query set or an alias of one
     const char *queryContentType() const { return contentType.get() ? contentType.get() : ""; }
     bool isForm() const;
-    /// Gives a request without a content type the one that its path asks for.
-    void settleContentType();
-    TextMarkupFormat requestMarkup() const;
-    TextMarkupFormat responseMarkup() const;
+    TextMarkupFormat requestMarkup() const { return markupOfRequest; }
+    TextMarkupFormat responseMarkup() const { return markupOfResponse; }
     /// True when a browser may have sent this by itself, for a page or a link of anybody. It tells when its user has
     /// typed the address, but only where nobody can listen: on the machine itself or over TLS.
     bool mayComeFromPage() const;
     void setUseEnvelope(bool on) { envelope = on; }
     bool usesEnvelope() const { return envelope; } // the request was SOAP
 
+    HttpHelper(const HttpHelper &) = delete;
+    HttpHelper &operator=(const HttpHelper &) = delete;
+
 private:
     friend class HttpRequestReader;
     bool pathAsksForJson() const;
+    void findMarkup(bool hasBody); ///< else the URL has all the parameters
 
     const StringArray &allTargets;
     const NameValueSet &targetAliases;
     HttpMethod method = HttpMethod::NONE;
     const char *version = "";
-    StringBuffer target; // as sent
     StringAttr contentType;
     NameValueSet headers{true}, parameters, formFields;
-    StringArray pathNodes; // each decoded on its own
+    StringBuffer path; // its nodes, each decoded on its own, with their zeros
+    std::vector<const char *> pathNodes;
     bool envelope = false, headAlone = false;
-    bool hasBody = true; // else the URL has all the parameters
+    TextMarkupFormat markupOfRequest = MarkupFmt_XML, markupOfResponse = MarkupFmt_XML;
 };

@@ -14,24 +14,30 @@ static constexpr unsigned maxFields = 200;
 
 // ---- The head --------------------------------------------------------------------------------------------------
 
-/// The next line without its end, behind what was read of it before. Valid until the next read.
-std::string_view HttpRequestReader::readLine(std::string_view begun)
+/// The next line as far as it has come.
+std::string_view HttpRequestReader::readPiece()
 {
-    gathered.clear();
-    gathered.append(begun.size(), begun.data());
-    std::string_view line;
-    for (bool isWhole = false; !isWhole;) {
-        if (!headLeft)
-            throw headTooLarge;
-        line = input.readUntil('\n', headLeft);
-        headLeft -= decltype(headLeft)(line.size());
-        isWhole = line.back() == '\n';
-        line.remove_suffix(isWhole);
-        if (!isWhole || !gathered.isEmpty()) {
+    if (!headLeft)
+        throw headTooLarge;
+    const std::string_view piece = input.readUntil('\n', headLeft);
+    headLeft -= unsigned(piece.size());
+    return piece;
+}
+
+/// The next line without its end. Valid until the next read.
+std::string_view HttpRequestReader::readLine()
+{
+    std::string_view line = readPiece();
+    if (!line.ends_with('\n')) {
+        gathered.clear();
+        gathered.append(line.size(), line.data());
+        do {
+            line = readPiece();
             gathered.append(line.size(), line.data());
-            line = {gathered.text(), gathered.length()};
-        }
+        } while (!line.ends_with('\n'));
+        line = {gathered.text(), gathered.length()};
     }
+    line.remove_suffix(1);
     if (line.ends_with('\r'))
         line.remove_suffix(1);
     // A carriage return alone ends a line for some and not for others.
@@ -40,9 +46,9 @@ std::string_view HttpRequestReader::readLine(std::string_view begun)
     return line;
 }
 
-void HttpRequestReader::readHead(const char *firstBytes)
+void HttpRequestReader::readHead()
 {
-    readRequestLine(readLine({firstBytes, 4}));
+    readRequestLine(readLine());
     unsigned count = 0;
     for (std::string_view line = readLine(); !line.empty(); line = readLine()) {
         if (count++ == maxFields)
@@ -67,9 +73,11 @@ void HttpRequestReader::readRequestLine(std::string_view line)
     if (version != "HTTP/1.0" && version != "HTTP/1.1")
         throw versionNotSupported;
     request.version = version.ends_with('0') ? "1.0" : "1.1";
-    request.target.append(last - first - 1, line.data() + first + 1);
-    readTarget();
+    const std::string_view target = line.substr(first + 1, last - first - 1);
+    readTarget(target);
     request.method = method == "POST" ? HttpMethod::POST : HttpMethod::GET;
+    if (request.method == HttpMethod::GET)
+        text.append(target.size(), target.data());
     request.headAlone = method == "HEAD";
 }
 
@@ -86,20 +94,23 @@ static std::string_view trimmed(std::string_view text)
 /// What is read as text would end at a zero character.
 static void decode(std::string_view text, StringBuffer &out, bool plusIsBlank)
 {
+    const unsigned start = out.length();
     decodeURL(text, out, plusIsBlank);
-    if (memchr(out.text(), 0, out.length()))
+    if (memchr(out.text() + start, 0, out.length() - start))
         throw badRequest;
 }
 
 /// name=value&name=value
 static void readParameters(std::string_view text, NameValueSet &out)
 {
+    StringBuffer name, value;
     while (!text.empty()) {
         size_t end = std::min(text.find('&'), text.size());
         std::string_view pair = text.substr(0, end);
         text.remove_prefix(std::min(end + 1, text.size()));
         size_t equals = std::min(pair.find('='), pair.size());
-        StringBuffer name, value;
+        name.clear();
+        value.clear();
         decode(pair.substr(0, equals), name, true);
         decode(pair.substr(std::min(equals + 1, pair.size())), value, true);
         if (!name.isEmpty())
@@ -107,38 +118,43 @@ static void readParameters(std::string_view text, NameValueSet &out)
     }
 }
 
-void HttpRequestReader::readTarget()
+void HttpRequestReader::readTarget(std::string_view target)
 {
-    const char *target = request.target.text();
-    std::string_view text(target, request.target.length());
-    if (!text.empty() && text[0] != '/' && text[0] != '?') {
-        const size_t scheme = beginsWithNoCase(target, "http://") ? 7 : beginsWithNoCase(target, "https://") ? 8 : 0;
+    if (!target.empty() && target[0] != '/' && target[0] != '?') {
+        const std::string start(target.substr(0, 8));
+        const size_t scheme = equalNoCase(start.c_str(), "https://")       ? 8
+                              : beginsWithNoCase(start.c_str(), "http://") ? 7
+                                                                           : 0;
         if (!scheme)
             throw badRequest;
-        text.remove_prefix(std::min(text.find_first_of("/?", scheme), text.size()));
+        target.remove_prefix(std::min(target.find_first_of("/?", scheme), target.size()));
     }
-    size_t question = std::min(text.find('?'), text.size());
-    readParameters(text.substr(std::min(question + 1, text.size())), request.parameters);
+    const size_t question = std::min(target.find('?'), target.size());
+    readParameters(target.substr(std::min(question + 1, target.size())), request.parameters);
 
-    std::string_view path = text.substr(0, question);
+    std::string_view path = target.substr(0, question);
+    request.path.ensureCapacity(path.size()); // each "/" becomes a zero: it does not move while nodes point to it
+    request.pathNodes.reserve(4);
     while (path.size() > 1) {
         path.remove_prefix(1);
         size_t end = std::min(path.find('/'), path.size());
-        StringBuffer node;
-        decode(path.substr(0, end), node, false);
-        request.pathNodes.append(node.text());
+        const unsigned start = request.path.length();
+        decode(path.substr(0, end), request.path, false);
+        request.path.append('\0');
+        request.pathNodes.push_back(request.path.text() + start);
         path.remove_prefix(end);
     }
 }
 
 void HttpRequestReader::addField(std::string_view line)
 {
-    size_t colon = line.find(':');
+    const size_t colon = line.find(':');
+    const StringBuffer name(std::min(colon, line.size()), line.data());
     // A blank in the name, or in front of a line that goes on, is read in different ways elsewhere.
-    if (colon == line.npos || colon == 0 || line.find(' ') < colon || line.find('\t') < colon)
+    if (colon == line.npos || name.isEmpty() || strpbrk(name.text(), " \t"))
         throw badRequest;
     const std::string_view rest = trimmed(line.substr(colon + 1));
-    StringBuffer name(colon, line.data()), value(rest.size(), rest.data());
+    const StringBuffer value(rest.size(), rest.data());
     if (const char *before = request.headers.get(name.text()))
         request.headers.set(name.text(), (std::string(before) + ", " + value.text()).c_str());
     else
@@ -183,19 +199,17 @@ void HttpRequestReader::readFraming()
 
 // ---- The body --------------------------------------------------------------------------------------------------
 
-void HttpRequestReader::readBody(StringBuffer &body)
+void HttpRequestReader::readBody()
 {
+    StringBuffer ofGet; // which may have parameters, too
+    StringBuffer &body = request.method == HttpMethod::GET ? ofGet : text;
     if (isChunked)
         readChunks(body);
     else
         appendBody(contentLength, body);
-    request.hasBody = body.length() != 0;
+    request.findMarkup(!body.isEmpty());
     if (request.isForm())
         readParameters({body.text(), body.length()}, request.formFields);
-    if (request.method == HttpMethod::GET) {
-        body.clear();
-        body.append(request.target);
-    }
 }
 
 void HttpRequestReader::appendBody(uint64_t length, StringBuffer &body)

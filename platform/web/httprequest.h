@@ -14,23 +14,25 @@ struct HttpRefusal
     const char *field = ""; // of the head, with its line end
 };
 
-/// Reads one HTTP request into its helper. Used by the safe socket alone.
+/// Reads one HTTP request into its helper, and its body, of a GET the target as sent, into `text`, which is empty. Used
+/// by the safe socket alone.
 class HttpRequestReader
 {
 public:
-    HttpRequestReader(SocketInput &input, HttpHelper &request, unsigned maxBody)
-        : input(input), request(request), maxBody(maxBody)
+    HttpRequestReader(SocketInput &input, HttpHelper &request, StringBuffer &text, unsigned maxBody)
+        : input(input), request(request), text(text), maxBody(maxBody)
     {
     }
 
-    void readHead(const char *firstBytes); // the first four were read
+    void readHead();
     bool expectsContinue() const { return isContinueExpected; }
-    void readBody(StringBuffer &body);
+    void readBody();
 
 private:
-    std::string_view readLine(std::string_view begun = {});
+    std::string_view readPiece();
+    std::string_view readLine();
     void readRequestLine(std::string_view line);
-    void readTarget();
+    void readTarget(std::string_view target);
     void addField(std::string_view line);
     void readFraming();
     void readChunks(StringBuffer &body);
@@ -39,6 +41,7 @@ private:
     SocketInput &input;
     StringBuffer gathered; // a line of which more than one piece came
     HttpHelper &request;
+    StringBuffer &text;
     const uint64_t maxBody;
     unsigned headLeft = 65536; // bytes that the head may still have
     uint64_t contentLength = 0;

@@ -96,43 +96,42 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
     // Some clients send an empty line behind the body of a POST. Where blocks may be as long as it would say, it is
     // none.
     constexpr unsigned emptyLine = 0x0D0A0000, mostEmptyLines = 2;
-    char first[4];
     for (unsigned skipped = 0;; ++skipped) {
         if (!input->waitForMessage(waitMs, restOfRequestMs))
             return false;
-        input->read(2, first);
-        if (first[0] != '\r' || first[1] != '\n' || maxBlockSize >= emptyLine || skipped == mostEmptyLines)
+        if (memcmp(input->peek(2), "\r\n", 2) != 0 || maxBlockSize >= emptyLine || skipped == mostEmptyLines)
             break;
+        input->skip(2);
         input->resetStatistics(); // no request has begun
     }
-    input->read(2, first + 2);
+    const char *first = input->peek(4);
+    auto isLetter = [](char c) { return c >= 'A' && c <= 'Z'; };
+    if (isLetter(first[0]) && isLetter(first[1]) && isLetter(first[2]) && (isLetter(first[3]) || first[3] == ' ')) {
+        readHttp(text, http, isStatus, maxBlockSize);
+        return true;
+    }
     uint32_t head;
     memcpy(&head, first, 4);
-    head = __builtin_bswap32(head);
-    auto isLetter = [](char c) { return c >= 'A' && c <= 'Z'; };
-    if (isLetter(first[0]) && isLetter(first[1]) && isLetter(first[2]) && (isLetter(first[3]) || first[3] == ' '))
-        readHttp(first, text, http, isStatus, maxBlockSize);
-    else if (!head)
-        isStatus = true;
+    input->skip(4);
+    if (head)
+        readNative(__builtin_bswap32(head), text, continuationNeeded, maxBlockSize);
     else
-        readNative(head, text, continuationNeeded, maxBlockSize);
+        isStatus = true;
     return true;
 }
 
-void CSafeSocket::readHttp(const char *firstBytes, StringBuffer &text, HttpHelper *http, bool &isStatus,
-                           unsigned maxBlockSize)
+void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
 {
     HttpRefusal refusal{"400 Bad Request"};
     try {
         if (http) {
-            HttpRequestReader reader(*input, *http, maxBlockSize);
-            reader.readHead(firstBytes);
+            HttpRequestReader reader(*input, *http, text, maxBlockSize);
+            reader.readHead();
             if (reader.expectsContinue())
                 send(25, "HTTP/1.1 100 Continue\r\n\r\n");
-            reader.readBody(text);
-            isStatus = http->queryMethod() == HttpMethod::GET && !http->queryPathNodes().length();
-            LockScope block(crit);
-            reply->begin(*http);
+            reader.readBody();
+            isStatus = http->queryMethod() == HttpMethod::GET && http->queryPathNodes().empty();
+            reply->begin(*http); // nobody else knows of the request yet
             return;
         }
     } catch (const HttpRefusal &refused) {

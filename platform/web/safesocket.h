@@ -152,7 +152,7 @@ public:
 
 private:
     void readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize);
-    void readHttp(const char *firstBytes, StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
+    void readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
     [[noreturn]] void refuse(const char *reason);
     void send(size_t length, const void *data);
     void sendLast(size_t length, const void *data);

@@ -32,7 +32,10 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
 
 void SocketInput::fill(uint64_t wanted)
 {
-    used = filled = 0;
+    const size_t rest = filled - used;
+    memmove(buffer.get(), buffer.get() + used, rest);
+    used = 0;
+    filled = rest;
     uint64_t begun = nsTick();
     if (!deadline) {
         deadline = begun + restNs;
@@ -40,11 +43,13 @@ void SocketInput::fill(uint64_t wanted)
     }
     const Waiting waiting(*this, firstWait);
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
-    filled = socket.read(1, readsAhead ? room : size32_t(std::min<uint64_t>(wanted, room)), buffer.get(), ms);
+    const size_t most = readsAhead ? room : size_t(std::min<uint64_t>(wanted, room));
+    const size32_t got = socket.read(1, size32_t(most - rest), buffer.get() + rest, ms);
+    filled += got;
     uint64_t ended = nsTick();
-    deadline = std::min(deadline + filled * nsPerByte, ended + restNs);
+    deadline = std::min(deadline + got * nsPerByte, ended + restNs);
     ns += ended - begun;
-    bytes += filled;
+    bytes += got;
     reads += 1;
 }
 

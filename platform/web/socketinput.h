@@ -29,6 +29,14 @@ public:
 
     /// Exactly that many.
     void read(size_t length, void *to);
+    /// The next bytes, which stay there. Valid until the next call.
+    const char *peek(size_t length)
+    {
+        while (filled - used < length)
+            fill(length);
+        return reinterpret_cast<const char *>(buffer.get()) + used;
+    }
+    void skip(size_t length) { used += length; } ///< of what was seen
     byte readByte()
     {
         if (used == filled)
@@ -88,6 +96,7 @@ private:
     static constexpr size_t room = 0x10000;
     static constexpr size_t headSize = 4; // what every message of a native server has at least
 
+    /// Receives more, behind what nobody has read yet. `wanted`: of all.
     void fill(uint64_t wanted);
 
     ISocket &socket;

@@ -377,7 +377,7 @@ TEST_F(HttpTest, GetForOneResult)
     EXPECT_EQ(http.queryMethod(), HttpMethod::GET);
     EXPECT_STREQ(http.queryTarget(), "");
     EXPECT_STREQ(http.queryQueryName(), "foo");
-    EXPECT_EQ(http.queryPathNodes().length(), 4u);
+    EXPECT_EQ(http.queryPathNodes().size(), 4u);
     EXPECT_STREQ(http.queryParameters().get("x"), "1 2");
     EXPECT_EQ(http.queryParameters().count(), 3u);
     EXPECT_FALSE(http.readParameter(".trim", true));
