@@ -70,7 +70,6 @@ public:
 
 protected:
     FlushingStringBuffer &queryAppendContentBuffer();
-    void writeText(const StringBuffer &text) { client->write(text.text(), text.length()); }
     bool hasEnvelope() const { return !isResultAlone() && !(protocolFlags & ProtocolFlag_Control); }
     bool isResultAlone() const { return choice.resultFilter.length() != 0; }
     const char *queryFilter() const { return isResultAlone() ? choice.resultFilter.item(0) : nullptr; }
@@ -187,20 +186,16 @@ void CZorvXmlResponse::finalize(unsigned seqNo)
     }
     LockScope block(contentsCrit);
     ReplyMemberScope member(*client);
-    if (hasEnvelope()) {
-        StringBuffer head;
-        writeText(appendResponseTag(head, queryName.get(), int(seqNo)).append("<Results><Result>"));
-    }
+    if (hasEnvelope())
+        appendResponseTag(member.text, queryName.get(), int(seqNo)).append("<Results><Result>");
     if (results)
         results->finalize(nullptr, queryFilter(), nullptr);
     if (isResultAlone())
         return;
     for (FlushingStringBuffer *buffer : contentsMap)
         writePayload(*client, *buffer);
-    if (hasEnvelope()) {
-        StringBuffer tail("</Result></Results></");
-        writeText(appendAsXmlName(tail, queryName.get()).append("Response>"));
-    }
+    if (hasEnvelope())
+        appendAsXmlName(member.text.append("</Result></Results></"), queryName.get()).append("Response>");
 }
 
 class CZorvJsonResponse final : public CZorvNativeProtocolResponse
@@ -253,9 +248,8 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
     ReplyMemberScope member(*client);
     bool needDelimiter = false;
     if (hasEnvelope()) {
-        StringBuffer head, name(queryName.get());
-        appendJSONName(head, name.append("Response").text()).append(" {\"sequence\": ").append(seqNo);
-        writeText(head.append(",\"Results\":  {"));
+        encodeJSON(queryName.length(), queryName.get(), member.text.append('"'));
+        member.text.append("Response\":  {\"sequence\": ").append(seqNo).append(",\"Results\":  {");
     }
     if (results)
         results->finalize(",", queryFilter(), &needDelimiter);
@@ -264,7 +258,7 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
     for (FlushingStringBuffer *buffer : contentsMap)
         writePayload(*client, *buffer, ",", &needDelimiter);
     if (hasEnvelope())
-        client->write("}}", 2);
+        member.text.append("}}");
 }
 
 } // namespace

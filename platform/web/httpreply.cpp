@@ -72,92 +72,126 @@ void HttpReply::setMode(const char *newName, bool isRequestArray, const HttpHelp
 {
     modeSet = true;
     isArray = isRequestArray;
-    markup = http.responseMarkup();
-    queryName = newName;
+    sent = markup = http.responseMarkup();
+    queryName.clear();
+    queryName.append(newName);
     envelope = http.usesEnvelope();
     isSoap12 = envelope && beginsWithNoCase(http.queryContentType(), "application/soap+xml");
 }
 
-std::string HttpReply::encodedName() const
+StringBuffer HttpReply::encodedName() const
 {
     StringBuffer encoded;
     if (markup == MarkupFmt_JSON)
-        encodeJSON(queryName.size(), queryName.c_str(), encoded);
-    else if (!queryName.empty())
-        appendAsXmlName(encoded, queryName.c_str());
-    return encoded.text();
+        encodeJSON(queryName.length(), queryName.text(), encoded);
+    else if (!queryName.isEmpty())
+        appendAsXmlName(encoded, queryName.text());
+    return encoded;
 }
 
-void HttpReply::startMember(TextMarkupFormat memberMarkup)
+StringBuffer &HttpReply::startMember(TextMarkupFormat memberMarkup, bool isError)
 {
-    members.emplace_back();
-    members.back().markup = memberMarkup;
+    static constexpr unsigned firstRoom = 0x1000; // enough for most
+    static constexpr unsigned longest = 0x10000;  // that still grows
+    if (text.length() >= longest)
+        keepText();
+    if (text.isEmpty())
+        text.ensureCapacity(firstRoom);
+    if (!isArray && memberMarkup != MarkupFmt_Unknown)
+        sent = memberMarkup;
     memberOpen = true;
+    isWrapped = isJson() && (isError || !adaptiveRoot);
+    fullBefore = full.size();
+    textBefore = text.length();
+    if (isArray && hasMembers && isJson())
+        text.append(',');
+    if (isWrapped)
+        text.append('{');
+    textStart = text.length();
+    return text;
 }
 
 void HttpReply::endMember(bool keep)
 {
-    if (std::exchange(memberOpen, false) && !keep)
-        members.pop_back();
+    if (!std::exchange(memberOpen, false))
+        return;
+    const bool isInText = full.size() == fullBefore;
+    if (!keep) {
+        if (!isInText) { // what stood before the member went there with its beginning
+            text.clear();
+            text.append(textBefore, reinterpret_cast<const char *>(full[fullBefore].toByteArray()));
+            full.erase(full.begin() + long(fullBefore), full.end());
+        }
+        text.setLength(textBefore);
+        return;
+    }
+    if (isWrapped)
+        text.append('}');
+    else if (isJson() && isInText && text.length() == textStart)
+        text.append("{}"); // there has to be something
+    hasMembers = true;
 }
 
-HttpReply::Member &HttpReply::ensureMember()
+/// In front of what is not copied.
+void HttpReply::keepText()
 {
-    if (!memberOpen)
-        startMember(MarkupFmt_Unknown);
-    return members.back();
+    const unsigned length = text.length();
+    full.emplace_back().takeOver(length, text.detach());
 }
 
 void HttpReply::append(unsigned length, const void *data)
 {
-    static constexpr unsigned maxCopied = 0x10000;       // a part that is as long grows no more
-    const unsigned firstRoom = isArray ? 0x200 : 0x1000; // enough for most; an array may have very many members
     room.add(length);
-    Member &member = ensureMember();
-    if (!member.isOwn || member.parts.back().length() >= maxCopied) {
-        member.parts.emplace_back().ensureCapacity(firstRoom);
-        member.isOwn = true;
-    }
-    member.parts.back().append(length, data);
+    if (!memberOpen)
+        startMember(MarkupFmt_Unknown);
+    text.append(length, static_cast<const char *>(data));
 }
 
 void HttpReply::append(MemoryBuffer &&taken)
 {
-    static constexpr unsigned worthTaking = 0x1000;
+    static constexpr unsigned worthTaking = 0x4000;
     if (taken.length() < worthTaking) {
         append(taken.length(), taken.toByteArray());
         return;
     }
+    if (!memberOpen)
+        startMember(MarkupFmt_Unknown);
+    if (!text.isEmpty())
+        keepText();
     room.add(taken.length());
-    Member &member = ensureMember();
     unsigned length;
     void *data = taken.detach(&length); // without the room that it had to grow
-    member.parts.emplace_back().takeOver(length, data);
-    member.isOwn = false;
+    full.emplace_back().takeOver(length, data);
+}
+
+void HttpReply::clear()
+{
+    full.clear();
+    text.clear();
+    hasMembers = false;
+    sent = markup;
 }
 
 void HttpReply::fail(IException *e, bool isClientsFault, int member)
 {
-    StringBuffer text;
+    StringBuffer answer;
     endMember(true);
     if (!isArray) {
-        members.clear();
+        clear();
         member = -1;
     }
-    if (member < 0 && members.empty()) {
+    if (member < 0 && !hasMembers) {
         status = isSoap()         ? "500 Internal Server Error"
                  : isClientsFault ? "400 Bad Request"
                                   : statusOf(queryClientErrorCode(e));
     }
     if (markup == MarkupFmt_JSON)
-        writeJsonError(e, member, text);
+        writeJsonError(e, member, answer);
     else if (isSoap() && !isArray)
-        writeFault(e, text);
+        writeFault(e, answer);
     else
-        writeXmlError(e, member, text);
-    startMember(MarkupFmt_Unknown);
-    members.back().isError = true;
-    append(text.length(), text.text());
+        writeXmlError(e, member, answer);
+    startMember(MarkupFmt_Unknown, true).append(answer);
     endMember(true);
 }
 
@@ -170,8 +204,8 @@ static StringBuffer &appendException(StringBuffer &out, IException *e)
 
 void HttpReply::writeXmlError(IException *e, int member, StringBuffer &out) const
 {
-    appendResponseTag(out, queryName.c_str(), member).append("<Results><Result>");
-    appendException(out, e).append("</Result></Results></").append(encodedName().c_str()).append("Response>");
+    appendResponseTag(out, queryName.text(), member).append("<Results><Result>");
+    appendException(out, e).append("</Result></Results></").append(encodedName()).append("Response>");
 }
 
 void HttpReply::writeFault(IException *e, StringBuffer &out) const
@@ -194,7 +228,7 @@ void HttpReply::writeJsonError(IException *e, int member, StringBuffer &out) con
 {
     StringBuffer message;
     e->errorMessage(message);
-    out.append('"').append(encodedName().c_str()).append("Response\": {");
+    out.append('"').append(encodedName()).append("Response\": {");
     if (member >= 0)
         out.append("\"sequence\": ").append(member).append(", ");
     out.append("\"Results\": {\"Exception\": {\"Source\": \"");
@@ -204,75 +238,56 @@ void HttpReply::writeJsonError(IException *e, int member, StringBuffer &out) con
 
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
-void HttpReply::addParts(const Member &member, std::vector<std::string_view> &out)
+/// What stands around all members.
+void HttpReply::enclose(StringBuffer &before)
 {
-    for (const MemoryBuffer &part : member.parts)
-        out.emplace_back(reinterpret_cast<const char *>(part.toByteArray()), part.length());
+    StringBuffer after;
+    if (isJson()) {
+        if (isArray && adaptiveRoot) {
+            before.append('[');
+            after.append(']');
+        } else if (isArray) {
+            before.append("{\"").append(encodedName()).append("ResponseArray\": [");
+            after.append("]}");
+        } else if (!hasMembers) {
+            after.append("{}");
+        }
+    } else {
+        if (isSoap())
+            before.append("<soap:Envelope xmlns:soap=\"")
+                .append(isSoap12 ? "http://www.w3.org/2003/05/soap-envelope"
+                                 : "http://schemas.xmlsoap.org/soap/envelope/")
+                .append("\"><soap:Body>");
+        if (isArray) {
+            before.append('<').append(encodedName()).append("ResponseArray>");
+            after.append("</").append(encodedName()).append("ResponseArray>");
+        }
+        if (isSoap())
+            after.append("</soap:Body></soap:Envelope>");
+    }
+    text.append(after);
 }
 
-void HttpReply::composeJson(std::vector<std::string_view> &out)
-{
-    if (isArray) {
-        before = adaptiveRoot ? "[" : "{\"" + encodedName() + "ResponseArray\": [";
-        out.emplace_back(before);
-    }
-    for (const Member &member : members) {
-        const bool isWrapped = !adaptiveRoot || member.isError || member.isEmpty();
-        if (isArray && &member != &members.front())
-            out.emplace_back(",");
-        if (isWrapped)
-            out.emplace_back("{");
-        addParts(member, out);
-        if (isWrapped)
-            out.emplace_back("}");
-    }
-    if (isArray)
-        out.emplace_back(adaptiveRoot ? "]" : "]}");
-    else if (members.empty())
-        out.emplace_back("{}");
-}
-
-std::vector<std::string_view> HttpReply::compose()
+void HttpReply::end(StringBuffer &out)
 {
     endMember(true);
     active = false;
-    TextMarkupFormat sent = markup;
-    if (!isArray)
-        for (const Member &member : members)
-            if (member.markup != MarkupFmt_Unknown)
-                sent = member.markup;
+    StringBuffer before;
+    enclose(before);
+    uint64_t length = before.length();
+    forEachPart([&](unsigned part, const char *) { length += part; });
+    const char *contentType = !modeSet   ? "text/plain; charset=utf-8"
+                              : isJson() ? "application/json"
+                              : isSoap12 ? "application/soap+xml; charset=utf-8"
+                                         : "text/xml; charset=utf-8";
 
-    std::vector<std::string_view> out;
-    out.reserve(16); // enough for most
-    contentType = "text/plain; charset=utf-8";
-    if (modeSet && sent == MarkupFmt_JSON) {
-        contentType = "application/json";
-        composeJson(out);
-    } else {
-        if (modeSet)
-            contentType = isSoap12 ? "application/soap+xml; charset=utf-8" : "text/xml; charset=utf-8";
-        if (isSoap()) {
-            before =
-                std::string("<soap:Envelope xmlns:soap=\"") +
-                (isSoap12 ? "http://www.w3.org/2003/05/soap-envelope" : "http://schemas.xmlsoap.org/soap/envelope/") +
-                "\"><soap:Body>";
-            after = "</soap:Body></soap:Envelope>";
-        }
-        if (isArray) {
-            before += "<" + encodedName() + "ResponseArray>";
-            after.insert(0, "</" + encodedName() + "ResponseArray>");
-        }
-        out.emplace_back(before);
-        for (const Member &member : members)
-            addParts(member, out);
-        out.emplace_back(after);
-    }
-    return out;
-}
-
-void HttpReply::writeHead(uint64_t contentLength, std::string &out) const
-{
+    constexpr unsigned roomForHead = 160;
+    out.ensureCapacity(roomForHead + before.length() + text.length());
     out.append("HTTP/1.1 ").append(status).append("\r\nContent-Type: ").append(contentType);
-    out.append("\r\nContent-Length: ").append(std::to_string(contentLength));
-    out.append("\r\nConnection: ").append(keepAlive ? "keep-alive" : "close").append("\r\n\r\n");
+    out.append("\r\nContent-Length: ").append(length);
+    out.append(keepAlive ? "\r\nConnection: keep-alive\r\n\r\n" : "\r\nConnection: close\r\n\r\n");
+    if (headAlone)
+        clear();
+    else
+        out.append(before);
 }

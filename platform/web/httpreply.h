@@ -5,12 +5,10 @@
 #include "platform/web/replyroom.h"
 
 #include <memory>
-#include <string>
-#include <string_view>
 #include <vector>
 
 /// An HTTP reply until it is sent: nothing leaves before its end, so a failure can still replace it and its length is
-/// known. Not locked.
+/// known. Its members stand one behind the other, as they will be sent. Not locked.
 class HttpReply
 {
 public:
@@ -27,38 +25,36 @@ public:
     /// False: what is written goes out as it is.
     bool isActive() const { return active; }
     void passThrough() { active = false; }
-    bool isHeadAlone() const { return headAlone; } // its length is that of the body which is not sent
 
     void setMode(const char *queryName, bool isArray, const HttpHelper &http);
     bool hasMode() const { return modeSet; }
     void setKeepAlive(bool on) { keepAlive = on; }
     void setAdaptiveRoot(bool on) { adaptiveRoot = on; }
 
-    void startMember(TextMarkupFormat markup);
+    /// Gives its text, which may be written to until its end.
+    StringBuffer &startMember(TextMarkupFormat memberMarkup, bool isError = false);
     void endMember(bool keep);
     void append(unsigned length, const void *data);
     void append(MemoryBuffer &&taken);
     void fail(IException *e, bool isClientsFault, int member); // member of an array, or -1: the whole request
 
-    /// The whole body in pieces that live until reset. Inactive afterwards.
-    std::vector<std::string_view> compose();
-    /// After compose, which settles the type.
-    void writeHead(uint64_t contentLength, std::string &out) const;
+    /// Ends the reply, which is inactive afterwards. `out` gets its head and the beginning of its body; the rest
+    /// follows in the parts.
+    void end(StringBuffer &out);
+    template <class F> void forEachPart(F visit) const
+    {
+        for (const MemoryBuffer &part : full)
+            visit(part.length(), reinterpret_cast<const char *>(part.toByteArray()));
+        visit(text.length(), text.text());
+    }
 
 private:
-    struct Member
-    {
-        TextMarkupFormat markup = MarkupFmt_Unknown;
-        bool isError = false;
-        bool isOwn = false; // the last part grows
-        std::vector<MemoryBuffer> parts;
-        bool isEmpty() const { return parts.empty(); }
-    };
     bool isSoap() const { return envelope; }
-    std::string encodedName() const; // of the query, for the markup
-    Member &ensureMember();
-    void composeJson(std::vector<std::string_view> &out);
-    static void addParts(const Member &member, std::vector<std::string_view> &out);
+    bool isJson() const { return modeSet && sent == MarkupFmt_JSON; }
+    StringBuffer encodedName() const; // of the query, for the markup
+    void keepText();
+    void clear();
+    void enclose(StringBuffer &before);
     void writeXmlError(IException *e, int member, StringBuffer &out) const;
     void writeFault(IException *e, StringBuffer &out) const;
     void writeJsonError(IException *e, int member, StringBuffer &out) const;
@@ -66,14 +62,21 @@ private:
     ReplyRoom room; // goes last
     bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
-    bool envelope = false, isSoap12 = false, memberOpen = false;
+    bool envelope = false, isSoap12 = false;
     TextMarkupFormat markup = MarkupFmt_Unknown;
-    std::string queryName;
+    TextMarkupFormat sent = MarkupFmt_Unknown; // the same, unless a single member has its own
+    StringBuffer queryName;
     const char *status = "200 OK";
-    std::vector<Member> members;
-    // Of the reply that is sent
-    const char *contentType = "";
-    std::string before, after;
+
+    std::vector<MemoryBuffer> full; // what does not grow any more, in front of the text
+    StringBuffer text;
+    bool hasMembers = false; // that have ended
+    // The present member
+    bool memberOpen = false;
+    bool isWrapped = false; // JSON: in braces of its own
+    // Where it starts
+    size_t fullBefore = 0;
+    unsigned textBefore = 0, textStart = 0; // with and without what stands before its own text
 };
 
 /// <Exception><Source>..</Source><Code>..</Code><Message>..</Message></Exception>

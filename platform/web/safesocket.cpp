@@ -296,6 +296,8 @@ void CSafeSocket::sendTextBlocks(unsigned length, const void *text)
 
 void CSafeSocket::sendKeptText()
 {
+    if (!keptText.length())
+        return;
     MemoryBuffer kept;
     kept.swap(keptText);
     sendTextBlocks(kept.length(), kept.toByteArray());
@@ -392,7 +394,6 @@ void CSafeSocket::sendHeartBeat(const IContextLogger &logger)
 
 void CSafeSocket::setHttpMode(const char *queryName, bool isArray, const HttpHelper &http)
 {
-    LockScope block(crit);
     reply->setMode(queryName, isArray, http);
 }
 
@@ -403,11 +404,7 @@ void CSafeSocket::setHttpMode(bool on)
         reply->passThrough();
 }
 
-void CSafeSocket::setHttpKeepAlive(bool on)
-{
-    LockScope block(crit);
-    reply->setKeepAlive(on);
-}
+void CSafeSocket::setHttpKeepAlive(bool on) { reply->setKeepAlive(on); }
 
 void CSafeSocket::setAdaptiveRoot(bool on)
 {
@@ -415,46 +412,25 @@ void CSafeSocket::setAdaptiveRoot(bool on)
     reply->setAdaptiveRoot(on);
 }
 
-void CSafeSocket::startMember(TextMarkupFormat markup)
-{
-    LockScope block(crit);
-    if (reply->isActive())
-        reply->startMember(markup);
-}
-
-void CSafeSocket::endMember(bool keep)
-{
-    LockScope block(crit);
-    if (reply->isActive())
-        reply->endMember(keep);
-}
-
 void CSafeSocket::flush()
 {
     LockScope block(crit);
     if (!reply->isActive())
         return;
-    constexpr size_t roomForHead = 160;
-    std::vector<std::string_view> body = reply->compose();
-    uint64_t length = 0;
-    for (std::string_view piece : body)
-        length += piece.size();
-    if (reply->isHeadAlone())
-        body.clear();
-    std::string together;
-    together.reserve(std::min<size_t>(roomForHead + length, maxTextBlock));
-    reply->writeHead(length, together);
-    for (std::string_view piece : body) {
-        if (together.size() + piece.size() > maxTextBlock) {
-            send(together.size(), together.data());
+    StringBuffer together;
+    reply->end(together);
+    reply->forEachPart([&](unsigned length, const char *part) {
+        if (together.length() + length > maxTextBlock) {
+            send(together.length(), together.text());
             together.clear();
         }
-        if (piece.size() > maxTextBlock)
-            send(piece.size(), piece.data());
+        if (length > maxTextBlock)
+            send(length, part);
         else
-            together += piece;
-    }
-    send(together.size(), together.data());
+            together.append(length, part);
+    });
+    if (!together.isEmpty())
+        send(together.length(), together.text());
 }
 
 void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, bool isClientsFault,
@@ -469,12 +445,12 @@ void CSafeSocket::sendHttpException(const HttpHelper &http, IException *e, const
 }
 
 ReplyMemberScope::ReplyMemberScope(SafeSocket &socket, TextMarkupFormat markup)
-    : socket(socket), block(socket.queryCrit()), exceptions(std::uncaught_exceptions())
+    : block(socket.queryCrit()), reply(socket.queryReply()), exceptions(std::uncaught_exceptions()),
+      text(reply.startMember(markup))
 {
-    socket.startMember(markup);
 }
 
-ReplyMemberScope::~ReplyMemberScope() { socket.endMember(std::uncaught_exceptions() == exceptions); }
+ReplyMemberScope::~ReplyMemberScope() { reply.endMember(std::uncaught_exceptions() == exceptions); }
 
 // ---- The client's side -----------------------------------------------------------------------------------------
 

@@ -22,7 +22,9 @@
 #include <atomic>
 #include <memory>
 
+class HttpReply;
 class IContextLogger;
+class SocketInput;
 enum StatisticKind : uint16_t;
 
 enum SafeSocketError : int
@@ -58,13 +60,13 @@ public:
 
     // ---- Replies
 
+    // The reader's, while no run of the request writes.
     virtual void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) = 0;
-    virtual void setHttpMode(bool on) = 0; // false: what follows goes out as it is, and flush adds nothing
     virtual void setHttpKeepAlive(bool on) = 0;
+
+    virtual void setHttpMode(bool on) = 0; // false: what follows goes out as it is, and flush adds nothing
     virtual void setAdaptiveRoot(bool on) = 0;
-    /// A member is what one response contributes to an HTTP reply; see ReplyMemberScope.
-    virtual void startMember(TextMarkupFormat markup = MarkupFmt_Unknown) = 0;
-    virtual void endMember(bool keep) = 0;
+    virtual HttpReply &queryReply() = 0; // for whoever holds queryCrit()
     virtual void write(const void *data, unsigned length) = 0;
     virtual void write(MemoryBuffer &&taken) = 0;
     /// Text results of native replies. The first source that sends keeps the stream of text until it sends with `last`.
@@ -104,9 +106,6 @@ public:
     virtual bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) = 0;
 };
 
-class HttpReply;
-class SocketInput;
-
 class CSafeSocket : public CInterfaceOf<SafeSocket>
 {
 public:
@@ -124,8 +123,7 @@ public:
     void setHttpMode(bool on) override;
     void setHttpKeepAlive(bool on) override;
     void setAdaptiveRoot(bool on) override;
-    void startMember(TextMarkupFormat markup) override;
-    void endMember(bool keep) override;
+    HttpReply &queryReply() override { return *reply; }
     void write(const void *data, unsigned length) override;
     void write(MemoryBuffer &&taken) override;
     bool sendText(const void *source, unsigned length, const void *text, bool last) override;
@@ -174,7 +172,8 @@ private:
     OwnCount sentBytes, writes, writeNs; // the sender's
 };
 
-/// Holds the socket for one member of a reply. Left by an exception, the member is dropped.
+/// Holds the socket for one member of an HTTP reply: what one response contributes. Left by an exception, the member is
+/// dropped.
 class ReplyMemberScope
 {
 public:
@@ -184,7 +183,10 @@ public:
     ReplyMemberScope &operator=(const ReplyMemberScope &) = delete;
 
 private:
-    SafeSocket &socket;
     LockScope<CriticalSection> block;
+    HttpReply &reply;
     const int exceptions; // in flight at the start
+
+public:
+    StringBuffer &text; // where it may be written, as with the socket's write
 };
