@@ -14,8 +14,9 @@ public:
     {
         if (wanted <= size)
             return false;
-        size = std::max(wanted, 2 * size);
-        bytes = std::make_unique_for_overwrite<byte[]>(size);
+        const size_t larger = std::max(wanted, 2 * size);
+        bytes = std::make_unique_for_overwrite<byte[]>(larger);
+        size = larger; // not before there is memory
         return true;
     }
 
