@@ -80,7 +80,11 @@ public:
     }
     PointerArray(const PointerArray &) requires(!owns) = default;
     PointerArray &operator=(const PointerArray &) requires(!owns) = default;
-    ~PointerArray() { clear(); }
+    ~PointerArray()
+    {
+        if (owns && !items.empty()) // most arrays of a request are
+            clear();
+    }
 
     /// Without memory for its place the entry is released.
     void append(T *taken)
