@@ -48,8 +48,7 @@ IFinalQuirnInput *CSequentialSinkSet::querySelectOutput(unsigned id)
 CActivityGraph::CActivityGraph(IQuirnAgentContext &ctx, const char *graphName, unsigned id,
                                IQuirnServerActivity *parentActivity, ActivityArray &graphDefinition,
                                IProbeManager *probeManager)
-    : ctx(ctx), graphAgentContext(ctx, graphCodeContext), graphCodeContext(graphAgentContext, *this),
-      graphName(graphName), graphDefinition(graphDefinition), probeManager(probeManager),
+    : ctx(ctx), graphName(graphName), graphDefinition(graphDefinition), probeManager(probeManager),
       parentActivity(parentActivity),
       id(graphDefinition.getLibraryGraphId() ? graphDefinition.getLibraryGraphId() : id),
       sinkMode(parentActivity ? parentActivity->queryFactory()->getSinkMode() : ctx.queryOptions().sinkMode)
@@ -65,15 +64,21 @@ CActivityGraph::~CActivityGraph()
     probeManager->deleteGraph(&debugged, &probes);
 }
 
-IQuirnAgentContext &CActivityGraph::useOwnContext()
+CActivityGraph::OwnContext::OwnContext(IQuirnAgentContext &ctx, CActivityGraph &graph)
+    : forActivities(ctx, forCode), forCode(forActivities, graph)
 {
-    graphCodeContext.set(ctx.queryCodeContext());
-    return graphAgentContext;
+    forCode.set(ctx.queryCodeContext());
+}
+
+CActivityGraph::OwnContext &CActivityGraph::useOwnContext()
+{
+    ownContext = std::make_unique<OwnContext>(ctx, *this);
+    return *ownContext;
 }
 
 void CActivityGraph::createGraph()
 {
-    IQuirnAgentContext &activityContext = graphDefinition.isMultiInstance() ? useOwnContext() : ctx;
+    IQuirnAgentContext &activityContext = graphDefinition.isMultiInstance() ? useOwnContext().forActivities : ctx;
     unsigned num = graphDefinition.ordinality();
     activities.reserve(num);
     if (probeManager)
@@ -325,7 +330,8 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
 void CActivityGraph::beforeExecute()
 {
     results.take(new CGraphResults);
-    graphAgentContext.forgetAbort();
+    if (ownContext)
+        ownContext->forActivities.forgetAbort();
     if (hasFailed.load(std::memory_order_acquire)) { // in a run before, and somebody caught it
         LockScope block(eCrit);
         exception.clear();

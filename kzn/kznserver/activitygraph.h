@@ -7,6 +7,8 @@
 #include "kzn/kznserver/placeholders.h"
 #include "platform/threads/thread.h"
 
+#include <memory>
+
 /// What the target reads: the source's output, with a probe on it when there is a manager.
 IFinalQuirnInput *probeOutput(IProbeManager *probeManager, IArrayOf<IQuirnProbe> &probes, IFinalQuirnInput *output,
                               IQuirnServerActivity *source, IQuirnServerActivity *target, unsigned sourceIdx,
@@ -67,7 +69,11 @@ public:
                                                     unsigned parentExtractSize, const byte *parentExtract) override;
     const char *queryName() const override { return graphName.get(); }
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override;
-    void setPrefix(const char *name) override { graphAgentContext.setPrefix(name); }
+    void setPrefix(const char *name) override
+    {
+        if (ownContext)
+            ownContext->forActivities.setPrefix(name);
+    }
     unsigned queryWorkflowId() const override { return graphDefinition.queryWorkflowId(); }
 
     // IVundChildGraph
@@ -105,11 +111,19 @@ protected:
     void connectActivity(unsigned position);
     void connectInput(unsigned target, unsigned targetIdx, unsigned source, unsigned sourceIdx, unsigned iteration);
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
-    /// What activities are made with, now that this graph has to tell them apart from others of the same query.
-    IQuirnAgentContext &useOwnContext();
     void runParallel(unsigned parentExtractSize, const byte *parentExtract);
     void runPersistent(unsigned parentExtractSize, const byte *parentExtract);
     CGraphResults &useResults() const; // of the run that is going on
+
+    /// What activities are made with when several instances of the graph may run at once.
+    struct OwnContext
+    {
+        OwnContext(IQuirnAgentContext &ctx, CActivityGraph &graph);
+
+        ActivityGraphAgentContext forActivities;
+        ActivityGraphCodeContext forCode;
+    };
+    OwnContext &useOwnContext();
 
     /// One sink on a thread that stays for the next run.
     class SinkThread : public CInterface, public IThreaded
@@ -133,9 +147,8 @@ protected:
         CThreadedPersistent thread{"SinkThread", this}; // last: its end waits for a run
     };
 
-    IQuirnAgentContext &ctx; // the creating one
-    ActivityGraphAgentContext graphAgentContext;
-    ActivityGraphCodeContext graphCodeContext;
+    IQuirnAgentContext &ctx;                   // the creating one
+    std::unique_ptr<OwnContext> ownContext;    // null: activities see `ctx`
     IArrayOf<IQuirnServerActivity> activities; // by position in the definition
     IArrayOf<IQuirnProbe> probes;
     UnownedArrayOf<IActivityBase> debugged; // filled at the end; has room for all activities when there is a debugger

@@ -19,8 +19,7 @@ public:
           colocalParent(colocalParent), fixedParentExtractSize(parentExtractSize), fixedParentExtract(parentExtract)
     {
         loopCounter = iteration;
-        graphAgentContext.setLoopCounter(iteration);
-        useOwnContext();
+        useOwnContext().forActivities.setLoopCounter(iteration);
     }
 
     void createIterationGraph()
@@ -68,7 +67,7 @@ private:
             if (!createChosenBranch(position, factory))
                 return;
         } else {
-            place(position, factory.createActivity(&graphAgentContext, probeManager.get()));
+            place(position, factory.createActivity(&ownContext->forActivities, probeManager.get()));
             for (unsigned idx = 0; idx < factory.numInputs(); ++idx) {
                 unsigned sourceIdx = 0;
                 unsigned source = factory.getInput(idx, sourceIdx);
@@ -111,10 +110,10 @@ private:
         unsigned sourceIdx = 0;
         unsigned source = factory.getInput(chooseBranch(factory), sourceIdx);
         if (source == NotFound) {
-            place(position, createQuirnServerNullActivity(&graphAgentContext, &factory, probeManager.get()));
+            place(position, createQuirnServerNullActivity(&ownContext->forActivities, &factory, probeManager.get()));
             return false;
         }
-        place(position, createQuirnServerPassThroughActivity(&graphAgentContext, &factory, probeManager.get()));
+        place(position, createQuirnServerPassThroughActivity(&ownContext->forActivities, &factory, probeManager.get()));
         createInput(position, 0, source, sourceIdx);
         return true;
     }
@@ -122,7 +121,7 @@ private:
     {
         VundActivityKind kind = factory.getKind();
         Owned<IHVundArg> helper(&factory.getHelper());
-        helper->onCreate(&graphCodeContext, colocalParent, nullptr);
+        helper->onCreate(&ownContext->forCode, colocalParent, nullptr);
         helper->onStart(fixedParentExtract, nullptr);
         if (kind == VAKif || kind == VAKchildif)
             return helperAs<IHVundIfArg>(*helper, factory.queryId(), kind).isTrue() ? 0 : 1;
