@@ -226,13 +226,7 @@ ISectionTimer *CQuirnContextBase::registerTimer(unsigned activityId, const char 
 
 ISectionTimer *CQuirnContextBase::registerStatsTimer(unsigned, const char *name, unsigned statsOption)
 {
-    LockScope block(timerCrit);
-    VundSectionTimer *timer = functionTimers.getValue(name);
-    if (!timer) {
-        timer = VundSectionTimer::createTimer(globalStats, name, statsOption);
-        functionTimers.takeValue(name, timer);
-    }
-    return timer;
+    return functionTimers.query(globalStats, name, statsOption);
 }
 
 // ---- Around the query ----------------------------------------------------------------------------------------------

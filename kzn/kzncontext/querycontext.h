@@ -153,8 +153,7 @@ protected:
     Owned<IDeserializedResultStore> deserializedResultStore GUARDED_BY(contextCrit);
 
     mutable CRuntimeStatisticCollection globalStats; // of the run itself: the named sections of generated code
-    CriticalSection timerCrit;
-    MapStringToMyClass<VundSectionTimer> functionTimers GUARDED_BY(timerCrit);
+    SectionTimers functionTimers;
 
 private:
     class StoredValue;

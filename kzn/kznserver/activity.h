@@ -219,9 +219,8 @@ protected:
     Owned<IEngineRowAllocator> rowAllocator;
 
     mutable CriticalSection statecrit; // changes of state
-    CriticalSection statscrit;
     mutable CRuntimeStatisticCollection stats;
-    MapStringToMyClass<VundSectionTimer> functionTimers GUARDED_BY(statscrit);
+    SectionTimers functionTimers;
     ActivityTimeAccumulator activityStats;
     OwnCount firstStart, startCycles;  // when, 0 = not yet; how long all starts took
     IProbeManager *const probeManager; // null unless debugged

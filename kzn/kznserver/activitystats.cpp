@@ -16,13 +16,7 @@ uint64_t CQuirnServerActivity::queryLocalCycles() const
 
 ISectionTimer *CQuirnServerActivity::registerStatsTimer(unsigned, const char *name, unsigned statsOption)
 {
-    LockScope block(statscrit);
-    VundSectionTimer *timer = functionTimers.getValue(name);
-    if (!timer) {
-        timer = VundSectionTimer::createTimer(stats, name, statsOption);
-        functionTimers.takeValue(name, timer);
-    }
-    return timer;
+    return functionTimers.query(stats, name, statsOption);
 }
 
 void CQuirnServerActivity::mergeStats(unsigned, const CRuntimeStatisticCollection &from) const { stats.merge(from); }
@@ -33,14 +27,12 @@ void CQuirnServerActivity::gatherStats(CRuntimeStatisticCollection &merged) cons
 {
     if (rowAllocator)
         rowAllocator->gatherStats(merged);
-    if (firstStart)
-        merged.mergeValue(StWhenStarted, timeStampAt(firstStart));
-    merged.add(StCycleStartCycles, startCycles);
     activityStats.addStatistics(merged);
-    merged.add(StCycleLocalExecuteCycles, queryLocalCycles());
-    merged.add(StNumRowsProcessed, getTotalRowsProcessed());
-    if (sourceCharacteristicsCalculated)
-        merged.mergeValue(StEnumActivityCharacteristics, byte(cachedSourceCharacteristics.load()));
+    merged.mergeValues({{StWhenStarted, firstStart ? timeStampAt(firstStart) : 0},
+                        {StCycleStartCycles, startCycles},
+                        {StCycleLocalExecuteCycles, queryLocalCycles()},
+                        {StNumRowsProcessed, getTotalRowsProcessed()},
+                        {StEnumActivityCharacteristics, byte(cachedSourceCharacteristics.load())}});
 }
 
 void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) const

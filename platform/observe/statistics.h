@@ -221,6 +221,12 @@ inline constexpr StatisticsMapping diskLocalStatistics{StNumFileReads,  StSizeFi
 
 class IStatisticGatherer;
 
+struct StatisticValue
+{
+    StatisticKind kind;
+    uint64_t value;
+};
+
 /// One counter for each kind of a mapping, and such collections of named sections below it. Any thread may add while
 /// others merge and read: no sum is ever lost, but a report is no snapshot.
 class CRuntimeStatisticCollection
@@ -245,7 +251,8 @@ public:
     void add(StatisticKind kind, uint64_t value) { increase(use(kind), value); }
     void set(StatisticKind kind, uint64_t value) { use(kind).store(value, std::memory_order_relaxed); }
     /// By the kind's rule; dropped when the mapping holds neither the kind nor its partner in time or cycles.
-    void mergeValue(StatisticKind kind, uint64_t value);
+    void mergeValue(StatisticKind kind, uint64_t value) { mergeValues({{kind, value}}); }
+    void mergeValues(std::initializer_list<StatisticValue> values);
     /// 0 for a kind outside the mapping. A time includes its cycles.
     uint64_t get(StatisticKind kind) const;
     void merge(const CRuntimeStatisticCollection &from);
@@ -286,11 +293,9 @@ private:
     void noteUsed(unsigned word, uint64_t kinds)
     {
         const uint64_t before = used[word].load(std::memory_order_relaxed);
-        if (!(kinds & ~before))
-            return;
         if (users == Users::oneThread)
             used[word].store(before | kinds, std::memory_order_relaxed);
-        else
+        else if (kinds & ~before)
             used[word].fetch_or(kinds, std::memory_order_relaxed);
     }
     void increase(Counter &counter, uint64_t value) { increase(counter, value, users); }

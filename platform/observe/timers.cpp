@@ -7,10 +7,10 @@ void ActivityTimeAccumulator::addStatistics(CRuntimeStatisticCollection &to) con
 {
     if (!firstExitCycles)
         return;
-    to.mergeValue(StWhenFirstRow, timeStampAt(firstExitCycles));
-    to.mergeValue(StTimeElapsed, cyclesToNs(endCycles - startCycles));
-    to.mergeValue(StTimeTotalExecute, cyclesToNs(totalCycles));
-    to.mergeValue(StTimeFirstExecute, cyclesToNs(firstExitCycles - startCycles));
+    to.mergeValues({{StWhenFirstRow, timeStampAt(firstExitCycles)},
+                    {StTimeElapsed, cyclesToNs(endCycles - startCycles)},
+                    {StTimeTotalExecute, cyclesToNs(totalCycles)},
+                    {StTimeFirstExecute, cyclesToNs(firstExitCycles - startCycles)}});
 }
 
 void ActivityTimeAccumulator::reset()
@@ -29,4 +29,15 @@ void VundSectionTimer::endSection(uint64_t begun)
 {
     section.add(StTimeElapsed, nsTick() - begun);
     section.add(StNumSectionRuns, 1);
+}
+
+ISectionTimer *SectionTimers::query(CRuntimeStatisticCollection &stats, const char *name, unsigned statsOption)
+{
+    Owned<VundSectionTimer> made(VundSectionTimer::createTimer(stats, name, statsOption));
+    LockScope block(lock);
+    for (VundSectionTimer *timer : timers)
+        if (&timer->section == &made->section)
+            return timer;
+    timers.append(made.getLink());
+    return made.get();
 }

@@ -1,8 +1,10 @@
 #pragma once
 
 #include "platform/core/clock.h"
+#include "platform/core/containers.h"
 #include "platform/core/runscope.h"
 #include "platform/observe/timing.h"
+#include "platform/threads/lock.h"
 #include "platform/threads/sharedcount.h"
 
 class CRuntimeStatisticCollection;
@@ -96,7 +98,19 @@ public:
     void endSection(uint64_t begun) override;
 
 private:
+    friend class SectionTimers;
     explicit VundSectionTimer(CRuntimeStatisticCollection &section) : section(section) {}
 
     CRuntimeStatisticCollection &section;
+};
+
+/// The timers that generated code has asked for, one for each section of a collection.
+class SectionTimers
+{
+public:
+    ISectionTimer *query(CRuntimeStatisticCollection &stats, const char *name, unsigned statsOption); // borrowed
+
+private:
+    BriefMutex lock;
+    IArrayOf<VundSectionTimer> timers GUARDED_BY(lock);
 };
