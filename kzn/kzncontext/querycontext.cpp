@@ -34,7 +34,7 @@ void CQuirnContextBase::throwAborted()
 {
     LockScope block(abortLock);
     if (!exception)
-        exception.take(makeError(errorInternal, "Query was aborted"));
+        setException(Owned<IException>(makeError(errorInternal, "Query was aborted")).get());
     throw exception.getLink();
 }
 
@@ -92,7 +92,7 @@ void CQuirnContextBase::notifyAbort(IException *e)
     LockScope block(abortLock);
     if (aborted || isInterruption(e))
         return;
-    exception.set(e);
+    setException(e);
     aborted.store(true, std::memory_order_release);
     setWUState(WUStateAborting);
 }
@@ -101,11 +101,19 @@ void CQuirnContextBase::notifyException(IException *e)
 {
     LockScope block(abortLock);
     if (!exception && !isInterruption(e))
-        exception.set(e);
+        setException(e);
+}
+
+void CQuirnContextBase::setException(IException *e)
+{
+    exception.set(e);
+    hadException.store(true, std::memory_order_release);
 }
 
 void CQuirnContextBase::throwPendingException()
 {
+    if (!hadException.load(std::memory_order_acquire)) // each graph asks at its end
+        return;
     LockScope block(abortLock);
     if (exception)
         throw exception.detach();

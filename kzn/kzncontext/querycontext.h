@@ -142,6 +142,7 @@ protected:
     bool exceptionLogged GUARDED_BY(abortLock) = false;
     std::atomic<bool> aborted{false};
     Linked<IException> exception GUARDED_BY(abortLock); // pending
+    std::atomic<bool> hadException{false};              // there is or was one: the lock is left alone until then
 
     CriticalSection contextCrit;
     Owned<IPropertyTree> context GUARDED_BY(contextCrit), persists GUARDED_BY(contextCrit),
@@ -168,4 +169,5 @@ private:
     void startGraph(const char *name);
     void writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles);
     void releaseGraph();
+    void setException(IException *e) NEEDS_LOCK(abortLock); // links; may be null
 };

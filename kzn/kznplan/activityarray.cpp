@@ -29,13 +29,6 @@ unsigned ActivityArray::recursiveFindActivityIndex(unsigned id)
     return NotFound;
 }
 
-IQuirnServerActivityFactory &ActivityArray::serverItem(unsigned idx) const
-{
-    IQuirnServerActivityFactory *factory = serverItems.at(idx);
-    REQUIRE(factory);
-    return *factory;
-}
-
 void ActivityArray::gatherStats(IStatisticGatherer &builder, int channel, bool reset) const
 {
     for (const IActivityFactory *factory : activities)

@@ -53,7 +53,11 @@ public:
     unsigned recursiveFindActivityIndex(unsigned id);
 
     IActivityFactory &item(unsigned idx) const { return *activities.item(idx); }
-    IQuirnServerActivityFactory &serverItem(unsigned idx) const; // an assertion when it is none
+    IQuirnServerActivityFactory &serverItem(unsigned idx) const // an assertion when it is none
+    {
+        REQUIRE(idx < serverItems.size() && serverItems[idx]);
+        return *serverItems[idx];
+    }
     unsigned ordinality() const { return activities.ordinality(); }
 
     bool isMultiInstance() const { return flags.multiInstance; }

@@ -72,19 +72,20 @@ CQuirnServerActivity::CQuirnServerActivity(IQuirnAgentContext *ctx, const IQuirn
                                            IProbeManager *probeManager)
     : basehelper(&factory->getHelper()), ctx(ctx), factory(factory), meta(factory->queryOutputMeta()),
       stats(factory->queryStatsMapping()), probeManager(probeManager), activityId(factory->queryId()),
-      debugging(probeManager != nullptr), timeActivities(defaultTimeActivities),
-      collectFactoryStatistics(!probeManager && defaultCollectFactoryStatistics),
-      executeDependenciesSequentially(factory->executeDependenciesSequentially() ||
-                                      ctx->queryOptions().executeDependenciesSequentially),
-      traceActivityCharacteristics(ctx->queryOptions().traceActivityCharacteristics)
+      debugging(probeManager != nullptr)
 {
+    const QueryOptions &options = ctx->queryOptions();
+    timeActivities = options.timeActivities;
+    collectFactoryStatistics = options.collectFactoryStatistics && !probeManager;
+    traceActivityCharacteristics = options.traceActivityCharacteristics;
+    executeDependenciesSequentially =
+        options.executeDependenciesSequentially || factory->executeDependenciesSequentially();
     activityStats.owner = static_cast<const IQuirnServerActivity *>(this);
 }
 
 CQuirnServerActivity::CQuirnServerActivity(IHVundArg &taken)
     : basehelper(&taken), ctx(nullptr), factory(nullptr), meta(taken.queryOutputMeta()), stats(allStatistics),
-      probeManager(nullptr), activityId(0), debugging(false), timeActivities(defaultTimeActivities),
-      collectFactoryStatistics(false), executeDependenciesSequentially(false), traceActivityCharacteristics(false)
+      probeManager(nullptr), activityId(0), debugging(false), timeActivities(defaultTimeActivities)
 {
 }
 
@@ -112,11 +113,6 @@ void CQuirnServerActivity::_onCreate(IHVundArg *newColocalParent, unsigned numPa
     processed = 0;
     if (factory)
         factory->onCreateChildQueries(ctx, basehelper.get(), childGraphs, this, probeManager, numParallel);
-    if (ctx) {
-        const QueryOptions &options = ctx->queryOptions();
-        timeActivities = options.timeActivities;
-        collectFactoryStatistics = options.collectFactoryStatistics && !probeManager && factory;
-    }
 }
 
 void CQuirnServerActivity::ensureCreated()

@@ -233,9 +233,9 @@ protected:
     bool timeActivities;
     std::atomic<bool> aborted{false};
     bool connected = false; // the dependencies' streams
-    bool collectFactoryStatistics;
-    const bool executeDependenciesSequentially;
-    const bool traceActivityCharacteristics;
+    bool collectFactoryStatistics = false;
+    bool executeDependenciesSequentially = false;
+    bool traceActivityCharacteristics = false;
 
 private:
     void stopLate(); // for a reset that finds the activity running

@@ -120,7 +120,7 @@ void CActivityGraph::addSink(IQuirnServerActivity *sink)
 void CActivityGraph::connectActivity(unsigned position)
 {
     const IQuirnServerActivityFactory &factory = graphDefinition.serverItem(position);
-    for (unsigned idx = 0; idx < factory.numInputs(); ++idx) {
+    for (unsigned idx = 0, num = factory.numInputs(); idx < num; ++idx) {
         unsigned sourceIdx = 0;
         unsigned source = factory.getInput(idx, sourceIdx);
         if (source != NotFound)

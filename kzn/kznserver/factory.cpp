@@ -5,20 +5,11 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "platform/runtime/kinds.h"
 
-namespace {
-
-void addRuns(CRuntimeStatisticCollection &edge, unsigned starts, unsigned rows)
+static void addRuns(CRuntimeStatisticCollection &edge, unsigned starts, unsigned rows)
 {
-    if (rows)
-        edge.add(StNumRowsProcessed, rows);
-    if (!starts)
-        return;
-    edge.add(StNumStarts, starts);
-    edge.add(StNumStops, starts);
-    edge.set(StNumSlaves, 1);
+    edge.mergeValues(
+        {{StNumRowsProcessed, rows}, {StNumStarts, starts}, {StNumStops, starts}, {StNumSlaves, starts != 0}});
 }
-
-} // namespace
 
 CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase(const ActivityNode &node,
                                                                  const StatisticsMapping &stats)

@@ -16,9 +16,7 @@ struct IndexStats
     {
         uint64_t hits = 0, adds = 0, fetches = 0;
         uint64_t loadCycles = 0, readCycles = 0, fetchCycles = 0; // all of it, with checks, the file's call
-        bool operator==(const Cache &) const = default;
     } caches[NumNodeCaches];
-    bool operator==(const IndexStats &) const = default;
 
     // To the logger, which may be null and may throw, and to the caches; zero again afterwards.
     void flush(const IContextLogger *logger);
