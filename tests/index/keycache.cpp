@@ -1,5 +1,7 @@
+#include "platform/index/indexstats.h"
 #include "platform/tree/xml.h"
 #include "tests/index/support.h"
+#include "tests/kit/plainlogger.h"
 #include <map>
 
 namespace {
@@ -94,6 +96,28 @@ TEST_F(SmallIndex, TellsAndLoadsWarmNodes)
         EXPECT_FALSE(key->preloadNode(wrong, NodeLeaf)) << wrong;
     EXPECT_FALSE(key->preloadNode(4096, NodeBlob));
     EXPECT_FALSE(key->preloadNode(4096, NodeBranch));
+}
+
+TEST(IndexStats, NotesEachCountOnceAsWhatItCounts)
+{
+    IndexStats counts;
+    counts.seeks = 1;
+    counts.bloomSkips = 2;
+    counts.caches[BranchCache].hits = 3;
+    counts.caches[LeafCache].fetches = 4;
+    counts.caches[BlobCache].fetchCycles = 5000;
+    SilentLogger logger;
+    counts.flush(&logger);
+    counts.flush(&logger);
+
+    CRuntimeStatisticCollection expected(allStatistics);
+    expected.mergeValues({{StNumIndexSeeks, 1},
+                          {StNumBloomSkips, 2},
+                          {StNumNodeCacheHits, 3},
+                          {StNumLeafDiskFetches, 4},
+                          {StCycleBlobFetchCycles, 5000}});
+    StringBuffer noted, wanted;
+    EXPECT_STREQ(logger.stats.getText(noted).text(), expected.getText(wanted).text());
 }
 
 } // namespace
