@@ -54,7 +54,7 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
 {
     if (!name || !*name)
         throwError(errorUnknownQuery, "ERROR: Query name not specified");
-    queryName = name;
+    queryName.set(name);
     query.take(globalPackageSetManager->getQueryUse(name, target));
     if (const IQueryFactory *found = queryQueryFactory()) {
         found->checkSuspended();
@@ -175,7 +175,7 @@ void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t 
     std::exchange(activeIn, nullptr)->noteQuery(failed, elapsedMs);
     if (std::exchange(isCombinedActive, false))
         combinedQueryStats.noteQuery(failed, elapsedMs);
-    if (logctx.queryTraceLevel() && (::logFullQueries || logctx.isIntercepted()) && !queryName.empty())
+    if (logctx.queryTraceLevel() && (::logFullQueries || logctx.isIntercepted()) && !queryName.isEmpty())
         logCompletion(peer, elapsedMs, figures, bytesOut, continuationNeeded, requestArraySize);
     if (query)
         query->query->noteQuery(startTime, failed, elapsedMs, figures.memused, figures.agentsReplyLen,
@@ -210,7 +210,7 @@ void QuirnProtocolMsgContext::logCompletion(const char *peer, unsigned elapsedMs
     int priority = query ? query->query->queryOptions().priority : noPriority;
     logctx.CTXLOG("COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d %s resultsize=%llu "
                   "continue=%d%s",
-                  queryName.c_str(), members.text(), uid.c_str(), appendIds(logctx, ids).text(), peer, elapsedMs,
+                  queryName.get(), members.text(), uid.c_str(), appendIds(logctx, ids).text(), peer, elapsedMs,
                   figures.memused, priority, figures.agentsText().text(), (unsigned long long)bytesOut,
                   continuationNeeded, logctx.getStats(stats).text());
 }

@@ -79,7 +79,7 @@ private:
     std::unique_ptr<CascadeManager> cascade;    // of control commands; the locks that it holds end with it
     std::optional<ActiveSpanScope> requestSpan; // of the worker's thread
     Owned<QueryUse> query;                      // null before initQuery
-    std::string queryName;
+    StringAttr queryName;
     std::string uid{"-"};
     bool ensureGlobalIdExists = false;
     QuirnQueryStats *activeIn;     // the class that counts this request as active; null when none does

@@ -133,7 +133,7 @@ void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &reque
 {
     if (context.getIntercept())
         context.writeLogXML(*Owned<IXmlWriter>(response.writeAppendContent(nullptr)));
-    bool wantsSummary = request.readBool("@summaryStats");
+    const bool wantsSummary = request.queryAttribute("@summaryStats") && request.readBool("@summaryStats");
     if (statsWuid.isEmpty() && !wantsSummary)
         return;
     Owned<IXmlWriter> writer(response.writeAppendContent(nullptr));

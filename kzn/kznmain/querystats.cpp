@@ -21,17 +21,16 @@ namespace {
 
 struct QueryStatsRecord
 {
-    unsigned bytesOut; // differs most, so it is compared first
-    unsigned elapsedTimeMs, memUsed, agentsReplyLen;
+    unsigned bytesOut, elapsedTimeMs, memUsed, agentsReplyLen;
     time_t startTime;
     bool failed;
+    unsigned count = 1; ///< of queries that are alike
 
-    bool operator==(const QueryStatsRecord &) const = default;
-};
-struct AlikeQueries
-{
-    QueryStatsRecord query;
-    unsigned count = 1;
+    bool isLike(const QueryStatsRecord &other) const
+    {
+        return bytesOut == other.bytesOut && startTime == other.startTime && elapsedTimeMs == other.elapsedTimeMs &&
+               memUsed == other.memUsed && agentsReplyLen == other.agentsReplyLen && failed == other.failed;
+    }
 };
 
 /// Of all aggregators: held while queries are taken in and reports copied.
@@ -46,7 +45,7 @@ struct QueryStatsAggregateRecord
 {
     QueryStatsAggregateRecord(time_t start, time_t end) : startTime(start), endTime(end) {}
 
-    void note(const QueryStatsRecord &query, uint64_t count = 1);
+    void note(const QueryStatsRecord &queries);
     void merge(const QueryStatsAggregateRecord &other);
     void writeTo(IPropertyTree &tree) const; ///< all but the percentile
     unsigned estimatePercentile(double percent) const;
@@ -58,17 +57,18 @@ struct QueryStatsAggregateRecord
     std::array<uint64_t, numBuckets> buckets{};
 };
 
-void QueryStatsAggregateRecord::note(const QueryStatsRecord &query, uint64_t count)
+void QueryStatsAggregateRecord::note(const QueryStatsRecord &queries)
 {
-    unsigned elapsed = query.elapsedTimeMs;
+    const uint64_t count = queries.count;
+    unsigned elapsed = queries.elapsedTimeMs;
     minTimeMs = countTotal ? std::min(minTimeMs, elapsed) : elapsed;
     maxTimeMs = std::max(maxTimeMs, elapsed);
     countTotal += count;
-    countFailed += query.failed * count;
+    countFailed += queries.failed * count;
     totalTimeMs += elapsed * count;
-    totalMemUsed += query.memUsed * count;
-    totalAgentsReplyLen += query.agentsReplyLen * count;
-    totalBytesOut += query.bytesOut * count;
+    totalMemUsed += queries.memUsed * count;
+    totalAgentsReplyLen += queries.agentsReplyLen * count;
+    totalBytesOut += queries.bytesOut * count;
     auto bound =
         std::find_if(bucketBounds.begin(), bucketBounds.end() - 1, [=](unsigned most) { return elapsed <= most; });
     buckets[bound - bucketBounds.begin()] += count;
@@ -133,18 +133,18 @@ void writeEstimated(IPropertyTree &tree, const QueryStatsAggregateRecord &summar
     tree.writeBool("percentile97/@estimate", true);
 }
 
-void writeExact(IPropertyTree &tree, std::vector<AlikeQueries> records, time_t from, time_t to)
+void writeExact(IPropertyTree &tree, std::vector<QueryStatsRecord> records, time_t from, time_t to)
 {
     QueryStatsAggregateRecord summary(from, to);
     for (auto &alike : records)
-        summary.note(alike.query, alike.count);
+        summary.note(alike);
     summary.writeTo(tree);
     std::sort(records.begin(), records.end(),
-              [](auto &left, auto &right) { return left.query.elapsedTimeMs < right.query.elapsedTimeMs; });
+              [](auto &left, auto &right) { return left.elapsedTimeMs < right.elapsedTimeMs; });
     unsigned percentile = 0;
     uint64_t position = summary.countTotal * 97 / 100, passed = 0;
     for (auto &alike : records) {
-        percentile = alike.query.elapsedTimeMs;
+        percentile = alike.elapsedTimeMs;
         passed += alike.count;
         if (passed > position)
             break;
@@ -152,10 +152,10 @@ void writeExact(IPropertyTree &tree, std::vector<AlikeQueries> records, time_t f
     tree.writeInt64("percentile97", percentile);
 }
 
-void writeRecord(IPropertyTree &tree, const QueryStatsRecord &record, unsigned count)
+void writeRecord(IPropertyTree &tree, const QueryStatsRecord &record)
 {
-    if (count > 1)
-        tree.writeInt64("@count", count);
+    if (record.count > 1)
+        tree.writeInt64("@count", record.count);
     writeTime(tree, "@startTime", record.startTime);
     tree.writeInt64("elapsedTimeMs", record.elapsedTimeMs);
     tree.writeInt64("memUsed", record.memUsed);
@@ -197,15 +197,15 @@ private:
     void keepRecord(const QueryStatsRecord &query) NEEDS_LOCK(statsLock);
     void dropOldest() NEEDS_LOCK(statsLock);
     QueryStatsAggregateRecord &slotOf(time_t startTime) NEEDS_LOCK(statsLock);
-    std::vector<AlikeQueries> copyRecords(time_t from, time_t to);
+    std::vector<QueryStatsRecord> copyRecords(time_t from, time_t to);
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
     IPropertyTree *createReport() const;
 
     const StringAttr queryName; ///< null: all queries
     const time_t countsSince = time(nullptr);
     const unsigned expirySeconds;
-    std::deque<AlikeQueries> recent GUARDED_BY(statsLock); ///< in the order in which they were taken in
-    uint64_t numDropped GUARDED_BY(statsLock) = 0;         ///< of the records that were before these
+    std::deque<QueryStatsRecord> recent GUARDED_BY(statsLock); ///< in the order in which they were taken in
+    uint64_t numDropped GUARDED_BY(statsLock) = 0;             ///< of the records that were before these
     /// Where the latest record of some size is, counted from the first that there ever was.
     std::array<uint64_t, 64> latest GUARDED_BY(statsLock){};
     std::atomic<time_t> completeFrom{0}; ///< `recent` holds all since then that have not expired
@@ -284,7 +284,7 @@ void CQueryStatsAggregator::takeIn(const QueryStatsRecord &query)
     if (expirySeconds)
         keepRecord(query);
     if (expirySeconds != keepForever)
-        while (!recent.empty() && recent.front().query.startTime < query.startTime - time_t(expirySeconds))
+        while (!recent.empty() && recent.front().startTime < query.startTime - time_t(expirySeconds))
             dropOldest();
     slotOf(query.startTime).note(query);
 }
@@ -293,15 +293,15 @@ void CQueryStatsAggregator::keepRecord(const QueryStatsRecord &query)
 {
     uint64_t &place = latest[(query.bytesOut + query.elapsedTimeMs) % latest.size()];
     if (place >= numDropped && place - numDropped < recent.size())
-        if (AlikeQueries &alike = recent[place - numDropped]; alike.query == query) {
+        if (QueryStatsRecord &alike = recent[place - numDropped]; alike.isLike(query)) {
             ++alike.count;
             return;
         }
     place = numDropped + recent.size();
-    recent.push_back({query});
+    recent.push_back(query);
     if (recent.size() <= maxRecords)
         return;
-    completeFrom = std::max<time_t>(completeFrom, recent.front().query.startTime + 1);
+    completeFrom = std::max<time_t>(completeFrom, recent.front().startTime + 1);
     dropOldest();
 }
 
@@ -329,13 +329,13 @@ QueryStatsAggregateRecord &CQueryStatsAggregator::slotOf(time_t startTime)
                          [startTime](auto &slot) { return startTime >= slot.startTime; });
 }
 
-std::vector<AlikeQueries> CQueryStatsAggregator::copyRecords(time_t from, time_t to)
+std::vector<QueryStatsRecord> CQueryStatsAggregator::copyRecords(time_t from, time_t to)
 {
-    std::vector<AlikeQueries> records;
+    std::vector<QueryStatsRecord> records;
     LockScope block(statsLock);
     endedQueries.takeInAll();
     std::copy_if(recent.begin(), recent.end(), std::back_inserter(records),
-                 [from, to](auto &alike) { return alike.query.startTime >= from && alike.query.startTime < to; });
+                 [from, to](auto &alike) { return alike.startTime >= from && alike.startTime < to; });
     return records;
 }
 
@@ -380,15 +380,14 @@ IPropertyTree *CQueryStatsAggregator::getRawStats(time_t from, time_t to)
 {
     Owned<IPropertyTree> tree(createReport());
     constexpr size_t mostReported = 10000;
-    std::vector<AlikeQueries> records = copyRecords(from, to);
+    std::vector<QueryStatsRecord> records = copyRecords(from, to);
     std::stable_sort(records.begin(), records.end(),
-                     [](auto &left, auto &right) { return left.query.startTime < right.query.startTime; });
+                     [](auto &left, auto &right) { return left.startTime < right.startTime; });
     size_t first = records.size() > mostReported ? records.size() - mostReported : 0;
     if (first)
         tree->writeInt64("@omittedRecords", int64_t(first));
     for (size_t i = first; i < records.size(); i++)
-        writeRecord(*tree->addChild("QueryStatsRecord", createPTree("QueryStatsRecord")), records[i].query,
-                    records[i].count);
+        writeRecord(*tree->addChild("QueryStatsRecord", createPTree("QueryStatsRecord")), records[i]);
     for (auto &slot : copySlots(from, to))
         writeEstimated(*tree->addChild("QueryStatsAggregateRecord", createPTree("QueryStatsAggregateRecord")), slot);
     return tree.detach();
