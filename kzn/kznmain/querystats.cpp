@@ -196,6 +196,10 @@ private:
 
     void keepRecord(const QueryStatsRecord &query) NEEDS_LOCK(statsLock);
     void dropOldest() NEEDS_LOCK(statsLock);
+    QueryStatsRecord *&latestLike(const QueryStatsRecord &query) NEEDS_LOCK(statsLock)
+    {
+        return latest[(query.bytesOut + query.elapsedTimeMs) % latest.size()];
+    }
     QueryStatsAggregateRecord &slotOf(time_t startTime) NEEDS_LOCK(statsLock);
     std::vector<QueryStatsRecord> copyRecords(time_t from, time_t to);
     std::vector<QueryStatsAggregateRecord> copySlots(time_t from, time_t to);
@@ -205,9 +209,8 @@ private:
     const time_t countsSince = time(nullptr);
     const unsigned expirySeconds;
     std::deque<QueryStatsRecord> recent GUARDED_BY(statsLock); ///< in the order in which they were taken in
-    uint64_t numDropped GUARDED_BY(statsLock) = 0;             ///< of the records that were before these
-    /// Where the latest record of some size is, counted from the first that there ever was.
-    std::array<uint64_t, 64> latest GUARDED_BY(statsLock){};
+    /// By size the latest of these, where one that is alike may be; null: none.
+    std::array<QueryStatsRecord *, 64> latest GUARDED_BY(statsLock){};
     std::atomic<time_t> completeFrom{0}; ///< `recent` holds all since then that have not expired
     /// Newest first, hour after hour without a gap.
     std::deque<QueryStatsAggregateRecord> aggregated GUARDED_BY(statsLock);
@@ -291,14 +294,12 @@ void CQueryStatsAggregator::takeIn(const QueryStatsRecord &query)
 
 void CQueryStatsAggregator::keepRecord(const QueryStatsRecord &query)
 {
-    uint64_t &place = latest[(query.bytesOut + query.elapsedTimeMs) % latest.size()];
-    if (place >= numDropped && place - numDropped < recent.size())
-        if (QueryStatsRecord &alike = recent[place - numDropped]; alike.isLike(query)) {
-            ++alike.count;
-            return;
-        }
-    place = numDropped + recent.size();
-    recent.push_back(query);
+    QueryStatsRecord *&known = latestLike(query);
+    if (known && known->isLike(query)) {
+        ++known->count;
+        return;
+    }
+    known = &recent.emplace_back(query);
     if (recent.size() <= maxRecords)
         return;
     completeFrom = std::max<time_t>(completeFrom, recent.front().startTime + 1);
@@ -307,8 +308,10 @@ void CQueryStatsAggregator::keepRecord(const QueryStatsRecord &query)
 
 void CQueryStatsAggregator::dropOldest()
 {
+    QueryStatsRecord *&known = latestLike(recent.front());
+    if (known == &recent.front())
+        known = nullptr;
     recent.pop_front();
-    ++numDropped;
 }
 
 QueryStatsAggregateRecord &CQueryStatsAggregator::slotOf(time_t startTime)

@@ -1,6 +1,7 @@
 #include "kzn/kznmain/querystats.h"
 #include <atomic>
 #include <gtest/gtest.h>
+#include <numeric>
 #include <thread>
 #include <vector>
 
@@ -75,6 +76,21 @@ TEST(QueryStats, AlikeQueriesCountOneByOne)
     raw.take(getQueryRawStats("alike", 0, now + 60));
     EXPECT_EQ(raw->countMatches("Query/QueryStatsRecord"), 10000u);
     EXPECT_GE(raw->readInt("Query/@omittedRecords"), 10000);
+}
+
+TEST(QueryStats, RecordsExpireAndTheirHoursStay)
+{
+    Owned<IQueryStatsAggregator> aggregator(createQueryStatsAggregator("expiring", 10));
+    time_t now = time(nullptr);
+    for (auto [start, bytes] : {std::pair{now - 60, 1u}, {now, 2u}, {now, 1u}, {now, 1u}}) {
+        aggregator->noteQuery(start, false, 0, 0, 0, bytes);
+        Owned<IPropertyTree>(aggregator->getStats(0, now)); // they are taken in one after another
+    }
+    Owned<IPropertyTree> raw(getQueryRawStats("expiring", 0, now + 60));
+    EXPECT_EQ(raw->countMatches("Query/QueryStatsRecord"), 2u);
+    EXPECT_EQ(raw->readInt("Query/QueryStatsRecord[2]/@count"), 2);
+    std::vector<int> hours = hourlyCounts("expiring");
+    EXPECT_EQ(std::accumulate(hours.begin(), hours.end(), 0), 4);
 }
 
 TEST(QueryStats, OneSlotForEachHourWithoutGaps)
