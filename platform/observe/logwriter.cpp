@@ -48,30 +48,38 @@ static bool hasControl(const char *text)
     return ((bytes - each * ' ') & ~bytes & each * 0x80) || ((others - each) & ~others & each * 0x80);
 }
 
-// Text is data: nothing in it may pass for a line of its own or steer a terminal.
-static void appendEscaped(std::string &out, std::string_view text)
+static bool isControl(char c) { return uint8_t(c) < ' ' || c == 0x7f; }
+
+static bool hasControl(std::string_view text)
 {
-    size_t end = text.size();
-    while (end && (text[end - 1] == '\n' || text[end - 1] == '\r'))
-        end--;
-    size_t plain = 0; // start of what needs no change
-    for (size_t i = 0; i < end; i++) {
-        while (i + 8 < end && !hasControl(text.data() + i))
-            i += 8;
-        unsigned char c = text[i];
-        if ((c >= ' ' && c != 0x7f) || c == '\t')
-            continue;
-        out.append(text, plain, i - plain);
-        plain = i + 1;
-        if (c == '\n') {
-            out.append("\n    | ");
+    for (; text.size() >= 8; text.remove_prefix(8))
+        if (hasControl(text.data()))
+            return true;
+    return std::any_of(text.begin(), text.end(), isControl);
+}
+
+// Text is data: nothing in it may pass for a line of its own or steer a terminal. The result is the text itself where
+// it may stay as it is, else `changed`.
+static std::string_view escaped(std::string_view text, std::string &changed)
+{
+    while (text.ends_with('\n') || text.ends_with('\r')) // so that something follows any other
+        text.remove_suffix(1);
+    if (!hasControl(text))
+        return text;
+    changed.clear();
+    for (size_t i = 0; i < text.size(); i++) {
+        const char c = text[i];
+        if (!isControl(c) || c == '\t') {
+            changed.push_back(c);
+        } else if (c == '\n') {
+            changed.append("\n    | ");
         } else if (c != '\r' || text[i + 1] != '\n') {
             char code[8];
-            snprintf(code, sizeof(code), "\\x%02X", c);
-            out.append(code);
+            snprintf(code, sizeof(code), "\\x%02X", uint8_t(c));
+            changed.append(code);
         }
     }
-    out.append(text, plain, end - plain);
+    return changed;
 }
 
 void LogWriter::appendTime(std::string &out, uint64_t timeUs, bool millis)
@@ -106,16 +114,15 @@ static void appendPrefix(std::string &out, const LogEntry &entry)
 }
 
 void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &entry, uint64_t timeUs,
-                           const std::string &body)
+                           std::string_view body)
 {
     if (fields & (MSGFIELD_time | MSGFIELD_milliTime))
         appendTime(out, timeUs, fields & MSGFIELD_milliTime);
     if (fields & MSGFIELD_thread)
         out.append(std::to_string(entry.thread)).push_back(' ');
     if ((fields & MSGFIELD_job) && entry.jobLength) {
-        out.push_back('[');
-        appendEscaped(out, entry.job());
-        out.append("] ");
+        std::string changed;
+        out.append("[").append(escaped(entry.job(), changed)).append("] ");
     }
     if (fields & MSGFIELD_prefix)
         appendPrefix(out, entry);
@@ -127,14 +134,11 @@ void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &en
 std::unique_ptr<LogEntry> LogEntry::make(LogMsgCategory category, LogMsgCode code, int thread, std::string_view job,
                                          std::string_view text)
 {
-    void *place = ::operator new(sizeof(LogEntry) + job.size() + text.size() + 2);
+    void *place = ::operator new(sizeof(LogEntry) + job.size() + text.size());
     auto *entry = new (place)
         LogEntry{category, code, thread, uint32_t(job.size()), uint32_t(text.size()), 0, cycleCount(), nullptr};
-    char *to = reinterpret_cast<char *>(entry + 1);
-    to = std::copy(job.begin(), job.end(), to);
-    *to++ = 0;
-    to = std::copy(text.begin(), text.end(), to);
-    *to = 0;
+    char *texts = reinterpret_cast<char *>(entry + 1);
+    std::copy(text.begin(), text.end(), std::copy(job.begin(), job.end(), texts));
     return std::unique_ptr<LogEntry>(entry);
 }
 
@@ -218,7 +222,7 @@ void LineSink::write(const std::string &lines, unsigned messages)
     failed = written ? 0 : failed + messages;
 }
 
-void LogWriter::sendToSysLog(const LogEntry &entry, const std::string &body)
+void LogWriter::sendToSysLog(const LogEntry &entry, std::string_view body)
 {
     if (entry.category.audience != MSGAUD_operator || entry.category.msgClass == LogDebug)
         return;
@@ -227,7 +231,8 @@ void LogWriter::sendToSysLog(const LogEntry &entry, const std::string &body)
                                                            : LOG_INFO;
     std::string text;
     appendPrefix(text, entry);
-    syslog(LOG_DAEMON | priority, "%s%s", text.c_str(), body.c_str());
+    text.append(body);
+    syslog(LOG_DAEMON | priority, "%s", text.c_str());
 }
 
 // Writes the entries with one system call for each sink.
@@ -238,13 +243,17 @@ void LogWriter::write(const LogEntries &entries)
         stdErr.noteLost(missing);
         file.noteLost(missing);
     }
-    std::string toStdErr, toFile, body;
+    std::string toStdErr, toFile, changed;
+    constexpr size_t usualLength = 160;
+    if (stdErr.isOpen())
+        toStdErr.reserve(entries.size() * usualLength);
+    if (file.isOpen())
+        toFile.reserve(entries.size() * usualLength);
     unsigned inFile = 0;
     const uint64_t now = cycleCount(), nowUs = timeStampAt(now);
     auto add = [&](const LogEntry &entry) NEEDS_LOCK(writeLock) {
         const uint64_t timeUs = nowUs - cyclesToNs(now - entry.cycles) / 1000;
-        body.clear();
-        appendEscaped(body, entry.text());
+        const std::string_view body = escaped(entry.text(), changed);
         if (stdErr.isOpen())
             appendLine(toStdErr, stdErr.fields, entry, timeUs, body);
         if (file.isOpen()) {

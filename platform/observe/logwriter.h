@@ -14,7 +14,7 @@
 #include <vector>
 
 namespace observe {
-/// A message with its job and its text behind it, each with a zero byte: one piece of memory.
+/// A message with its job and its text behind it: one piece of memory.
 struct LogEntry
 {
     static std::unique_ptr<LogEntry> make(LogMsgCategory category, LogMsgCode code, int thread, std::string_view job,
@@ -22,7 +22,7 @@ struct LogEntry
     static void operator delete(void *entry) { ::operator delete(entry); }
 
     std::string_view job() const { return {chars(), jobLength}; }
-    std::string_view text() const { return {chars() + jobLength + 1, textLength}; }
+    std::string_view text() const { return {chars() + jobLength, textLength}; }
 
     const LogMsgCategory category;
     const LogMsgCode code;
@@ -119,10 +119,10 @@ private:
     bool dropOldest() NEEDS_LOCK(queueLock);
     void runQueue();
     void write(const LogEntries &entries);
-    void appendLine(std::string &out, unsigned fields, const LogEntry &entry, uint64_t timeUs, const std::string &body)
+    void appendLine(std::string &out, unsigned fields, const LogEntry &entry, uint64_t timeUs, std::string_view body)
         NEEDS_LOCK(writeLock);
     void appendTime(std::string &out, uint64_t timeUs, bool millis) NEEDS_LOCK(writeLock);
-    void sendToSysLog(const LogEntry &entry, const std::string &body);
+    void sendToSysLog(const LogEntry &entry, std::string_view body);
     void followDay(uint64_t timeUs) NEEDS_LOCK(writeLock);
     int openFileAt(time_t second) NEEDS_LOCK(writeLock);
     void updateWanted() NEEDS_LOCK(writeLock);

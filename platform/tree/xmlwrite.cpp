@@ -98,16 +98,13 @@ private:
 
     void name(std::string_view text)
     {
-        if (text.empty() || !is(text[0], nameStart)) {
-            repairName(text);
-            return;
-        }
+        uint8_t common = text.empty() || !is(text[0], nameStart) ? 0 : nameRest;
         for (char c : text)
-            if (!is(c, nameRest)) {
-                repairName(text);
-                return;
-            }
-        out.append(text.size(), text.data());
+            common &= characters[uint8_t(c)];
+        if (common)
+            out.append(text.size(), text.data());
+        else
+            repairName(text);
     }
 
     void repairName(std::string_view text)
