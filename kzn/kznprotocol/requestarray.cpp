@@ -12,7 +12,7 @@ void CHttpRequestAsyncFor::Do(unsigned index)
     } catch (...) {
         onException(makeError(errorInternal, "Unknown exception"), index);
     }
-    LockScope block(crit);
+    LockScope block(figuresLock);
     figures += ofMember;
 }
 

@@ -38,7 +38,7 @@ private:
     const Request request;
     const IArrayOf<IPropertyTree> &requestArray;
 
-    CriticalSection crit; // of the figures
-    QueryRunFigures &figures;
+    BriefMutex figuresLock;
+    QueryRunFigures &figures GUARDED_BY(figuresLock);
     std::atomic<bool> failed{false};
 };
