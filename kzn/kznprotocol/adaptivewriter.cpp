@@ -2,73 +2,71 @@
 
 namespace {
 
-class AdaptiveRESTXmlWriter final : public CommonXmlWriter
+/// Where the outermost element begins in the text, which loses it again unless it is the first.
+class FirstElement
 {
 public:
-    AdaptiveRESTXmlWriter(AdaptiveRoot model, const char *tagname, unsigned flags, unsigned initialIndent,
-                          IXmlStreamFlusher *flusher)
-        : CommonXmlWriter(flags, initialIndent, flusher), tag(tagname), model(model)
+    explicit FirstElement(bool isThere) : isThere(isThere) {}
+    void begin(const StringBuffer &out) { begun = out.length(); }
+    void end(StringBuffer &out)
     {
-    }
-    void outputBeginNested(const char *name, bool nestChildren) override
-    {
-        CommonXmlWriter::outputBeginNested(depth++ ? name : rowName(name), nestChildren);
-    }
-    void outputEndNested(const char *name) override
-    {
-        CommonXmlWriter::outputEndNested(--depth ? name : rowName(name));
-        if (depth || model != AdaptiveRoot::FirstRow)
-            return;
-        flush(true);
-        dropFlusher();
-        clear(); // later rows go nowhere, so they must not gather either
+        if (std::exchange(isThere, true))
+            out.setLength(begun);
     }
 
 private:
-    const char *rowName(const char *name) const
-    {
-        return model == AdaptiveRoot::FirstRow && !tag.isEmpty() ? tag.get() : name;
-    }
-
-    const StringAttr tag;
-    const AdaptiveRoot model;
-    unsigned depth = 0; // open elements
+    bool isThere;
+    unsigned begun = 0;
 };
 
-class AdaptiveRESTJsonWriter final : public CommonJsonWriter
+class FirstRowXmlWriter final : public CommonXmlWriter
 {
 public:
-    AdaptiveRESTJsonWriter(AdaptiveRoot model, unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
-        : CommonJsonWriter(flags, initialIndent, flusher), model(model)
+    FirstRowXmlWriter(const char *tagname, unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
+        : CommonXmlWriter(flags, initialIndent, flusher), tag(tagname), first(!flusher)
     {
     }
     void outputBeginNested(const char *name, bool nestChildren) override
     {
-        CommonJsonWriter::outputBeginNested(name, nestChildren);
-        depth++;
+        if (!nesting)
+            first.begin(out);
+        CommonXmlWriter::outputBeginNested(nesting ? name : rowName(name), nestChildren);
     }
     void outputEndNested(const char *name) override
     {
-        CommonJsonWriter::outputEndNested(name);
-        if (--depth || model != AdaptiveRoot::FirstRow)
-            return;
-        flush(true);
-        dropFlusher();
-        clear();
+        CommonXmlWriter::outputEndNested(nesting > 1 ? name : rowName(name));
+        if (!nesting)
+            first.end(out);
+    }
+
+private:
+    const char *rowName(const char *name) const { return tag.isEmpty() ? name : tag.get(); }
+
+    const StringAttr tag;
+    FirstElement first;
+};
+
+class AdaptiveRESTJsonWriter : public CommonJsonWriter
+{
+public:
+    AdaptiveRESTJsonWriter(AdaptiveRoot model, unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher,
+                           bool isContinued)
+        : CommonJsonWriter(flags, initialIndent, flusher), model(model), isContinued(isContinued)
+    {
     }
     void outputBeginArray(const char *name) override
     {
-        if (isOrdinaryArray()) {
+        if (isNested() || model == AdaptiveRoot::NamedArray) {
             CommonJsonWriter::outputBeginArray(name);
             return;
         }
-        beginArrayLevel(name);
+        beginArrayLevel(isContinued);
         if (model == AdaptiveRoot::RootArray)
             out.append('[');
     }
     void outputEndArray(const char *name) override
     {
-        if (isOrdinaryArray()) {
+        if (isNestedArray() || model == AdaptiveRoot::NamedArray) {
             CommonJsonWriter::outputEndArray(name);
             return;
         }
@@ -78,18 +76,43 @@ public:
     }
 
 private:
-    bool isOrdinaryArray() const { return depth || model == AdaptiveRoot::NamedArray; }
-
     const AdaptiveRoot model;
-    unsigned depth = 0; // open objects
+    const bool isContinued;
+};
+
+class FirstRowJsonWriter final : public AdaptiveRESTJsonWriter
+{
+public:
+    FirstRowJsonWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher, bool isContinued)
+        : AdaptiveRESTJsonWriter(AdaptiveRoot::FirstRow, flags, initialIndent, flusher, isContinued), first(!flusher)
+    {
+    }
+    void outputBeginNested(const char *name, bool nestChildren) override
+    {
+        if (isOutermost())
+            first.begin(out);
+        CommonJsonWriter::outputBeginNested(name, nestChildren);
+    }
+    void outputEndNested(const char *name) override
+    {
+        CommonJsonWriter::outputEndNested(name);
+        if (isOutermost())
+            first.end(out);
+    }
+
+private:
+    FirstElement first;
 };
 
 } // namespace
 
 IXmlWriter *createAdaptiveRESTWriterExt(AdaptiveRoot model, const char *tagname, unsigned flags, unsigned initialIndent,
-                                        IXmlStreamFlusher *flusher, XmlWriterType type)
+                                        IXmlStreamFlusher *flusher, XmlWriterType type, bool isContinued)
 {
+    const bool isFirstAlone = model == AdaptiveRoot::FirstRow;
     if (type == WTJSONRootless)
-        return new AdaptiveRESTJsonWriter(model, flags, initialIndent, flusher);
-    return new AdaptiveRESTXmlWriter(model, tagname, flags, initialIndent, flusher);
+        return isFirstAlone ? new FirstRowJsonWriter(flags, initialIndent, flusher, isContinued)
+                            : new AdaptiveRESTJsonWriter(model, flags, initialIndent, flusher, isContinued);
+    return isFirstAlone ? new FirstRowXmlWriter(tagname, flags, initialIndent, flusher)
+                        : new CommonXmlWriter(flags, initialIndent, flusher);
 }

@@ -62,10 +62,11 @@ IXmlWriter *CZorvNativeResultsWriter::addDataset(const char *name, unsigned sequ
     const bool onlyFirstRow = adaptive && style.onlyUseFirstRow;
     if (adaptive && isJson && !onlyFirstRow && !goesOn)
         buffer.encloseRows("[", "]"); // not by the writer: an extended dataset has several
+    const bool isContinued = buffer.takeDelimiter();
     IXmlWriter *writer = createAdaptiveRESTWriterExt(
         onlyFirstRow ? AdaptiveRoot::FirstRow : AdaptiveRoot::ExtendArray, style.tagName.get(),
         isJson ? writeFlags | XWFnoindent : writeFlags, 1, onlyFirstRow && isFirstRowThere ? nullptr : &buffer,
-        isJson ? WTJSONRootless : WTStandard);
+        isJson ? WTJSONRootless : WTStandard, isContinued);
     writer->outputBeginArray("Row");
     return writer;
 }

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr unsigned FlushLength = 32 << 10;
-constexpr unsigned firstRoom = 4000; // enough for most results
 
 void appendHex(StringBuffer &out, unsigned len, const void *data)
 {
@@ -53,34 +52,37 @@ size_t plainLength(const char *name)
     return length;
 }
 
-// From a destructor, which must not throw
-void flushRest(IXmlStreamFlusher *flusher, StringBuffer &out) noexcept
+StringBuffer &textOf(IXmlStreamFlusher *flusher, StringBuffer &own)
 {
-    if (!flusher)
-        return;
+    StringBuffer *wanted = flusher ? flusher->queryText() : nullptr;
+    return wanted ? *wanted : own;
+}
+
+} // namespace
+
+GatheringWriter::GatheringWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
+    : flags(flags), initialIndent(initialIndent), out(textOf(flusher, own)), flusher(&out == &own ? flusher : nullptr)
+{
+}
+
+GatheringWriter::~GatheringWriter()
+{
     try {
-        flusher->takeText(out, true);
+        flush(true);
     } catch (...) {
         logCaught("Output was lost");
     }
 }
 
-} // namespace
-
-// ---- XML -------------------------------------------------------------------------------------------------------
-
-CommonXmlWriter::CommonXmlWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
-    : flags(flags), initialIndent(initialIndent), flusher(flusher)
-{
-}
-
-CommonXmlWriter::~CommonXmlWriter() { flushRest(flusher, out); }
-
-void CommonXmlWriter::flush(bool closing)
+void GatheringWriter::flush(bool closing)
 {
     if (flusher)
         flusher->takeText(out, closing);
 }
+
+bool GatheringWriter::isFlushDue() const { return flusher && out.length() >= FlushLength; }
+
+// ---- XML -------------------------------------------------------------------------------------------------------
 
 void CommonXmlWriter::writeName(const char *name)
 {
@@ -126,7 +128,7 @@ void CommonXmlWriter::endOutermost()
         return;
     if (!(flags & XWFnoindent))
         out.append('\n');
-    if (flusher && out.length() >= FlushLength)
+    if (isFlushDue())
         flush(false);
 }
 
@@ -258,20 +260,10 @@ void CommonXmlWriter::outputQuoted(const char *text)
 // ---- JSON ------------------------------------------------------------------------------------------------------
 
 CommonJsonWriter::CommonJsonWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
-    : flags(flags), initialIndent(initialIndent), flusher(flusher)
+    : GatheringWriter(flags, initialIndent, flusher)
 {
     levels.reserve(8); // few results nest deeper
     levels.push_back({false});
-    if (flusher)
-        out.ensureCapacity(firstRoom);
-}
-
-CommonJsonWriter::~CommonJsonWriter() { flushRest(flusher, out); }
-
-void CommonJsonWriter::flush(bool closing)
-{
-    if (flusher)
-        flusher->takeText(out, closing);
 }
 
 void CommonJsonWriter::beginItem()
@@ -297,7 +289,7 @@ void CommonJsonWriter::beginItem(const char *name)
 
 void CommonJsonWriter::endItem()
 {
-    if (out.length() >= FlushLength && flusher && isOutermost())
+    if (isFlushDue() && isOutermost())
         flush(false);
 }
 
@@ -319,10 +311,10 @@ void CommonJsonWriter::writeName(const char *name)
     }
 }
 
-void CommonJsonWriter::beginArrayLevel(const char *)
+void CommonJsonWriter::beginArrayLevel(bool hasItems)
 {
     beginItem();
-    levels.push_back({true});
+    levels.push_back({true, hasItems});
 }
 
 void CommonJsonWriter::endArrayLevel()
@@ -334,7 +326,7 @@ void CommonJsonWriter::endArrayLevel()
 void CommonJsonWriter::outputBeginArray(const char *name)
 {
     bool named = !levels.back().isArray;
-    beginArrayLevel(name);
+    beginArrayLevel();
     if (named)
         writeName(name);
     out.append('[');

@@ -40,26 +40,54 @@ struct IXmlWriter : IInterface // texts are UTF-8; names that are no XML names h
 struct IXmlStreamFlusher
 {
     virtual void takeText(StringBuffer &text, bool closing) = 0; // takes what is there and empties it
+    virtual StringBuffer *queryText() { return nullptr; }        // not null: writers write there at once
 };
 
-// With a flusher, text is handed over at the end of an outermost element once 32 KiB are there, by flush, and for the
-// last time by the destructor.
 struct IXmlWriterExt : IXmlWriter
 {
     virtual void clear() = 0; // drops the text, but keeps the nesting and whether a "," is due
     virtual unsigned length() const = 0;
     virtual const char *str() const = 0;
     virtual void flush(bool closing) = 0;
-    virtual void dropFlusher() = 0;
+};
+
+// The text of a writer and its way out. A flusher that takes text gets it at the end of an outermost element once 32
+// KiB are there, by flush, and for the last time by the destructor.
+class GatheringWriter : public CInterfaceOf<IXmlWriterExt>
+{
+public:
+    ~GatheringWriter() override;
+
+    void clear() override { out.clear(); }
+    unsigned length() const override { return out.length(); }
+    const char *str() const override { return out.text(); }
+    void flush(bool closing) override;
+
+protected:
+    GatheringWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *);
+    bool isFlushDue() const;
+
+    const unsigned flags, initialIndent;
+
+private:
+    StringBuffer own;
+
+protected:
+    StringBuffer &out; // `own`, or the flusher's
+
+private:
+    IXmlStreamFlusher *const flusher; // null: nobody takes the text from here
 };
 
 // An outermost element begins after `initialIndent` blanks and ends with a line end. Children of an element that nests
 // them stand on lines of their own, one blank deeper, else inside the same line. May stand on the stack.
-class CommonXmlWriter : public CInterfaceOf<IXmlWriterExt>
+class CommonXmlWriter : public GatheringWriter
 {
 public:
-    explicit CommonXmlWriter(unsigned flags, unsigned initialIndent = 0, IXmlStreamFlusher * = nullptr);
-    ~CommonXmlWriter();
+    explicit CommonXmlWriter(unsigned flags, unsigned initialIndent = 0, IXmlStreamFlusher *flusher = nullptr)
+        : GatheringWriter(flags, initialIndent, flusher)
+    {
+    }
 
     void outputBeginNested(const char *name, bool nestChildren) override;
     void outputEndNested(const char *name) override;
@@ -73,14 +101,8 @@ public:
     void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
     void outputData(unsigned len, const void *, const char *name) override;
     void outputQuoted(const char *text) override;
-    void clear() override { out.clear(); }
-    unsigned length() const override { return out.length(); }
-    const char *str() const override { return out.text(); }
-    void flush(bool closing) override;
-    void dropFlusher() override { flusher = nullptr; }
 
 protected:
-    StringBuffer out;
     unsigned nesting = 0; // open elements
     bool tagOpen = false; // a start tag still waits for attributes or its ">"
 
@@ -97,16 +119,13 @@ private:
     void writeValue(const char *name, size_t length, const char *text, bool encode);
     template <class N> void writeWhole(const char *name, N value);
 
-    unsigned flags, initialIndent;
-    IXmlStreamFlusher *flusher;
     std::vector<Element> elements; // the open ones
 };
 
-class CommonJsonWriter : public CInterfaceOf<IXmlWriterExt>
+class CommonJsonWriter : public GatheringWriter
 {
 public:
     explicit CommonJsonWriter(unsigned flags, unsigned initialIndent = 0, IXmlStreamFlusher * = nullptr);
-    ~CommonJsonWriter();
 
     void outputBeginNested(const char *name, bool nestChildren) override;
     void outputEndNested(const char *name) override;
@@ -121,18 +140,15 @@ public:
     void outputData(unsigned len, const void *, const char *name) override;
     void outputQuoted(const char *text) override;
     bool outputRecord(const JsonRecord &, const byte *row) override;
-    void clear() override { out.clear(); }
-    unsigned length() const override { return out.length(); }
-    const char *str() const override { return out.text(); }
-    void flush(bool closing) override;
-    void dropFlusher() override { flusher = nullptr; }
 
 protected:
-    void beginArrayLevel(const char *name); // delimiter, indent, one level deeper; writes no name or bracket
+    void beginArrayLevel(bool hasItems = false); // delimiter, indent, one level deeper; writes no name or bracket
     void endArrayLevel();
-    bool isNestedArray() const { return levels.size() > 2; } // before endArrayLevel: the array lies inside something
+    bool isNested() const { return levels.size() > 1; }      // in anything
+    bool isNestedArray() const { return levels.size() > 2; } // the array that is open lies in something
+    // Among the members outside of everything, or the items of an array there
+    bool isOutermost() const { return levels.size() == 1 || (levels.size() == 2 && levels.back().isArray); }
     void writeName(const char *name);
-    StringBuffer out;
 
 private:
     struct Level
@@ -140,8 +156,6 @@ private:
         bool isArray; // its items have no names
         bool hasItems = false;
     };
-    // Among the members outside of everything, or the items of an array there
-    bool isOutermost() const { return levels.size() == 1 || (levels.size() == 2 && levels.back().isArray); }
     void beginItem();
     void beginItem(const char *name);
     void endItem();
@@ -149,8 +163,6 @@ private:
     template <class N> void writeWhole(const char *name, N value);
     void writeQuoted(const char *name, size_t length, const char *text);
 
-    unsigned flags, initialIndent;
-    IXmlStreamFlusher *flusher;
     std::vector<Level> levels; // the first holds the members written outermost
 };
 
@@ -181,7 +193,6 @@ public:
     unsigned length() const override { return out.length(); }
     const char *str() const override { return out.text(); }
     void flush(bool closing) override {}
-    void dropFlusher() override {}
     void newline();
 
 private:

@@ -9,7 +9,6 @@
 #include <cmath>
 #include <cstdio>
 
-static constexpr unsigned pieceSize = 65536;
 static constexpr unsigned firstRoom = 4000; // enough for most results
 
 FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw,
@@ -21,7 +20,7 @@ FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, T
 FlushingStringBuffer::~FlushingStringBuffer()
 {
     try {
-        flush(true);
+        close();
     } catch (...) {
         logCaught("Could not send the rest of a result");
     }
@@ -32,11 +31,13 @@ FlushingStringBuffer::~FlushingStringBuffer()
 void FlushingStringBuffer::begin(const char *name, const char *newResultName, unsigned newSequence)
 {
     endDataset();
-    // A block has one name, so what belongs to the one before leaves first.
-    if (isBlocked && text.length() && (newSequence != sequence || strcmp(name, blockName.get() ? blockName.get() : "")))
-        send(text.length(), true);
+    if (isBlocked) {
+        // A block has one name, so what belongs to the one before leaves first.
+        if (text.length() && (newSequence != sequence || strcmp(name, blockName.get() ? blockName.get() : "")))
+            send(text.length(), true);
+        blockName.set(name);
+    }
     resultName.set(newResultName);
-    blockName.set(name);
     sequence = newSequence;
     if (!text.length())
         text.ensureCapacity(firstRoom);
@@ -51,7 +52,7 @@ void FlushingStringBuffer::endDataset()
     if (!std::exchange(isOpen, false))
         return;
     delimiterDue = false; // no row came after the last
-    append(unsigned(datasetEnd.size()), datasetEnd.data());
+    text.append(datasetEnd);
     datasetEnd.clear();
 }
 
@@ -76,24 +77,21 @@ void FlushingStringBuffer::startDataset(const char *elementName, const char *new
         return;
     if (markup == MarkupFmt_JSON) {
         if (!adaptive) {
-            StringBuffer start("\"");
-            encodeJSON(strlen(name), name, start).append("\": {\"Row\": [");
-            append(start.length(), start.text());
-            datasetEnd = "]}";
+            encodeJSON(strlen(name), name, startText().append('"')).append("\": {\"Row\": [");
+            datasetEnd.append("]}");
         }
     } else if (markup != MarkupFmt_XML) {
         if (markup != MarkupFmt_CSV)
             appendFormat("[%s]\n", name);
     } else if (elementName && *elementName) {
-        StringBuffer tag("<");
-        tag.append(elementName);
+        const char *tagEnd = adaptive ? ">" : ">\n";
+        text.append('<').append(elementName);
         if (xmlns && *xmlns)
-            encodeXML(xmlns, tag.append(" xmlns=\"")).append('"');
+            encodeXML(xmlns, text.append(" xmlns=\"")).append('"');
         if (!adaptive && !isSection)
-            encodeXML(newResultName, tag.append(" name=\"")).append('"');
-        tag.append(adaptive ? ">" : ">\n");
-        append(tag.length(), tag.text());
-        datasetEnd = std::string("</") + elementName + (adaptive ? ">" : ">\n");
+            encodeXML(newResultName, text.append(" name=\"")).append('"');
+        text.append(tagEnd);
+        datasetEnd.append("</").append(elementName).append(tagEnd);
     }
     hasRows = false;
 }
@@ -101,7 +99,7 @@ void FlushingStringBuffer::startDataset(const char *elementName, const char *new
 void FlushingStringBuffer::encloseRows(const char *start, const char *end)
 {
     append(start);
-    datasetEnd = end + datasetEnd;
+    datasetEnd.insert(0, end);
     hasRows = false;
 }
 
@@ -116,19 +114,19 @@ void FlushingStringBuffer::startScalar(const char *newResultName, unsigned newSe
     if (markup == MarkupFmt_JSON) {
         std::string member = "{" + quoted(element.text()) + ": ";
         append(simpleTag ? member.c_str() : (quoted(name) + ": {\"Row\": [" + member).c_str());
-        datasetEnd = simpleTag ? "}" : "}]}";
+        datasetEnd.append(simpleTag ? "}" : "}]}");
     } else if (markup != MarkupFmt_XML) {
         if (markup != MarkupFmt_CSV)
             appendFormat("[%s]\n", name);
-        datasetEnd = "\n";
+        datasetEnd.append('\n');
     } else if (simpleTag) {
         appendFormat("<%s>", element.text());
-        datasetEnd = std::string("</") + element.text() + ">";
+        datasetEnd.append("</").append(element).append('>');
     } else {
         StringBuffer start("<Dataset name=\"");
         encodeXML(name, start).append("\">\n <Row><").append(element).append('>');
         append(start.length(), start.text());
-        datasetEnd = std::string("</") + element.text() + "></Row>\n</Dataset>\n";
+        datasetEnd.append("</").append(element).append("></Row>\n</Dataset>\n");
     }
 }
 
@@ -148,14 +146,22 @@ void FlushingStringBuffer::setScalarUInt(const char *name, unsigned newSequence,
 
 // ---- Contents --------------------------------------------------------------------------------------------------
 
+/// The text, with what has to stand before more of it.
+StringBuffer &FlushingStringBuffer::startText()
+{
+    if (takeDelimiter())
+        text.append(',');
+    return text;
+}
+
 void FlushingStringBuffer::append(unsigned length, const void *bytes)
 {
+    if (!length)
+        return;
     if (isHttp)
-        room.addWithinLimit(length);
-    if (length && std::exchange(delimiterDue, false))
-        text.append(',');
-    text.append(length, bytes);
-    hasRows |= length != 0;
+        room.holdWithinLimit(payloadSize + text.length() + length);
+    startText().append(length, static_cast<const char *>(bytes));
+    hasRows = true;
 }
 
 void FlushingStringBuffer::append(const char *more) { append(unsigned(strlen(more)), more); }
@@ -229,15 +235,12 @@ void FlushingStringBuffer::takeText(StringBuffer &more, bool)
     more.clear();
 }
 
+StringBuffer *FlushingStringBuffer::queryText() { return &startText(); }
+
 // ---- Ways out --------------------------------------------------------------------------------------------------
 
-void FlushingStringBuffer::flush(bool closing)
+void FlushingStringBuffer::close()
 {
-    if (!closing) {
-        if (wholeRows >= pieceSize)
-            send(wholeRows, false);
-        return;
-    }
     endDataset();
     if (!closingText.isEmpty()) {
         append(closingText.get());
@@ -253,51 +256,46 @@ void FlushingStringBuffer::send(unsigned length, bool last)
         static CriticalSection output;
         LockScope block(output);
         if (length) {
-            fwrite(text.toByteArray(), 1, length, stdout);
+            fwrite(text.text(), 1, length, stdout);
             fflush(stdout);
         }
     } else if (isHttp) {
+        room.holdWithinLimit(payloadSize + text.length());
+        if (isSoap == last)
+            return; // a response takes the rest, and any other member goes out whole
         if (isSoap) {
-            if (!last)
-                keepPayload(length);
-            return;
-        }
-        if (!last)
-            return; // a member goes out whole
-        if (length) {
+            payload.emplace_back(length, text.text());
+            payloadSize += length;
+        } else if (length) {
             ReplyMemberScope member(*client, markup);
-            client->write(text.toByteArray(), length);
+            client->write(text.text(), length);
         }
     } else if (isBlocked && !isAppended) {
         // A result without rows is a result, too.
         if (length || (last && blockName.get() && !sentAny))
-            client->sendResult(sequence, blockName.get(), length, text.toByteArray());
+            client->sendResult(sequence, blockName.get(), length, text.text());
         sentAny = true;
     } else {
         if (!length && !isStreaming)
             return;
-        if (!client->sendText(this, length, text.toByteArray(), last))
+        if (!client->sendText(this, length, text.text(), last))
             return;
         isStreaming = !last;
     }
-    MemoryBuffer rest(text.length() - length, text.toByteArray() + length);
-    text.swap(rest);
-    wholeRows = 0;
-}
-
-void FlushingStringBuffer::keepPayload(unsigned length)
-{
-    MemoryBuffer rest(text.length() - length, text.toByteArray() + length);
-    text.setLength(length);
-    unsigned size;
-    void *data = text.detach(&size); // without the room that it had to grow
-    payload.emplace_back().takeOver(size, data);
-    text.swap(rest);
+    const StringBuffer rest(text.length() - length, text.text() + length);
+    text.clear();
+    text.append(rest);
     wholeRows = 0;
 }
 
 bool FlushingStringBuffer::takePayload(MemoryBuffer &piece)
 {
-    piece = std::move(numTaken < payload.size() ? payload[numTaken++] : text);
-    return piece.length() != 0;
+    if (numTaken < payload.size()) {
+        piece = std::move(payload[numTaken++]);
+        return true;
+    }
+    const unsigned length = text.length();
+    if (length)
+        piece.takeOver(length, text.detach());
+    return length != 0;
 }

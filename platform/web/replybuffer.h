@@ -58,20 +58,36 @@ public:
     virtual void encodeString(unsigned length, const char *text, bool utf8);
     virtual void encodeData(unsigned length, const void *data);
 
-    void incrementRowCount() { wholeRows = text.length(); } // the bytes so far end a row
+    void incrementRowCount() // the bytes so far end a row
+    {
+        hasRows = true;
+        wholeRows = text.length();
+    }
     /// Not closing: sends whole rows once enough have gathered. Closing ends the dataset and sends the rest; a buffer
     /// may go on after it.
-    void flush(bool closing);
+    void flush(bool closing)
+    {
+        if (closing)
+            close();
+        else if (wholeRows >= pieceSize)
+            send(wholeRows, false);
+    }
     /// HTTP, after closing: moves the next piece out. False at the end.
     bool takePayload(MemoryBuffer &piece);
 
     void takeText(StringBuffer &more, bool closing) override;
+    StringBuffer *queryText() override;
+    /// For a writer that puts the "," before its first row itself: whether one is due.
+    bool takeDelimiter() { return std::exchange(delimiterDue, false); }
 
 private:
+    static constexpr unsigned pieceSize = 65536;
+
     void begin(const char *name, const char *newResultName, unsigned newSequence);
     void endDataset();
+    void close();
     void send(unsigned length, bool last);
-    void keepPayload(unsigned length);
+    StringBuffer &startText();
 
     ReplyRoom room; // over HTTP; goes last
     SafeSocket *const client;
@@ -80,11 +96,11 @@ private:
     const bool isBlocked, isRaw, isHttp;
     bool isAppended = false;
 
-    MemoryBuffer text;      // not sent yet
-    unsigned wholeRows = 0; // bytes of it that end with a row
-    std::string datasetEnd; // text that ends what is open
-    bool isOpen = false;    // a dataset or scalar
-    bool hasRows = false;   // of the open dataset
+    StringBuffer text;       // not sent yet
+    unsigned wholeRows = 0;  // bytes of it that end with a row
+    StringBuffer datasetEnd; // text that ends what is open
+    bool isOpen = false;     // a dataset or scalar
+    bool hasRows = false;    // of the open dataset
     bool delimiterDue = false;
     bool sentAny = false;     // of the open result
     bool isStreaming = false; // has the socket's stream of text
@@ -92,6 +108,7 @@ private:
     unsigned sequence = 0;
     std::vector<MemoryBuffer> payload; // whole rows in front of `text`, for a response
     size_t numTaken = 0;               // of its pieces
+    uint64_t payloadSize = 0;
 };
 
 class FlushingJsonBuffer : public FlushingStringBuffer

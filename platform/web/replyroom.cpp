@@ -15,11 +15,10 @@ void ReplyRoom::count()
     counted = size;
 }
 
-void ReplyRoom::addWithinLimit(size_t bytes)
+void ReplyRoom::countWithinLimit()
 {
-    const uint64_t before = counted;
-    add(bytes);
-    if (counted != before && inUse > limit)
+    count();
+    if (inUse > limit)
         throwError(MSGAUD_user, errorReplyTooLarge, "The reply is too large, or other replies take too much memory");
 }
 

@@ -18,12 +18,19 @@ public:
         if (size - counted >= step)
             count();
     }
-    void addWithinLimit(size_t bytes); // throws 3212 beyond it
+    /// So many in all. Throws 3212 beyond the limit.
+    void holdWithinLimit(uint64_t bytes)
+    {
+        size = bytes;
+        if (size >= counted + step)
+            countWithinLimit();
+    }
 
 private:
     static constexpr uint64_t step = 0x10000;
 
     void count();
+    void countWithinLimit();
 
     uint64_t size = 0, counted = 0;
 };
