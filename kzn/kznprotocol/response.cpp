@@ -10,16 +10,8 @@
 
 namespace {
 
-/// What the nodes of a URL ask of the reply.
-struct ResultChoice
-{
-    explicit ResultChoice(const HttpHelper &http);
-
-    StringArray resultFilter; // "result(a.b)": the names
-    StringAttr rootTag;       // "tag(x)", else the first of them
-};
-
-ResultChoice::ResultChoice(const HttpHelper &http)
+/// What the nodes of a URL ask of the reply: "result(a.b)" for one result, "tag(x)" for its element.
+void readChoice(const HttpHelper &http, ResultsStyle &style)
 {
     StringBuffer filter, tag;
     for (size_t i = 2; i < http.queryPathNodes().size(); i++) {
@@ -32,14 +24,32 @@ ResultChoice::ResultChoice(const HttpHelper &http)
             checkParseUrlPathNodeValue(node, "tag", tag);
         }
     }
-    if (!filter.isEmpty())
-        splitList(filter.text(), '.', resultFilter);
-    if (tag.isEmpty() && resultFilter.length())
-        tag.append(resultFilter.item(0));
+    if (!filter.isEmpty()) {
+        StringArray names;
+        splitList(filter.text(), '.', names);
+        style.adaptiveRoot = names.length() != 0;
+        style.resultFilter.set(names.length() ? names.item(0) : nullptr);
+        style.onlyUseFirstRow = names.length() > 1 && equalNoCase(names.item(1), "row");
+        if (tag.isEmpty())
+            tag.append(style.resultFilter.get());
+    }
     if (tag.isEmpty())
         return;
     StringBuffer element; // the text comes from the client and becomes markup
-    rootTag.set(appendAsXmlName(element, tag.text()).text());
+    style.tagName.set(appendAsXmlName(element, tag.text()).text());
+}
+
+ResultsStyle styleOf(TextMarkupFormat mlFmt, unsigned protocolFlags, bool isHTTP, const HttpHelper &http,
+                     PTreeReaderOptions xmlReadFlags)
+{
+    ResultsStyle style;
+    style.mlFmt = mlFmt;
+    style.isBlocked = protocolFlags & ProtocolFlag_Blocked;
+    style.isRaw = protocolFlags & ProtocolFlag_NativeRaw;
+    style.isHTTP = isHTTP;
+    style.xmlReadFlags = xmlReadFlags;
+    readChoice(http, style);
+    return style;
 }
 
 class CZorvNativeProtocolResponse : public CInterfaceOf<IZorvNativeProtocolResponse>
@@ -48,8 +58,8 @@ public:
     CZorvNativeProtocolResponse(const char *queryName, SafeSocket *client, TextMarkupFormat mlFmt, unsigned flags,
                                 bool isHTTP, const HttpHelper &http, const IContextLogger &logctx,
                                 PTreeReaderOptions xmlReadFlags)
-        : client(client), queryName(queryName), choice(http), logctx(logctx), mlFmt(mlFmt), xmlReadFlags(xmlReadFlags),
-          protocolFlags(flags), isHTTP(isHTTP)
+        : client(client), queryName(queryName), logctx(logctx), protocolFlags(flags), isHTTP(isHTTP),
+          results(client, logctx, styleOf(mlFmt, flags, isHTTP, http, xmlReadFlags))
     {
     }
 
@@ -57,7 +67,7 @@ public:
     IZorvProtocolResultsWriter *queryZorvResultsSection() override;
     void appendContent(TextMarkupFormat, const char *, const char *) override { throwInternalError(); }
     IXmlWriter *writeAppendContent(const char *) override { throwInternalError(); }
-    void finalize(unsigned seqNo) override;
+    void finalize(unsigned seqNo) override UNCHECKED_LOCKS; // the run has ended: nobody else writes
     bool checkConnection() override { return !client || client->checkConnection(); }
     bool isAbandoned() const override { return client && client->isAbandoned(); }
     void sendHeartBeat() override
@@ -71,55 +81,29 @@ public:
 protected:
     FlushingStringBuffer &queryAppendContentBuffer();
     bool hasEnvelope() const { return !isResultAlone() && !(protocolFlags & ProtocolFlag_Control); }
-    bool isResultAlone() const { return choice.resultFilter.length() != 0; }
-    const char *queryFilter() const { return isResultAlone() ? choice.resultFilter.item(0) : nullptr; }
+    bool isResultAlone() const { return results.style.adaptiveRoot; }
 
     SafeSocket *const client; // borrowed; null for a request without one
     const StringAttr queryName;
-    const ResultChoice choice;
     const IContextLogger &logctx;
-    const TextMarkupFormat mlFmt;
-    const PTreeReaderOptions xmlReadFlags;
     const unsigned protocolFlags;
     const bool isHTTP;
 
-    // Taken before the client's lock
-    CriticalSection contentsCrit;
-    Owned<CZorvNativeResultsWriter> results GUARDED_BY(contentsCrit);
+    CZorvNativeResultsWriter results;
+    CriticalSection contentsCrit;                                        // taken before the client's lock
     IArrayOf<FlushingStringBuffer> contentsMap GUARDED_BY(contentsCrit); // appended content, in order
 };
 
 IZorvProtocolResultsWriter *CZorvNativeProtocolResponse::queryZorvResultsSection()
 {
-    LockScope block(contentsCrit);
-    if (results)
-        return results.get();
-    ResultsStyle style;
-    style.mlFmt = mlFmt;
-    style.isBlocked = protocolFlags & ProtocolFlag_Blocked;
-    style.isRaw = protocolFlags & ProtocolFlag_NativeRaw;
-    style.isHTTP = isHTTP;
-    style.xmlReadFlags = xmlReadFlags;
-    style.tagName = choice.rootTag;
-    if (isResultAlone()) {
-        style.adaptiveRoot = true;
-        style.resultFilter.set(queryFilter());
-        style.onlyUseFirstRow = choice.resultFilter.length() > 1 && equalNoCase(choice.resultFilter.item(1), "row");
-        if (client)
-            client->setAdaptiveRoot(true);
-    }
-    results.take(new CZorvNativeResultsWriter(client, logctx, std::move(style)));
-    return results.get();
+    if (isResultAlone() && client)
+        client->setAdaptiveRoot(true);
+    return &results;
 }
 
 FlushingStringBuffer &CZorvNativeProtocolResponse::queryAppendContentBuffer()
 {
-    bool isBlocked = protocolFlags & ProtocolFlag_Blocked;
-    Owned<FlushingStringBuffer> buffer(
-        mlFmt == MarkupFmt_JSON ? new FlushingJsonBuffer(client, isBlocked, isHTTP, false, logctx)
-                                : new FlushingStringBuffer(client, isBlocked, mlFmt,
-                                                           protocolFlags & ProtocolFlag_NativeRaw, isHTTP, logctx));
-    buffer->isSoap = isHTTP;
+    Owned<FlushingStringBuffer> buffer = results.createBuffer();
     if (!isHTTP)
         buffer->startBlock();
     LockScope block(contentsCrit);
@@ -129,9 +113,10 @@ FlushingStringBuffer &CZorvNativeProtocolResponse::queryAppendContentBuffer()
 
 void CZorvNativeProtocolResponse::flush()
 {
+    if (isHTTP)
+        return; // nothing leaves before finalize, which closes everything
+    results.flush();
     LockScope block(contentsCrit);
-    if (results)
-        results->flush();
     for (FlushingStringBuffer *buffer : contentsMap)
         buffer->flush(true);
 }
@@ -163,7 +148,7 @@ public:
     {
         return createIXmlWriterExt(0, 1, &beginContent(name, ""), WTStandard);
     }
-    void finalize(unsigned seqNo) override;
+    void finalize(unsigned seqNo) override UNCHECKED_LOCKS;
 
 private:
     FlushingStringBuffer &beginContent(const char *name, const char *lineEnd)
@@ -184,12 +169,10 @@ void CZorvXmlResponse::finalize(unsigned seqNo)
         CZorvNativeProtocolResponse::finalize(seqNo);
         return;
     }
-    LockScope block(contentsCrit);
     ReplyMemberScope member(*client);
     if (hasEnvelope())
         appendResponseTag(member.text, queryName.get(), int(seqNo)).append("<Results><Result>");
-    if (results)
-        results->finalize(nullptr, queryFilter(), nullptr);
+    results.finalize(nullptr, nullptr);
     if (isResultAlone())
         return;
     for (FlushingStringBuffer *buffer : contentsMap)
@@ -225,7 +208,7 @@ public:
         }
         return createIXmlWriterExt(XWFnoindent, 1, &buffer, WTJSONRootless);
     }
-    void finalize(unsigned seqNo) override;
+    void finalize(unsigned seqNo) override UNCHECKED_LOCKS;
 
 private:
     FlushingStringBuffer &beginContent(const char *name)
@@ -244,15 +227,13 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
         CZorvNativeProtocolResponse::finalize(seqNo);
         return;
     }
-    LockScope block(contentsCrit);
     ReplyMemberScope member(*client);
     bool needDelimiter = false;
     if (hasEnvelope()) {
         encodeJSON(queryName.length(), queryName.get(), member.text.append('"'));
         member.text.append("Response\":  {\"sequence\": ").append(seqNo).append(",\"Results\":  {");
     }
-    if (results)
-        results->finalize(",", queryFilter(), &needDelimiter);
+    results.finalize(",", &needDelimiter);
     if (isResultAlone())
         return;
     for (FlushingStringBuffer *buffer : contentsMap)

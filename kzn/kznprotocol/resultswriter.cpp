@@ -4,25 +4,28 @@
 #include "platform/core/error.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/transform.h"
-#include "platform/web/replybuffer.h"
 #include "platform/web/safesocket.h"
 
 /// A query numbers its results from 0 without gaps; anything far above is no such number.
 static constexpr unsigned maxResults = 0x10000;
 
-FlushingStringBuffer &CZorvNativeResultsWriter::queryResult(unsigned sequence, bool extend)
+Owned<FlushingStringBuffer> CZorvNativeResultsWriter::createBuffer(bool extend) const
 {
-    if (FlushingStringBuffer *found = latest.load(std::memory_order_acquire); found && found->number == sequence)
-        return *found;
+    Owned<FlushingStringBuffer> made(
+        style.mlFmt == MarkupFmt_JSON
+            ? new FlushingJsonBuffer(client, style.isBlocked, style.isHTTP, extend, logctx)
+            : new FlushingStringBuffer(client, style.isBlocked, style.mlFmt, style.isRaw, style.isHTTP, logctx));
+    made->isSoap = style.isHTTP;
+    return made;
+}
+
+FlushingStringBuffer &CZorvNativeResultsWriter::findResult(unsigned sequence, bool extend)
+{
     REQUIRE(sequence < maxResults);
     LockScope block(resultsCrit);
     resultMap.grow(sequence + 1);
     if (!resultMap.item(sequence)) {
-        Owned<FlushingStringBuffer> made(
-            style.mlFmt == MarkupFmt_JSON
-                ? new FlushingJsonBuffer(client, style.isBlocked, style.isHTTP, extend, logctx)
-                : new FlushingStringBuffer(client, style.isBlocked, style.mlFmt, style.isRaw, style.isHTTP, logctx));
-        made->isSoap = style.isHTTP;
+        Owned<FlushingStringBuffer> made = createBuffer(extend);
         made->number = sequence;
         resultMap.replace(made.detach(), sequence);
     }
@@ -251,12 +254,9 @@ void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *
         *needDelimiter = true;
 }
 
-void CZorvNativeResultsWriter::finalize(const char *delim, const char *filter, bool *needDelimiter)
+void CZorvNativeResultsWriter::finalize(const char *delim, bool *needDelimiter)
 {
-    LockScope block(resultsCrit);
-    for (FlushingStringBuffer *buffer : resultMap) {
-        const char *name = buffer ? buffer->queryResultName() : nullptr;
-        if (buffer && (!filter || !*filter || strcmp(name ? name : "", filter) == 0))
+    for (FlushingStringBuffer *buffer : resultMap)
+        if (buffer && (!style.adaptiveRoot || isAdaptive(buffer->queryResultName())))
             writePayload(*client, *buffer, delim, needDelimiter);
-    }
 }

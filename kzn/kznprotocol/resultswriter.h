@@ -3,6 +3,7 @@
 #include "kzn/kznprotocol/response.h"
 #include "platform/core/containers.h"
 #include "platform/threads/lock.h"
+#include "platform/web/replybuffer.h"
 
 #include <atomic>
 
@@ -24,7 +25,7 @@ class CZorvNativeResultsWriter final : public CInterfaceOf<IZorvNativeProtocolRe
 {
 public:
     CZorvNativeResultsWriter(SafeSocket *client, const IContextLogger &logctx, ResultsStyle &&style)
-        : client(client), logctx(logctx), style(std::move(style))
+        : style(std::move(style)), client(client), logctx(logctx)
     {
     }
 
@@ -49,20 +50,27 @@ public:
     void appendSimpleRow(unsigned sequence, const char *text) override;
     void appendRaw(unsigned sequence, unsigned len, const void *data) override;
 
-    FlushingStringBuffer &queryResult(unsigned sequence, bool extend = false);
+    FlushingStringBuffer &queryResult(unsigned sequence, bool extend = false)
+    {
+        FlushingStringBuffer *found = latest.load(std::memory_order_acquire);
+        return found && found->number == sequence ? *found : findResult(sequence, extend);
+    }
     void flush(); // closes every result
-    /// Sends the results to an HTTP client: the named one, or all for null. `delim` stands between two of them; the
+    /// Sends the results to an HTTP client: all, or the one it asked for. `delim` stands between two of them; the
     /// caller's `needDelimiter` tells whether one is due.
-    void finalize(const char *delim, const char *filter, bool *needDelimiter);
+    void finalize(const char *delim, bool *needDelimiter) UNCHECKED_LOCKS; // the run has ended: nobody else writes
+    Owned<FlushingStringBuffer> createBuffer(bool extend = false) const;
+
+    const ResultsStyle style;
 
 private:
+    FlushingStringBuffer &findResult(unsigned sequence, bool extend);
     bool isAdaptive(const char *name) const;
     const char *adaptiveTag(const char *name) const;
     FlushingStringBuffer &startScalar(const char *name, unsigned sequence);
 
     SafeSocket *const client; // borrowed, may be null
     const IContextLogger &logctx;
-    const ResultsStyle style;
 
     CriticalSection resultsCrit;
     IArrayOf<FlushingStringBuffer> resultMap GUARDED_BY(resultsCrit); // by sequence; null where none was written

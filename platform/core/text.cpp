@@ -70,14 +70,19 @@ StringBuffer &StringBuffer::operator=(StringBuffer &&other) noexcept
 
 StringBuffer &StringBuffer::append(long long value)
 {
-    char digits[24];
-    return append(size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits);
+    if (value >= 0)
+        return append(static_cast<unsigned long long>(value));
+    return append('-').append(0 - static_cast<unsigned long long>(value));
 }
 
 StringBuffer &StringBuffer::append(unsigned long long value)
 {
-    char digits[24];
-    return append(size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits);
+    constexpr size_t mostDigits = 20;
+    ensureCapacity(mostDigits);
+    char *end = std::to_chars(chars + used, chars + used + mostDigits, value).ptr;
+    *end = 0;
+    used = unsigned(end - chars);
+    return *this;
 }
 
 StringBuffer &StringBuffer::append(double value)

@@ -214,8 +214,12 @@ void writeXmlContents(const RtlFieldType &type, const byte *value, IXmlWriter &o
 
 void CRecordMeta::toXML(const byte *row, IXmlWriter &out)
 {
-    if (json && out.outputRecord(*json, row))
-        return;
+    if (!json || !out.outputRecord(*json, row))
+        writeFields(row, out);
+}
+
+void CRecordMeta::writeFields(const byte *row, IXmlWriter &out) const
+{
     RtlDynRow view(record, row);
     for (unsigned i = 0; i < markup.size(); i++) {
         const MarkupName &name = markup[i];

@@ -75,6 +75,7 @@ public:
 
 private:
     void nameMarkup();
+    void writeFields(const byte *row, IXmlWriter &out) const;
 
     RtlRecord record;
     size32_t initialSize;

@@ -80,7 +80,7 @@ void GatheringWriter::flush(bool closing)
         flusher->takeText(out, closing);
 }
 
-bool GatheringWriter::isFlushDue() const { return flusher && out.length() >= FlushLength; }
+inline bool GatheringWriter::isFlushDue() const { return flusher && out.length() >= FlushLength; }
 
 // ---- XML -------------------------------------------------------------------------------------------------------
 
@@ -266,28 +266,30 @@ CommonJsonWriter::CommonJsonWriter(unsigned flags, unsigned initialIndent, IXmlS
     levels.push_back({false});
 }
 
-void CommonJsonWriter::beginItem()
+void CommonJsonWriter::writeDelimiter()
 {
-    Level &level = levels.back();
-    if (level.hasItems) {
-        out.append(',');
-        if (!(flags & XWFnoindent) && isOutermost()) {
-            out.append('\n');
-            for (unsigned i = initialIndent; i; i--)
-                out.append(' ');
-        }
-    }
-    level.hasItems = true;
+    out.append(',');
+    if ((flags & XWFnoindent) || !isOutermost())
+        return;
+    out.append('\n');
+    for (unsigned i = initialIndent; i; i--)
+        out.append(' ');
 }
 
-void CommonJsonWriter::beginItem(const char *name)
+inline void CommonJsonWriter::beginItem()
+{
+    if (std::exchange(levels.back().hasItems, true))
+        writeDelimiter();
+}
+
+inline void CommonJsonWriter::beginItem(const char *name)
 {
     beginItem();
     if (!levels.back().isArray && name)
         writeName(name);
 }
 
-void CommonJsonWriter::endItem()
+inline void CommonJsonWriter::endItem()
 {
     if (isFlushDue() && isOutermost())
         flush(false);

@@ -158,6 +158,7 @@ private:
     };
     void beginItem();
     void beginItem(const char *name);
+    void writeDelimiter();
     void endItem();
     void writeValue(const char *name, size_t length, const char *text);
     template <class N> void writeWhole(const char *name, N value);

@@ -61,10 +61,7 @@ public:
             rowWriter->outputEndNested("Row");
             results->finalizeXmlRow(sequence);
         } else if (native) {
-            SimpleOutputWriter text(isCsv);
-            helper.serializeXml(row, text);
-            text.newline();
-            native->appendSimpleRow(sequence, text.str());
+            addText(row);
         }
     }
     /// Between rows of a grouped result, and behind the last one.
@@ -85,6 +82,14 @@ public:
     }
 
 private:
+    void addText(const byte *row)
+    {
+        SimpleOutputWriter text(isCsv);
+        helper.serializeXml(row, text);
+        text.newline();
+        native->appendSimpleRow(sequence, text.str());
+    }
+
     IHVundWorkUnitWriteArg &helper;
     const unsigned sequence;
     IZorvProtocolResultsWriter *results = nullptr; // the reply's
