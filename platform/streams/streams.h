@@ -7,6 +7,7 @@
 #include "platform/threads/rowstream.h"
 
 class ICompare;
+class RowBatch;
 class RtlLinkedDatasetBuilder;
 struct IOutputMetaData;
 
@@ -20,6 +21,19 @@ public:
 
 protected:
     ~IRowRuns() = default;
+};
+
+/// A stream that can write its rows for a reader who looks at each of them once, without row memory. Not for groups,
+/// nor for rows that own others.
+class IPassingRows
+{
+public:
+    /// Adds that many rows. False: there were fewer, and no more will come. When it throws, the rows before the failure
+    /// are there.
+    virtual bool passRows(RowBatch &out, unsigned count) = 0;
+
+protected:
+    ~IPassingRows() = default;
 };
 
 /// For producers that make one row at a time: what `nextRow` returns.
@@ -77,7 +91,8 @@ public:
     /// Passes over that many rows, which it need not make. Returns how many there were: fewer when a null came next,
     /// which is then read.
     virtual uint64_t skipRows(uint64_t count);
-    virtual IRowRuns *queryRowRuns() { return nullptr; } // null: it has its rows only one by one
+    virtual IRowRuns *queryRowRuns() { return nullptr; }         // null: it has its rows only one by one
+    virtual IPassingRows *queryPassingRows() { return nullptr; } // null: its rows have to be taken over
     /// Asked for before the start, by who wants few of the rows. Null: it makes every row.
     virtual IRowsBefore *queryRowsBefore() { return nullptr; }
     /// From its start on. Null: it can only be sought by making rows.

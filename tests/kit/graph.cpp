@@ -155,6 +155,8 @@ public:
 private:
     void collect()
     {
+        if (IPassingRows *passing = inputStream->queryPassingRows())
+            return collectPassing(*passing);
         const char *separator = "";
         RunReader rows(*inputStream, true); // as results are written
         for (bool atEnd = false;;) {
@@ -172,6 +174,29 @@ private:
             separator = "; ";
             appendRow(collected, rtlNeedMeta(input->queryOutputMeta()), row.get());
             processed++;
+        }
+    }
+
+    /// Takes some rows in one way, some in the other.
+    void collectPassing(IPassingRows &passing)
+    {
+        IOutputMetaData &format = rtlNeedMeta(input->queryOutputMeta());
+        const char *separator = "";
+        auto add = [&](const void *row) {
+            collected += std::exchange(separator, "; ");
+            appendRow(collected, format, row);
+            processed++;
+        };
+        for (bool hasMore = true; hasMore;) {
+            RowBatch rows;
+            hasMore = passing.passRows(rows, 2);
+            while (const byte *row = rows.next())
+                add(row);
+            const quirnmem::OwnedRow kept(hasMore ? inputStream->nextRow() : nullptr);
+            if (kept)
+                add(kept.get());
+            else
+                hasMore = false;
         }
     }
 

@@ -1,6 +1,7 @@
 #include "kzn/kznserver/activities/indexsource.h"
 #include "kzn/kznserver/rowruns.h"
 #include "platform/runtime/rowbuilder.h"
+#include "platform/streams/rowbatch.h"
 
 // An index read without agents: all keys that it needs are open in this process.
 //
@@ -10,7 +11,8 @@
 namespace {
 
 class CQuirnServerSimpleIndexReadActivity final : public ReturnsRuns<IndexReadWithInfo<IndexSourceActivity>>,
-                                                  public IKeySteps
+                                                  public IKeySteps,
+                                                  public IPassingRows
 {
 public:
     CQuirnServerSimpleIndexReadActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
@@ -63,12 +65,29 @@ public:
     {
         if (nextKey)
             return ReturnsRuns::nextRows(taken, most);
-        ActivityTimer timer(activityStats, timeActivities);
-        const size_t end = taken.length() + most;
-        taken.ensure(end);
-        while (taken.length() < end)
-            if (!readSome(taken, unsigned(end - taken.length())))
-                return taken.append(endOfData());
+        taken.ensure(taken.length() + most);
+        bool isMatch = true;
+        const auto take = [&](const byte *keyRow) {
+            const void *row = makeRow(keyRow, Seek(), false, isMatch);
+            if (row)
+                taken.append(row);
+            return row != nullptr;
+        };
+        if (!readRows(most, take))
+            taken.append(nullptr);
+    }
+    IPassingRows *queryPassingRows() override { return meta.getMetaFlags() & MDFneeddestruct ? nullptr : this; }
+    bool passRows(RowBatch &out, unsigned count) override
+    {
+        return readRows(count, [&](const byte *keyRow) {
+            const bool isMade = out.add(meta.getInitialSize(), [&](ARowBuilder &row) {
+                bool isCandidate;
+                return writeRow(row, keyRow, isCandidate);
+            });
+            callback.finishedRow();
+            rejected += !isMade;
+            return isMade;
+        });
     }
     void reset() override
     {
@@ -81,6 +100,7 @@ public:
     IInputSteppingMeta *querySteppingMeta() override { return stepping.queryOffered(); }
 
 protected:
+    bool needsAllocator() const override { return false; } // until a row is kept
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         firstRead = true;
@@ -122,18 +142,27 @@ private:
         return std::min(
             {keyedLimit - keyedCount, rowLimit - accepted, chooseNLimit - std::min(chooseNLimit, accepted)});
     }
-    /// Reads several keys at once, but none that might not be wanted. False: there is no more.
-    bool readSome(quirnmem::RowArray &taken, unsigned most)
+    /// Hands keys to `take`, which tells whether they made a row, until that many did. False: there are no more.
+    template <class Take> bool readRows(unsigned count, Take take)
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (count)
+            if (!readSome(count, take)) {
+                endOfData();
+                return false;
+            }
+        return true;
+    }
+    /// Reads several keys at once, but none that might not be wanted. False: there are no more.
+    template <class Take> bool readSome(unsigned &count, Take &take)
     {
         if (!isReadable())
             return false;
-        const KeyRows rows = keys->nextRows(unsigned(std::clamp<uint64_t>(allowedRows(), 1, most)));
-        bool isMatch = true;
+        const KeyRows rows = keys->nextRows(unsigned(std::clamp<uint64_t>(allowedRows(), 1, count)));
         for (unsigned i = 0; i < rows.count; ++i) {
             if (!countKey())
                 return false;
-            if (const void *made = makeRow(rows[i], Seek(), false, isMatch))
-                taken.append(made);
+            count -= take(rows[i]);
         }
         return rows.count;
     }
@@ -155,21 +184,29 @@ private:
                 return row;
         return endOfData();
     }
-    /// Null: the row is not wanted.
-    const void *makeRow(const byte *keyRow, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
+    /// 0: the row is not wanted.
+    size32_t writeRow(ARowBuilder &out, const byte *keyRow, bool &isCandidate)
     {
-        RtlDynamicRowBuilder builder(rowAllocator.get());
-        bool isCandidate = false;
-        size32_t size = wrapped([&] {
+        const size32_t size = wrapped([&] {
             isCandidate = helper.canMatch(keyRow);
-            return isCandidate ? helper.transform(builder, keyRow) : 0;
+            return isCandidate ? helper.transform(out, keyRow) : 0;
         });
         if (size) {
             if (++accepted > rowLimit)
                 endAtLimit(*this, [&] { helper.onLimitExceeded(); });
             ++processed;
-        } else if (isCandidate && returnMismatches && wanted.value && (indexFactory.flags & VIRunfilteredtransform) &&
-                   memcmp(keyRow + stepping.queryOffset(), wanted.value, wanted.length) != 0) {
+        }
+        return size;
+    }
+    /// Null: the row is not wanted.
+    const void *makeRow(const byte *keyRow, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
+    {
+        ensureRowAllocator();
+        RtlDynamicRowBuilder builder(rowAllocator.get());
+        bool isCandidate;
+        size32_t size = writeRow(builder, keyRow, isCandidate);
+        if (!size && isCandidate && returnMismatches && wanted.value && (indexFactory.flags & VIRunfilteredtransform) &&
+            memcmp(keyRow + stepping.queryOffset(), wanted.value, wanted.length) != 0) {
             // Whoever seeks gets to know how far the rows have come without a match.
             builder.clear();
             size = wrapped([&] { return helper.unfilteredTransform(builder, keyRow); });

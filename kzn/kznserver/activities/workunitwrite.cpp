@@ -157,11 +157,16 @@ public:
             serializer.take(useAllocator()->createDiskSerializer(codeContext));
     }
 
+    bool keepsRows() const { return kept.has_value(); }
     void addRow(const quirnmem::OwnedRow &row)
     {
         if (kept)
             kept->append(row.getLink());
-        const byte *content = static_cast<const byte *>(row.get());
+        writeRow(static_cast<const byte *>(row.get()));
+    }
+    /// A row that is not to be kept.
+    void writeRow(const byte *content)
+    {
         if (!serializer) {
             client.addRow(content);
             return;
@@ -239,6 +244,14 @@ public:
         const bool grouped = helper.getFlags() & POFgrouped;
         const unsigned initialProcessed = processed;
         constexpr unsigned rowsAtOnce = 32; // few enough to stay in the processor's cache
+        if (IPassingRows *passing = grouped || output.keepsRows() ? nullptr : inputStream->queryPassingRows()) {
+            PassingReader rows(*passing);
+            while (const byte *row = rows.nextRow(rowsAtOnce)) {
+                ++processed;
+                output.writeRow(row);
+            }
+            return output.finish(processed - initialProcessed, meta);
+        }
         RunReader rows(*inputStream, true);
         for (;;) {
             quirnmem::OwnedRow row(rows.nextRow(rowsAtOnce));
