@@ -6,6 +6,7 @@
 #include "platform/index/settings.h"
 #include "platform/observe/eventrecorder.h"
 #include "platform/observe/log.h"
+#include "platform/threads/sharedcount.h"
 #include "platform/tree/tree.h"
 #include <bit>
 #include <lz4.h>
@@ -301,21 +302,29 @@ void KeyFile::noteLoad(uint32_t node, uint64_t start, uint64_t fetched, IndexSta
 
 // ---- Branches ------------------------------------------------------------------------------------------------------
 
-BranchBlock *KeyFile::getBranches(IndexStats &stats)
+BranchUse *KeyFile::getBranches(IndexStats &stats)
 {
-    NodeCache &cache = nodeCaches[BranchCache];
     const uint64_t refused = refusedBranches.load(std::memory_order_relaxed);
-    if (!tail.rows || (refused && !cache.hasRoom(refused)))
+    if (!tail.rows || (refused && !nodeCaches[BranchCache].hasRoom(refused)))
         return nullptr;
-    // Each lookup comes here, and nearly always holds the lock for less than it takes to fall asleep.
-    for (int tries = 0; tries < 100; ++tries)
-        if (branchLock.tryEnter()) {
-            BranchBlock *present = branches.getLink();
-            branchLock.leave();
-            if (present)
-                return present;
-            break;
-        }
+    CoreBranches &mine = coreBranches[currentCore() % std::size(coreBranches)];
+    {
+        LockScope hold(mine.lock);
+        if (mine.use)
+            return mine.use.getLink();
+    }
+    const Owned<BranchBlock> block(loadBranches(stats));
+    if (!block)
+        return nullptr;
+    Owned<BranchUse> made(new BranchUse(block.get()));
+    LockScope hold(mine.lock);
+    if (!mine.use)
+        mine.use = std::move(made);
+    return mine.use.getLink();
+}
+
+BranchBlock *KeyFile::loadBranches(IndexStats &stats)
+{
     LockScope hold(branchLock);
     if (branches)
         return branches.getLink();
@@ -324,7 +333,7 @@ BranchBlock *KeyFile::getBranches(IndexStats &stats)
     byte rootStart[sizeof(NodeHeader)];
     read(tail.root, sizeof(rootStart), rootStart);
     const uint64_t size = offsetOf(root - first + spanOf(rootStart, root));
-    const bool fits = cache.reserve(size);
+    const bool fits = nodeCaches[BranchCache].reserve(size);
     refusedBranches.store(fits ? 0 : size, std::memory_order_relaxed);
     if (!fits)
         return nullptr;
@@ -371,6 +380,11 @@ bool KeyFile::dropBranches()
         return false;
     Owned<BranchBlock> dropped(branches.detach());
     branchLock.leave();
+    for (CoreBranches &core : coreBranches) {
+        Owned<BranchUse> use; // released behind the lock
+        LockScope hold(core.lock);
+        use = std::move(core.use);
+    }
     return bool(dropped);
 }
 
@@ -434,9 +448,9 @@ bool KeyFile::preload(offset_t offset, NodeType type)
     IndexStats stats;
     const uint32_t node = nodeAt(offset);
     if (type == NodeBranch)
-        if (Owned<BranchBlock> block{getBranches(stats)})
+        if (const Owned<BranchUse> use{getBranches(stats)})
             return offset >= tail.firstBranch && offset <= tail.root &&
-                   load<NodeHeader>(block->get() + (offset - tail.firstBranch)).type == NodeBranch;
+                   load<NodeHeader>(use->block->get() + (offset - tail.firstBranch)).type == NodeBranch;
     if (!mapped && !nodeCaches[cacheFor(type)].isOn())
         return false;
     NodeRef ref;

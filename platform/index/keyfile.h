@@ -56,6 +56,14 @@ public:
 private:
     const uint64_t size;
 };
+// Keeps them for the readers that began on one core, so that these count themselves where no other core writes.
+class BranchUse final : public CInterfaceOf<IInterface, SharedRefCount>
+{
+public:
+    explicit BranchUse(BranchBlock *block) : block(block) {}
+
+    const Linked<BranchBlock> block;
+};
 
 class BloomFilters;
 class KeyFilter;
@@ -80,7 +88,7 @@ public:
     void open(NodeRef &ref, NodeType type, uint32_t node, IndexStats &stats);
     void checkType(NodeRef &ref, NodeType type) const;
     // Null: they do not fit into the cache and are opened one by one.
-    BranchBlock *getBranches(IndexStats &stats);
+    BranchUse *getBranches(IndexStats &stats);
     bool dropBranches(); // true when there were any
     // The following nodes, of a mapped file, before they are needed.
     void bringNear(uint32_t node, unsigned count);
@@ -130,6 +138,7 @@ private:
     const byte *openMapped(uint32_t node, IndexStats::Cache &stats);
     void openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexStats::Cache &stats);
     void noteLoad(uint32_t node, uint64_t start, uint64_t fetched, IndexStats::Cache &stats) const;
+    BranchBlock *loadBranches(IndexStats &stats);
     void checkBranches(const byte *block, uint64_t size) const;
 
     const std::string name;
@@ -148,8 +157,13 @@ private:
 
     Singleton<BloomFilters> blooms;
     std::atomic<uint64_t> refusedBranches{0}; // their size, when they did not fit into the cache
-    alignas(64) CriticalSection branchLock;   // each lookup takes it: away from what they only read
+    CriticalSection branchLock;               // held while they are loaded
     Owned<BranchBlock> branches GUARDED_BY(branchLock);
+    struct alignas(64) CoreBranches
+    {
+        BriefMutex lock;
+        Owned<BranchUse> use GUARDED_BY(lock);
+    } coreBranches[16];
     alignas(64) mutable CriticalSection lastBlockLock;
     mutable std::shared_ptr<const Block> lastBlock GUARDED_BY(lastBlockLock);
 };

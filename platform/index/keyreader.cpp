@@ -9,7 +9,8 @@ void KeyReader::attach(KeyFile *newFile)
 {
     leafRef.release();
     branchRef.release();
-    branches.clear();
+    branchUse.clear();
+    branches = nullptr;
     branch = nullptr;
     leaf = LeafView();
     file = newFile;
@@ -17,7 +18,9 @@ void KeyReader::attach(KeyFile *newFile)
     unpackedRows = places = 0;
     ended = true;
     if (file)
-        branches.take(file->getBranches(stats));
+        branchUse.take(file->getBranches(stats));
+    if (branchUse)
+        branches = branchUse->block.get();
 }
 
 const byte *KeyReader::openBranch(uint32_t node, unsigned level)

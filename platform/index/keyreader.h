@@ -120,7 +120,8 @@ private:
     void unpack(unsigned behind);
 
     KeyFile *file = nullptr;
-    Owned<BranchBlock> branches;
+    Owned<BranchUse> branchUse;
+    const BranchBlock *branches = nullptr; // of that; null: they are opened one by one
     IndexStats &stats;
     NodeRef branchRef, leafRef;
     const byte *branch = nullptr; // of the first level; null: the directory
