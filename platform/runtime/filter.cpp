@@ -190,17 +190,14 @@ private:
     std::vector<Range> ranges;
 };
 
-// Lookups make one for each key that they want.
-class ValueFilter : public CInterfaceOf<IFieldFilter>
+// One value, or all from one to another with both in it. Lookups make one for each key that they want.
+class SpanFilter : public CInterfaceOf<IFieldFilter>
 {
 public:
-    ValueFilter(const RtlRecord &record, unsigned number, size32_t size, const void *given)
-        : number(number), field(record.queryField(number)), value(static_cast<const char *>(given), size)
+    /// The highest value stands behind the lowest one; 0: they are the same.
+    SpanFilter(const RtlRecord &record, unsigned number, std::string taken, size_t highAt = 0)
+        : number(number), field(record.queryField(number)), ends(std::move(taken)), highAt(highAt)
     {
-        if (type().isText() && type().size > size)
-            value.resize(type().size, ' ');
-        if (type().measure(stored(), size32_t(value.size())) != value.size())
-            failFilter("value of another size", field.name.c_str());
     }
 
     unsigned getField() const override { return number; }
@@ -210,50 +207,56 @@ public:
     const byte *queryLow(unsigned, bool &included) const override
     {
         included = true;
-        return stored();
+        return low();
     }
     const byte *queryHigh(unsigned, bool &included) const override
     {
         included = true;
-        return stored();
+        return high();
     }
-    const byte *querySingleValue() const override { return stored(); }
+    const byte *querySingleValue() const override { return highAt ? nullptr : low(); }
     int compareWithRange(const byte *other, unsigned) const override
     {
-        const int order = type().compare(other, stored());
-        return (order > 0) - (order < 0);
+        const int order = type().compare(other, low());
+        if (order <= 0 || !highAt)
+            return (order > 0) - (order < 0);
+        return type().compare(other, high()) > 0;
     }
-    bool matches(const byte *other) const override { return type().compare(other, stored()) == 0; }
+    bool matches(const byte *other) const override { return compareWithRange(other, 0) == 0; }
     StringBuffer &describe(StringBuffer &out) const override
     {
-        describeValue(type(), stored(), out.append(field.name.c_str()).append('='));
+        describeValue(type(), low(), out.append(field.name.c_str()).append('='));
+        if (highAt && type().compare(low(), high()))
+            describeValue(type(), high(), out.append(".."));
         return out;
     }
 
 private:
     const RtlFieldType &type() const { return field.type; }
-    const byte *stored() const { return reinterpret_cast<const byte *>(value.data()); }
+    const byte *low() const { return reinterpret_cast<const byte *>(ends.data()); }
+    const byte *high() const { return low() + highAt; }
 
     const unsigned number;
     const RtlField &field;
-    std::string value; // short ones need no memory of their own
+    const std::string ends; // short ones need no memory of their own
+    const size_t highAt;
 };
 
 // ---- Values of one type as bounds in another ---------------------------------------------------------------------
 
 /// As the field stores it. What a fixed one has no room for is cut bytewise: a bound has to stay next to its value, not
 /// to be a text.
-std::vector<byte> storedBytes(const RtlFieldType &type, std::string_view bytes)
+template <class Bytes> void appendStored(const RtlFieldType &type, std::string_view bytes, Bytes &out)
 {
     const size_t kept = type.size ? std::min<size_t>(type.size, bytes.size()) : bytes.size();
-    std::vector<byte> stored(type.headerSize + (type.size ? type.size : kept), type.size && type.isText() ? ' ' : 0);
     if (!type.size) {
         const uint32_t length = uint32_t(kept);
-        memcpy(stored.data(), &length, 4);
+        const auto *header = reinterpret_cast<const char *>(&length);
+        out.insert(out.end(), header, header + sizeof(length));
     }
-    if (kept)
-        memcpy(stored.data() + type.headerSize, bytes.data(), kept);
-    return stored;
+    out.insert(out.end(), bytes.begin(), bytes.begin() + ptrdiff_t(kept));
+    if (kept < type.size)
+        out.insert(out.end(), type.size - kept, type.isText() ? ' ' : 0);
 }
 
 struct Bound
@@ -278,7 +281,7 @@ Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte 
             return bound;
         }
     } else {
-        bound.value = storedBytes(to, from.getText(value));
+        appendStored(to, from.getText(value), bound.value);
     }
     bound.order = RtlFieldType::compare(from, value, to, bound.value.data());
     return bound;
@@ -492,7 +495,7 @@ IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int
         byte stored[sizeof(value)];
         if ((type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) &&
             rtlStoreNumber(type, stored, RtlInteger::of(value)))
-            return new ValueFilter(record, field, type.size, stored);
+            return new SpanFilter(record, field, {reinterpret_cast<const char *>(stored), type.size});
     }
     StringBuffer condition(name); // what no field of the type can equal, and names that there are not
     return createFieldFilter(record, condition.append('=').append(value).text());
@@ -504,13 +507,17 @@ IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::s
     if (field != NotFound && record.typeOf(field).isText()) {
         const RtlFieldType &type = record.typeOf(field);
         if (!type.size || std::max(low.size(), high.size()) <= type.size) {
-            std::vector<byte> lowest = storedBytes(type, low);
+            std::string ends;
+            ends.reserve(2 * (type.size ? type.size : type.headerSize + std::max(low.size(), high.size())));
+            appendStored(type, low, ends);
             if (low == high)
-                return new ValueFilter(record, field, size32_t(lowest.size()), lowest.data());
-            std::vector<Range> ranges(1);
-            ranges[0].low.value = std::move(lowest);
-            ranges[0].high.value = storedBytes(type, high);
-            return new FieldFilter(record, field, std::move(ranges));
+                return new SpanFilter(record, field, std::move(ends));
+            const size_t highAt = ends.size();
+            appendStored(type, high, ends);
+            const auto *lowest = reinterpret_cast<const byte *>(ends.data());
+            return type.compare(lowest, lowest + highAt) > 0
+                       ? new FieldFilter(record, field, {})
+                       : static_cast<IFieldFilter *>(new SpanFilter(record, field, std::move(ends), highAt));
         }
     }
     StringBuffer condition(name);
@@ -526,7 +533,12 @@ IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_
     const RtlFieldType &type = record.typeOf(field);
     if (type.hasRows() || type.kind == RtlTypeKind::set)
         failFilter("field without single values", record.nameOf(field));
-    return new ValueFilter(record, field, len, value);
+    std::string stored(static_cast<const char *>(value), len);
+    if (type.isText() && type.size > len)
+        stored.resize(type.size, ' ');
+    if (type.measure(reinterpret_cast<const byte *>(stored.data()), size32_t(stored.size())) != stored.size())
+        failFilter("value of another size", record.nameOf(field));
+    return new SpanFilter(record, field, std::move(stored));
 }
 
 IFieldFilter *createWildFilter(const RtlRecord &record, unsigned field)
