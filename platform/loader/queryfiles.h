@@ -129,7 +129,7 @@ public:
     {
         IOutputMetaData *output = queryOutputMeta();
         return output == stored_ ? rtlConvertRow(out, output, stored_, row)
-                                 : sources_.convert(out, *output->queryTypeInfo(), {stored_->queryTypeInfo(), row});
+                                 : sources_.convert(out, output, {stored_, row});
     }
     unsigned getFlags() override { return CReadOf::getFlags() | (keepsRows_ ? unsigned(VIRkeepsrows) : 0); }
     template <class T> void noteClass(const T *)
@@ -258,8 +258,7 @@ public:
     }
     size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, uint64_t, unsigned) override
     {
-        return sources_.convert(out, *queryOutputMeta()->queryTypeInfo(), {left_->queryTypeInfo(), leftRow},
-                                {record_->queryTypeInfo(), rightRow});
+        return sources_.convert(out, queryOutputMeta(), {left_, leftRow}, {record_, rightRow});
     }
 
 protected:
@@ -319,7 +318,7 @@ public:
         keyRow_.clear();
         RtlBufferRowBuilder whole(keyRow_);
         whole.needWholeTexts();
-        size32_t size = sources_.convert(whole, record, {queryOutputMeta()->queryTypeInfo(), row});
+        size32_t size = sources_.convert(whole, key_, {queryOutputMeta(), row});
         if (record.hasTrailingFileposition()) { // which is stored apart
             size -= record.typeOf(record.countFields() - 1).size;
             filePosition = record.typeOf(record.countFields() - 1).getUInt(keyRow_.toByteArray() + size);

@@ -64,19 +64,12 @@ size32_t RtlRowCopier::write(ARowBuilder &out, const void *const *rows) const
 
 static constexpr size_t mostJoined = 16; // of more sources the row writer makes the row
 
-size32_t RtlFieldSources::convert(ARowBuilder &out, const RtlRecord &output, Row first, Row second)
+size32_t RtlFieldSources::copy(ARowBuilder &out, const RtlRecord &output, const void *const *given) const
 {
-    const Row given[] = {first, second};
-    if (sources.empty())
-        find(output, given);
-    if (!copier.isEmpty()) {
-        const void *const values[] = {first.row, second.row};
-        return copier.write(out, values);
-    }
-    if (canJoin)
-        return join(out, given);
-    const RtlDynRow rows[] = {RtlDynRow(*first.record, first.row),
-                              RtlDynRow(second.record ? *second.record : *first.record, second.row)};
+    if (!copier.isEmpty())
+        return copier.write(out, given);
+    const RtlDynRow rows[] = {RtlDynRow(*records[0], given[0]),
+                              RtlDynRow(records[1] ? *records[1] : *records[0], given[1])};
     RtlRowWriter writer(out, output);
     for (const Source &source : sources) {
         if (source.how == How::defaulted)
@@ -91,7 +84,7 @@ size32_t RtlFieldSources::convert(ARowBuilder &out, const RtlRecord &output, Row
 }
 
 /// Finds all values first, so that the row is made as large as it has to be.
-size32_t RtlFieldSources::join(ARowBuilder &out, const Row *rows) const
+size32_t RtlFieldSources::join(ARowBuilder &out, const void *const *rows) const
 {
     struct Value
     {
@@ -100,14 +93,15 @@ size32_t RtlFieldSources::join(ARowBuilder &out, const Row *rows) const
     } values[mostJoined], *value = values;
     uint64_t size = 0;
     for (const Source &source : sources) {
-        const auto [record, row] = rows[source.row];
-        const size32_t offset = record->offsetOf(row, source.run.begin);
+        const RtlRecord &record = *records[source.row];
+        const void *row = rows[source.row];
+        const size32_t offset = record.offsetOf(row, source.run.begin);
         const byte *begin = static_cast<const byte *>(row) + offset;
         if (source.how == How::unpadded) {
-            *value = {begin, size32_t(record->typeOf(source.field).getText(begin).size())};
+            *value = {begin, size32_t(record.typeOf(source.field).getText(begin).size())};
             size += sizeof(uint32_t);
         } else {
-            *value = {begin, record->offsetOf(row, source.run.end) - offset};
+            *value = {begin, record.offsetOf(row, source.run.end) - offset};
         }
         size += value++->length;
     }
@@ -140,16 +134,18 @@ RtlFieldSources::How RtlFieldSources::howToWrite(const RtlFieldType &to, const R
     return isText && to.kind == from.kind && !to.size ? How::unpadded : How::converted;
 }
 
-void RtlFieldSources::find(const RtlRecord &output, const Row *rows)
+void RtlFieldSources::find(const RtlRecord &output, IOutputMetaData *first, IOutputMetaData *second)
 {
+    records[0] = first->queryTypeInfo();
+    records[1] = second ? second->queryTypeInfo() : nullptr;
     sources.reserve(output.countFields());
     for (unsigned i = 0; i < output.countFields(); ++i) {
         Source source{How::defaulted, 0, NotFound, {}};
-        for (; source.row < 2 && rows[source.row].record; ++source.row)
-            if ((source.field = rows[source.row].record->findField(output.nameOf(i))) != NotFound)
+        for (; source.row < 2 && records[source.row]; ++source.row)
+            if ((source.field = records[source.row]->findField(output.nameOf(i))) != NotFound)
                 break;
         if (source.field != NotFound) {
-            const RtlRecord &from = *rows[source.row].record;
+            const RtlRecord &from = *records[source.row];
             source.how = howToWrite(output.typeOf(i), from.typeOf(source.field));
             Source *last = sources.empty() ? nullptr : &sources.back();
             if (source.how == How::asIs && last && last->how == How::asIs && last->row == source.row &&
@@ -161,21 +157,21 @@ void RtlFieldSources::find(const RtlRecord &output, const Row *rows)
         }
         sources.push_back(source);
     }
-    canJoin = sources.size() <= mostJoined && std::all_of(sources.begin(), sources.end(), [](const Source &source) {
-                  return source.how < How::converted;
-              });
     if (output.getFixedSize())
-        findCopies(output, rows);
+        findCopies(output);
+    canJoin =
+        copier.isEmpty() && sources.size() <= mostJoined &&
+        std::all_of(sources.begin(), sources.end(), [](const Source &source) { return source.how < How::converted; });
 }
 
-void RtlFieldSources::findCopies(const RtlRecord &output, const Row *rows)
+void RtlFieldSources::findCopies(const RtlRecord &output)
 {
     RtlRowCopier found(output);
     unsigned field = 0;
     for (const Source &source : sources)
         for (unsigned i = 0; i < std::max(source.run.count, 1u); ++i, ++field)
             if (source.how != How::defaulted &&
-                !found.add(output.queryField(field), source.row, *rows[source.row].record, source.field + i))
+                !found.add(output.queryField(field), source.row, *records[source.row], source.field + i))
                 return;
     copier = std::move(found);
 }

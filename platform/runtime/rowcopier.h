@@ -41,10 +41,16 @@ class RtlFieldSources
 public:
     struct Row
     {
-        const RtlRecord *record; // null: there is none
+        IOutputMetaData *format; // null: there is none. The same each time
         const void *row;
     };
-    size32_t convert(ARowBuilder &out, const RtlRecord &output, Row first, Row second = {nullptr, nullptr});
+    size32_t convert(ARowBuilder &out, IOutputMetaData *output, Row first, Row second = {nullptr, nullptr})
+    {
+        if (sources.empty())
+            find(*output->queryTypeInfo(), first.format, second.format);
+        const void *const rows[] = {first.row, second.row};
+        return canJoin ? join(out, rows) : copy(out, *output->queryTypeInfo(), rows);
+    }
 
 private:
     enum class How : byte
@@ -62,11 +68,13 @@ private:
         RtlFieldRun run; // of what is copied
     };
     static How howToWrite(const RtlFieldType &to, const RtlFieldType &from);
-    void find(const RtlRecord &output, const Row *rows);
-    void findCopies(const RtlRecord &output, const Row *rows);
-    size32_t join(ARowBuilder &out, const Row *rows) const;
+    void find(const RtlRecord &output, IOutputMetaData *first, IOutputMetaData *second);
+    void findCopies(const RtlRecord &output);
+    size32_t join(ARowBuilder &out, const void *const *rows) const;
+    size32_t copy(ARowBuilder &out, const RtlRecord &output, const void *const *rows) const;
 
+    const RtlRecord *records[2] = {}; // of the rows
     std::vector<Source> sources;
-    bool canJoin = false; // the row writer is not needed
+    bool canJoin = false; // neither the copier nor the row writer is needed
     RtlRowCopier copier;  // empty: it cannot make the output
 };

@@ -277,9 +277,8 @@ TEST_F(RowTest, FieldsComeFromTheFirstRowThatHasThem)
         RtlFieldSources sources;
         for (int again = 0; again < 2; again++) { // the first time finds the places
             RtlDynamicRowBuilder builder(&allocatorOf(output.get()));
-            OwnedRow row(builder.finish(sources.convert(builder, *output->queryTypeInfo(),
-                                                        {left->queryTypeInfo(), leftRow.get()},
-                                                        {right->queryTypeInfo(), rightRow.get()})));
+            OwnedRow row(builder.finish(
+                sources.convert(builder, output.get(), {left.get(), leftRow.get()}, {right.get(), rightRow.get()})));
             EXPECT_EQ(textOf(output.get(), row.get()), expected) << layout;
         }
     }
