@@ -190,14 +190,17 @@ private:
     std::vector<Range> ranges;
 };
 
-// One value, or all from one to another with both in it. Lookups make one for each key that they want.
-class SpanFilter : public CInterfaceOf<IFieldFilter>
+// Lookups make one for each key that they want.
+class ValueFilter : public CInterfaceOf<IFieldFilter>
 {
 public:
-    /// The highest value stands behind the lowest one; 0: they are the same.
-    SpanFilter(const RtlRecord &record, unsigned number, std::string taken, size_t highAt = 0)
-        : number(number), field(record.queryField(number)), ends(std::move(taken)), highAt(highAt)
+    ValueFilter(const RtlRecord &record, unsigned number, size32_t size, const void *given)
+        : number(number), field(record.queryField(number)), value(static_cast<const char *>(given), size)
     {
+        if (type().isText() && type().size > size)
+            value.resize(type().size, ' ');
+        if (type().measure(stored(), size32_t(value.size())) != value.size())
+            failFilter("value of another size", field.name.c_str());
     }
 
     unsigned getField() const override { return number; }
@@ -207,56 +210,50 @@ public:
     const byte *queryLow(unsigned, bool &included) const override
     {
         included = true;
-        return low();
+        return stored();
     }
     const byte *queryHigh(unsigned, bool &included) const override
     {
         included = true;
-        return high();
+        return stored();
     }
-    const byte *querySingleValue() const override { return highAt ? nullptr : low(); }
+    const byte *querySingleValue() const override { return stored(); }
     int compareWithRange(const byte *other, unsigned) const override
     {
-        const int order = type().compare(other, low());
-        if (order <= 0 || !highAt)
-            return (order > 0) - (order < 0);
-        return type().compare(other, high()) > 0;
+        const int order = type().compare(other, stored());
+        return (order > 0) - (order < 0);
     }
-    bool matches(const byte *other) const override { return compareWithRange(other, 0) == 0; }
+    bool matches(const byte *other) const override { return type().compare(other, stored()) == 0; }
     StringBuffer &describe(StringBuffer &out) const override
     {
-        describeValue(type(), low(), out.append(field.name.c_str()).append('='));
-        if (highAt && type().compare(low(), high()))
-            describeValue(type(), high(), out.append(".."));
+        describeValue(type(), stored(), out.append(field.name.c_str()).append('='));
         return out;
     }
 
 private:
     const RtlFieldType &type() const { return field.type; }
-    const byte *low() const { return reinterpret_cast<const byte *>(ends.data()); }
-    const byte *high() const { return low() + highAt; }
+    const byte *stored() const { return reinterpret_cast<const byte *>(value.data()); }
 
     const unsigned number;
     const RtlField &field;
-    const std::string ends; // short ones need no memory of their own
-    const size_t highAt;
+    std::string value; // short ones need no memory of their own
 };
 
 // ---- Values of one type as bounds in another ---------------------------------------------------------------------
 
 /// As the field stores it. What a fixed one has no room for is cut bytewise: a bound has to stay next to its value, not
 /// to be a text.
-template <class Bytes> void appendStored(const RtlFieldType &type, std::string_view bytes, Bytes &out)
+std::vector<byte> storedBytes(const RtlFieldType &type, std::string_view bytes)
 {
     const size_t kept = type.size ? std::min<size_t>(type.size, bytes.size()) : bytes.size();
+    std::vector<byte> stored(type.headerSize + (type.size ? type.size : kept), type.size && type.isText() ? ' ' : 0);
     if (!type.size) {
         const uint32_t length = uint32_t(kept);
-        const auto *header = reinterpret_cast<const char *>(&length);
-        out.insert(out.end(), header, header + sizeof(length));
+        memcpy(stored.data(), &length, 4);
     }
-    out.insert(out.end(), bytes.begin(), bytes.begin() + ptrdiff_t(kept));
-    if (kept < type.size)
-        out.insert(out.end(), type.size - kept, type.isText() ? ' ' : 0);
+    if (kept)
+        memcpy(stored.data() + type.headerSize, bytes.data(), kept);
+    return stored;
 }
 
 struct Bound
@@ -281,7 +278,7 @@ Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte 
             return bound;
         }
     } else {
-        appendStored(to, from.getText(value), bound.value);
+        bound.value = storedBytes(to, from.getText(value));
     }
     bound.order = RtlFieldType::compare(from, value, to, bound.value.data());
     return bound;
@@ -495,7 +492,7 @@ IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int
         byte stored[sizeof(value)];
         if ((type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) &&
             rtlStoreNumber(type, stored, RtlInteger::of(value)))
-            return new SpanFilter(record, field, {reinterpret_cast<const char *>(stored), type.size});
+            return new ValueFilter(record, field, type.size, stored);
     }
     StringBuffer condition(name); // what no field of the type can equal, and names that there are not
     return createFieldFilter(record, condition.append('=').append(value).text());
@@ -507,17 +504,13 @@ IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::s
     if (field != NotFound && record.typeOf(field).isText()) {
         const RtlFieldType &type = record.typeOf(field);
         if (!type.size || std::max(low.size(), high.size()) <= type.size) {
-            std::string ends;
-            ends.reserve(2 * (type.size ? type.size : type.headerSize + std::max(low.size(), high.size())));
-            appendStored(type, low, ends);
+            std::vector<byte> lowest = storedBytes(type, low);
             if (low == high)
-                return new SpanFilter(record, field, std::move(ends));
-            const size_t highAt = ends.size();
-            appendStored(type, high, ends);
-            const auto *lowest = reinterpret_cast<const byte *>(ends.data());
-            return type.compare(lowest, lowest + highAt) > 0
-                       ? new FieldFilter(record, field, {})
-                       : static_cast<IFieldFilter *>(new SpanFilter(record, field, std::move(ends), highAt));
+                return new ValueFilter(record, field, size32_t(lowest.size()), lowest.data());
+            std::vector<Range> ranges(1);
+            ranges[0].low.value = std::move(lowest);
+            ranges[0].high.value = storedBytes(type, high);
+            return new FieldFilter(record, field, std::move(ranges));
         }
     }
     StringBuffer condition(name);
@@ -533,12 +526,7 @@ IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_
     const RtlFieldType &type = record.typeOf(field);
     if (type.hasRows() || type.kind == RtlTypeKind::set)
         failFilter("field without single values", record.nameOf(field));
-    std::string stored(static_cast<const char *>(value), len);
-    if (type.isText() && type.size > len)
-        stored.resize(type.size, ' ');
-    if (type.measure(reinterpret_cast<const byte *>(stored.data()), size32_t(stored.size())) != stored.size())
-        failFilter("value of another size", record.nameOf(field));
-    return new SpanFilter(record, field, std::move(stored));
+    return new ValueFilter(record, field, len, value);
 }
 
 IFieldFilter *createWildFilter(const RtlRecord &record, unsigned field)
