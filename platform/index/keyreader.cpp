@@ -249,17 +249,14 @@ void KeyReader::bringRowNear() const
         __builtin_prefetch(packed + line);
 }
 
-// For that many rows of one size, with what all keys of this leaf share. A value may reach 7 bytes behind its key until
-// the rest of the row is written.
-byte *KeyReader::makePlaces(unsigned count, size32_t size)
+void KeyReader::addPlaces(unsigned count, size32_t size)
 {
-    if (rowRoom.grow(size_t(count) * size) || !places) {
+    if (!places) {
         leaf.keys.startPlace(rowRoom.get(), keyPieces);
         places = 1;
     }
     for (; places < count; places++)
         memcpy(rowRoom.get() + size_t(places) * size, rowRoom.get(), file->tail.keyedSize);
-    return rowRoom.get();
 }
 
 const byte *KeyReader::readRow(size32_t &size)

@@ -115,7 +115,17 @@ private:
     void descend(const byte *key, bool behind);
     bool nextChild();
     void nextLeaf();
-    byte *makePlaces(unsigned count, size32_t size);
+    // For that many rows of one size, with what all keys of this leaf share. A value may reach 7 bytes behind its key
+    // until the rest of the row is written.
+    byte *makePlaces(unsigned count, size32_t size)
+    {
+        if (rowRoom.grow(size_t(count) * size))
+            places = 0;
+        if (places < count)
+            addPlaces(count, size);
+        return rowRoom.get();
+    }
+    void addPlaces(unsigned count, size32_t size);
     void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const;
     void unpack(unsigned behind);
 

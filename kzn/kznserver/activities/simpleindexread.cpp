@@ -201,7 +201,8 @@ private:
     /// Null: the row is not wanted.
     const void *makeRow(const byte *keyRow, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
     {
-        ensureRowAllocator();
+        if (!rowAllocator)
+            ensureRowAllocator();
         RtlDynamicRowBuilder builder(rowAllocator.get());
         bool isCandidate;
         size32_t size = writeRow(builder, keyRow, isCandidate);
