@@ -27,12 +27,14 @@ void CQuirnServerActivity::gatherStats(CRuntimeStatisticCollection &merged) cons
 {
     if (rowAllocator)
         rowAllocator->gatherStats(merged);
+    if (firstStart)
+        merged.mergeValue(StWhenStarted, timeStampAt(firstStart));
+    merged.add(StCycleStartCycles, startCycles);
     activityStats.addStatistics(merged);
-    merged.mergeValues({{StWhenStarted, firstStart ? timeStampAt(firstStart) : 0},
-                        {StCycleStartCycles, startCycles},
-                        {StCycleLocalExecuteCycles, queryLocalCycles()},
-                        {StNumRowsProcessed, getTotalRowsProcessed()},
-                        {StEnumActivityCharacteristics, byte(cachedSourceCharacteristics.load())}});
+    merged.add(StCycleLocalExecuteCycles, queryLocalCycles());
+    merged.add(StNumRowsProcessed, getTotalRowsProcessed());
+    if (sourceCharacteristicsCalculated)
+        merged.mergeValue(StEnumActivityCharacteristics, byte(cachedSourceCharacteristics.load()));
 }
 
 void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) const

@@ -5,11 +5,20 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "platform/runtime/kinds.h"
 
-static void addRuns(CRuntimeStatisticCollection &edge, unsigned starts, unsigned rows)
+namespace {
+
+void addRuns(CRuntimeStatisticCollection &edge, unsigned starts, unsigned rows)
 {
-    edge.mergeValues(
-        {{StNumRowsProcessed, rows}, {StNumStarts, starts}, {StNumStops, starts}, {StNumSlaves, starts != 0}});
+    if (rows)
+        edge.add(StNumRowsProcessed, rows);
+    if (!starts)
+        return;
+    edge.add(StNumStarts, starts);
+    edge.add(StNumStops, starts);
+    edge.set(StNumSlaves, 1);
 }
+
+} // namespace
 
 CQuirnServerActivityFactoryBase::CQuirnServerActivityFactoryBase(const ActivityNode &node,
                                                                  const StatisticsMapping &stats)

@@ -68,16 +68,14 @@ void CRuntimeStatisticCollection::combineInto(Counter &counter, uint64_t value, 
             return;
 }
 
-void CRuntimeStatisticCollection::mergeValues(std::initializer_list<StatisticValue> values)
+void CRuntimeStatisticCollection::mergeValue(StatisticKind kind, uint64_t value)
 {
-    for (auto [kind, value] : values) {
-        if (!value)
-            continue;
-        if (mapping.hasKind(kind))
-            mergeInto(useKnown(kind), kind, value);
-        else
-            mergeIntoPartner(kind, value);
-    }
+    if (!value)
+        return;
+    if (mapping.hasKind(kind))
+        mergeInto(useKnown(kind), kind, value);
+    else
+        mergeIntoPartner(kind, value);
 }
 
 void CRuntimeStatisticCollection::mergeIntoPartner(StatisticKind kind, uint64_t value)

@@ -221,12 +221,6 @@ inline constexpr StatisticsMapping diskLocalStatistics{StNumFileReads,  StSizeFi
 
 class IStatisticGatherer;
 
-struct StatisticValue
-{
-    StatisticKind kind;
-    uint64_t value;
-};
-
 /// One counter for each kind of a mapping, and such collections of named sections below it. Any thread may add while
 /// others merge and read: no sum is ever lost, but a report is no snapshot.
 class CRuntimeStatisticCollection
@@ -251,8 +245,7 @@ public:
     void add(StatisticKind kind, uint64_t value) { increase(use(kind), value); }
     void set(StatisticKind kind, uint64_t value) { use(kind).store(value, std::memory_order_relaxed); }
     /// By the kind's rule; dropped when the mapping holds neither the kind nor its partner in time or cycles.
-    void mergeValue(StatisticKind kind, uint64_t value) { mergeValues({{kind, value}}); }
-    void mergeValues(std::initializer_list<StatisticValue> values);
+    void mergeValue(StatisticKind kind, uint64_t value);
     /// 0 for a kind outside the mapping. A time includes its cycles.
     uint64_t get(StatisticKind kind) const;
     void merge(const CRuntimeStatisticCollection &from);
@@ -293,9 +286,11 @@ private:
     void noteUsed(unsigned word, uint64_t kinds)
     {
         const uint64_t before = used[word].load(std::memory_order_relaxed);
+        if (!(kinds & ~before))
+            return;
         if (users == Users::oneThread)
             used[word].store(before | kinds, std::memory_order_relaxed);
-        else if (kinds & ~before)
+        else
             used[word].fetch_or(kinds, std::memory_order_relaxed);
     }
     void increase(Counter &counter, uint64_t value) { increase(counter, value, users); }

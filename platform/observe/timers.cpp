@@ -7,10 +7,10 @@ void ActivityTimeAccumulator::addStatistics(CRuntimeStatisticCollection &to) con
 {
     if (!firstExitCycles)
         return;
-    to.mergeValues({{StWhenFirstRow, timeStampAt(firstExitCycles)},
-                    {StTimeElapsed, cyclesToNs(endCycles - startCycles)},
-                    {StTimeTotalExecute, cyclesToNs(totalCycles)},
-                    {StTimeFirstExecute, cyclesToNs(firstExitCycles - startCycles)}});
+    to.mergeValue(StWhenFirstRow, timeStampAt(firstExitCycles));
+    to.mergeValue(StTimeElapsed, cyclesToNs(endCycles - startCycles));
+    to.mergeValue(StTimeTotalExecute, cyclesToNs(totalCycles));
+    to.mergeValue(StTimeFirstExecute, cyclesToNs(firstExitCycles - startCycles));
 }
 
 void ActivityTimeAccumulator::reset()

@@ -111,11 +111,11 @@ TEST(IndexStats, NotesEachCountOnceAsWhatItCounts)
     counts.flush(&logger);
 
     CRuntimeStatisticCollection expected(allStatistics);
-    expected.mergeValues({{StNumIndexSeeks, 1},
-                          {StNumBloomSkips, 2},
-                          {StNumNodeCacheHits, 3},
-                          {StNumLeafDiskFetches, 4},
-                          {StCycleBlobFetchCycles, 5000}});
+    expected.add(StNumIndexSeeks, 1);
+    expected.add(StNumBloomSkips, 2);
+    expected.add(StNumNodeCacheHits, 3);
+    expected.add(StNumLeafDiskFetches, 4);
+    expected.add(StCycleBlobFetchCycles, 5000);
     StringBuffer noted, wanted;
     EXPECT_STREQ(logger.stats.getText(noted).text(), expected.getText(wanted).text());
 }
