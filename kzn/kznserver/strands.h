@@ -53,7 +53,7 @@ protected:
     ActivityTimeAccumulator activityStats;
     mutable CRuntimeStatisticCollection stats;
     unsigned processed = 0;
-    const bool timeActivities; // by the run's options: strands are made before the activity knows
+    const bool timeActivities; // by the run's options
     bool stopped = false;
     std::atomic<bool> abortRequested{false};
 };

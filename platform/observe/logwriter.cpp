@@ -252,7 +252,8 @@ void LogWriter::write(const LogEntries &entries)
     unsigned inFile = 0;
     const uint64_t now = cycleCount(), nowUs = timeStampAt(now);
     auto add = [&](const LogEntry &entry) NEEDS_LOCK(writeLock) {
-        const uint64_t timeUs = nowUs - cyclesToNs(now - entry.cycles) / 1000;
+        const uint64_t age = now - std::min(now, entry.cycles); // the cores' counters may differ a little
+        const uint64_t timeUs = nowUs - cyclesToNs(age) / 1000;
         const std::string_view body = escaped(entry.text(), changed);
         if (stdErr.isOpen())
             appendLine(toStdErr, stdErr.fields, entry, timeUs, body);
