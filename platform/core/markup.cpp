@@ -249,10 +249,9 @@ size_t plainJSONLength(size_t length, const char *text)
 
 StringBuffer &decodeURL(std::string_view text, StringBuffer &out, bool plusIsBlank)
 {
+    auto isPlain = [&](char c) { return c != '%' && !(c == '+' && plusIsBlank); };
     while (!text.empty()) {
-        size_t plain = std::min(text.find('%'), text.size());
-        if (plusIsBlank)
-            plain = std::min(text.substr(0, plain).find('+'), plain);
+        const size_t plain = size_t(std::find_if_not(text.begin(), text.end(), isPlain) - text.begin());
         out.append(plain, text.data());
         text.remove_prefix(plain);
         if (text.empty())
