@@ -84,8 +84,10 @@ void Subscriptions::collect(const StoreChanges &changes, std::vector<Notice> &no
 void Subscriptions::collectAll(std::vector<Notice> &notices)
 {
     LockScope block(lock);
-    for (auto &[id, subscription] : subscriptions)
+    for (auto &[id, subscription] : subscriptions) {
+        subscription.since = 0; // a store that was put back gives its numbers again
         notices.push_back({id, subscription.path, StoreChanged});
+    }
 }
 
 void Subscriptions::deliver(const Notice &notice)

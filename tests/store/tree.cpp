@@ -1,4 +1,5 @@
 #include "platform/store/backend.h"
+#include "platform/store/sqlitedb.h"
 #include "support.h"
 #include <thread>
 #include <vector>
@@ -252,6 +253,20 @@ TEST_F(StoreTree, TellsWhoHasSeenMoreThanThereIsToLookAtAll)
         EXPECT_EQ(other.time, latest.time);
     }
     EXPECT_TRUE(changes.empty());
+}
+
+TEST_F(StoreTree, SubscribersHearOfChangesAfterTheStoreWasPutBack)
+{
+    if (queryPostgres())
+        GTEST_SKIP() << "of the embedded store";
+    for (const char *value : {"1", "2", "3"})
+        writeValue("a", "@x", value);
+    Owned<Listener> listener(new Listener);
+    querySDS().subscribe("a", listener.get(), true, false);
+    SqliteDb((directory + "/store/store.db").c_str()).execute("DELETE FROM change WHERE seq>1");
+    EXPECT_TRUE(listener->hears("a;"));
+    writeValue("a", "@x", "4"); // whose number is that of an earlier change
+    EXPECT_TRUE(listener->hears("a;"));
 }
 
 TEST_F(StoreTree, SubscriberMayEndTheSession)
