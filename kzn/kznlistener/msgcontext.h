@@ -56,10 +56,8 @@ public:
                    const SpanTimeStamp &started) override;
 
     const ContextLogger &queryLogger() const { return logctx; }
-    const IQueryFactory *queryQueryFactory() const
-    {
-        return query ? query->query.get() : nullptr;
-    } // null before initQuery
+    /// Null before initQuery.
+    const IQueryFactory *queryQueryFactory() const { return query ? query->query.get() : nullptr; }
     const char *queryUid() const { return uid.c_str(); }
     void noteQuery(const char *peer, bool failed, uint64_t elapsedNs, const QueryRunFigures &figures, uint64_t bytesOut,
                    bool continuationNeeded, unsigned requestArraySize);

@@ -27,10 +27,8 @@ class QuirnQueryStats
 {
 public:
     void noteActive() { part().begun.fetch_add(1, std::memory_order_relaxed); }
-    void noteInactive()
-    {
-        part().begun.fetch_sub(1, std::memory_order_relaxed);
-    }                                                ///< moved to another class, or given up
+    /// Moved to another class, or given up.
+    void noteInactive() { part().begun.fetch_sub(1, std::memory_order_relaxed); }
     void noteQuery(bool failed, unsigned elapsedMs); ///< ended: active no more
 
     uint64_t active() const;

@@ -244,7 +244,7 @@ private:
     Part parts[64];
     std::vector<Ended> taken GUARDED_BY(statsLock); // empty but for its room, which goes round
 };
-EndedQueries &endedQueries = *new EndedQueries; // queries may still be released when the process ends
+EndedQueries &endedQueries = *new EndedQueries; // as all here: queries may still be released when the process ends
 
 void EndedQueries::add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query)
 {
@@ -427,7 +427,7 @@ private:
     ReadWriteLock lock;
     std::vector<CQueryStatsAggregator *> aggregators GUARDED_BY(lock);
 };
-Registry registry;
+Registry &registry = *new Registry;
 CQueryStatsAggregator &globalStatsAggregator = *new CQueryStatsAggregator(nullptr, 3600);
 
 void CQueryStatsAggregator::beforeDispose()
