@@ -245,4 +245,14 @@ TEST(Markup, DecodesUrls)
         EXPECT_FALSE(checkParseUrlPathNodeValue(bad, "tag", value)) << bad;
 }
 
+TEST(Markup, DecodesLongFormsInLinearTime) // else it takes many minutes
+{
+    constexpr unsigned length = 10000000; // bytes of the largest request
+    for (char c : {'+', '%'}) {
+        StringBuffer out;
+        EXPECT_EQ(decodeURL(std::string(length, c), out, true).length(), length);
+        EXPECT_EQ(out[length - 1], c == '+' ? ' ' : c);
+    }
+}
+
 } // namespace
