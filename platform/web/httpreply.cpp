@@ -91,12 +91,12 @@ StringBuffer HttpReply::encodedName() const
 
 StringBuffer &HttpReply::startMember(TextMarkupFormat memberMarkup, bool isError)
 {
-    static constexpr unsigned firstRoom = 0x1000; // enough for most
+    static constexpr unsigned firstRoom = 0x1000; // enough for most, and for what is written here
     static constexpr unsigned longest = 0x10000;  // that still grows
     if (text.length() >= longest)
         keepText();
-    if (text.isEmpty())
-        text.ensureCapacity(firstRoom);
+    text.ensureCapacity(firstRoom);
+    text.append(std::exchange(closing, ""));
     if (!isArray && memberMarkup != MarkupFmt_Unknown)
         sent = memberMarkup;
     memberOpen = true;
@@ -116,20 +116,17 @@ void HttpReply::endMember(bool keep)
     if (!std::exchange(memberOpen, false))
         return;
     const bool isInText = full.size() == fullBefore;
-    if (!keep) {
-        if (!isInText) { // what stood before the member went there with its beginning
-            text.clear();
-            text.append(textBefore, reinterpret_cast<const char *>(full[fullBefore].toByteArray()));
-            full.erase(full.begin() + long(fullBefore), full.end());
-        }
+    if (keep) {
+        const bool isEmpty = isInText && text.length() == textStart;
+        closing = isWrapped ? "}" : isJson() && isEmpty ? "{}" : ""; // there has to be something
+        hasMembers = true;
+    } else if (isInText) {
         text.setLength(textBefore);
-        return;
+    } else { // what stood before the member went there with its beginning
+        text.clear();
+        full[fullBefore].setLength(textBefore);
+        full.resize(fullBefore + (textBefore ? 1 : 0));
     }
-    if (isWrapped)
-        text.append('}');
-    else if (isJson() && isInText && text.length() == textStart)
-        text.append("{}"); // there has to be something
-    hasMembers = true;
 }
 
 /// In front of what is not copied.
@@ -159,15 +156,17 @@ void HttpReply::append(MemoryBuffer &&taken)
     if (!text.isEmpty())
         keepText();
     room.add(taken.length());
+    MemoryBuffer &part = full.emplace_back();
     unsigned length;
     void *data = taken.detach(&length); // without the room that it had to grow
-    full.emplace_back().takeOver(length, data);
+    part.takeOver(length, data);
 }
 
 void HttpReply::clear()
 {
     full.clear();
     text.clear();
+    closing = "";
     hasMembers = false;
     sent = markup;
 }
@@ -241,7 +240,7 @@ void HttpReply::writeJsonError(IException *e, int member, StringBuffer &out) con
 /// What stands around all members.
 void HttpReply::enclose(StringBuffer &before)
 {
-    StringBuffer after;
+    StringBuffer after(closing);
     if (isJson()) {
         if (isArray && adaptiveRoot) {
             before.append('[');

@@ -33,7 +33,7 @@ public:
 
     /// Gives its text, which may be written to until its end.
     StringBuffer &startMember(TextMarkupFormat memberMarkup, bool isError = false);
-    void endMember(bool keep);
+    void endMember(bool keep); // needs no memory, for destructors call it
     void append(unsigned length, const void *data);
     void append(MemoryBuffer &&taken);
     void fail(IException *e, bool isClientsFault, int member); // member of an array, or -1: the whole request
@@ -70,7 +70,8 @@ private:
 
     std::vector<MemoryBuffer> full; // what does not grow any more, in front of the text
     StringBuffer text;
-    bool hasMembers = false; // that have ended
+    const char *closing = ""; // of the last member that has ended; still to be written
+    bool hasMembers = false;  // that have ended
     // The present member
     bool memberOpen = false;
     bool isWrapped = false; // JSON: in braces of its own

@@ -413,6 +413,7 @@ TEST_F(HttpTest, RequestArrays)
     try { // a member that fails half way leaves nothing
         ReplyMemberScope member(*server);
         server->write("half", 4);
+        server->write(MemoryBuffer(100000, std::string(100000, 'x').data())); // too long to be copied
         throw 1;
     } catch (int) {
     }
