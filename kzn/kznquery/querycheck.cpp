@@ -11,19 +11,25 @@
 
 namespace {
 
+/// visit(activity, helper) for each result that the graph writes whenever it runs.
+template <class F> void forEachResult(const ActivityArray &graph, F visit)
+{
+    for (unsigned i = 0; i < graph.ordinality(); ++i) {
+        const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+        if (activity.getKind() != VAKworkunitwrite || !activity.isSink()) // others run on a condition
+            continue;
+        Owned<IHVundArg> helper(&activity.getHelper());
+        visit(activity, helperAs<IHVundWorkUnitWriteArg>(*helper, activity.queryId(), activity.getKind()));
+    }
+}
+
 /// The results that a client gets from graphs that all run.
 class ResultCheck
 {
 public:
     void add(const ActivityArray &graph)
     {
-        for (unsigned i = 0; i < graph.ordinality(); ++i) {
-            const IQuirnServerActivityFactory &activity = graph.serverItem(i);
-            if (activity.getKind() != VAKworkunitwrite || !activity.isSink()) // others run on a condition
-                continue;
-            Owned<IHVundArg> helper(&activity.getHelper());
-            add(activity, helperAs<IHVundWorkUnitWriteArg>(*helper, activity.queryId(), activity.getKind()));
-        }
+        forEachResult(graph, [this](auto &activity, auto &result) { add(activity, result); });
     }
 
 private:
@@ -89,6 +95,16 @@ private:
 }
 
 } // namespace
+
+void settleOrder(ActivityArray &graph)
+{
+    std::set<int> numbers;
+    forEachResult(graph, [&](auto &, IHVundWorkUnitWriteArg &result) {
+        const int number = result.getSequence();
+        if (number >= 0 && !numbers.insert(number).second)
+            graph.setSequential();
+    });
+}
 
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process)
 {

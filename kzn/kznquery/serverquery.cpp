@@ -72,6 +72,7 @@ protected:
         if (!suspended()) {
             checkGraph(*activities);
             settleFormats(*activities);
+            settleOrder(*activities);
         }
         return activities.detach();
     }
