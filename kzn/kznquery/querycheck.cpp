@@ -11,12 +11,12 @@
 
 namespace {
 
-/// visit(activity, helper) for each result that the graph writes whenever it runs.
+/// visit(activity, helper)
 template <class F> void forEachResult(const ActivityArray &graph, F visit)
 {
     for (unsigned i = 0; i < graph.ordinality(); ++i) {
         const IQuirnServerActivityFactory &activity = graph.serverItem(i);
-        if (activity.getKind() != VAKworkunitwrite || !activity.isSink()) // others run on a condition
+        if (activity.getKind() != VAKworkunitwrite)
             continue;
         Owned<IHVundArg> helper(&activity.getHelper());
         visit(activity, helperAs<IHVundWorkUnitWriteArg>(*helper, activity.queryId(), activity.getKind()));
@@ -29,7 +29,10 @@ class ResultCheck
 public:
     void add(const ActivityArray &graph)
     {
-        forEachResult(graph, [this](auto &activity, auto &result) { add(activity, result); });
+        forEachResult(graph, [this](auto &activity, auto &result) {
+            if (activity.isSink()) // others run on a condition
+                add(activity, result);
+        });
     }
 
 private:
@@ -98,12 +101,16 @@ private:
 
 void settleOrder(ActivityArray &graph)
 {
-    std::set<int> numbers;
+    std::multiset<int> written;
+    std::set<int> extended;
     forEachResult(graph, [&](auto &, IHVundWorkUnitWriteArg &result) {
-        const int number = result.getSequence();
-        if (number >= 0 && !numbers.insert(number).second)
-            graph.setSequential();
+        written.insert(result.getSequence());
+        if (result.getSequence() >= 0 && result.getFlags() & POFextend)
+            extended.insert(result.getSequence());
     });
+    for (int number : extended)
+        if (written.count(number) > 1)
+            graph.setSequential();
 }
 
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process)
