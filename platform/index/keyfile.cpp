@@ -313,21 +313,20 @@ BranchUse *KeyFile::getBranches(IndexStats &stats)
         if (mine.use)
             return mine.use.getLink();
     }
-    const Owned<BranchBlock> block(loadBranches(stats));
-    if (!block)
+    LockScope holdAll(branchLock); // until their use is noted: `dropBranches` finds both or neither
+    if (!branches)
+        loadBranches(stats);
+    if (!branches)
         return nullptr;
-    Owned<BranchUse> made(new BranchUse(block.get()));
+    Owned<BranchUse> made(new BranchUse(branches.get()));
     LockScope hold(mine.lock);
     if (!mine.use)
         mine.use = std::move(made);
     return mine.use.getLink();
 }
 
-BranchBlock *KeyFile::loadBranches(IndexStats &stats)
+void KeyFile::loadBranches(IndexStats &stats)
 {
-    LockScope hold(branchLock);
-    if (branches)
-        return branches.getLink();
     const uint64_t start = cycleCount();
     const uint32_t first = nodeAt(tail.firstBranch), root = nodeAt(tail.root);
     byte rootStart[sizeof(NodeHeader)];
@@ -336,7 +335,7 @@ BranchBlock *KeyFile::loadBranches(IndexStats &stats)
     const bool fits = nodeCaches[BranchCache].reserve(size);
     refusedBranches.store(fits ? 0 : size, std::memory_order_relaxed);
     if (!fits)
-        return nullptr;
+        return;
     Owned<BranchBlock> block(new BranchBlock(size)); // gives the reserve back if this fails
     block->nodes = allocateNodes(size);
     read(tail.firstBranch, size, block->nodes.get());
@@ -345,7 +344,6 @@ BranchBlock *KeyFile::loadBranches(IndexStats &stats)
     block->leaves.build(block->get(), tail);
     noteLoad(first, start, fetched, stats.caches[BranchCache]);
     branches = std::move(block);
-    return branches.getLink();
 }
 
 // Who follows a child finds a node there, one level below.
@@ -378,13 +376,13 @@ bool KeyFile::dropBranches()
 {
     if (!branchLock.tryEnter())
         return false;
-    Owned<BranchBlock> dropped(branches.detach());
-    branchLock.leave();
+    const Owned<BranchBlock> dropped(branches.detach());
     for (CoreBranches &core : coreBranches) {
         Owned<BranchUse> use; // released behind the lock
         LockScope hold(core.lock);
         use = std::move(core.use);
     }
+    branchLock.leave();
     return bool(dropped);
 }
 

@@ -138,7 +138,7 @@ private:
     const byte *openMapped(uint32_t node, IndexStats::Cache &stats);
     void openCached(NodeRef &ref, NodeCacheKind kind, uint32_t node, IndexStats::Cache &stats);
     void noteLoad(uint32_t node, uint64_t start, uint64_t fetched, IndexStats::Cache &stats) const;
-    BranchBlock *loadBranches(IndexStats &stats);
+    void loadBranches(IndexStats &stats) NEEDS_LOCK(branchLock); // unless they do not fit into the cache
     void checkBranches(const byte *block, uint64_t size) const;
 
     const std::string name;
@@ -157,7 +157,7 @@ private:
 
     Singleton<BloomFilters> blooms;
     std::atomic<uint64_t> refusedBranches{0}; // their size, when they did not fit into the cache
-    CriticalSection branchLock;               // held while they are loaded
+    CriticalSection branchLock;               // held while they are loaded; taken before those of cores
     Owned<BranchBlock> branches GUARDED_BY(branchLock);
     struct alignas(64) CoreBranches
     {
