@@ -40,7 +40,8 @@ public:
     }
 
 private:
-    const char *rowName(const char *name) const { return tag.isEmpty() ? name : tag.get(); }
+    /// Null, an element that is not written, stays so: it may stand right in the row.
+    const char *rowName(const char *name) const { return tag.isEmpty() || !name ? name : tag.get(); }
 
     const StringAttr tag;
     FirstElement first;

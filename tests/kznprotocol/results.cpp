@@ -140,6 +140,17 @@ TEST(Results, ShapesOfADataset)
     EXPECT_EQ(written(adaptive(MarkupFmt_JSON, false, "all"), extended), all);
     EXPECT_EQ(written(adaptive(MarkupFmt_JSON, true, "one"), extended), row(1));
     EXPECT_EQ(written(adaptive(MarkupFmt_XML, true, "one"), extended), element("one", 1));
+
+    auto unnamedElement = [](auto &out) {
+        bool isRaw;
+        Owned<IXmlWriter> writer(out.addDataset("Out", 0, "Dataset", isRaw, 0, false, nullptr));
+        writer->outputBeginNested("Row", false);
+        writer->outputBeginNested(nullptr, false);
+        writer->outputInt(1, 4, "x");
+        writer->outputEndNested(nullptr);
+        writer->outputEndNested("Row");
+    };
+    EXPECT_EQ(written(adaptive(MarkupFmt_XML, true, "one"), unnamedElement), " <one><x>1</x></one>\n");
 }
 
 } // namespace
