@@ -20,6 +20,10 @@ function(quirn_precompiled target kind)
       <platform/core/containers.h> <platform/core/clock.h>
       <platform/threads/lock.h> <platform/observe/log.h>
       <platform/tree/tree.h>)
+    if(CMAKE_CXX_COMPILER_LAUNCHER)
+      set_target_properties(precompiled_${kind} PROPERTIES
+        CXX_COMPILER_LAUNCHER "${PROJECT_SOURCE_DIR}/cmake/compile-anew;${CMAKE_CXX_COMPILER_LAUNCHER}")
+    endif()
   endif()
   target_precompile_headers(${target} REUSE_FROM precompiled_${kind})
 endfunction()
