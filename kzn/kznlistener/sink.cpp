@@ -76,7 +76,7 @@ private:
     AccessTable accessTable;
     CriticalSection activeCrit; // of changes to the maximum
     // Away from what requests only read.
-    alignas(64) std::atomic<unsigned> threadsActive{0};
+    alignas(coreSpacing) std::atomic<unsigned> threadsActive{0};
     std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
 };
 

@@ -41,7 +41,7 @@ public:
 
 private:
     using Counter = std::atomic<uint64_t>;
-    struct alignas(64) Part
+    struct alignas(coreSpacing) Part
     {
         Counter begun{0}, ended{0}, failed{0}, totalMs{0};
     };

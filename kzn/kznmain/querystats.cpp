@@ -233,7 +233,7 @@ private:
         CQueryStatsAggregator *aggregator; // which has all of its own taken in before it goes
         QueryStatsRecord query;
     };
-    struct alignas(64) Part
+    struct alignas(coreSpacing) Part
     {
         BriefMutex lock;
         std::vector<Ended> queries GUARDED_BY(lock);

@@ -56,7 +56,7 @@ public:
 
 private:
     static constexpr unsigned numCounts = 64; // for each side
-    struct alignas(64) Count
+    struct alignas(coreSpacing) Count
     {
         std::atomic<unsigned> value{0};
     };

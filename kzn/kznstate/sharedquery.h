@@ -6,7 +6,7 @@
 #include <iterator>
 
 /// Keeps a query for the requests that began on one core, so that they count themselves where no other core writes.
-class alignas(64) QueryUse final : public CInterface
+class alignas(coreSpacing) QueryUse final : public CInterface
 {
 public:
     explicit QueryUse(IQueryFactory *query) : query(query) {}

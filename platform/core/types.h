@@ -12,3 +12,6 @@ using byte = uint8_t;
 
 /// "None" or "no limit" of unsigned ids, indexes and counts.
 constexpr unsigned NotFound = 0xFFFFFFFF;
+
+/// Bytes between what different processor cores write, as they fetch the lines of their caches in pairs.
+constexpr size_t coreSpacing = 128;

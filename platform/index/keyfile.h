@@ -159,12 +159,12 @@ private:
     std::atomic<uint64_t> refusedBranches{0}; // their size, when they did not fit into the cache
     CriticalSection branchLock;               // held while they are loaded; taken before those of cores
     Owned<BranchBlock> branches GUARDED_BY(branchLock);
-    struct alignas(64) CoreBranches
+    struct alignas(coreSpacing) CoreBranches
     {
         BriefMutex lock;
         Owned<BranchUse> use GUARDED_BY(lock);
     } coreBranches[16];
-    alignas(64) mutable CriticalSection lastBlockLock;
+    alignas(coreSpacing) mutable CriticalSection lastBlockLock;
     mutable std::shared_ptr<const Block> lastBlock GUARDED_BY(lastBlockLock);
 };
 

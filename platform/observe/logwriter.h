@@ -131,9 +131,9 @@ private:
 
     /// The queue. Messages arrive without a lock: all threads log, and one that lost the processor while it held the
     /// lock would stop the others. Whoever has `queueLock` moves them to `waiting`; it is never held while writing.
-    alignas(64) std::atomic<LogEntry *> arrived{nullptr}; // the latest
-    std::atomic<unsigned> numWaiting{0};                  // in both places; counted before they arrive
-    alignas(64) std::atomic<unsigned> maxWaiting{0};
+    alignas(coreSpacing) std::atomic<LogEntry *> arrived{nullptr}; // the latest
+    std::atomic<unsigned> numWaiting{0};                           // in both places; counted before they arrive
+    alignas(coreSpacing) std::atomic<unsigned> maxWaiting{0};
     std::atomic<bool> queueing{false};
     std::atomic<bool> idle{false}; // the thread sleeps until there is a message
 

@@ -357,7 +357,7 @@ public:
 
 private:
     /// One lock for all that a run has counted costs less than an atomic operation for each value.
-    struct alignas(64) Part
+    struct alignas(coreSpacing) Part
     {
         explicit Part(const StatisticsMapping &mapping) : stats(mapping, CRuntimeStatisticCollection::Users::oneThread)
         {

@@ -29,7 +29,7 @@ public:
 
 private:
     static constexpr unsigned numParts = 64;
-    struct alignas(64) Part
+    struct alignas(coreSpacing) Part
     {
         std::atomic<uint64_t> value{0};
     };
