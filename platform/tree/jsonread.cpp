@@ -60,13 +60,13 @@ private:
         if (!takes('}')) {
             do {
                 std::string_view name;
-                if (!takes('"') || !takeString(name) || !takes(':'))
+                if (!takes('"') || !takeString(name) || name.empty() || !takes(':')) // a new entry's name is empty, too
                     return false;
                 if (count == members.size())
                     members.emplace_back();
                 NamedText &member = members[count++];
                 if (member.name != name) {
-                    if (name.empty() || name[0] == '@' || name[0] == '#')
+                    if (name[0] == '@' || name[0] == '#')
                         return false;
                     member.name = name;
                     sameNames = false;

@@ -1,5 +1,5 @@
-#include "tests/tree/helpers.h"
 #include "platform/tree/packed.h"
+#include "tests/tree/helpers.h"
 
 TEST(JSON, ReadsAndWrites)
 {
@@ -55,6 +55,7 @@ TEST(JSON, LongListsAreReadAsShortOnes)
                                  R"({"@k": 1, "#value": "own", "a/b": 2})",
                                  R"({"a": {"b": 1}, "b": [1, 2]})",
                                  R"({"a": 1, "A": 2, "a": 3})",
+                                 R"({"a": 1, "b": 2, "": 3})",
                                  "{}",
                                  "17",
                                  "null",
