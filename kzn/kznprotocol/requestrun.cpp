@@ -5,6 +5,7 @@
 #include "kzn/kznprotocol/requestarray.h"
 #include "platform/core/clock.h"
 #include "platform/observe/contextlogger.h"
+#include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/statistics.h"
 #include "platform/runtime/conversions.h"
@@ -77,12 +78,8 @@ RequestRun::Outcome RequestRun::serve()
 
 void RequestRun::dispatch()
 {
-    if (source.isStatus) {
-        if (client)
-            client->write("OK", 2);
-        isComplete = true;
-        return;
-    }
+    if (source.isStatus)
+        return answerStatus();
     findName();
     source.http.setUseEnvelope(request.isSoap);
     if (request.name.isEmpty()) {
@@ -94,6 +91,22 @@ void RequestRun::dispatch()
     } else {
         runQuery();
     }
+}
+
+/// Native clients only ask whether somebody is there; load balancers, whether to send anything here.
+void RequestRun::answerStatus()
+{
+    isComplete = true;
+    if (!client)
+        return;
+    StringBuffer reasons;
+    if (!isHttp() || HealthReason::getAll(reasons).isEmpty()) {
+        client->write("OK", 2);
+        return;
+    }
+    LockScope block(client->queryCrit());
+    client->queryReply().setStatus("503 Service Unavailable");
+    client->write(reasons.text(), reasons.length());
 }
 
 void RequestRun::findName()

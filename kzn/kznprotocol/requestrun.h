@@ -75,6 +75,7 @@ public:
 private:
     bool isHttp() const { return source.http.isHttp(); }
     void dispatch();
+    void answerStatus();
     void findName();
     void checkName();
     const char *queryTarget() const; // the query set that the URL names, or ""

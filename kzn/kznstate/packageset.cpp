@@ -14,6 +14,7 @@
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/headerstamp.h"
+#include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
@@ -81,6 +82,7 @@ private:
         -> decltype(take(std::declval<const SharedQuery &>(), std::declval<const CLoadedQueries &>()));
     void addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, uint64_t change);
     void serveLoaded();
+    void publish(const CQuirnPackageSetWatcher *taken);
     void saveState();
     void reload(bool forceRetry, uint64_t change);
     CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
@@ -152,7 +154,7 @@ void CQuirnPackageSetManager::reload(bool forceRetry, uint64_t change)
 {
     refreshResolvedFiles();
     if (standAloneDll) {
-        allQueryPackages.publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, forceRetry));
+        publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, forceRetry));
     } else {
         const CQuirnPackageSetWatcher *old = loadedStates.queryLatest();
         const unsigned missed = missedLibraries;
@@ -206,13 +208,21 @@ void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned
     nextQueryPackages.publish(nullptr);
 }
 
+void CQuirnPackageSetManager::publish(const CQuirnPackageSetWatcher *taken)
+{
+    static HealthReason noQuery("No query is served");
+    const bool canServe = taken->canServe();
+    allQueryPackages.publish(taken);
+    noQuery.set(!canServe);
+}
+
 /// Until the latest is served, or there is something newer to load.
 void CQuirnPackageSetManager::serveLoaded()
 {
     constexpr unsigned shortestPauseMs = 10, longestPauseMs = 200;
     for (unsigned pauseMs = shortestPauseMs;; pauseMs = std::min(2 * pauseMs, longestPauseMs)) {
         if (LoadedStates::State next = loadedStates.takeNext(); next.queries) {
-            allQueryPackages.publish(next.queries.getLink());
+            publish(next.queries.getLink());
             servedChange = next.change;
         }
         if (loadedStates.isEmpty() || queryReloadQueue().awaitRequest(pauseMs))

@@ -46,6 +46,16 @@ bool CQuirnPackageSetWatcher::hasFailedQueries() const
     });
 }
 
+bool CQuirnPackageSetWatcher::canServe() const
+{
+    bool can = false;
+    for (const Binding &binding : bindings)
+        if (binding.isActive())
+            binding.queries->server->forEachQuery(
+                [&](const char *, IQueryFactory *query) { can |= !query->suspended(); });
+    return can;
+}
+
 namespace {
 
 /// Without a pattern everything matches.

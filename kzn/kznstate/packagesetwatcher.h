@@ -27,6 +27,7 @@ public:
     hash64_t agentsHash() const; // of what servers ask agents for, in any order; not of what failed to load
     void preloadOnce() const;
     bool hasFailedQueries() const;
+    bool canServe() const; // any query at all
 
     void append(CQuirnQueryPackageManager *manager); // links; it has been loaded
     /// What could not be loaded as it is published.

@@ -29,6 +29,7 @@ public:
     void setMode(const char *queryName, bool isArray, const HttpHelper &http);
     bool hasMode() const { return modeSet; }
     void setKeepAlive(bool on) { keepAlive = on; }
+    void setStatus(const char *line) { status = line; } // code and phrase; a literal
     void setAdaptiveRoot(bool on) { adaptiveRoot = on; }
 
     /// Gives its text, which may be written to until its end.

@@ -113,6 +113,7 @@ TEST_F(Life, ServesUntilInterrupted)
     start("quirn", {"--config=node.yaml"});
     ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
     EXPECT_TRUE(fs::exists(directory / "quirn.sentinel"));
+    EXPECT_TRUE(get("/").starts_with("HTTP/1.1 503 ") && get("/").ends_with("\n\r\nNo query is served\n")) << get("/");
     kill(pid, SIGHUP);
     kill(pid, SIGPIPE);
     EXPECT_TRUE(soon([&] { return hasSaid("Caught sighup 1") && hasSaid("Caught sigpipe 13"); })) << said();

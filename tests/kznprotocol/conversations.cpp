@@ -1,5 +1,6 @@
 // What clients send and what they get, byte for byte.
 
+#include "platform/observe/health.h"
 #include "tests/kznprotocol/support.h"
 
 #include <thread>
@@ -177,6 +178,21 @@ TEST_F(ListenerTest, HttpConversations)
     EXPECT_NE(half.find("{\"x\": 1}"), std::string::npos) << half;
     EXPECT_EQ(sink->failed, 1u);
     EXPECT_EQ(sink->requests, 2u);
+}
+
+TEST_F(ListenerTest, HealthChecksHearWhyToStayAway)
+{
+    serve();
+    static HealthReason first("One thing"), second("Another");
+    const std::string check = "GET / HTTP/1.0\r\n\r\n", text = "text/plain; charset=utf-8";
+    EXPECT_EQ(ask(check), reply("200 OK", text, "OK"));
+    first.set(true);
+    second.set(true);
+    EXPECT_EQ(ask(check), reply("503 Service Unavailable", text, "Another\nOne thing\n"));
+    EXPECT_EQ(ask(end), "OK"); // there it is
+    first.set(false);
+    second.set(false);
+    EXPECT_EQ(ask(check), reply("200 OK", text, "OK"));
 }
 
 TEST_F(ListenerTest, KeepAliveUpToTheLimit)
