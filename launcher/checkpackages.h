@@ -3,7 +3,6 @@
 // Whether engines can load a package map, found out before any of them tries.
 
 #include "platform/packagemap/packagemap.h"
-#include "platform/tree/xml.h"
 #include "platform/workunit/queryregistry.h"
 
 #include <cstdio>
@@ -17,12 +16,11 @@ public:
 };
 
 /// Throws what is wrong; says on the standard error what may be.
-inline void checkPackageMap(const char *file, const char *querySet, const char *id)
+inline void checkPackageMap(const IPropertyTree &tree, const char *file, const char *querySet, const char *id)
 {
-    Owned<IPropertyTree> tree(createPTreeFromXMLFile(file));
     Owned<CPackageMapOf<CheckedPackage, CheckedPackage>> map(
         new CPackageMapOf<CheckedPackage, CheckedPackage>(id, querySet, true));
-    map->load(tree.get());
+    map->load(&tree);
     if (!Owned<IPropertyTree>(getQueryRegistry(querySet, true)))
         return; // no queries yet
     StringArray all, none, warnings, errors, unmatchedQueries, unusedPackages, unmatchedFiles;

@@ -3,6 +3,7 @@
 // is missing is made.
 #include "launcher/checklibrary.h"
 #include "launcher/checkpackages.h"
+#include "launcher/fileversions.h"
 #include "launcher/servingnodes.h"
 #include "launcher/storeclient.h"
 #include "platform/loader/publish.h"
@@ -71,6 +72,15 @@ static void publish(const char *library, const char *querySet, const char *id)
     printf("%s: %s\n", queryId.c_str(), installed.text());
 }
 
+static void publishPackages(const IPropertyTree &options, const char *file, const char *querySet, const char *id)
+{
+    Owned<IPropertyTree> map(readPackageMap(file));
+    checkPackageMap(*map, file, querySet, id);
+    if (sharesAgents(options))
+        describeFiles(*map);
+    publishPackageMap(*map, querySet, id);
+}
+
 /// False: the arguments ask for nothing, or for too much.
 static bool work(const IPropertyTree &options, const std::vector<const char *> &libraries)
 {
@@ -92,9 +102,7 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
     if (hasLibraries)
         nodes.checkHeaders();
     if (packages)
-        checkPackageMap(packages, querySet.c_str(), id ? id : querySet.c_str());
-    if (packages)
-        publishPackageMap(packages, querySet.c_str(), id ? id : querySet.c_str());
+        publishPackages(options, packages, querySet.c_str(), id ? id : querySet.c_str());
     if (removed && !unpublishQuery(querySet.c_str(), removed))
         throwErrorf(MSGAUD_user, DllErrNotFound, "The query set %s has no query %s", querySet.c_str(), removed);
     for (const char *library : libraries)

@@ -26,6 +26,7 @@
 #include "platform/store/nodegroup.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
+#include "platform/udp/topology.h"
 
 #include <algorithm>
 #include <atomic>
@@ -100,6 +101,14 @@ public:
             return now.exists() && !(now == file.second) && !isCopy(file.first.c_str(), now);
         });
     }
+    /// Other files may lie there by now: their sizes and times don't tell. Nor do they for files elsewhere.
+    bool lookUnchanged() const
+    {
+        return std::all_of(found.begin(), found.end(), [](const auto &file) {
+            const FileStamp now = getFileStamp(file.first.c_str());
+            return now.modifiedNs == file.second.modifiedNs && now.size == file.second.size;
+        });
+    }
     hash64_t addHash64(hash64_t hash) const
     {
         for (const auto &[path, stamp] : found) {
@@ -112,6 +121,28 @@ public:
 private:
     std::map<std::string, FileStamp> found; // by path
 };
+
+/// How often files of a name were replaced by others that look the same. Changed by whoever reloads the node.
+class LookalikeCounts
+{
+public:
+    void add(const char *name)
+    {
+        LockScope block(lock);
+        ++counts[name];
+    }
+    unsigned get(const char *name) const
+    {
+        LockScope block(lock);
+        auto found = counts.find(name);
+        return found == counts.end() ? 0 : found->second;
+    }
+
+private:
+    mutable Mutex lock;
+    std::map<std::string, unsigned> counts GUARDED_BY(lock);
+};
+LookalikeCounts &lookalikes = *new LookalikeCounts; // files are released until the very end
 
 /// The parts that were opened for it.
 class OpenedParts
@@ -338,8 +369,12 @@ void CResolvedFile::addFile(const char *name, IFileDescriptor *descriptor, IFile
 hash64_t CResolvedFile::addHash64(hash64_t hashValue) const
 {
     hashValue = fileTimeStamp.hash64(hashValue);
-    if (localAgent && fileTimeStamp.isNull()) // else other nodes know the query by its hash, and their disks differ
+    const bool isOwnMatter = localAgent || !Owned<const ITopologyServer>(getTopology())->isShared();
+    if (isOwnMatter && fileTimeStamp.isNull()) { // else other nodes know the query by its hash, and their disks differ
         hashValue = localFiles.addHash64(hashValue);
+        if (const unsigned count = lookalikes.get(lfn.get()))
+            hashValue = rtlHash64Data(sizeof(count), &count, hashValue);
+    }
     if (fileCheckSum)
         hashValue = rtlHash64Data(sizeof(fileCheckSum), &fileCheckSum, hashValue);
     if (isSuper) { // one that lost a member may have the time that it had before
@@ -553,6 +588,8 @@ bool CResolvedFile::leaveIfReplaced(const CatalogueChanges &changes)
     if (areMembersAsInCatalogue(changes) && !localFiles.areReplaced() && !openedParts.areOutdated())
         return false;
     DBGLOG("File %s was replaced or removed", lfn.get());
+    if (localFiles.lookUnchanged())
+        lookalikes.add(lfn.get());
     isOutdated = true;
     leaveCache();
     return true;

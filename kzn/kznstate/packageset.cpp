@@ -161,7 +161,8 @@ void CQuirnPackageSetManager::reload(bool forceRetry, uint64_t change)
         addLoaded(settleFiles(loadPackageSets(*pilkHelper, numChannels, old, forceRetry)), missed, change);
         serveLoaded();
     }
-    finishReload();
+    if (allQueryPackages.isSet()) // else there is something newer to load first
+        finishReload();
 }
 
 /// Files that belong together are replaced as one. Who looks them up one after another in that moment has some of the

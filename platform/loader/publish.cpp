@@ -59,7 +59,7 @@ static Owned<IRemoteConnection> connectForUpdate(const char *parent, const char 
         querySDS().connect(path.text(), 0, StoreModeWrite | StoreModeCreate, lockTimeoutMs));
 }
 
-void publishPackageMap(const char *file, const char *querySet, const char *id)
+IPropertyTree *readPackageMap(const char *file)
 {
     StringBuffer text;
     if (!readWholeFile(file, text))
@@ -67,13 +67,18 @@ void publishPackageMap(const char *file, const char *querySet, const char *id)
     Owned<IPropertyTree> map(createPTreeFromXMLString(text.text()));
     if (strcmp(map->queryName(), "PackageMap") != 0)
         throwErrorf(MSGAUD_user, -1, "%s holds no PackageMap", file);
+    return map.detach();
+}
+
+void publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id)
+{
     {
         Owned<IRemoteConnection> stored = connectForUpdate("PackageMaps", "PackageMap", id);
         IPropertyTree &root = *stored->queryTree();
         for (IPropertyTree &old : eachMatch(root, "*"))
             root.removeChild(&old);
-        for (IPropertyTree &child : eachMatch(*map, "*"))
-            root.addChild(nullptr, linked(&child));
+        for (IPropertyTree &child : eachMatch(map, "*"))
+            root.addChild(nullptr, copyPTree(&child));
         stored->commit();
     }
     Owned<IRemoteConnection> users = connectForUpdate("PackageSets", "PackageSet", querySet);

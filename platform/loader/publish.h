@@ -2,12 +2,15 @@
 
 #include "platform/core/text.h"
 
+class IPropertyTree;
+
 /// Makes a library a query of a query set. It is installed beside itself under a name that tells its contents
 /// ("libsales-1f3a9c20.so"), because engines know a library by its name and never look whether the file changed. That
 /// name is appended. A library that is the query's already changes nothing.
 StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
                              const char *user);
 
-/// Makes the "PackageMap" of an XML file the one of that id in the cluster store, and has the engines use it for the
-/// query set.
-void publishPackageMap(const char *file, const char *querySet, const char *id);
+/// The "PackageMap" of an XML file, new reference.
+[[nodiscard]] IPropertyTree *readPackageMap(const char *file);
+/// Makes it the map of that id in the cluster store, and has the engines use it for the query set.
+void publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id);

@@ -104,6 +104,7 @@ public:
     }
     bool isServer(ServerIdentifier node) const override { return serverNodes.count(node.netAddress) != 0; }
     bool isAgent(ServerIdentifier node) const override { return delays.count(node.netAddress) != 0; }
+    bool isShared() const override { return serverNodes.size() > 1 || delays.size() > 1; }
     StringBuffer &getReport(StringBuffer &out) const override
     {
         if (frozen)

@@ -61,6 +61,7 @@ public:
     virtual ChannelInfo getChannelInfo(unsigned channel) const = 0;
     virtual bool isServer(ServerIdentifier node) const = 0;
     virtual bool isAgent(ServerIdentifier node) const = 0;
+    virtual bool isShared() const = 0; // there are other nodes
     // One element for each server and agent.
     virtual StringBuffer &getReport(StringBuffer &out) const = 0;
 };

@@ -158,7 +158,7 @@ protected:
         bool done = true;
         try {
             publishFiles(own, id);
-            publishPackageMap(packages.c_str(), "examples", "examples");
+            publishPackageMap(*Owned<IPropertyTree>(readPackageMap(packages.c_str())), "examples", "examples");
             StringBuffer installed;
             publishLibrary(installed, library.c_str(), "examples", "census", nullptr);
         } catch (IException *e) {

@@ -170,3 +170,27 @@ TEST_F(Files, ReplacedByOtherProcessesAreFoundAtTheNextFullReload)
     EXPECT_NE(find("base", "s::one").get(), old.get());
     EXPECT_NE(find("base", "s::super").get(), oldSuper.get());
 }
+
+TEST_F(Files, ReplacedByOthersThatLookTheSameMakeAnotherVersion)
+{
+    const std::string path = directory + "/rows";
+    const auto time = std::filesystem::file_time_type::clock::now();
+    auto put = [&](const char *text) {
+        std::ofstream(path + ".new") << text;
+        std::filesystem::last_write_time(path + ".new", time);
+        std::filesystem::rename(path + ".new", path);
+    };
+    put("old");
+    packages->load(Owned<IPropertyTree>(createPTreeFromXMLString(("<PackageMap><Package id='here'><File id='s::rows' "
+                                                                  "partmask='rows' directory='" +
+                                                                  directory + "'/></Package></PackageMap>")
+                                                                     .c_str()))
+                       .get());
+    const Owned<const IResolvedFile> used = find("here", "s::rows");
+    const hash64_t before = used->addHash64(0);
+    refreshResolvedFiles();
+    EXPECT_EQ(find("here", "s::rows")->addHash64(0), before);
+    put("new");
+    refreshResolvedFiles();
+    EXPECT_NE(find("here", "s::rows")->addHash64(0), before);
+}

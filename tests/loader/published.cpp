@@ -69,7 +69,7 @@ TEST_F(Published, PackageMapsReplaceThoseOfTheirName)
     const std::string file = directory + "/map.xml";
     for (const char *package : {"old", "new"}) {
         std::ofstream(file) << "<PackageMap><Package id='" << package << "'/></PackageMap>";
-        publishPackageMap(file.c_str(), "main", "it's");
+        publishPackageMap(*Owned<IPropertyTree>(readPackageMap(file.c_str())), "main", "it's");
     }
     Owned<IRemoteConnection> maps(querySDS().connect("PackageMaps", 0, StoreModeNone, 5000));
     StringBuffer text;
@@ -82,6 +82,6 @@ TEST_F(Published, PackageMapsReplaceThoseOfTheirName)
     EXPECT_STREQ(text.text(), "<PackageSets><PackageSet id=\"main\"><PackageMap id=\"it&apos;s\" querySet=\"main\"/>"
                               "</PackageSet></PackageSets>");
     std::ofstream(file) << "<Other/>";
-    EXPECT_THAT(errorOf([&] { publishPackageMap(file.c_str(), "main", "it's"); }),
+    EXPECT_THAT(errorOf([&] { Owned<IPropertyTree>(readPackageMap(file.c_str())); }),
                 testing::HasSubstr("holds no PackageMap"));
 }

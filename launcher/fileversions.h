@@ -1,0 +1,52 @@
+#pragma once
+
+// The nodes of a cluster see different disks, and replace their files at different moments. What they have in common is
+// the package map: with the size and time of each part in it, all of them read the same files, or none.
+
+#include "platform/core/clock.h"
+#include "platform/core/error.h"
+#include "platform/loader/dllserver.h"
+#include "platform/store/filedesc.h"
+#include "platform/tree/tree.h"
+
+/// Whether the configuration has agents that answer for other nodes.
+inline bool sharesAgents(const IPropertyTree &options)
+{
+    unsigned nodes = 0;
+    for ([[maybe_unused]] const IPropertyTree &node : eachMatch(options, "QuirnServerProcess"))
+        ++nodes;
+    return nodes > 1 && !options.readBool("@localAgent");
+}
+
+/// What the map does not say of a part is looked up on this machine.
+inline void describePart(IPartDescriptor &part, const char *fileId)
+{
+    IPropertyTree &known = part.queryProperties();
+    const char *size = part.queryFile().isCompressed() ? "@compressedSize" : "@size";
+    if (known.queryAttribute(size) && known.queryAttribute("@modified"))
+        return;
+    StringBuffer path, time;
+    Owned<IFile> file(createFileObject(part.getLocalPath(path, 0).text()));
+    CDateTime modified;
+    if (!file->exists() || !file->getModified(modified))
+        throwErrorf(MSGAUD_user, DllErrNotFound,
+                    "The map does not say which version of %s the nodes read, and part %u is not on this machine (%s). "
+                    "Publish the map where all parts are, or write into its File: <Part num=\"%u\" size=\"BYTES\" "
+                    "modified=\"YYYY-MM-DDTHH:MM:SS\"/>, the time in UTC",
+                    fileId, part.queryNumber() + 1, path.text(), part.queryNumber() + 1);
+    if (!known.queryAttribute(size))
+        known.writeInt64(size, int64_t(file->size()));
+    if (!known.queryAttribute("@modified"))
+        known.setAttribute("@modified", modified.getText(time).text());
+}
+
+/// Completes the map, or throws what has to be written into it.
+inline void describeFiles(IPropertyTree &packageMap)
+{
+    for (IPropertyTree &file : eachMatch(packageMap, "//File")) {
+        const char *id = file.queryAttribute("@id");
+        Owned<IFileDescriptor> parts(createFileDescriptor(linked(&file)));
+        for (unsigned i = 0; i < parts->countParts(); ++i)
+            describePart(*parts->queryPartAt(i), id ? id : "a file");
+    }
+}
