@@ -2,6 +2,8 @@
 #include "platform/core/hash.h"
 #include "platform/io/crypt.h"
 #include "platform/rowmem/blocks.h"
+#include <algorithm>
+#include <atomic>
 #include <ctime>
 
 static_assert(sealOverhead == aesOverhead);
@@ -66,9 +68,13 @@ void sealDatagram(const DatagramHead &head, const void *content, size_t length, 
 
 uint64_t createSession()
 {
+    static std::atomic<uint64_t> last{0};
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
-    uint32_t random;
-    secureRandom(sizeof(random), &random);
-    return (uint64_t(now.tv_sec) * 1000 + uint64_t(now.tv_nsec) / 1000000) << 22 | (random & 0x3fffff);
+    const uint64_t ms = uint64_t(now.tv_sec) * 1000 + uint64_t(now.tv_nsec) / 1000000;
+    uint64_t before = last, next;
+    do
+        next = std::max(ms, before + 1);
+    while (!last.compare_exchange_weak(before, next));
+    return next << 22;
 }

@@ -27,7 +27,9 @@ enum DatagramFlags : uint16_t
     senderBlocked = 1, // it has more, and may not send it
     lateQuestion = 2,  // asked after a silence: whatever was sent before has arrived or is lost
     outOfBand = 4,
-    sentAgain = 8
+    sentAgain = 8,
+    unheard = 16,  // a question of a sender who has asked several times: what the receiver knows of him may be wrong
+    addressed = 32 // the head says whom it is for
 };
 
 struct DatagramHead
@@ -36,17 +38,35 @@ struct DatagramHead
     DatagramKind kind = DatagramKind::part;
     uint16_t flags = 0;
     ServerIdentifier node; // who sends it
-    uint64_t session = 0;  // a life of that node's manager; later ones are greater
+    uint64_t session = 0;  // a life of that node's manager, on this link; later ones are greater
     uint32_t sendNo = 0;   // counts transmissions of parts, also repeated ones
     uint32_t waiting = 0;  // parts that wait to be sent
-    uint32_t seq = 0;
-    uint32_t oldest = 0;  // nothing below is sent any more
-    uint32_t ruid = 0;    // whose reply it is
-    uint32_t message = 0; // numbers the replies of a session
+    uint32_t seq = 0;      // of a question: of the next part that is new
+    uint32_t oldest = 0;   // nothing below is sent any more
+    uint32_t ruid = 0;     // whose reply it is
+    uint32_t message = 0;  // numbers the replies of a session
     uint32_t part = 0, parts = 1;
     uint16_t headerLength = 0; // of the whole reply, as is the next but one
     uint16_t padding = 0;      // bytes behind the content
     uint32_t metaLength = 0;
+
+    /// Begins a datagram of that life of the node, for one other node: recorded and sent to a third, it says nothing.
+    /// The receiver's address stands in bits that earlier versions of this system pass over, so that they understand
+    /// it: the lowest ones of the session, which only its time puts in order, and the highest ones of the flags.
+    void address(uint64_t life, ServerIdentifier to)
+    {
+        session = (life & ~addressInSession) | (to.netAddress & addressInSession);
+        flags = uint16_t(addressed | to.netAddress >> 22 << 6);
+    }
+    /// Those of earlier versions are for whoever gets them.
+    bool isFor(ServerIdentifier receiver) const
+    {
+        return !(flags & addressed) ||
+               (session & addressInSession) + (uint32_t(flags) >> 6 << 22) == receiver.netAddress;
+    }
+
+private:
+    static constexpr uint64_t addressInSession = (1 << 22) - 1;
 };
 static_assert(sizeof(DatagramHead) == 56);
 
@@ -95,7 +115,7 @@ void sealDatagram(const DatagramHead &head, const void *content, size_t length, 
 /// A sendNo this far behind the highest one seen, or further, was lost: datagrams overtake each other by less.
 inline uint32_t provenBehind() { return udpAssumeSequential ? 0 : 3; }
 
-/// Of this process's life, for a manager that starts now.
+/// A life of a manager that starts now: the time, above the bits for addresses.
 uint64_t createSession();
 
 /// Which life of a peer counts.

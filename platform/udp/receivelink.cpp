@@ -10,9 +10,14 @@ bool ReceiveLink::note(const DatagramHead &head, unsigned now)
         restart(head);
         break;
     case PeerSession::present:
+        if (contradicts(head, now))
+            restart(head);
         break;
     }
-    highest = later(highest, head.sendNo);
+    if (distance(highest, head.sendNo) > 0) {
+        highest = head.sendNo;
+        risen = now;
+    }
     waiting = head.waiting;
     usual = std::max(waiting, usual);
     if (distance(base, head.oldest) > 0)
@@ -22,7 +27,16 @@ bool ReceiveLink::note(const DatagramHead &head, unsigned now)
     return true;
 }
 
-/// The sender is new, or this receiver is.
+/// The sender asks in vain, and has never sent what is known here. Who else told it does not matter. A question that
+/// was merely overtaken by parts comes soon after them.
+bool ReceiveLink::contradicts(const DatagramHead &question, unsigned now) const
+{
+    constexpr unsigned longestWay = 500; // ms
+    return question.flags & unheard && now - risen >= longestWay &&
+           (distance(question.seq, base) > 0 || distance(question.sendNo, highest) > 0);
+}
+
+/// The sender is new, or this receiver is, or they do not understand each other.
 void ReceiveLink::restart(const DatagramHead &head)
 {
     base = head.oldest;

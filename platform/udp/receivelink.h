@@ -43,6 +43,7 @@ public:
     bool permitScheduled = false;
 
 private:
+    bool contradicts(const DatagramHead &question, unsigned now) const;
     void restart(const DatagramHead &head);
     void advance(uint32_t to);
 
@@ -51,6 +52,7 @@ private:
     std::bitset<linkWindow> marked; // by seq % linkWindow
     unsigned ahead = 0;             // marked ones
     uint32_t highest = 0;           // sendNo
+    unsigned risen = 0;             // msTick, when that last rose
     uint32_t settled = 0;
     uint32_t limit = 0;
     uint32_t permits = 0;

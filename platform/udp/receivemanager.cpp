@@ -119,6 +119,7 @@ private:
     {
         Datagram datagram;
         if (!readDatagram(bytes.data(), bytes.size(), key, opened, datagram) || datagram.head.node != from ||
+            !datagram.head.isFor(myNode) ||
             (datagram.head.kind != DatagramKind::part && datagram.head.kind != DatagramKind::question))
             return refuse(from);
         ReceiveLink *link = links.find(from);
@@ -182,7 +183,7 @@ private:
         DatagramHead head;
         head.kind = DatagramKind::permit;
         head.node = myNode;
-        head.session = session;
+        head.address(session, link.node);
         sealed.clear();
         sealDatagram(head, &permit, sizeof(permit), key, sealed);
         iovec datagram{const_cast<byte *>(sealed.toByteArray()), sealed.length()};

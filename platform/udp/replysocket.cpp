@@ -51,10 +51,11 @@ std::vector<Message> splitReplies(const Datagram &datagram, quirnmem::DataBlock 
 
 // ---- Replies that go together --------------------------------------------------------------------------------------
 
-ShortReplies::ShortReplies(ServerIdentifier node, ruid_t ruid)
+ShortReplies::ShortReplies(ServerIdentifier node, ServerIdentifier receiver, ruid_t ruid)
 {
     head.kind = DatagramKind::replies;
     head.node = node;
+    head.address(0, receiver);
     head.ruid = ruid;
 }
 
@@ -118,7 +119,7 @@ std::vector<Message> ReplySocket::receive(ruid_t ruid, unsigned ms)
     Datagram datagram;
     if (!read(ms, length, from) || length > quirnmem::DataBlock::dataSize() ||
         !readDatagram(block->data(), length, key, opened, datagram) || datagram.head.kind != DatagramKind::replies ||
-        datagram.head.node != from || !isInCluster(from))
+        datagram.head.node != from || !datagram.head.isFor(myNode) || !isInCluster(from))
         return {};
     dataPacketsReceived.fetch_add(1, std::memory_order_relaxed);
     if (datagram.head.ruid != ruid) {

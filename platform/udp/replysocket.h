@@ -63,7 +63,7 @@ private:
 class ShortReplies
 {
 public:
-    explicit ShortReplies(ServerIdentifier node, ruid_t ruid);
+    ShortReplies(ServerIdentifier node, ServerIdentifier receiver, ruid_t ruid);
 
     void add(const byte *content, size_t length, size_t headerLength, size_t metaLength);
     bool send(IUdpSocket &from, const SocketEndpoint &to, const MemoryBuffer *key) const; // false: it could not

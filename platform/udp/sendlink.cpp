@@ -241,7 +241,7 @@ DatagramHead SendLink::makeHead() const
 {
     DatagramHead head;
     head.node = context->node;
-    head.session = context->session;
+    head.address(context->session, to);
     head.waiting = waiting + lost;
     head.oldest = base;
     return head;
@@ -256,7 +256,7 @@ void SendLink::transmit(uint32_t seq, Batch &batch)
     asked = head.waiting && (!maySend() || (!lost && !hasPlace()));
     if (asked)
         askedWith = slot.sendNo;
-    head.flags =
+    head.flags |=
         uint16_t((asked ? senderBlocked : 0) | (reply.queue ? 0 : outOfBand) | (slot.repeated ? sentAgain : 0));
     head.sendNo = slot.sendNo;
     head.seq = seq;
@@ -274,8 +274,9 @@ void SendLink::ask(unsigned flags)
     asked = true;
     DatagramHead head = makeHead();
     head.kind = DatagramKind::question;
-    head.flags = uint16_t(flags);
+    head.flags |= uint16_t(flags);
     head.sendNo = sendNo - 1;
+    head.seq = next;
     MemoryBuffer sealed;
     sealDatagram(head, nullptr, 0, context->key, sealed);
     iovec datagram{const_cast<byte *>(sealed.toByteArray()), sealed.length()};
@@ -302,8 +303,14 @@ void SendLink::tick()
         DBGLOG("No permit from %s for %u ms", to.getText(text).text(), now - heard);
     }
     quiet = now;
-    patience = std::min(2 * patience, 8 * udpRequestTimeout);
-    ask(lateQuestion | senderBlocked);
+    unsigned flags = lateQuestion | senderBlocked;
+    if (const unsigned most = 8 * udpRequestTimeout; patience < most) {
+        patience = std::min(2 * patience, most);
+    } else { // whatever either side has got wrong: the next permit counts, and is about what is true here
+        peer = PeerSession();
+        flags |= unheard;
+    }
+    ask(flags);
 }
 
 // ---- Permits ---------------------------------------------------------------------------------------------------
@@ -312,7 +319,7 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
 {
     const Permit permit = datagram.getPermit();
     LockScope block(lock);
-    if (permit.session != context->session)
+    if (permit.session != makeHead().session)
         return;
     const auto judgement = peer.judge(datagram.head.session, now);
     if (judgement == PeerSession::over || distance(next, permit.base) > 0 ||

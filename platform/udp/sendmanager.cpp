@@ -88,7 +88,7 @@ private:
         if (parts.size() != 1 || before + ShortReplies::spaceFor(parts.front().length) > partSize)
             return false;
         const OutgoingPart &own = parts.front();
-        ShortReplies replies(to.queryNode(), reply->ruid);
+        ShortReplies replies(to.queryNode(), to.queryReceiver(), reply->ruid);
         if (before)
             replies.add(first.toByteArray(), first.length(), headerLength, 0);
         replies.add(own.block->data() + sizeof(DatagramHead), own.length, reply->headerLength, reply->metaLength);
@@ -264,7 +264,7 @@ private:
     {
         Datagram datagram;
         if (!readDatagram(bytes.data(), bytes.size(), context->key, opened, datagram) || datagram.head.node != from ||
-            datagram.head.kind != DatagramKind::permit)
+            !datagram.head.isFor(context->node) || datagram.head.kind != DatagramKind::permit)
             return;
         if (auto link = findLink(from)) {
             flowPermitsReceived.fetch_add(1, std::memory_order_relaxed);

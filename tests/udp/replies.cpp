@@ -350,6 +350,70 @@ TEST_F(Replies, FromStrangersAreDropped)
     EXPECT_EQ(firstRow(*collator, 50), "nothing");
 }
 
+/// Sends datagrams in the name of others, as whoever reaches the ports can without encryption.
+class Forger
+{
+public:
+    Forger(ServerIdentifier node, uint16_t port = 0) : own(node.getIpAddress()), socket(createUdpSocket(port, &own)) {}
+    /// What the sender has sent to this node.
+    DatagramHead record()
+    {
+        byte bytes[2000];
+        DatagramHead head;
+        socket->read(sizeof(head), sizeof(bytes), bytes, 20000);
+        memcpy(&head, bytes, sizeof(head));
+        return head;
+    }
+    void send(const DatagramHead &head, const void *content, size_t length, ServerIdentifier to, uint16_t port)
+    {
+        MemoryBuffer datagram;
+        sealDatagram(head, content, length, nullptr, datagram);
+        socket->write({to.getIpAddress(), port}, datagram.length(), datagram.toByteArray(), &own);
+    }
+
+private:
+    const IpAddress own;
+    const Owned<IUdpSocket> socket;
+};
+
+TEST_F(Replies, ComeAgainAfterAnythingThatTheirSenderHasNotSentThere)
+{
+    Owned<IMessageCollator> collator = collate(5);
+    sendRow(5, "first");
+    EXPECT_EQ(firstRow(*collator), "first");
+
+    const ServerIdentifier other = nodeAt(3);
+    Forger third(other, dataPort), asAgent(agent), asServer(server);
+    Owned<IMessagePacker> reply(sender->openPacker(5, 8, "", 0, other, 2));
+    put(*reply, "for another node");
+    reply->flush();
+    DatagramHead head = third.record();
+    head.seq = head.oldest = head.sendNo = 5000;
+    asAgent.send(head, "\4\0\0\0lost", 8, server, dataPort);
+    sendRow(5, "second");
+    EXPECT_EQ(firstRow(*collator), "second");
+
+    while (sender->isQueued(7, server)) // else it comes twice
+        usleep(1000);
+    head.address(head.session, server);
+    asAgent.send(head, "\4\0\0\0lost", 8, server, dataPort);
+    EXPECT_EQ(firstRow(*collator), "lost"); // now the receiver knows of parts that were never sent
+    const std::string row = makeRow(3, 50000);
+    sendRow(5, row);
+    EXPECT_TRUE(firstRow(*collator) == row);
+
+    Permit permit;
+    permit.session = head.session;
+    permit.number = 1 << 30;
+    DatagramHead later;
+    later.kind = DatagramKind::permit;
+    later.node = server;
+    later.address(createSession() + (uint64_t(1) << 40), agent);
+    asServer.send(later, &permit, sizeof(permit), agent, permitPort);
+    sendRow(5, row);
+    EXPECT_TRUE(firstRow(*collator) == row);
+}
+
 struct PacketKey
 {
     PacketKey()
