@@ -115,6 +115,17 @@ unsigned QuirnPacketHeader::findMySubChannel() const
     throwUnexpected("mySubChannel");
 }
 
+unsigned getSilenceLimit(uint32_t activityId)
+{
+    switch (activityId & QUIRN_PRIORITY_MASK) {
+    case QUIRN_HIGH_PRIORITY:
+        return highTimeout;
+    case QUIRN_SLA_PRIORITY:
+        return slaTimeout;
+    }
+    return lowTimeout;
+}
+
 static const char *specialName(unsigned id)
 {
     switch (id) {

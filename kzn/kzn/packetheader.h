@@ -87,6 +87,9 @@ private:
 };
 static_assert(sizeof(QuirnPacketHeader) == 64);
 
+/// For how many ms the agents of a request with these priority bits may say nothing.
+unsigned getSilenceLimit(uint32_t activityId);
+
 /// For tables of requests by what names them.
 struct RequestHash
 {

@@ -56,6 +56,9 @@ static bool isForThisNode(const QuirnPacketHeader &header)
                        [](const ServerIdentifier &agent) { return agent.isMe(); });
 }
 
+/// Most requests are answered by then. In ms.
+static unsigned acknowledgeAfter() { return std::max(packetAcknowledgeTimeout / 10, 1u); }
+
 /// How long to leave a request to the agents ahead, in ms.
 static unsigned delayFor(const QuirnPacketHeader &header, unsigned mySubChannel)
 {
@@ -383,8 +386,7 @@ void QuirnSocketQueueManager::processRequest(MemoryBuffer &message, const Socket
         if (retries) // the server has waited long enough
             acknowledge(header, mySubChannel);
         else
-            unacknowledged.push_back(
-                {Linked(packet.get()), header, mySubChannel, msTick() + packetAcknowledgeTimeout / 10});
+            unacknowledged.push_back({Linked(packet.get()), header, mySubChannel, msTick() + acknowledgeAfter()});
     }
     if (header.isSpecial())
         return queue.enqueue(packet.detach(), 0);
@@ -417,12 +419,22 @@ void QuirnSocketQueueManager::acknowledge(const QuirnPacketHeader &header, unsig
     reply->flush();
 }
 
+bool QuirnSocketQueueManager::isHeldBack(const QuirnPacketHeader &header, unsigned mySubChannel)
+{
+    return mySubChannel && delayed.queryQueue(header.channel, mySubChannel).find(header);
+}
+
 void QuirnSocketQueueManager::acknowledgeDue()
 {
     while (!unacknowledged.empty() && int(unacknowledged.front().due - msTick()) <= 0) {
         const Unacknowledged next = std::move(unacknowledged.front());
         unacknowledged.pop_front();
-        if (next.request->IsShared()) // else it is over
+        if (!next.request->IsShared()) // it is over
+            continue;
+        // What it may yet leave to another agent, whose reply may get lost, it does not answer for
+        if (isHeldBack(next.header, next.mySubChannel))
+            unacknowledged.push_back({next.request, next.header, next.mySubChannel, msTick() + acknowledgeAfter()});
+        else
             acknowledge(next.header, next.mySubChannel);
     }
 }
@@ -461,15 +473,15 @@ bool QuirnSocketQueueManager::isServed(const QuirnPacketHeader &header, bool isR
                                        QuirnQueue &queue)
 {
     bool isRunning = false;
-    unsigned earlier = 0;
+    bool isStuck = false;
     forEachWorker(queue, [&](CQuirnWorker &worker) {
-        isRunning = worker.noteRepeated(header, isRetry, earlier);
+        isRunning = worker.noteRepeated(header, isRetry, isStuck);
         return !isRunning;
     });
     if (!isRunning && !(checkCompleted && replyPending(header)))
         return false;
-    // An agent that is asked again and again may be stuck: then the others shall have it, too
-    if (isRetry && !earlier)
+    // Then the others shall have it, too
+    if (isRetry && !isStuck)
         sendIbyti(header, logctx, mySubChannel);
     if (doTrace(traceQuirnPackets, traceMax))
         logctx.CTXLOG("Ignored retry on subchannel %u for %s activity %s", mySubChannel,

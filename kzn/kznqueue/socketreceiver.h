@@ -22,7 +22,7 @@
 ///
 ///   - an agent recognises what it holds already, in any state, and acknowledges it again;
 ///   - most are answered at once, and the reply is all that the server needs to hear: only what takes longer is
-///     acknowledged;
+///     acknowledged, and not while it is held back;
 ///   - a notice may come before its request and is kept for a while;
 ///   - an agent that has failed is marked in the request: nobody waits for it, and notices that it sent before are
 ///   void.
@@ -70,6 +70,7 @@ private:
     bool isHeldHere(const QuirnPacketHeader &header, unsigned mySubChannel, QuirnQueue &queue) NEEDS_LOCK(crit);
     bool isServed(const QuirnPacketHeader &header, bool isRetry, unsigned mySubChannel, QuirnQueue &queue);
     void acknowledge(const QuirnPacketHeader &header, unsigned mySubChannel);
+    bool isHeldBack(const QuirnPacketHeader &header, unsigned mySubChannel) NEEDS_LOCK(crit);
     void acknowledgeDue() NEEDS_LOCK(crit);
     unsigned msToNext() const NEEDS_LOCK(crit);
     void releaseDelayed() NEEDS_LOCK(crit);

@@ -355,13 +355,16 @@ CQuirnWorker::Abort CQuirnWorker::abort(const QuirnPacketHeader &header, const A
     return Abort::running;
 }
 
-bool CQuirnWorker::noteRepeated(const QuirnPacketHeader &header, bool byServer, unsigned &earlier)
+bool CQuirnWorker::noteRepeated(const QuirnPacketHeader &header, bool byServer, bool &isStuck)
 {
     LockScope block(actCrit);
     if (!packetHeader.matchPacket(header))
         return false;
-    earlier = retries;
-    retries += byServer;
+    const unsigned now = msTick();
+    if (byServer && !retries++)
+        firstRetry = now;
+    else
+        isStuck = retries && now - firstRetry >= getSilenceLimit(header.activityId);
     packetHeader.noteFailures(header);
     return true;
 }

@@ -50,8 +50,8 @@ public:
     /// its activity has started.
     using AbortTest = std::function<bool(const QuirnPacketHeader &served, bool runs)>;
     Abort abort(const QuirnPacketHeader &header, const AbortTest &mayAbort);
-    /// For a request that came again: true when it is served here. `earlier`: how often the server had repeated it.
-    bool noteRepeated(const QuirnPacketHeader &header, bool byServer, unsigned &earlier);
+    /// For a request that came again: true when it is served here. `isStuck`: its server has long been asking for it.
+    bool noteRepeated(const QuirnPacketHeader &header, bool byServer, bool &isStuck);
     /// The request will be served once more elsewhere: no reply, whatever comes of it here.
     void disown() { disowned = true; }
     bool isDisowned() const { return disowned; }
@@ -79,11 +79,12 @@ private:
     QuirnQueue *queue = nullptr; // null: not a thread of one
     AgentContextLogger logctx;
 
-    mutable CriticalSection actCrit; // changes of the next four
+    mutable CriticalSection actCrit; // changes of the next five
     QuirnPacketHeader packetHeader;  // what names the request; without one its uid is nobody's
     Owned<IQuirnQueryPacket> packet;
     Owned<IQuirnAgentActivity> activity; // while it runs
     unsigned retries = 0;                // of the server, while it was served
+    unsigned firstRetry = 0;             // msTick
 
     std::atomic<bool> stopped{false};
     std::atomic<bool> abortLaunch{false}; // the request in hand must not be started

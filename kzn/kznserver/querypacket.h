@@ -42,9 +42,10 @@ public:
     bool hasSlot = false; // of its channel's flow control
 
     // Of a packet that was sent
-    unsigned lastSign = 0; // msTick of the last sign of life of an agent that has it
-    unsigned resends = 0;  // since then
-    uint16_t retries = 0;  // the packet's retry word, with what was heard of its agents since it was sent
+    unsigned lastSign = 0;   // msTick of the last sign of life of an agent that has it
+    unsigned patience = 500; // ms from then until the agents are asked whether they still have it
+    unsigned resends = 0;    // since then
+    uint16_t retries = 0;    // the packet's retry word, with what was heard of its agents since it was sent
 
 private:
     unsigned lastDebugSequence = 0;

@@ -16,6 +16,8 @@
 //
 // Requests, and what agents hear of them, are single datagrams that may be lost. The reader sends again what nobody
 // acknowledges, and what was acknowledged and then fell silent; it takes the first reply to a request and drops others.
+// Who has acknowledged may have died since, or left the request to another agent whose short reply was lost. So it is
+// asked again soon, and then more and more rarely: whoever still has the request acknowledges it again.
 // Silence alone never makes an agent a failed one: that is who reported an error, and it is not asked again.
 
 namespace {
@@ -87,13 +89,7 @@ const QuirnPacketHeader &readHeader(const IMessageResult &reply)
 
 unsigned CRemoteResultAdaptor::querySilenceLimit() const
 {
-    switch (ctx->queryOptions().dynPriority) {
-    case HighPriority:
-        return highTimeout;
-    case SLAPriority:
-        return slaTimeout;
-    }
-    return lowTimeout;
+    return getSilenceLimit(getPriorityMask(ctx->queryOptions().dynPriority));
 }
 
 /// Returns when one request has got its rows. Everything else that arrives is dealt with meanwhile.
@@ -380,9 +376,12 @@ void CRemoteResultAdaptor::retryPending(unsigned silenceLimit)
         if (!record->isWaiting())
             continue;
         if (acknowledgeAllRequests) {
-            if (record->packet->isAcknowledged() && now - record->lastSign >= silenceLimit) {
-                record->packet->clearAcknowledged(); // who has it may be gone
+            const bool mayBeLost = !record->packet->queryHeader().staysInProcess();
+            const unsigned patience = mayBeLost ? std::min(record->patience, silenceLimit) : silenceLimit;
+            if (record->packet->isAcknowledged() && now - record->lastSign >= patience) {
+                record->packet->clearAcknowledged();
                 record->lastSign = now;
+                record->patience = 2 * patience;
             }
             if (!record->packet->resendNeeded(now))
                 continue;

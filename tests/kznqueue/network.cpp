@@ -257,7 +257,7 @@ TEST_F(Network, TheSecondAgentWaitsForTheFirst)
     EXPECT_EQ(answer(request, 2 * delay), "none");
     const uint64_t start = nsTick();
     send(left);
-    EXPECT_EQ(replies(request, 2), "alive rows ");
+    EXPECT_EQ(answer(request), "rows "); // not acknowledged while it may still leave it to the other one
     EXPECT_GE(nsTick() - start, (delay - 1) * 1000000u);
     EXPECT_EQ(getIbytiDelay(other), delay / 2);
     sendNotice(left, 1);
@@ -291,10 +291,14 @@ TEST_F(Network, ARepeatedRequestRunsOnce)
     EXPECT_TRUE(begun.wait(5000));
     EXPECT_THAT(received(), HasSubstr("IBYTI"));
     send(first); // the network repeats it
-    send(again); // the server does
-    EXPECT_THAT(received(), HasSubstr("IBYTI"));
+    lowTimeout = 10000;
+    for (int i = 0; i < 2; ++i) {
+        send(again); // the server does
+        EXPECT_THAT(received(), HasSubstr("IBYTI"));
+    }
+    lowTimeout = 0;
     send(again);
-    EXPECT_EQ(replies(request, 3), "alive alive alive ");
+    EXPECT_EQ(replies(request, 4), "alive alive alive alive ");
     EXPECT_EQ(received(20), ""); // this agent may be stuck
     goOn.signal();
     EXPECT_EQ(replies(request, 1), "rows ");
@@ -315,7 +319,7 @@ TEST_F(Network, AChannelsSecondReplyIsNotTakenForAnothers)
         peer->read(sizeof(QuirnPacketHeader), sizeof(packets[i]), packets[i], 5000, &from);
     }
     for (unsigned i : {0, 0, 0, 1}) {
-        ShortReplies reply(other, request.replies->queryRUID());
+        ShortReplies reply(other, me, request.replies->queryRUID());
         reply.add(packets[i], sizeof(QuirnPacketHeader), sizeof(QuirnPacketHeader), 0);
         EXPECT_TRUE(reply.send(*peer, from, nullptr));
     }

@@ -261,7 +261,8 @@ TEST(RemoteRows, AreFoundBySeeks)
 
 // ---- Lost requests -----------------------------------------------------------------------------------------------
 
-/// A transport between nodes, whose datagrams get lost: requests, and what agents acknowledge.
+/// A transport between nodes, whose datagrams get lost: requests, and what agents acknowledge. An agent may also have
+/// left a request to another one whose reply is lost.
 class LossyQueue final : public PlainTransport
 {
 public:
@@ -301,6 +302,8 @@ public:
         header.subChannels[0] = myNode;
         if (!isLost() && header.channel)
             Owned<IMessagePacker>(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, 0), true, logctx))->flush();
+        if (isLost())
+            return;
         before->sendPacket(received.get(), logctx);
     }
     IMessagePacker *createOutputStream(const QuirnPacketHeader &header, bool outOfBand,
@@ -324,6 +327,16 @@ TEST(LostRequests, AreSentAgain)
     LossyQueue queue([&] { return random() % 3 == 0; });
     EXPECT_EQ(readRemotely<Reader>(), "1; 5; 9; 13; 17; 2; 6; 10; 14; 18; 3; 7; 11; 15; 19; 4; 8; 12; 16; 20");
     EXPECT_EQ(readRemotely<Merging>(), listIds(1, 20));
+}
+
+TEST(LostRequests, AreSoonSentAgainThoughTheyWereAcknowledged)
+{
+    LocalAgents agents(countInThrees, 1);
+    LossyQueue queue([datagrams = 0]() mutable { return ++datagrams == 3; });
+    lowTimeout = 60000;
+    const ElapsedTimer timer;
+    EXPECT_EQ(readRemotely<Reader>(), listIds(1, 20));
+    EXPECT_LT(timer.elapsedMs(), 20000u);
 }
 
 TEST(LostRequests, EndTheQueryWhenNobodyAnswers)
