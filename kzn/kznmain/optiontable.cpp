@@ -519,7 +519,7 @@ const std::vector<OptionGroup> optionTable = {
           }),
           "Milliseconds after which a low-priority query goes to the background. 0: never"},
          {"@lowTimeout", none, Int, 10000, any, to(lowTimeout),
-          "Milliseconds without a sign of an agent after which a low-priority request is repeated"},
+          "Milliseconds that all agents may be silent about a low-priority request before it fails"},
          {"@highTimeout", none, Int, 2000, any, to(highTimeout), "At high priority"},
          {"@slaTimeout", none, Int, 2000, any, to(slaTimeout), "At SLA priority"},
          {"@perChannelFlowLimit", none, Int, 10, within<1, mostQueued>, to(perChannelFlowLimit),

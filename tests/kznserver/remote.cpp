@@ -261,8 +261,7 @@ TEST(RemoteRows, AreFoundBySeeks)
 
 // ---- Lost requests -----------------------------------------------------------------------------------------------
 
-/// A transport between nodes, whose datagrams get lost: requests, and what agents acknowledge. An agent may also have
-/// left a request to another one whose reply is lost.
+/// A transport between nodes, whose datagrams get lost: requests, and what agents acknowledge.
 class LossyQueue final : public PlainTransport
 {
 public:
@@ -281,7 +280,7 @@ public:
     }
     ~LossyQueue() override
     {
-        QOQ = before; // for threads that still run
+        QOQ = before;                       // for threads that still run
         for (auto &[packet, header] : sent) // others may still read it
             EXPECT_EQ(memcmp(&packet->queryHeader(), &header, sizeof(header)), 0) << "changed after it was sent";
         lowTimeout = 10000;
@@ -302,8 +301,10 @@ public:
         header.subChannels[0] = myNode;
         if (!isLost() && header.channel)
             Owned<IMessagePacker>(createOutputStream(QuirnPacketHeader(header, QUIRN_ALIVE, 0), true, logctx))->flush();
-        if (isLost())
+        if (left) {
+            left--;
             return;
+        }
         before->sendPacket(received.get(), logctx);
     }
     IMessagePacker *createOutputStream(const QuirnPacketHeader &header, bool outOfBand,
@@ -314,6 +315,8 @@ public:
     bool replyPending(const QuirnPacketHeader &) override { return true; }
     bool abortCompleted(const QuirnPacketHeader &) override { return false; }
     IReceiveManager *queryReceiveManager() override { return before->queryReceiveManager(); }
+
+    unsigned left = 0; // so many requests that are acknowledged go to another agent, whose reply is lost
 
 private:
     const std::function<bool()> isLost;
@@ -332,7 +335,8 @@ TEST(LostRequests, AreSentAgain)
 TEST(LostRequests, AreSoonSentAgainThoughTheyWereAcknowledged)
 {
     LocalAgents agents(countInThrees, 1);
-    LossyQueue queue([datagrams = 0]() mutable { return ++datagrams == 3; });
+    LossyQueue queue([] { return false; });
+    queue.left = 2;
     lowTimeout = 60000;
     const ElapsedTimer timer;
     EXPECT_EQ(readRemotely<Reader>(), listIds(1, 20));
