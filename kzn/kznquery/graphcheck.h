@@ -1,11 +1,14 @@
 #pragma once
 
 #include "platform/core/containers.h"
+#include "platform/runtime/helperbase.h"
 
 class ActivityArray;
 class IConstWorkUnit;
 struct IOxtProcess;
 
+/// The first helper of an activity. Refuses one of another kind, and formats that do not go with what it does.
+IHVundArg *createFirstHelper(HelperFactory, unsigned activityId, VundActivityKind);
 /// Refuses a graph that could not run: an activity without an input that it reads, one that waits for itself, an output
 /// with two readers, rows without a format. Child queries included.
 void checkGraph(const ActivityArray &activities);

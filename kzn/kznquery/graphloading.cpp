@@ -6,6 +6,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznplan/dispatch.h"
 #include "kzn/kznplan/serverfactory.h"
+#include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kznserver/activities.h"
 
@@ -122,9 +123,7 @@ HelperFactory CQueryFactory::findHelper(unsigned activityId, VundActivityKind ki
     HelperFactory make = dll->getFactory(name.append(activityId).text());
     if (!make)
         throwErrorf(errorInternal, "Internal error: helper function %s not exported", name.text());
-    Owned<IHVundArg> helper(make());
-    if (!helper || !helperServesKind(*helper, kind))
-        rtlThrowWrongHelper(activityId, kind);
+    createFirstHelper(make, activityId, kind)->Release();
     return make;
 }
 

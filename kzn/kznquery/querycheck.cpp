@@ -99,6 +99,23 @@ private:
 
 } // namespace
 
+IHVundArg *createFirstHelper(HelperFactory create, unsigned activityId, VundActivityKind kind)
+{
+    Owned<IHVundArg> helper;
+    try {
+        helper.take(create());
+        if (helper)
+            helper->checkWhenLoaded();
+    } catch (IException *e) {
+        const Owned<IException> refused(e);
+        StringBuffer reason;
+        throwErrorf(e->errorAudience(), e->errorCode(), "Activity %u: %s", activityId, e->errorMessage(reason).text());
+    }
+    if (!helper || !helperServesKind(*helper, kind))
+        rtlThrowWrongHelper(activityId, kind);
+    return helper.detach();
+}
+
 void settleOrder(ActivityArray &graph)
 {
     std::multiset<int> written;

@@ -10,6 +10,8 @@
 #include "platform/runtime/runtime.h"
 
 #include <algorithm>
+#include <charconv>
+#include <optional>
 
 // A helper with values of the request: `fromRequest("name", name)` in its constructor has the member `name` filled at
 // each start. Reads of files and indexes run on agents, too, which do not know the request: these values go with them.
@@ -41,6 +43,10 @@ private:
     std::vector<RequestMember> values_;
 };
 
+// Whether a query left the transform of a short form as it is. Then the output has no fields but those of its rows.
+template <class Short, class T>
+concept hasTransformOf = std::is_same_v<decltype(&T::transform), decltype(&Short::transform)>;
+
 // ---- Reading -----------------------------------------------------------------------------------------------------
 
 // What a read looks for, by the names of the stored fields. Conditions on the leading fields of an index are fast.
@@ -57,18 +63,19 @@ public:
                 filters.emplace_back(createIntegerFilter(record, field, int64_t(value)));
                 return *this;
             }
-        return where(field, std::to_string(value));
+        return where(field, textOf(value));
     }
     Conditions &equals(const char *field, const std::string &text) { return between(field, text, text); }
     Conditions &beginsWith(const char *field, const std::string &text)
     {
-        return between(field, text, text + '\xff'); // a byte above all of UTF-8
+        filters.emplace_back(createPrefixFilter(record, field, text));
+        return *this;
     }
     // Both ends are in it, and texts may be shorter than the field: between("day", "2020-03", "2020-03-31")
     template <class N>
     requires std::is_arithmetic_v<N> Conditions &between(const char *field, N from, N to)
     {
-        return where(field, std::to_string(from) + ".." + std::to_string(to));
+        return where(field, textOf(from) + ".." + textOf(to));
     }
     Conditions &between(const char *field, const std::string &from, const std::string &to)
     {
@@ -93,6 +100,15 @@ public:
     }
 
 private:
+    /// The shortest one that is read as the same number.
+    template <class N> static std::string textOf(N value)
+    {
+        if constexpr (std::is_integral_v<N>)
+            return std::to_string(value);
+        char text[32];
+        return {text, std::to_chars(text, std::end(text), double(value)).ptr};
+    }
+
     const RtlRecord &record;
     std::vector<Owned<IFieldFilter>> filters;
 };
@@ -132,22 +148,28 @@ public:
                                  : sources_.convert(out, output, {stored_, row});
     }
     unsigned getFlags() override { return CReadOf::getFlags() | (keepsRows_ ? unsigned(VIRkeepsrows) : 0); }
+    void checkWhenLoaded() override
+    {
+        if (copies_)
+            RtlFieldSources::check(queryOutputMeta(), stored_);
+    }
     template <class T> void noteClass(const T *)
     {
-        keepsRows_ = requires
+        copies_ = hasTransformOf<IndexRead, T>;
+        keepsRows_ = copies_ && requires
         {
-            requires std::is_same_v<decltype(&T::transform), decltype(&IndexRead::transform)>;
             requires std::is_same_v<decltype(&T::canMatch), decltype(&IndexRead::canMatch)>;
         };
     }
 
 private:
     RtlFieldSources sources_;
+    bool copies_ = false;    // else the query's own transform makes the rows
     bool keepsRows_ = false; // rows can be passed over without a look
 };
 
 // indexread whose rows an nwaymergejoin matches with those of others by `fields`: the ones that follow in the index
-// behind those for which `choose` gives a single value
+// behind those for which `choose` gives a single value. The output keeps them.
 class SteppedRead : public IndexRead
 {
 public:
@@ -158,11 +180,24 @@ public:
     SteppedRead(const char *file, IOutputMetaData *stored, const char *fields, IOutputMetaData *output)
         : IndexRead(file, stored, output), stepping_(*stored->queryTypeInfo(), fields)
     {
+        if (output != stored)
+            kept_.emplace(*stored->queryTypeInfo(), *output->queryTypeInfo(), fields);
+    }
+    void checkWhenLoaded() override
+    {
+        IndexRead::checkWhenLoaded();
+        stepping_.checkKeys();
     }
     ISteppingMeta *queryRawSteppingMeta() override { return &stepping_; }
+    ISteppingMeta *queryProjectedSteppingMeta() override { return kept_ && !kept_->isAsInKeys() ? &*kept_ : nullptr; }
+    size32_t mapOutputToInput(ARowBuilder &out, const void *row, unsigned numFields) override
+    {
+        return kept_->writeKey(out.row(), row, numFields);
+    }
 
 private:
     RtlSteppingMeta stepping_;
+    std::optional<RtlKeptStepping> kept_;
 };
 
 // diskread: the same of a flat file. The output format may add virtual fields.
@@ -176,6 +211,16 @@ public:
         return output->queryTypeInfo()->hasVirtualFields() ? rtlDiskForm(output) : stored_;
     }
     bool needTransform() override { return true; }
+    void checkWhenLoaded() override
+    {
+        for (const RtlField &field : queryOutputMeta()->queryTypeInfo()->queryFields())
+            if (copies_ && field.virtualKind == RtlVirtual::none)
+                RtlFieldSources::checkField(field, stored_);
+    }
+    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<DiskRead, T>; }
+
+private:
+    bool copies_ = false;
 };
 
 // csvread: column i becomes field i; further columns are left out. Files outside the cluster store are named by their
@@ -260,6 +305,12 @@ public:
     {
         return sources_.convert(out, queryOutputMeta(), {left_, leftRow}, {record_, rightRow});
     }
+    void checkWhenLoaded() override
+    {
+        if (copies_)
+            RtlFieldSources::check(queryOutputMeta(), left_, record_);
+    }
+    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<KeyedJoin, T>; }
 
 protected:
     IOutputMetaData *const left_, *const key_, *const record_;
@@ -268,6 +319,7 @@ protected:
 private:
     RtlFieldSources sources_;
     Conditions conditions_; // of one row after another
+    bool copies_ = false;
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
@@ -326,10 +378,17 @@ public:
         memcpy(out.need(size, "key"), keyRow_.toByteArray(), size);
         return size;
     }
+    void checkWhenLoaded() override
+    {
+        if (copies_)
+            RtlFieldSources::check(key_, queryOutputMeta());
+    }
+    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<IndexWrite, T>; }
 
 private:
     const char *const file_;
     IOutputMetaData *const key_;
     RtlFieldSources sources_;
     MemoryBuffer keyRow_;
+    bool copies_ = false;
 };

@@ -265,7 +265,9 @@ struct Bound
 Bound convertBound(const RtlFieldType &to, const RtlFieldType &from, const byte *value)
 {
     Bound bound;
-    if (to.isNumber()) {
+    if (to.kind == RtlTypeKind::boolean) { // not stored as a number, of which any but 0 would be true
+        bound.value.push_back(from.getReal(value) >= 1);
+    } else if (to.isNumber()) {
         bound.value.resize(to.size);
         bool fits = from.kind == RtlTypeKind::real ? rtlStoreNumber(to, bound.value.data(), rtlLoadReal(from, value))
                     : from.kind == RtlTypeKind::decimal
@@ -463,9 +465,9 @@ private:
         const char *begin = text.c_str() + (text[0] == '+'), *end = text.c_str() + text.size();
         if (std::from_chars(begin, end, parsed).ptr != end)
             failFilter("number expected", text.c_str());
-        if (type->kind == RtlTypeKind::real) // stands for the numbers that it rounds
-            holds(*type);
-        else if (text.find_first_of(".eE") == text.npos)
+        if (type->kind == RtlTypeKind::real && holds(*type)) // stands for the numbers that it rounds
+            return scalar;
+        if (text.find_first_of(".eE") == text.npos)
             (void)std::ranges::any_of(forWhole, holds);
         else
             (void)std::ranges::any_of(forFractions, holds);
@@ -518,6 +520,22 @@ IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::s
     if (low != high)
         appendQuoted(high, condition.append(".."));
     return createFieldFilter(record, condition.text());
+}
+
+IFieldFilter *createPrefixFilter(const RtlRecord &record, const char *name, std::string_view begin)
+{
+    const unsigned field = record.findField(name);
+    if (field == NotFound || !record.typeOf(field).isText() ||
+        (record.typeOf(field).size && begin.size() >= record.typeOf(field).size))
+        return createTextFilter(record, name, begin, begin);
+    const RtlFieldType &type = record.typeOf(field);
+    constexpr size_t enough = 8; // for a text of any length
+    const size_t rest = type.size ? type.size - begin.size() : enough;
+    const auto continuedBy = [&](char c) { return storedBytes(type, std::string(begin) + std::string(rest, c)); };
+    std::vector<Range> ranges(1);
+    ranges[0].low.value = continuedBy('\0'); // blanks, which fill up short texts, have characters below them
+    ranges[0].high.value = continuedBy('\xff');
+    return new FieldFilter(record, field, std::move(ranges));
 }
 
 IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_t len, const void *value)

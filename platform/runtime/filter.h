@@ -31,6 +31,8 @@ IFieldFilter *createFieldFilter(const RtlRecord &, const char *condition);
 IFieldFilter *createIntegerFilter(const RtlRecord &, const char *field, int64_t value);
 // As the condition "FIELD='LOW'..'HIGH'", or "FIELD='LOW'" where they are the same.
 IFieldFilter *createTextFilter(const RtlRecord &, const char *field, std::string_view low, std::string_view high);
+// Texts that begin so, whatever they go on with.
+IFieldFilter *createPrefixFilter(const RtlRecord &, const char *field, std::string_view begin);
 // Equals that stored value; short texts are padded.
 IFieldFilter *createValueFilter(const RtlRecord &, unsigned field, size32_t len, const void *value);
 IFieldFilter *createWildFilter(const RtlRecord &, unsigned field);

@@ -26,6 +26,7 @@ class MemoryBuffer;
 struct IHVundArg : IInterface // counted
 {
     virtual IOutputMetaData *queryOutputMeta() { return nullptr; }
+    virtual void checkWhenLoaded() {} // throws what is wrong with its formats. Asked once, when the query is loaded
     virtual void onCreate(ICodeContext *ctx, IHVundArg *colocalParent, MemoryBuffer *extra) {}
     virtual void onStart(const byte *parentExtract, MemoryBuffer *extra) {}
     virtual void serializeCreateContext(MemoryBuffer &out) {}

@@ -4,6 +4,8 @@
 #include "platform/runtime/basics.h"
 #include "platform/runtime/scalar.h"
 
+#include <algorithm>
+
 namespace {
 
 struct OrderField
@@ -172,6 +174,11 @@ int RtlFieldOrder::docompare(const void *l, const void *r, unsigned numFields) c
     return 0;
 }
 
+bool RtlFieldOrder::isBytewise() const
+{
+    return std::all_of(steps.begin(), steps.end(), [](const Step &step) { return step.way == Way::bytes; });
+}
+
 unsigned RtlFieldOrder::hash(const void *row) const
 {
     hash64_t h = 0;
@@ -191,4 +198,47 @@ RtlSteppingMeta::RtlSteppingMeta(const RtlRecord &record, const char *names) : o
             throwErrorf(RtlErrBadLayout, "Record layout: rows cannot be stepped by near '%s'", field.name.c_str());
         fields.push_back({field.delta, field.type.size});
     }
+}
+
+void RtlSteppingMeta::checkKeys() const
+{
+    bool areSideBySide = true;
+    for (size_t i = 1; i < fields.size(); i++)
+        areSideBySide &= fields[i - 1].offset + fields[i - 1].size == fields[i].offset;
+    if (!areSideBySide || !order.isBytewise())
+        throwError(MSGAUD_user, RtlErrBadLayout,
+                   "The fields to match by have to stand side by side in the index, numbers as bigint or bigunsigned");
+}
+
+RtlKeptStepping::RtlKeptStepping(const RtlRecord &key, const RtlRecord &kept, const char *names)
+    : RtlSteppingMeta(kept, names)
+{
+    for (const OrderField &wanted : parseOrder(kept, names)) {
+        const RtlField &field = kept.queryField(wanted.field), &source = key.queryField(key.findField(field.name));
+        const auto isWhole = [](const RtlFieldType &type) {
+            return type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
+        };
+        const bool isSame = field.type.text == source.type.text;
+        if (!isSame && !(isWhole(field.type) && isWhole(source.type) && field.type.size == source.type.size &&
+                         field.type.isSigned == source.type.isSigned))
+            throwErrorf(RtlErrBadLayout, "Rows that are matched by '%s' have to keep it as %s, not as %s",
+                        field.name.c_str(), source.type.queryText(), field.type.queryText());
+        asInKeys &= isSame && field.delta == source.delta;
+        pairs.push_back({field, source});
+    }
+}
+
+size32_t RtlKeptStepping::writeKey(byte *key, const void *row, unsigned numFields) const
+{
+    size32_t size = 0;
+    for (unsigned i = 0; i < numFields; i++) {
+        const auto &[kept, stored] = pairs[i];
+        const byte *value = static_cast<const byte *>(row) + kept.delta;
+        if (kept.type.kind == stored.type.kind)
+            memcpy(key + stored.delta, value, stored.type.size);
+        else
+            rtlStoreNumber(stored.type, key + stored.delta, rtlLoadInteger(kept.type, value));
+        size = stored.delta + stored.type.size;
+    }
+    return size;
 }

@@ -21,6 +21,7 @@ public:
     // The beginning of a row's key as a number: rows whose heads differ have the order of these. For an order of rows
     // of one format.
     uint64_t headOf(const void *row) const;
+    bool isBytewise() const; // all fields are compared by their bytes
     bool hasHeads() const { return numHeadSteps; }
     bool areHeadsWhole() const { return headsWhole; } // rows with equal heads are equal
 
@@ -76,8 +77,26 @@ public:
     unsigned countFields() override { return fields.size(); }
     const SteppedField *queryFields() override { return fields.data(); }
     IRangeCompare *queryRangeCompare() override { return &order; }
+    void checkKeys() const; // throws if keys cannot be sought by them
 
 private:
     RtlFieldOrder order;
     std::vector<SteppedField> fields;
+};
+
+// Of rows that are made of such keys. They have the same fields by name.
+class RtlKeptStepping : public RtlSteppingMeta
+{
+public:
+    RtlKeptStepping(const RtlRecord &key, const RtlRecord &kept, const char *fields);
+    bool isAsInKeys() const { return asInKeys; }                              // at the same places
+    size32_t writeKey(byte *key, const void *kept, unsigned numFields) const; // the fields alone, where keys have them
+
+private:
+    struct Field
+    {
+        const RtlField &kept, &key;
+    };
+    std::vector<Field> pairs;
+    bool asInKeys = true;
 };

@@ -1,5 +1,7 @@
 #include "platform/runtime/rowcopier.h"
 #include "platform/core/buffer.h"
+#include "platform/core/error.h"
+#include "platform/runtime/basics.h"
 #include "platform/runtime/rowwriter.h"
 
 #include <algorithm>
@@ -132,6 +134,26 @@ RtlFieldSources::How RtlFieldSources::howToWrite(const RtlFieldType &to, const R
         return How::swapped;
     const bool isText = from.isText() || from.kind == RtlTypeKind::data;
     return isText && to.kind == from.kind && !to.size ? How::unpadded : How::converted;
+}
+
+void RtlFieldSources::check(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second)
+{
+    for (const RtlField &field : output->queryTypeInfo()->queryFields())
+        checkField(field, first, second);
+}
+
+void RtlFieldSources::checkField(const RtlField &field, IOutputMetaData *first, IOutputMetaData *second)
+{
+    std::string searched;
+    for (IOutputMetaData *format : {first, second}) {
+        if (!format)
+            continue;
+        if (format->queryTypeInfo()->findField(field.name) != NotFound)
+            return;
+        searched += (searched.empty() ? "\"" : " or \"") + std::string(format->queryTypeInfo()->queryLayout()) + '"';
+    }
+    throwErrorf(MSGAUD_user, RtlErrBadLayout, "The field %s is to be taken from %s, which does not have it",
+                field.name.c_str(), searched.c_str());
 }
 
 void RtlFieldSources::find(const RtlRecord &output, IOutputMetaData *first, IOutputMetaData *second)

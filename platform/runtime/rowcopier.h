@@ -52,6 +52,10 @@ public:
         return canJoin ? join(out, rows) : copy(out, *output->queryTypeInfo(), rows);
     }
 
+    // Throws when neither has one of the fields, which would be empty in all rows.
+    static void check(IOutputMetaData *output, IOutputMetaData *first, IOutputMetaData *second = nullptr);
+    static void checkField(const RtlField &, IOutputMetaData *first, IOutputMetaData *second = nullptr);
+
 private:
     enum class How : byte
     {

@@ -1,0 +1,344 @@
+// The short forms for authors of queries on fields of all types, against plain loops.
+
+#include "platform/loader/querylib.h"
+#include "tests/kit/graph.h"
+#include "tests/kit/indexes.h"
+#include "tests/kit/package.h"
+#include "tests/kznpilk/node.h"
+
+#include <random>
+
+namespace {
+
+struct Value // of a field: a number, or a text
+{
+    Value(long double number) : number(number) {}
+    Value(const char *text) : text(text), isText(true) {}
+    long double number = 0;
+    std::string text;
+    bool isText = false;
+
+    /// Texts are as if blanks went on behind them.
+    int compare(const Value &other) const
+    {
+        if (!isText)
+            return (number > other.number) - (number < other.number);
+        const size_t size = std::max(text.size(), other.text.size());
+        const auto padded = [size](std::string value) { return value.append(size - value.size(), ' '); };
+        const int order = padded(text).compare(padded(other.text));
+        return (order > 0) - (order < 0);
+    }
+    void put(RtlRowWriter &out) const
+    {
+        if (isText)
+            out.put(text);
+        else if (number != std::trunc(number) || std::fabs(number) > 0x1p64L)
+            out.put(double(number));
+        else if (number < 0)
+            out.put(int64_t(number));
+        else
+            out.put(uint64_t(number));
+    }
+};
+using Values = std::vector<Value>;
+
+struct Column
+{
+    std::string type;
+    Values values; // that it can hold, the lowest and the highest among them
+};
+
+Column wholeNumbers(const char *type, unsigned size)
+{
+    const std::string name = type + std::to_string(size);
+    const long double end = std::pow(2.0L, 8 * size);
+    if (name.find("unsigned") != name.npos)
+        return {name, {0.0L, 1.0L, 100.0L, end / 2, end - 1}};
+    return {name, {-end / 2, -100.0L, -1.0L, 0.0L, 1.0L, end / 2 - 1}};
+}
+
+const Values texts{"", "a", "ab", "abc", "ab\t", "b", "\x01", "\xc3\xa9"};
+
+/// Key fields are of fixed size, and have the order of their bytes.
+std::vector<Column> columns(bool areKeys)
+{
+    std::vector<Column> all{{"bool", {0.0L, 1.0L}}, {"string3", texts}};
+    for (unsigned size = 1; size <= 8; ++size)
+        for (const char *type : {"bigint", "bigunsigned", "int", "unsigned"})
+            if (!areKeys || type[0] == 'b')
+                all.push_back(wholeNumbers(type, size));
+    if (areKeys)
+        return all;
+    all.push_back({"string", texts});
+    all.push_back({"real8", {-1.5, 0.0L, 0.841635742, 0.8416357420000001, 1e-300, 1.7e308, -1.7e308}});
+    all.push_back({"real4", {-1.5, 0.0L, 0.25, 0.375, 1e30f, -1e30f}});
+    all.push_back({"decimal8_4", {-9999.9999, -0.004, 0.0L, 0.0001, 1.5, 9999.9999}});
+    all.push_back({"udecimal15_0", {0.0L, 7.0L, 999999999999999.0L}});
+    return all;
+}
+
+struct Choice
+{
+    enum
+    {
+        none,
+        equal,
+        range,
+        beginning
+    } kind = none;
+    Value low = 0.0L, high = 0.0L;
+
+    bool accepts(const Value &value) const
+    {
+        switch (kind) {
+        case equal:
+            return value.compare(low) == 0;
+        case range:
+            return value.compare(low) >= 0 && value.compare(high) <= 0;
+        case beginning:
+            return value.text.starts_with(low.text);
+        default:
+            return true;
+        }
+    }
+    void choose(Conditions &conditions, const char *field) const
+    {
+        if (kind == beginning)
+            conditions.beginsWith(field, low.text);
+        else if (kind != none && low.isText)
+            kind == equal ? conditions.equals(field, low.text) : conditions.between(field, low.text, high.text);
+        else if (!isWhole(low) || (kind == range && !isWhole(high)))
+            chooseNumber<double>(conditions, field);
+        else if (low.number < 0 || (kind == range && high.number < 0))
+            chooseNumber<int64_t>(conditions, field);
+        else
+            chooseNumber<uint64_t>(conditions, field);
+    }
+    static bool isWhole(const Value &value)
+    {
+        return value.number == std::trunc(value.number) && std::fabs(value.number) < 0x1p64L;
+    }
+    template <class N> void chooseNumber(Conditions &conditions, const char *field) const
+    {
+        if (kind == equal)
+            conditions.equals(field, N(low.number));
+        else if (kind == range)
+            conditions.between(field, N(low.number), N(high.number));
+    }
+};
+
+class Random
+{
+public:
+    unsigned below(size_t end) { return unsigned(generator() % end); }
+    template <class T> const T &oneOf(const std::vector<T> &all) { return all[below(all.size())]; }
+    /// With values that no field of the type holds among them.
+    Choice choice(const Column &column)
+    {
+        static const Values numbers{-1.0L, 2.5, 256.0L, 0.00005, 1e300, -1e300}, longTexts{"abcd", "ab\xff\xff"};
+        const auto value = [&] {
+            return oneOf(below(5) ? column.values : column.values[0].isText ? longTexts : numbers);
+        };
+        Choice made;
+        made.low = value();
+        made.high = value();
+        made.kind = decltype(made.kind)(below(made.low.isText ? 4 : 3));
+        return made;
+    }
+
+private:
+    std::mt19937 generator{4711};
+};
+
+struct Row
+{
+    Value key, more;
+    unsigned id;
+};
+
+class ShortForms : public NodeTest
+{
+protected:
+    /// An index of random rows with the two fields.
+    void makeIndex(const Column &keys, const Column &others)
+    {
+        rows.clear();
+        for (unsigned id = 0; id < 30; ++id)
+            rows.push_back({random.oneOf(keys.values), random.oneOf(others.values), id});
+        std::stable_sort(rows.begin(), rows.end(),
+                         [](const Row &left, const Row &right) { return left.key.compare(right.key) < 0; });
+        layout = keys.type + " key; payload: " + others.type + " more; unsigned4 id";
+        writeIndex(layout, [](const Row &row, RtlRowWriter &out) {
+            row.key.put(out);
+            row.more.put(out);
+            out.put(row.id);
+        });
+    }
+    void writeIndex(const std::string &fields, const std::function<void(const Row &, RtlRowWriter &)> &put)
+    {
+        const std::string stored = fields + "; bigunsigned8 place @fileposition";
+        key = std::make_unique<RowFormat>(stored.c_str());
+        std::vector<std::string> bytes;
+        for (const Row &row : rows) {
+            MemoryBuffer buffer;
+            RtlBufferRowBuilder builder(buffer);
+            RtlRowWriter writer = key->write(builder);
+            put(row, writer);
+            builder.finish(writer.finish());
+            bytes.emplace_back(reinterpret_cast<const char *>(buffer.toByteArray()), buffer.length());
+        }
+        package.files["index"].take(TestIndex(stored.c_str(), bytes).write(directory).detach());
+    }
+    std::string idsOf(const Choice &ofKey, const Choice &ofOther) const
+    {
+        std::string ids;
+        for (const Row &row : rows)
+            if (ofKey.accepts(row.key) && ofOther.accepts(row.more))
+                ids += (ids.empty() ? "" : "; ") + std::to_string(row.id);
+        return ids;
+    }
+
+    Random random;
+    TestPackage package;
+    std::vector<Row> rows; // as in the index
+    std::string layout;
+    std::unique_ptr<RowFormat> key;
+};
+
+const RowFormat number("unsigned4 id");
+
+} // namespace
+
+TEST_F(ShortForms, ChooseRowsByFieldsOfAllTypes)
+{
+    struct Chosen : IndexRead
+    {
+        Chosen(IOutputMetaData *key, const Choice &ofKey, const Choice &ofOther)
+            : IndexRead("index", key, number), ofKey(ofKey), ofOther(ofOther)
+        {
+        }
+        void choose(Conditions &conditions) override
+        {
+            ofOther.choose(conditions, "more");
+            ofKey.choose(conditions, "key");
+        }
+        const Choice ofKey, ofOther;
+    };
+    for (const Column &keys : columns(true))
+        for (const Column &others : columns(false)) {
+            if (random.below(4))
+                continue;
+            makeIndex(keys, others);
+            for (int i = 0; i < 10 && !HasFailure(); ++i) {
+
+                const Choice ofKey = random.choice(keys), ofOther = random.choice(others);
+                TestGraph graph("<Activity id='1' kind='indexread'/><Activity id='2' kind='workunitwrite' in='1'/>");
+                graph.helper(1, [&] { return rtlShowClass(new Chosen(*key, ofKey, ofOther)); }).files(package);
+                EXPECT_EQ(graph.run(), idsOf(ofKey, ofOther))
+                    << layout << "\nkey: " << ofKey.kind << " " << ofKey.low.text << double(ofKey.low.number) << " "
+                    << ofKey.high.text << double(ofKey.high.number) << "\nmore: " << ofOther.kind << " "
+                    << ofOther.low.text << double(ofOther.low.number) << " " << ofOther.high.text
+                    << double(ofOther.high.number);
+            }
+        }
+}
+
+TEST_F(ShortForms, MatchRowsInStepWhereverTheirFieldsStand)
+{
+    struct Word : SteppedRead
+    {
+        Word(const char *word, IOutputMetaData *key, IOutputMetaData *output)
+            : SteppedRead("index", key, "key", output), word(word)
+        {
+        }
+        void choose(Conditions &conditions) override { conditions.equals("word", std::string(word)); }
+        const char *const word;
+    };
+    struct OnlyId : CVundArgOf<IHVundProjectArg>
+    {
+        explicit OnlyId(IOutputMetaData *from) : CVundArgOf(number), from(from) {}
+        size32_t transform(ARowBuilder &out, const void *row) override { return rtlConvertRow(out, number, from, row); }
+        IOutputMetaData *const from;
+    };
+    for (const Column &keys : columns(true)) {
+        Values values = keys.values;
+        for (unsigned i = 2; i < 60 && !values[0].isText && keys.type != "bool"; ++i)
+            values.emplace_back(i + 0.0L);
+        std::sort(values.begin(), values.end(), [](auto &left, auto &right) { return left.compare(right) < 0; });
+        const std::string field = keys.type + " key";
+        rows.clear();
+        std::string matches;
+        for (const char *word : {"a", "b"})
+            for (const Value &value : values)
+                if (random.below(3)) {
+                    const auto same =
+                        std::find_if(rows.begin(), rows.end(), [&](auto &row) { return !row.key.compare(value); });
+                    if (word[0] == 'b' && same != rows.end())
+                        matches += (matches.empty() ? "" : "; ") + std::to_string(same->id);
+                    rows.push_back({value, word, unsigned(rows.size())});
+                }
+        writeIndex("string1 word; " + field + "; payload: unsigned4 id", [](const Row &row, RtlRowWriter &out) {
+            row.more.put(out);
+            row.key.put(out);
+            out.put(row.id);
+        });
+        std::vector<std::string> outputs{field + "; unsigned4 id", "unsigned4 id; " + field,
+                                         "string1 word; " + field + "; unsigned4 id"};
+        if (keys.type.starts_with("big"))
+            outputs.push_back("unsigned4 id; " + field.substr(3)); // in the other order of bytes
+        for (const std::string &output : outputs) {
+            const RowFormat kept(output.c_str());
+            TestGraph graph(R"(<Activity id='1' kind='indexread'/><Activity id='2' kind='indexread'/>
+                <Activity id='3' kind='nwaymergejoin' in='1,2'/><Activity id='4' kind='project' in='3'/>
+                <Activity id='5' kind='workunitwrite' in='4'/>)");
+            graph.helper(1, [&] { return rtlShowClass(new Word("a", *key, kept)); })
+                .helper(2, [&] { return rtlShowClass(new Word("b", *key, kept)); })
+                .helper(3, [&] { return new MatchAll(kept, "key"); })
+                .helper(4, [&] { return new OnlyId(kept); })
+                .files(package);
+            EXPECT_EQ(graph.run(), matches) << output;
+        }
+    }
+}
+
+TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
+{
+    static const RowFormat town("string20 name; payload: unsigned4 people; bigunsigned8 place @fileposition"),
+        person("string name; string20 town"), misspelt("string name; unsigned4 peeple"),
+        right("string name; unsigned4 people; string town"), position("string20 name; unsigned8 at @fileposition"),
+        cut("unsigned4 people; string10 name"), tight("string20 name; unsigned2 people");
+    struct Lookup : KeyedJoin
+    {
+        explicit Lookup(IOutputMetaData *output) : KeyedJoin(person, "towns", town, output) {}
+        void choose(Conditions &, const void *) override {}
+    };
+    struct OwnRead : IndexRead
+    {
+        OwnRead() : IndexRead("towns", town, misspelt) {}
+        size32_t transform(ARowBuilder &out, const void *) override { return misspelt.write(out).finish(); }
+    };
+    const struct
+    {
+        HelperFactory make;
+        const char *error;
+    } cases[] = {
+        {[]() -> IHVundArg * { return rtlShowClass(new IndexRead("towns", town, misspelt)); },
+         "The field peeple is to be taken from \"string20 name;"},
+        {[]() -> IHVundArg * { return rtlShowClass(new Lookup(misspelt)); },
+         "or \"string20 name; payload: unsigned4 people;"},
+        {[]() -> IHVundArg * { return rtlShowClass(new DiskRead("towns", person, right)); }, "The field people"},
+        {[]() -> IHVundArg * { return rtlShowClass(new IndexWrite("towns", town, person)); }, "The field people"},
+        {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "name", cut)); },
+         "have to keep it as string20, not as string10"},
+        {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "people")); },
+         "numbers as bigint or bigunsigned"},
+        {[]() -> IHVundArg * { return rtlShowClass(new Lookup(right)); }, ""},
+        {[]() -> IHVundArg * { return rtlShowClass(new OwnRead); }, ""},
+        {[]() -> IHVundArg * { return rtlShowClass(new DiskRead("towns", person, position)); }, ""},
+        {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "name", tight)); }, ""},
+    };
+    for (auto &one : cases) {
+        const std::string error = errorOf([&] { Owned<IHVundArg>(one.make())->checkWhenLoaded(); });
+        EXPECT_TRUE(*one.error ? error.find(one.error) != error.npos : error.empty()) << one.error << "\n" << error;
+    }
+}
