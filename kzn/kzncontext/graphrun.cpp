@@ -5,6 +5,7 @@
 #include "kzn/kznplan/debugging.h"
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/serveractivity.h"
+#include "platform/core/caught.h"
 #include "platform/core/keptfailure.h"
 #include "platform/observe/monitor.h"
 #include "platform/observe/span.h"
@@ -66,8 +67,8 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
         cleanUp();
         throw;
     } catch (const std::exception &e) { // from the query's own code
-        Owned<IException> failure(makeError(errorInternal, e.what()));
-        CTXLOG("Exception thrown in query - cleaning up: %d: %s", errorInternal, e.what());
+        Owned<IException> failure(takeCaught());
+        CTXLOG("Exception thrown in query - cleaning up: %d: %s", failure->errorCode(), e.what());
         cleanUp();
         throw failure.detach();
     } catch (...) {

@@ -204,7 +204,7 @@ void CQuirnServerContext::process()
             throw;
         } catch (...) {
             Owned<IException> unknown(
-                makeError(errorInternal, "Unknown exception caught in CQuirnServerContext::process"));
+                takeCaught(errorInternal, "Unknown exception caught in CQuirnServerContext::process"));
             finishFailedRun(workUnit ? unknown.get() : nullptr);
             throw;
         }

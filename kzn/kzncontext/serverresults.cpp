@@ -3,6 +3,7 @@
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznprotocol/response.h"
 #include "platform/core/buffer.h"
+#include "platform/core/caught.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/xmlwriter.h"
@@ -50,7 +51,7 @@ template <class Update> void CQuirnServerContext::updateResults(unsigned sequenc
             throw failure.detach();
         noteLostUpdate(e);
     } catch (...) {
-        Owned<IException> unknown(makeError(errorInternal, "Unknown exception trying to update pilk"));
+        Owned<IException> unknown(takeCaught(errorInternal, "Unknown exception trying to update pilk"));
         CTXLOG("Unknown exception trying to update pilk");
         noteLostUpdate(unknown.get());
     }

@@ -48,8 +48,6 @@ private:
     const char *const wuid;
 };
 
-Owned<IException> createUnknownException() { return Owned<IException>(makeError(errorInternal, "Unknown exception")); }
-
 ISpan *createRunSpan(const IConstWorkUnit *workunit, const char *wuid)
 {
     NameValueSet headers(true);
@@ -106,12 +104,10 @@ void QuirnWorkUnitWorker::threadmain()
             query.take(createServerQueryFactoryFromWu(workunit.get(), dll.get()));
             if (!query)
                 throwErrorf(errorPilk, "Workunit %s has no query", id);
-        } catch (IException *e) {
-            reportException(workunit.get(), e, logctx);
-            throw;
         } catch (...) {
-            reportException(workunit.get(), createUnknownException().get(), logctx);
-            throw;
+            Owned<IException> failure(takeCaught());
+            reportException(workunit.get(), failure.get(), logctx);
+            throw failure.detach();
         }
         doMain(workunit.get(), *query, logctx);
         unloadOnAgents(query->queryHash(), id, logctx);
@@ -138,11 +134,8 @@ void QuirnWorkUnitWorker::doMain(IConstWorkUnit *workunit, const IQueryFactory &
         admit(*workunit, logctx);
         process(workunit, query, logctx, figures);
         failed = false;
-    } catch (IException *e) {
-        Owned<IException> caught(e);
-        reportException(workunit, e, logctx);
     } catch (...) {
-        reportException(workunit, createUnknownException().get(), logctx);
+        reportException(workunit, Owned<IException>(takeCaught()).get(), logctx);
     }
     uint64_t elapsedNs = nsTick() - startNs;
     unsigned elapsedMs = unsigned(elapsedNs / 1000000);

@@ -1,4 +1,5 @@
 #include "kzn/kznprotocol/requestarray.h"
+#include "platform/core/caught.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/web/safesocket.h"
 
@@ -7,10 +8,8 @@ void CHttpRequestAsyncFor::Do(unsigned index)
     QueryRunFigures ofMember;
     try {
         run(index, ofMember);
-    } catch (IException *e) {
-        onException(e, index);
     } catch (...) {
-        onException(makeError(errorInternal, "Unknown exception"), index);
+        onException(takeCaught(), index);
     }
     LockScope block(figuresLock);
     figures += ofMember;

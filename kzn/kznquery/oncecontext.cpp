@@ -1,6 +1,7 @@
 #include "kzn/kznquery/oncecontext.h"
 #include "kzn/kzncontext/resultstore.h"
 #include "kzn/kzncontext/servercontext.h"
+#include "platform/core/caught.h"
 #include "platform/core/error.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/allocator.h"
@@ -57,7 +58,7 @@ private:
         } catch (IException *e) {
             fail(context.get(), e);
         } catch (...) {
-            fail(context.get(), makeError(errorInternal, "Unknown exception in ONCE code"));
+            fail(context.get(), takeCaught(errorInternal, "Unknown exception in ONCE code"));
         }
     }
     void fail(IQuirnServerContext *context, IException *taken)

@@ -44,18 +44,6 @@ bool CQuirnWorker::stop()
 
 // ---- One request ---------------------------------------------------------------------------------------------------
 
-/// Takes over what is being thrown.
-static IException *catchException(int codeOfOthers, const char *textOfOthers)
-{
-    try {
-        throw;
-    } catch (IException *e) {
-        return e;
-    } catch (...) {
-        return makeError(codeOfOthers, textOfOthers);
-    }
-}
-
 void traceHeader(const IQuirnContextLogger &logctx, const char *what, const QuirnPacketHeader &header, TraceFlags level)
 {
     if (doTrace(traceQuirnPackets, level))
@@ -91,7 +79,7 @@ void CQuirnWorker::serveOrReport(const ISerializedQuirnQueryPacket &request)
     try {
         serveTaken(request);
     } catch (...) {
-        Owned<IException> e(catchException(errorInternal, "Unexpected exception in Quirn worker thread"));
+        Owned<IException> e(takeCaught(errorInternal, "Unexpected exception in Quirn worker thread"));
         if (!packet)
             throw e.detach();
         throwRemoteException(e.detach(), false);
@@ -259,7 +247,7 @@ void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
         REQUIRE(factory);
         runActivity(request, *factory, mySubChannel, began);
     } catch (...) {
-        Owned<IException> e(catchException(errorNoReply, "Unknown exception"));
+        Owned<IException> e(takeCaught(errorNoReply, "Unknown exception"));
         const bool isUser = dynamic_cast<IUserException *>(e.get());
         // One that gave up by itself expects the server to ask again, which it never does within the process
         const bool isAborted = e->errorCode() == errorServerAborted && (logctx.isAborted() || !header.staysInProcess());

@@ -5,6 +5,7 @@
 #include "kzn/kznplan/probe.h"
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznserver/factory.h"
+#include "platform/core/caught.h"
 #include "platform/core/runscope.h"
 #include "platform/formats/codecontextex.h"
 #include "platform/observe/timers.h"
@@ -171,8 +172,8 @@ protected:
             return call();
         } catch (IException *e) {
             throw makeWrappedException(e);
-        } catch (const std::exception &e) {
-            throw makeWrappedException(makeError(errorInternal, e.what()));
+        } catch (const std::exception &) {
+            throw makeWrappedException(takeCaught());
         }
     }
     const IResolvedFile *resolveLFNIndex(const char *filename, bool isOpt, bool isPrivilegedUser); // new or null

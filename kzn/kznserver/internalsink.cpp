@@ -24,8 +24,7 @@ void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const
         abort();
         throw;
     } catch (...) {
-        exception.take(
-            makeErrorf(errorInternal, "Unknown exception caught at %s:%d", sanitizeSourceFile(__FILE__), __LINE__));
+        exception.take(takeCaughtAt(__FILE__, __LINE__));
         abort();
         throw;
     }

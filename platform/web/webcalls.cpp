@@ -303,6 +303,8 @@ void WebCalls::makeCalls(HttpClient &client)
         }
     } catch (IException *e) {
         fail(e);
+    } catch (const std::bad_alloc &) {
+        fail(takeCaught());
     } catch (const std::exception &e) {
         fail(makeErrorf(errorInternal, "Web call: %s", e.what()));
     }

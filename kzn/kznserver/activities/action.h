@@ -26,8 +26,7 @@ protected:
             exception.set(e);
             throw;
         } catch (...) {
-            exception.take(
-                makeErrorf(errorInternal, "Unknown exception caught at %s:%d", sanitizeSourceFile(__FILE__), __LINE__));
+            exception.take(takeCaughtAt(__FILE__, __LINE__));
             throw;
         }
     }

@@ -90,7 +90,7 @@ private:
                 throw;
             return e;
         } catch (...) {
-            return makeError(errorInternal, "Unknown exception caught");
+            return takeCaught(errorInternal, "Unknown exception caught");
         }
     }
     /// A dependency failed before the helper heard of this run, or the helper itself did.

@@ -32,8 +32,7 @@ public:
             endFailed(e);
             throw;
         } catch (...) {
-            Owned<IException> unknown(
-                makeErrorf(errorInternal, "Unknown exception caught at %s:%d", sanitizeSourceFile(__FILE__), __LINE__));
+            Owned<IException> unknown(takeCaughtAt(__FILE__, __LINE__));
             endFailed(unknown.get());
             throw unknown.detach();
         }

@@ -84,7 +84,7 @@ private:
         } catch (IException *e) {
             failure.take(e);
         } catch (...) {
-            failure.take(makeError(errorInternal, "Unknown exception caught in embedded code"));
+            failure.take(takeCaught(errorInternal, "Unknown exception caught in embedded code"));
         }
         ctx->notifyAbort(failure.get());
         abort();

@@ -283,7 +283,7 @@ void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentE
         error.set(e);
         throw;
     } catch (...) {
-        error.take(makeError(errorInternal, "Unknown exception caught in CQuirnServerLibraryCallActivity::start"));
+        error.take(takeCaught(errorInternal, "Unknown exception caught in CQuirnServerLibraryCallActivity::start"));
         throw error.getLink();
     }
     if (timeActivities)

@@ -285,7 +285,7 @@ void CQuirnServerThroughSpillActivity::readInput(quirnmem::RowArray &taken, unsi
         readError.take(e);
     } catch (...) {
         readError.take(
-            makeError(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered"));
+            takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered"));
     }
     if (!taken.length())
         throw readError.getLink();
@@ -377,7 +377,7 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
         throw;
     } catch (...) {
         startError.take(
-            makeError(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::start"));
+            takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::start"));
         throw startError.getLink();
     }
     if (timeActivities)

@@ -54,8 +54,7 @@ private:
         } catch (IException *e) {
             failure.take(e);
         } catch (...) {
-            failure.take(
-                makeErrorf(errorInternal, "Unknown exception caught at %s:%d", sanitizeSourceFile(__FILE__), __LINE__));
+            failure.take(takeCaughtAt(__FILE__, __LINE__));
         }
         this->ctx->notifyException(failure.get());
         stopActions(controlId);
