@@ -4,6 +4,7 @@
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
 #include "platform/core/types.h"
+#include "platform/threads/lock.h"
 #include <ctime>
 
 class ClientCertificate;
@@ -17,6 +18,7 @@ class SocketEndpoint;
 // a Setting.
 
 extern Owned<IPropertyTree> topology; // the configuration; control commands write changed attributes into it
+inline CriticalSection topologyCrit;  // for those, and for whoever reads all of it while the node serves
 extern StringBuffer topologyFile;     // the legacy configuration file
 extern bool useOldTopology;           // that file exists and is the source
 extern StringBuffer codeDirectory;    // working directory at start; ends in a separator
@@ -31,6 +33,8 @@ extern Setting<time_t> startupTime;                     // when the latest liste
 extern unsigned quirnPort;                              // port of the first farm; 0 until there is one
 extern Owned<IPropertyTree> quirnPortTlsClientConfig;   // null: the first farm does not use TLS
 extern SocketEndpoint debugEndpoint;                    // this node with `quirnPort`
+inline Setting<bool> isHealthWatched;                   // somebody has asked for the health check
+inline Setting<bool> isLeaving;                         // the node was told to end, and serves what still arrives
 extern Setting<bool> shuttingDown;
 extern Setting<bool> isEndDue; // the node's end waits no longer: requests that still run fail
 

@@ -398,10 +398,8 @@ void CascadeManager::runHere(const IPropertyTree &request, Replies &replies) con
     Owned<IException> failure;
     try {
         doControlMessage(request, text, logctx);
-    } catch (IException *e) {
-        failure.take(e);
-    } catch (const std::exception &e) {
-        failure.take(makeError(errorInternal, "Unknown exception"));
+    } catch (...) {
+        failure.take(takeCaught());
     }
     if (failure) {
         text.setLength(start);

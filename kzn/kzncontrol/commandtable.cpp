@@ -96,7 +96,8 @@ const std::vector<ControlGroup> controlTable = {
          {"timings", "`@reset` bool (false)", getTimings, "How long sections of the code took. `@reset`: then forgets",
           "@reset"},
          {"perf", "`@time` number (60), `@interval` number (0.2)", profile,
-          "Samples the process for so many seconds and answers with the stacks seen. Other commands wait"},
+          "Samples the process for so many seconds and answers with the stacks seen. Commands that change something "
+          "wait"},
          {"systemMonitor", "`@interval` number (60000), `@enable` bool (true)", setSystemMonitor,
           "Logs figures of the process every so many milliseconds"},
          {"startEventRecording", "`@options` text, `@filename` text", startEventRecording,

@@ -29,22 +29,13 @@ static const ControlCommand *findCommand(const char *name)
     return nullptr;
 }
 
-static void runCommand(const ControlCall &call)
+/// Some commands do so only with a certain argument.
+static bool changesSomething(const ControlCommand &command, const IPropertyTree &request)
 {
-    const char *name = call.request.queryName();
-    call.logctx.CTXLOG("doControlMessage - %s", name);
-    const ControlCommand *command = findCommand(commandOf(name));
-    if (command && command->handler)
-        command->handler(call);
-    else if (command)
-        changeSetting(command->change, call.request);
-    currentTopologyHash = getTopologyHash();
-    if (!command)
-        throwErrorf(errorUnknownQuery, "Unknown query %s", name);
+    return !command.changesWith || (*command.changesWith && request.queryAttribute(command.changesWith));
 }
 
-/// Listeners start after the first configuration has been loaded, so a command always finds one.
-void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const IQuirnContextLogger &logctx)
+static void changeNode(const ControlCommand &command, const ControlCall &call)
 {
     static Semaphore controlSem(1);
     constexpr unsigned longestWait = 20000;
@@ -54,6 +45,29 @@ void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const I
     {
         ~Leaver() { controlSem.signal(); }
     } leaver;
+    if (command.handler)
+        command.handler(call);
+    else
+        changeSetting(command.change, call.request);
+}
+
+static void runCommand(const ControlCall &call)
+{
+    const char *name = call.request.queryName();
+    call.logctx.CTXLOG("doControlMessage - %s", name);
+    const ControlCommand *command = findCommand(commandOf(name));
+    if (command && changesSomething(*command, call.request))
+        changeNode(*command, call);
+    else if (command)
+        command->handler(call);
+    currentTopologyHash = getTopologyHash();
+    if (!command)
+        throwErrorf(errorUnknownQuery, "Unknown query %s", name);
+}
+
+/// Listeners start after the first configuration has been loaded, so a command always finds one.
+void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const IQuirnContextLogger &logctx)
+{
     try {
         runCommand({control, reply, logctx});
     } catch (IException *e) {
@@ -77,9 +91,7 @@ bool isChangingCommand(const IPropertyTree &request)
         return true;
     const char *name = commandOf(request.queryName());
     const ControlCommand *command = findCommand(name);
-    if (!command)
-        return !equalNoCase(name, "queryaclinfo");
-    return !command->changesWith || (*command->changesWith && request.queryAttribute(command->changesWith));
+    return command ? changesSomething(*command, request) : !equalNoCase(name, "queryaclinfo");
 }
 
 static void updateAccess(const IPropertyTree &request, IZorvProtocolMsgSink &sink)

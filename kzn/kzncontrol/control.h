@@ -20,8 +20,8 @@ bool isLockCommand(const char *name);
 /// False for commands that only tell something, and lock nothing meanwhile.
 bool isChangingCommand(const IPropertyTree &request);
 
-/// Runs one command on this node alone and appends its reply. One command runs at a time; the next waits for 20 s at
-/// most, then 1407.
+/// Runs one command on this node alone and appends its reply. One that changes something runs at a time; the next waits
+/// for 20 s at most, then 1407. Those that only tell something wait for nobody.
 void doControlMessage(const IPropertyTree &control, StringBuffer &reply, const IQuirnContextLogger &logctx);
 
 /// The reference of all commands as Markdown, made from their table.

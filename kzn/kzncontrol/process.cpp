@@ -35,7 +35,12 @@ void restartNode(const ControlCall &) { FatalError("Quirn process restarted by o
 
 void getTopologyText(const ControlCall &call)
 {
-    toXML(Owned<IPropertyTree>(copyPTreeWithoutSecrets(topology.get())).get(), call.reply);
+    Owned<IPropertyTree> shown;
+    {
+        LockScope block(topologyCrit);
+        shown.take(copyPTreeWithoutSecrets(topology.get()));
+    }
+    toXML(shown.get(), call.reply);
 }
 
 void getTopoServer(const ControlCall &call)
@@ -60,7 +65,10 @@ static void changeMemoryLock(bool lock, const ControlCall &call)
                                 quirnmem::getQuirnMemLocked(), error, lock ? "lock" : "unlock");
         return;
     }
-    topology->writeBool("@heapLockMemory", lock);
+    {
+        LockScope block(topologyCrit);
+        topology->writeBool("@heapLockMemory", lock);
+    }
     call.reply.appendFormat(" <heapLockMemory locked='%d'/>\n", lock);
 }
 void lockMemory(const ControlCall &call) { changeMemoryLock(true, call); }

@@ -43,6 +43,7 @@ void changeSetting(const SettingChange &change, const IPropertyTree &request)
         noteOptionChanged();
     if (change.shown == ShownAs::nothing)
         return;
+    LockScope block(topologyCrit);
     if (option.type == OptionType::Bool && change.shown == ShownAs::itself)
         topology->writeBool(option.name, value.number != 0);
     else
@@ -64,6 +65,7 @@ void setAffinity(const ControlCall &call)
 {
     int64_t cores = call.request.readInt64("@val");
     updateAffinity(uint64_t(cores));
+    LockScope block(topologyCrit);
     topology->writeInt64("@affinity", cores);
 }
 
@@ -73,6 +75,7 @@ void setFieldTranslation(const ControlCall &call)
     RecordTranslationMode mode = getTranslationMode(text ? text : "", false);
     fieldTranslationEnabled = mode;
     noteOptionChanged();
+    LockScope block(topologyCrit);
     topology->setAttribute("@fieldTranslationEnabled", getTranslationModeText(mode));
 }
 

@@ -20,18 +20,24 @@ void getState(const ControlCall &call)
                             (unsigned long long)currentTopologyHash, (unsigned long long)originalTopologyHash);
 }
 
+static void noteLocked(bool isLocked)
+{
+    LockScope block(topologyCrit);
+    topology->writeBool("@lockPilk", isLocked);
+}
+
 void lockPilk(const ControlCall &)
 {
     if (adhocQuirn)
         throwError(errorStatsWorkUnit, "Cannot lock pilk when listening for workunits");
-    topology->writeBool("@lockPilk", true); // first: nobody connects again
+    noteLocked(true); // first: nobody connects again
     Owned<IQuirnPilkHelper>(connectToPilk(0))->disconnect();
     saveTopology(true);
 }
 
 void unlockPilk(const ControlCall &)
 {
-    topology->writeBool("@lockPilk", false);
+    noteLocked(false);
     saveTopology(false);
 }
 

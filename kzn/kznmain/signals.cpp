@@ -101,6 +101,7 @@ void saveTopology(bool lockPilk)
 hash64_t getTopologyHash()
 {
     StringBuffer text;
+    LockScope block(topologyCrit);
     toXML(topology.get(), text, 0, ptw_format);
     return hashBytes64(text.length(), text.text(), 707018);
 }
