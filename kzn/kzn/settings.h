@@ -108,6 +108,7 @@ inline Setting<bool> blindLogging;
 inline Setting<bool> trapTooManyActiveQueries;
 inline Setting<unsigned> numRequestArrayThreads;
 inline Setting<unsigned> numServerThreads;
+inline Setting<int> leaveTime; // below 0: as long as load balancers need, if there are any
 
 // Packets and agent queues
 inline Setting<bool> blockedLocalAgent;

@@ -18,8 +18,13 @@ namespace {
 /// The file that a TLS option names, relative to the working directory at start.
 StringBuffer findFarmFile(const FarmOptions &farm, const StringAttr &name, const char *option, const char *what)
 {
-    if (name.isEmpty())
-        throwErrorf(MSGAUD_operator, errorFile, "Quirn SSL Farm Listener on port %u missing %s tag", farm.port, option);
+    if (name.isEmpty()) {
+        StringBuffer secret;
+        if (!farm.issuer.isEmpty())
+            secret.appendFormat(", and there is no secret certificates/%s", farm.issuer.get());
+        throwErrorf(MSGAUD_operator, errorFile, "Quirn SSL Farm Listener on port %u missing %s tag%s", farm.port,
+                    option, secret.text());
+    }
     StringBuffer path;
     if (*name.get() != '/')
         path.append(codeDirectory);

@@ -26,6 +26,7 @@
 #include "platform/io/file.h"
 #include "platform/io/secret.h"
 #include "platform/loader/dllserver.h"
+#include "platform/observe/health.h"
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
 #include "platform/remotefile/remotefile.h"
@@ -150,6 +151,7 @@ private:
     void startServices();
     void serve();
     void waitForAbort();
+    void leave();
     void runSingleQuery();
     void stopServices();
     void releaseProcess();
@@ -317,6 +319,7 @@ void Node::serve()
         stopQuirnEventRecording(nullptr);
     startupProfile.finish("startup", startupOptions.profileStartupFileName.get());
     waitForAbort();
+    leave();
 }
 
 void Node::waitForAbort()
@@ -330,6 +333,20 @@ void Node::waitForAbort()
     daemonStarted();
     Registered whileWaiting;
     waiter.wait();
+}
+
+/// Load balancers take some seconds to see that they have to send others what they have for this node.
+void Node::leave()
+{
+    static HealthReason leaving("The node is leaving");
+    constexpr int enoughMs = 5000;
+    leaving.set(true);
+    isLeaving = true;
+    const int ms = leaveTime >= 0 ? leaveTime.get() : isHealthWatched ? enoughMs : 0;
+    if (!ms)
+        return;
+    DBGLOG("Leaving: what arrives is served for another %d ms", ms);
+    sleepMs(unsigned(ms));
 }
 
 void Node::runSingleQuery()

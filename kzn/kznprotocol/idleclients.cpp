@@ -11,7 +11,8 @@
 #include <unistd.h>
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX;
-static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000;
+static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000;
+static constexpr size_t mostUnfinishedBytes = 64 << 20; // of a listener's clients together
 
 /// Of all listeners together. They leave descriptors for files and agents.
 static std::atomic<unsigned> numIdle{0};
@@ -46,9 +47,13 @@ static bool hasLeft(const epoll_event &event, const ISocket &socket)
 
 IdleClients::IdleClients(const IListenSocket &listening, unsigned keepAliveMs)
     : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
-      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{noLimit, keepAliveMs * nsPerMs,
+      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{noLimit,
+                                                                           noLimit,
+                                                                           keepAliveMs * nsPerMs,
                                                                            lockedCommandMs * nsPerMs,
-                                                                           lockedByNodeMs * nsPerMs}
+                                                                           lockedByNodeMs * nsPerMs,
+                                                                           restOfRequestMs * nsPerMs,
+                                                                           handshakeMs * nsPerMs}
 {
     // Neither address can be that of a session.
     if (!watchReadable(watch, listening.queryHandle(), this) || !watchReadable(watch, wakeUp, &lists))
@@ -82,6 +87,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         added.since = nsTick();
         added.place = list.insert(list.end(), std::move(session));
         ++numIdle;
+        unfinishedBytes += added.unfinished.bytes.size();
         isWatched = fd >= 0 && watchReadable(watch, fd, &added);
         if (!isWatched)
             session = takeOut(added);
@@ -95,6 +101,7 @@ std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
     std::unique_ptr<ClientSession> taken = std::move(*session.place);
     lists[taken->wait].erase(taken->place);
     --numIdle;
+    unfinishedBytes -= taken->unfinished.bytes.size();
     epoll_ctl(watch, EPOLL_CTL_DEL, taken->socket->queryHandle(), nullptr);
     return taken;
 }
@@ -139,6 +146,7 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
         }
     }
     endExpired();
+    limitUnfinished();
     static const unsigned most = mostIdle();
     while (numIdle > most && endLongest()) {
     }
@@ -156,6 +164,24 @@ void IdleClients::endExpired()
                 break;
             expired = takeOut(*lists[wait].front());
         }
+    }
+}
+
+bool IdleClients::hasUnanswered() const
+{
+    LockScope block(crit);
+    return !lists[ClientSession::firstRequest].empty() || !lists[ClientSession::restOfRequest].empty() ||
+           !lists[ClientSession::handshake].empty();
+}
+
+void IdleClients::limitUnfinished()
+{
+    for (;;) {
+        std::unique_ptr<ClientSession> longest;
+        LockScope block(crit);
+        if (unfinishedBytes <= mostUnfinishedBytes)
+            return;
+        longest = takeOut(*lists[ClientSession::restOfRequest].front());
     }
 }
 

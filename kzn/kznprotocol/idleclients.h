@@ -2,29 +2,38 @@
 
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/threads/lock.h"
+#include "platform/web/safesocket.h"
 
 #include <deque>
 #include <list>
 #include <memory>
 
-/// The connection to a client between two requests: all that the next one needs.
+class ITlsSocket;
+
+/// The connection to a client that is waited for: all that its next request needs.
 struct ClientSession
 {
     /// What the client is waited for with.
     enum Wait : unsigned
     {
-        anyRequest,  // as long as it likes
-        nextRequest, // on a kept HTTP connection
+        firstRequest, // as long as it likes
+        anyRequest,   // the same, after others
+        nextRequest,  // on a kept HTTP connection
         lockedCommand,
         lockedByNode, // the command comes through another node, whose own wait has to end first
+        restOfRequest,
+        handshake,
         numWaits
     };
 
     Owned<ISocket> socket;
-    bool isOpen = false;                   // TLS: the handshake is done
+    bool isOpen = false;                   // for requests: a TLS handshake is done
+    ITlsSocket *opening = nullptr;         // the socket during that
+    uint64_t openUntil = 0;                // when it has to be done; ns tick
+    UnfinishedRequest unfinished;          // empty: none has begun
     unsigned requestsLeft = 0;             // of an HTTP client
     Owned<IZorvProtocolMsgContext> msgctx; // of the next request, when the one before has left a lock in it
-    Wait wait = anyRequest;
+    Wait wait = firstRequest;
 
 private:
     friend class IdleClients;
@@ -49,7 +58,8 @@ public:
 
     // From any thread
     void add(std::unique_ptr<ClientSession> session);
-    void wake() noexcept; // ends a wait, the present one or the next
+    void wake() noexcept;       // ends a wait, the present one or the next
+    bool hasUnanswered() const; // clients that wait for their first answer, or are in the middle of a request
 
     // For the thread that watches
     /// Waits for at most `ms`, and takes out the sessions whose clients have sent something or left. Ends those whose
@@ -59,15 +69,19 @@ public:
     bool endLongest();
     void clear();
 
+    static constexpr unsigned handshakeMs = 10000;
+
 private:
     using List = ClientSession::List;
 
     unsigned msToNextEnd(unsigned ms) const;
     std::unique_ptr<ClientSession> takeOut(ClientSession &session) NEEDS_LOCK(crit);
     void endExpired();
+    void limitUnfinished();
 
     const int watch, wakeUp; // descriptors
     const uint64_t limitNs[ClientSession::numWaits];
     mutable CriticalSection crit;
     List lists[ClientSession::numWaits] GUARDED_BY(crit);
+    size_t unfinishedBytes GUARDED_BY(crit) = 0; // of requests
 };

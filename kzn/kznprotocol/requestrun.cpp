@@ -1,5 +1,6 @@
 #include "kzn/kznprotocol/requestrun.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznprotocol/listener.h"
 #include "kzn/kznprotocol/requestarray.h"
@@ -99,6 +100,7 @@ void RequestRun::answerStatus()
     isComplete = true;
     if (!client)
         return;
+    isHealthWatched = isHealthWatched || isHttp();
     StringBuffer reasons;
     if (!isHttp() || HealthReason::getAll(reasons).isEmpty()) {
         client->write("OK", 2);

@@ -27,6 +27,8 @@ ProtocolSocketListener::~ProtocolSocketListener() = default;
 void ProtocolSocketListener::start()
 {
     REQUIRE(!running);
+    isStopping = false;
+    refusingSince = 0;
     socket.take(createListenSocket(ep.port, listenQueue));
     idle = std::make_unique<IdleClients>(*socket, settings.maxHttpKeepAliveWait);
     DBGLOG("ProtocolSocketListener (%u threads) listening to socket on port %u", sink->getPoolSize(), ep.port);
@@ -46,18 +48,39 @@ int ProtocolSocketListener::run()
     while (running) {
         try {
             serveClients();
+            if (isStopping && hasAnsweredLast())
+                running = false;
         } catch (...) { // out of descriptors, memory or threads: others have to give some back first
             reportFailure(queryName());
             sleepMs(pauseAfterErrorMs);
         }
     }
+    socket->close();
     DBGLOG("ProtocolSocketListener closed query socket");
     return 0;
 }
 
+/// Refuses new clients, and gives those a moment who are connected but have not said what they want.
+bool ProtocolSocketListener::hasAnsweredLast()
+{
+    constexpr uint64_t nsPerMs = 1000000, arriveNs = 5 * nsPerMs, speakNs = 30 * nsPerMs, longestNs = 500 * nsPerMs;
+    const uint64_t now = nsTick();
+    if (!refusingSince) {
+        refusingSince = now;
+        socket->refuseNew();
+    }
+    if (now - refusingSince > longestNs)
+        return true;
+    // Some may be on their way, and a worker may still wait for what the latest one says.
+    return now - refusingSince > arriveNs && now - lastAccepted > speakNs && !hasWaitingClients() &&
+           !idle->hasUnanswered();
+}
+
 void ProtocolSocketListener::serveClients()
 {
+    constexpr unsigned lastRoundsMs = 5;
     const unsigned patienceMs = !ready.empty()        ? 0 // left over from a round that failed
+                                : isStopping          ? lastRoundsMs
                                 : hasWaitingClients() ? roomEveryMs
                                 : isAnyServing()      ? lookEveryMs
                                                       : WAIT_FOREVER;
@@ -87,6 +110,7 @@ void ProtocolSocketListener::acceptNext()
     }
     if (!session->socket)
         return;
+    lastAccepted = nsTick();
     session->socket->setLinger(-1);
     session->socket->setKeepAlive(true); // a client that vanished would be kept for ever
     session->requestsLeft = std::max(settings.maxHttpConnectionRequests, 1u);
@@ -95,6 +119,8 @@ void ProtocolSocketListener::acceptNext()
     else
         idle->add(std::move(session));
 }
+
+bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
 
 // ---- Workers ---------------------------------------------------------------------------------------------------
 
@@ -216,11 +242,12 @@ void ProtocolSocketListener::runOnce(const char *queryText)
 
 bool ProtocolSocketListener::stop()
 {
-    if (!running.exchange(false))
+    if (!running)
         return true;
+    isStopping = true;
     idle->wake();
-    pool->stopAll(); // also ends a wait for a free worker
     join();
+    pool->stopAll();
     {
         LockScope block(crit);
         waiting.clear();

@@ -35,6 +35,7 @@ public:
 
     // For the workers
     bool isServing() const { return running; }
+    bool isEnding() const; // no client should send another request on its connection
     bool hasWaitingClients() const { return isCrowded.load(std::memory_order_relaxed); } // for a worker
     /// The next client for a worker that has ended with one; null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
@@ -47,6 +48,7 @@ public:
 private:
     void serveClients();
     void acceptNext();
+    bool hasAnsweredLast();
     bool areMostFree();
     bool isAnyServing();
     void serve(std::unique_ptr<ClientSession> session);
@@ -63,11 +65,12 @@ private:
     Owned<IListenSocket> socket;
     std::unique_ptr<IdleClients> idle;
     Owned<ThreadPool> pool;
-    std::atomic<bool> running{false};
+    std::atomic<bool> running{false}, isStopping{false};
 
     // The thread's
-    IdleClients::Sessions ready;             // have said something, and are about to be served
-    uint64_t lastRoomMade = 0, lastLook = 0; // ns ticks
+    uint64_t lastAccepted = 0, refusingSince = 0; // ns ticks; 0: not yet
+    IdleClients::Sessions ready;                  // have said something, and are about to be served
+    uint64_t lastRoomMade = 0, lastLook = 0;      // ns ticks
 
     CriticalSection crit;
     IdleClients::Sessions waiting GUARDED_BY(crit); // for a worker, as all are taken

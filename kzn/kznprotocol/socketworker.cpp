@@ -9,7 +9,6 @@
 /// That a worker stays with a client it has just answered: the next request of a busy one comes sooner, and is read
 /// without waking anybody.
 static constexpr unsigned stayMs = 20;
-static constexpr unsigned handshakeMs = 10000;
 
 void QuirnSocketWorker::init(void *clientSession) { session.reset(static_cast<ClientSession *>(clientSession)); }
 
@@ -29,10 +28,17 @@ void QuirnSocketWorker::threadmain()
 void QuirnSocketWorker::serveClient()
 {
     ITlsContext *secure = listener.querySecureContext();
-    if (secure && !session->isOpen && !openSecurely(*secure))
-        return;
+    if (secure && !session->isOpen) {
+        const Arrival client = openSecurely(*secure);
+        if (client == Arrival::later)
+            listener.waitForClient(std::move(session));
+        if (client != Arrival::request)
+            return;
+    }
     session->isOpen = true;
     Owned<SafeSocket> served(new CSafeSocket(session->socket.getLink()));
+    if (!session->unfinished.bytes.empty())
+        served->goOnWith(std::exchange(session->unfinished, {}));
     struct Serving
     {
         Serving(QuirnSocketWorker &worker, SafeSocket *client) : worker(worker) { set(client); }
@@ -55,30 +61,28 @@ void QuirnSocketWorker::serveClient()
     listener.waitForClient(std::move(session));
 }
 
-/// False: it came to nothing.
-bool QuirnSocketWorker::openSecurely(ITlsContext &context)
+/// For a client that has something to say, but not all of it yet.
+unsigned QuirnSocketWorker::patienceMs() const { return listener.hasWaitingClients() ? 0 : stayMs; }
+
+/// As far as the client's part of the handshake has come.
+QuirnSocketWorker::Arrival QuirnSocketWorker::openSecurely(ITlsContext &context)
 {
-    const Linked<ISocket> accepted(session->socket.get()); // for others as long as this lasts
-    struct Opening
-    {
-        Opening(QuirnSocketWorker &worker, ISocket *socket) : worker(worker) { set(socket); }
-        ~Opening() { set(nullptr); }
-        void set(ISocket *socket)
-        {
-            LockScope block(worker.clientCrit);
-            worker.opening = socket;
-            worker.openingSince = nsTick();
-        }
-        QuirnSocketWorker &worker;
-    } opening{*this, accepted.get()};
     if (!listener.isServing())
-        return false;
+        return Arrival::never;
     try {
-        Owned<ITlsSocket> secure(context.wrap(session->socket.detach()));
-        if (secure->handshakeAsServer(doTrace(traceSockets), handshakeMs) < 0)
-            return false;
-        session->socket = std::move(secure);
-        return true;
+        if (!session->opening) {
+            Owned<ITlsSocket> secure(context.wrap(session->socket.detach()));
+            session->opening = secure.get();
+            session->socket = std::move(secure);
+            session->openUntil = nsTick() + IdleClients::handshakeMs * 1000000ull;
+        }
+        const int result = session->opening->handshakeAsServer(doTrace(traceSockets), patienceMs());
+        if (result > 0 && nsTick() < session->openUntil) {
+            session->wait = ClientSession::handshake;
+            return Arrival::later;
+        }
+        session->wait = ClientSession::firstRequest;
+        return result ? Arrival::never : Arrival::request;
     } catch (IException *e) {
         Owned<IException> caught(e);
         StringBuffer reason;
@@ -86,7 +90,7 @@ bool QuirnSocketWorker::openSecurely(ITlsContext &context)
     } catch (...) {
         logOperatorWarning("ProtocolSocketListener failure to establish secure connection");
     }
-    return false;
+    return Arrival::never;
 }
 
 // ---- From the listener -----------------------------------------------------------------------------------------
@@ -95,9 +99,7 @@ bool QuirnSocketWorker::openSecurely(ITlsContext &context)
 bool QuirnSocketWorker::stop()
 {
     LockScope block(clientCrit);
-    if (opening)
-        opening->shutdown();
-    else if (client && client->isReceiving())
+    if (client && client->isReceiving())
         client->querySocket()->shutdown();
     else if (client)
         return ProtocolQueryWorker::stop();
@@ -107,8 +109,6 @@ bool QuirnSocketWorker::stop()
 uint64_t QuirnSocketWorker::stalledNs()
 {
     LockScope block(clientCrit);
-    if (opening)
-        return nsTick() - openingSince;
     return client && (client->isReceiving() || client->isSending()) ? client->waitedForPeerNs() : 0;
 }
 
@@ -118,7 +118,7 @@ bool QuirnSocketWorker::endStalled(uint64_t ns)
     const uint64_t stalled = stalledNs();
     if (!stalled || stalled < ns) // it has gone on meanwhile
         return false;
-    (opening ? opening : client->querySocket())->shutdown();
+    client->querySocket()->shutdown();
     return true;
 }
 
@@ -167,10 +167,21 @@ void QuirnSocketWorker::runOnce(const char *text)
     RequestRun(connection, *msgctx, {request, http, nobody, "", false, false, startNs}).serve();
 }
 
+/// "close" ends the connection, whatever else is asked for. HTTP 1.0 keeps it only for those who say so.
 static bool mayKeepAlive(const HttpHelper &http)
 {
-    const char *wish = http.queryHeaders().get("Connection");
-    return wish ? equalNoCase(wish, "Keep-Alive") : strcmp(http.queryVersion(), "1.0") != 0;
+    bool keeps = strcmp(http.queryVersion(), "1.0") != 0;
+    const char *list = http.queryHeaders().get("Connection");
+    std::string_view rest(list ? list : "");
+    for (std::string_view wish = takeItem(rest, ','); !wish.empty(); wish = takeItem(rest, ',')) {
+        auto is = [&](std::string_view option) {
+            return wish.size() == option.size() && strncasecmp(wish.data(), option.data(), wish.size()) == 0;
+        };
+        if (is("close"))
+            return false;
+        keeps |= is("keep-alive");
+    }
+    return keeps;
 }
 
 /// All requests that follow each other closely. False: the connection is over.
@@ -196,7 +207,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
         if (!msgctx)
             msgctx.take(connection.sink.createMsgContext(startTime));
         if (http.isHttp()) {
-            if (!mayKeepAlive(http) || (listener.hasWaitingClients() && client.hasInput()))
+            if (!mayKeepAlive(http) || listener.isEnding() || (listener.hasWaitingClients() && client.hasInput()))
                 session->requestsLeft = 1; // also for one that would go on and on while others wait
             client.setHttpKeepAlive(session->requestsLeft > 1);
         }
@@ -238,6 +249,7 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, St
         return Arrival::never;
     if (session->wait == ClientSession::nextRequest && listener.hasWaitingClients() && !client.hasInput())
         return Arrival::later;
+    client.setRestWait(patienceMs());
     try {
         if (client.readBlocktms(text, stayMs, &source.http, source.continuationNeeded, source.isStatus,
                                 listener.settings.maxBlockSize))
@@ -248,6 +260,10 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, St
         Owned<ISocketException> caught(e);
         const int code = e->errorCode();
         const bool hasBegun = client.getStatistic(StSizeSocketRead) != 0;
+        if (code == SocketTimeout && client.takeUnfinished(session->unfinished)) {
+            session->wait = ClientSession::restOfRequest;
+            return nsTick() < session->unfinished.deadline ? Arrival::later : Arrival::never;
+        }
         if (code == SocketTimeout && !hasBegun)
             return Arrival::later;
         const bool isExpected =

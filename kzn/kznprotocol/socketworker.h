@@ -6,7 +6,6 @@
 #include "platform/threads/lock.h"
 
 class ITlsContext;
-class ITlsContext;
 class ProtocolSocketListener;
 
 /// Serves one client after another, each as long as it has something to say.
@@ -34,12 +33,13 @@ private:
     enum class Arrival
     {
         request,
-        later, // nothing yet
+        later, // not yet, or not all of it
         never  // the connection is over
     };
 
     void serveClient();
-    bool openSecurely(ITlsContext &context);
+    Arrival openSecurely(ITlsContext &context);
+    unsigned patienceMs() const;
     bool serveRequests(SafeSocket &client);
     Arrival readOrRefuse(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
     Arrival readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
@@ -49,8 +49,6 @@ private:
     std::unique_ptr<ClientSession> session;
 
     CriticalSection clientCrit;
-    ISocket *opening GUARDED_BY(clientCrit) = nullptr; // during a handshake
-    uint64_t openingSince GUARDED_BY(clientCrit) = 0;  // ns tick
     SafeSocket *client GUARDED_BY(clientCrit) = nullptr;
     StringBuffer queryName GUARDED_BY(clientCrit);  // of the latest request
     uint64_t queryStart GUARDED_BY(clientCrit) = 0; // ns tick

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <climits>
 #include <fcntl.h>
+#include <linux/filter.h>
 #include <mutex>
 #include <netinet/tcp.h>
 #include <optional>
@@ -286,6 +287,21 @@ public:
             // Full: plenty of cancellations are waiting already.
         }
     }
+    // The system goes on to connect clients until the very moment of the close, which then resets them. So their first
+    // packets are dropped; they come again after a second, when the port is closed.
+    void refuseNew() noexcept override
+    {
+        constexpr unsigned flagsOfTcp = 13, syn = 2, all = UINT32_MAX;
+        sock_filter steps[] = {
+            BPF_STMT(BPF_LD | BPF_B | BPF_ABS, flagsOfTcp),
+            BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, syn, 0, 1),
+            BPF_STMT(BPF_RET | BPF_K, 0),
+            BPF_STMT(BPF_RET | BPF_K, all),
+        };
+        const sock_fprog program{unsigned(std::size(steps)), steps};
+        Descriptor::Use fd(descriptor);
+        setsockopt(fd, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program));
+    }
     void close() noexcept override
     {
         descriptor.close();
@@ -307,9 +323,10 @@ private:
                 throwSocketError(code, "Could not accept a connection on", localEndpoint(fd), errno);
             return nullptr;
         }
+        Descriptor opened(accepted);
         SocketEndpoint peer;
         fromSockaddr(address, peer);
-        return new TcpSocket(accepted, peer);
+        return new TcpSocket(opened.detach(), peer);
     }
 
     Descriptor descriptor;
@@ -505,10 +522,10 @@ IListenSocket *createListenSocket(uint16_t port, unsigned backlog, const IpAddre
     bindSocket(fd, family, SocketEndpoint(address, port));
     if (::listen(fd, int(std::min<unsigned>(backlog, INT_MAX))) != 0)
         throwSocketError(socketErrorOf(errno), "Could not listen on", SocketEndpoint(address, port), errno);
-    int wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE);
-    if (wake < 0)
+    Descriptor wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE));
+    if (wake.query() < 0)
         throwSocketError(SocketNoResources, "Could not listen on", SocketEndpoint(address, port), errno);
-    return new ListenSocket(opened.detach(), wake);
+    return new ListenSocket(opened.detach(), wake.detach());
 }
 
 IUdpSocket *createUdpSocket(uint16_t port, const IpAddress *bind)

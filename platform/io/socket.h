@@ -134,7 +134,9 @@ public:
     virtual ISocket *accept(unsigned ms = WAIT_FOREVER) = 0;
     // A waiting accept, or else the next one, returns null.
     virtual void cancelAccept() noexcept = 0;
-    // The port is free once no accept is inside.
+    // Whoever is not connected by now finds nobody, and tries again or elsewhere. Accept goes on for the others.
+    virtual void refuseNew() noexcept = 0;
+    // The port is free once no accept is inside. Resets connections that nobody has accepted.
     virtual void close() noexcept = 0;
     virtual uint16_t queryPort() const = 0;
     virtual int queryHandle() const = 0;

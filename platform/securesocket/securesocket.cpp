@@ -50,7 +50,12 @@ public:
         : below(taken), settings(_settings), tls(_settings->createConnection()), arrived(BIO_new(BIO_s_mem())),
           leaving(BIO_new(BIO_s_mem()))
     {
-        REQUIRE(arrived && leaving);
+        if (!arrived || !leaving) {
+            BIO_free(arrived);
+            BIO_free(leaving);
+            SSL_free(tls);
+            throw std::bad_alloc();
+        }
         BIO_set_mem_eof_return(arrived, -1); // empty means "not yet", never the end
         SSL_set_bio(tls, arrived, leaving);
     }
@@ -62,7 +67,8 @@ public:
 
     int handshakeAsServer(bool verbose, unsigned ms) override
     {
-        SSL_set_accept_state(tls);
+        if (!std::exchange(hasBegun, true))
+            SSL_set_accept_state(tls);
         return handshake(verbose, ms);
     }
     int handshakeAsClient(const char *expectedHost, bool verbose, unsigned ms) override
@@ -185,6 +191,8 @@ private:
             }
         } catch (ISocketException *e) {
             Owned<ISocketException> owner(e);
+            if (SSL_is_server(tls) && state != State::ended && e->errorCode() == SocketTimeout)
+                return 1;
             if (reason.isEmpty())
                 e->errorMessage(reason);
         }
@@ -321,6 +329,7 @@ private:
     const Owned<ISocket> below;
     const Linked<const TlsSettings> settings; // its rules are asked during the handshake
     std::atomic<State> state{State::beforeHandshake};
+    bool hasBegun = false; // a server's handshake
 
     CriticalSection sendLock; // before tlsLock
     std::vector<byte> outgoing GUARDED_BY(sendLock);
@@ -335,7 +344,11 @@ class ClientContext final : public CInterfaceOf<ITlsContext>
 {
 public:
     explicit ClientContext(const IPropertyTree *config) : settings(new TlsSettings(config, false)) {}
-    ITlsSocket *wrap(ISocket *taken) override { return new TlsSocket(taken, settings.get()); }
+    ITlsSocket *wrap(ISocket *taken) override
+    {
+        Owned<ISocket> socket(taken);
+        return new TlsSocket(socket.detach(), settings.get());
+    }
 
 private:
     const Owned<const TlsSettings> settings;

@@ -14,7 +14,8 @@ enum TlsError : int
 class ITlsSocket : public ISocket
 {
 public:
-    // Once, before anything else. Below 0: it failed; the reason is logged when `verbose`, and only closing is left.
+    // Before anything else. Below 0: it failed; the reason is logged when `verbose`, and only closing is left.
+    // Above 0: the client has not sent its part in time, and another call goes on.
     virtual int handshakeAsServer(bool verbose, unsigned ms = 30000) = 0;
     /// `expectedHost`: name or address that the server's certificate must be for; null: any that the authority signed.
     virtual int handshakeAsClient(const char *expectedHost, bool verbose, unsigned ms = 30000) = 0;

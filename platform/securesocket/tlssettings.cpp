@@ -111,7 +111,8 @@ TlsSettings::TlsSettings(const IPropertyTree *config, bool isServer)
 SSL *TlsSettings::createConnection() const
 {
     SSL *connection = SSL_new(context);
-    REQUIRE(connection != nullptr);
+    if (!connection)
+        throw std::bad_alloc();
     return connection;
 }
 
@@ -152,11 +153,26 @@ void TlsSettings::loadIssuerIdentity(const char *issuer, bool isServer)
         throwConfigError("no certificate and key of issuer", issuer);
 }
 
+/// Whoever checks it will refuse it.
+static void warnOfExpiry(const X509 &certificate)
+{
+    const ASN1_TIME *end = X509_get0_notAfter(&certificate);
+    if (X509_cmp_current_time(end) >= 0)
+        return;
+    char name[256] = "";
+    X509_NAME_get_text_by_NID(X509_get_subject_name(&certificate), NID_commonName, name, sizeof(name));
+    tm expired{};
+    ASN1_TIME_to_tm(end, &expired);
+    logOperatorWarning("TLS: the certificate of \"%s\" has expired on %04d-%02d-%02d", name, expired.tm_year + 1900,
+                       expired.tm_mon + 1, expired.tm_mday);
+}
+
 void TlsSettings::useIdentity(BIO *certificates, BIO *key, const char *passphrase)
 {
     OwnedCertificate own(PEM_read_bio_X509_AUX(certificates, nullptr, givePassphrase, nullptr));
     if (!own || SSL_CTX_use_certificate(context, own.get()) != 1)
         throwConfigError("not a certificate", nullptr);
+    warnOfExpiry(*own);
     while (X509 *issuing = PEM_read_bio_X509(certificates, nullptr, givePassphrase, nullptr))
         if (SSL_CTX_add0_chain_cert(context, issuing) != 1) {
             X509_free(issuing);

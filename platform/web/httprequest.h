@@ -25,7 +25,7 @@ public:
     }
 
     void readHead();
-    bool expectsContinue() const { return isContinueExpected; }
+    bool expectsContinue() const { return isContinueExpected && (isChunked || contentLength); }
     void readBody();
 
 private:

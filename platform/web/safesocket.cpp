@@ -120,6 +120,20 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
     return true;
 }
 
+void CSafeSocket::setRestWait(unsigned ms) { input->keepBeginning(ms); }
+
+bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
+{
+    out.isContinued = isContinued;
+    return input->takeUnfinished(out);
+}
+
+void CSafeSocket::goOnWith(const UnfinishedRequest &begun)
+{
+    isContinued = begun.isContinued;
+    input->goOnWith(begun);
+}
+
 void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
 {
     HttpRefusal refusal{"400 Bad Request"};
@@ -127,9 +141,12 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
         if (http) {
             HttpRequestReader reader(*input, *http, text, maxBlockSize);
             reader.readHead();
-            if (reader.expectsContinue())
+            if (reader.expectsContinue() && !isContinued && !hasInput()) {
+                isContinued = true;
                 send(25, "HTTP/1.1 100 Continue\r\n\r\n");
+            }
             reader.readBody();
+            isContinued = false;
             isStatus = http->queryMethod() == HttpMethod::GET && http->queryPathNodes().empty();
             reply->begin(*http); // nobody else knows of the request yet
             return;

@@ -21,6 +21,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 
 class HttpReply;
 class IContextLogger;
@@ -41,6 +42,14 @@ struct NativeReplyBlock
     MemoryBuffer data;
 };
 
+/// What has come of a request whose client lets others wait for the rest.
+struct UnfinishedRequest
+{
+    std::string bytes;
+    uint64_t firstWait = 0, deadline = 0; // ns ticks
+    bool isContinued = false;             // the client knows that the body is wanted
+};
+
 class SafeSocket : public IInterface
 {
 public:
@@ -54,6 +63,12 @@ public:
     /// byte; the rest has a time of its own.
     virtual bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
                               bool &isStatus, unsigned maxBlockSize) = 0;
+    /// For a server that does not wait for the rest of a request, either: after so many ms readBlocktms throws
+    /// SocketTimeout, and if this returns true another socket on the same connection can go on. A request that is
+    /// longer than the room for its beginning is read to its end.
+    virtual void setRestWait(unsigned ms) = 0;
+    virtual bool takeUnfinished(UnfinishedRequest &out) = 0;
+    virtual void goOnWith(const UnfinishedRequest &begun) = 0; // before the first read
     /// Asks a native client for the bytes of a stored value. False: there are no more. Else `block` is malloc memory of
     /// the caller: 'D', the offset, the id with its zero byte, the data.
     virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) = 0;
@@ -117,6 +132,9 @@ public:
 
     bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded, bool &isStatus,
                       unsigned maxBlockSize) override;
+    void setRestWait(unsigned ms) override;
+    bool takeUnfinished(UnfinishedRequest &out) override;
+    void goOnWith(const UnfinishedRequest &begun) override;
     bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) override;
 
     void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) override;
@@ -167,8 +185,10 @@ private:
     const void *textSource GUARDED_BY(crit) = nullptr; // who has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit);            // of sources that ended while another had it
     std::atomic<bool> broken{false}, abandoned{false};
-    OwnCount sendingSince;               // ns tick, less the time that the reply has taken before; 0: nobody sends
-    bool hasUnreadRequest = false;       // one that was refused; the reader's
+    OwnCount sendingSince; // ns tick, less the time that the reply has taken before; 0: nobody sends
+    // The reader's
+    bool hasUnreadRequest = false;       // one that was refused
+    bool isContinued = false;            // the present one was, and is not complete
     OwnCount sentBytes, writes, writeNs; // the sender's
 };
 

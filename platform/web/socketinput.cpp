@@ -2,6 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/socket.h"
+#include "platform/web/safesocket.h"
 
 #include <cstring>
 
@@ -13,7 +14,7 @@ SocketInput::SocketInput(ISocket &socket, bool readsAhead)
 bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
 {
     if (used == filled) {
-        used = filled = 0;
+        used = filled = start = 0;
         try {
             filled = socket.read(1, readsAhead ? room : headSize, buffer.get(), waitMs);
         } catch (ISocketException *e) {
@@ -26,23 +27,54 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
         reads += 1;
     }
     restNs = restMs * 1000000ull;
-    deadline = 0;
+    start = used;
+    isKept = patienceMs != WAIT_FOREVER;
+    if (!std::exchange(goesOn, false)) {
+        deadline = 0;
+    } else {
+        ns = nsTick() - firstWait;
+        bytes = filled;
+        reads = 1;
+    }
     return true;
+}
+
+bool SocketInput::takeUnfinished(UnfinishedRequest &out) const
+{
+    if (!isKept || filled == start)
+        return false;
+    out.bytes.assign(reinterpret_cast<const char *>(buffer.get()) + start, filled - start);
+    out.firstWait = firstWait;
+    out.deadline = deadline;
+    return true;
+}
+
+void SocketInput::goOnWith(const UnfinishedRequest &begun)
+{
+    filled = begun.bytes.size();
+    memcpy(buffer.get(), begun.bytes.data(), filled);
+    firstWait = begun.firstWait;
+    deadline = begun.deadline;
+    goesOn = true;
 }
 
 void SocketInput::fill(uint64_t wanted)
 {
-    const size_t rest = filled - used;
-    memmove(buffer.get(), buffer.get() + used, rest);
-    used = 0;
+    isKept = isKept && filled - start < room;
+    const size_t from = isKept ? start : used, rest = filled - from;
+    memmove(buffer.get(), buffer.get() + from, rest);
+    used -= from;
     filled = rest;
+    start = 0;
     uint64_t begun = nsTick();
     if (!deadline) {
         deadline = begun + restNs;
         firstWait = begun;
     }
-    const Waiting waiting(*this, firstWait);
+    const Waiting waiting(*this, isKept ? 0 : firstWait); // nobody needs to end a short wait
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
+    if (isKept)
+        ms = std::min(ms, patienceMs);
     const size_t most = readsAhead ? room : size_t(std::min<uint64_t>(wanted, room));
     const size32_t got = socket.read(1, size32_t(most - rest), buffer.get() + rest, ms);
     filled += got;

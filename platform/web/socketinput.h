@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/types.h"
+#include "platform/threads/semaphore.h" // WAIT_FOREVER
 #include "platform/threads/sharedcount.h"
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include <string_view>
 
 class ISocket;
+struct UnfinishedRequest;
 
 /// What a peer sends, with a time limit for each message.
 ///
@@ -23,6 +25,11 @@ public:
     explicit SocketInput(ISocket &socket, bool readsAhead = true);
 
     void setReadsAhead(bool on) { readsAhead = on; }
+    /// From the next message on: its beginning stays here as long as there is room, and its reader waits for at most so
+    /// many ms, then SocketTimeout. Another object can go on with what has come, and read it from the start.
+    void keepBeginning(unsigned ms) { patienceMs = ms; }
+    bool takeUnfinished(UnfinishedRequest &out) const; ///< after that time-out; false: there is none
+    void goOnWith(const UnfinishedRequest &begun);     // first of all
     /// False: closed before the first byte. Afterwards the rest of the message has to come in `restMs`, and 100 ms more
     /// for each KiB that has come. A peer that falls silent has `restMs` at the most, whatever it announced.
     bool waitForMessage(unsigned waitMs, unsigned restMs);
@@ -102,6 +109,9 @@ private:
     ISocket &socket;
     const std::unique_ptr<byte[]> buffer;
     size_t used = 0, filled = 0;
+    size_t start = 0;                   // of the message, when it is kept
+    unsigned patienceMs = WAIT_FOREVER; // to keep no beginning
+    bool isKept = false, goesOn = false;
     uint64_t deadline = 0; // ns tick; 0 as long as the message has not had to wait
     uint64_t restNs = 0;
     uint64_t firstWait = 0; // ns tick, of the message

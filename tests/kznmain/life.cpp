@@ -113,7 +113,6 @@ TEST_F(Life, ServesUntilInterrupted)
     start("quirn", {"--config=node.yaml"});
     ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
     EXPECT_TRUE(fs::exists(directory / "quirn.sentinel"));
-    EXPECT_TRUE(get("/").starts_with("HTTP/1.1 503 ") && get("/").ends_with("\n\r\nNo query is served\n")) << get("/");
     kill(pid, SIGHUP);
     kill(pid, SIGPIPE);
     EXPECT_TRUE(soon([&] { return hasSaid("Caught sighup 1") && hasSaid("Caught sigpipe 13"); })) << said();
@@ -129,6 +128,19 @@ TEST_F(Life, ServesUntilInterrupted)
         at = text.find(line, at);
         ASSERT_NE(at, std::string::npos) << line << " is missing or out of order in\n" << text;
     }
+}
+
+TEST_F(Life, ServesForAWhileWhenItHasToEnd)
+{
+    writeConfig(farm("  leaveTime: 1500\n"));
+    start("quirn", {"--config=node.yaml"});
+    ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
+    EXPECT_EQ(get("/").substr(0, 13), "HTTP/1.1 503 ");
+    EXPECT_NE(get("/").find("No query is served\n"), std::string::npos);
+    kill(pid, SIGTERM);
+    EXPECT_TRUE(soon([&] { return get("/").find("The node is leaving\n") != std::string::npos; }));
+    EXPECT_NE(get("/control/alive").find("<Alive"), std::string::npos);
+    EXPECT_EQ(exitStatus(), 0) << said();
 }
 
 TEST_F(Life, InterruptDuringStartUpIsNotLost)
@@ -245,7 +257,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("      aclName: friends\n"), "acl friends not found"},
         {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
-        {farm("      tls: true\n"), "missing certificateFileName tag"},
+        {farm("      tls: true\n"), "missing certificateFileName tag, and there is no secret certificates/public"},
         {"  localAgent: false\n  encryptInTransit: true\n", "system"},
         {"", "No query to run", {}, "start_query"},
         {"", "W2024", {"--workunit=W2024"}, "start_query"},

@@ -206,8 +206,23 @@ TEST_F(ListenerTest, KeepAliveUpToTheLimit)
     EXPECT_EQ(sink->memused, 3u);
 
     EXPECT_EQ(ask(request), open); // and closes after the wait
-    EXPECT_EQ(ask("GET /any/foo/json?x=1 HTTP/1.0\r\n\r\n"), last);
-    EXPECT_EQ(ask("GET /any/foo/json?x=1 HTTP/1.1\r\nConnection: close\r\n\r\n"), last);
+    const struct
+    {
+        const char *version, *wish;
+        bool isKept;
+    } cases[] = {
+        {"1.1", "close", false},
+        {"1.1", "Upgrade, HTTP2-Settings", true},
+        {"1.1", "TE,Close", false},
+        {"1.1", "close, keep-alive", false},
+        {"1.0", "TE, Keep-Alive", true},
+        {"1.0", "TE", false},
+        {"1.0", "", false},
+    };
+    for (auto &c : cases)
+        EXPECT_EQ(ask("GET /any/foo/json?x=1 HTTP/"s + c.version + "\r\nConnection: " + c.wish + "\r\n\r\n"),
+                  c.isKept ? open : last)
+            << c.version << c.wish;
 }
 
 TEST_F(ListenerTest, ASilentClientsTimeIsNotTheQuerys)
@@ -310,6 +325,27 @@ TEST_F(ListenerTest, StopsWithSilentClientsAndWithoutWorkersToSpare)
     EXPECT_LT(stopping.elapsedMs(), 5000u);
 }
 
+TEST_F(ListenerTest, HalfARequestTakesNoWorker)
+{
+    serve({}, 1);
+    const std::string request = post("/any", "text/xml", "<foo><x>1</x></foo>");
+    const std::string answer = reply("200 OK", xmlType, xmlReply);
+    auto cutOf = [&](size_t i) { return 1 + i % (request.size() - 1); };
+    std::vector<Owned<ISocket>> slow;
+    for (size_t i = 0; i < 100; i++) { // many more than there are threads
+        slow.emplace_back(connect());
+        say(*slow.back(), request.substr(0, cutOf(i)));
+    }
+    ElapsedTimer timer;
+    EXPECT_EQ(ask(request), answer);
+    EXPECT_LT(timer.elapsedMs(), 1000u);
+    sleepMs(1200); // nobody is cut off
+    for (size_t i = 0; i < slow.size(); i++) {
+        say(*slow[i], request.substr(cutOf(i)));
+        EXPECT_EQ(hearAll(*slow[i]), answer);
+    }
+}
+
 TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)
 {
     serve({{"@maxHttpKeepAliveWait", "20000"}}, 1);
@@ -347,6 +383,38 @@ TEST_F(ListenerTest, LongRunsLearnThatTheirClientsHaveLeft)
     while (sink->active)
         sleepMs(1);
     EXPECT_LT(timer.elapsedMs(), 2000u);
+}
+
+TEST_F(ListenerTest, AnswersWhoeverIsConnectedWhenItStops)
+{
+    serve({{"@maxHttpConnectionRequests", "1000"}});
+    const std::string request = "GET /any/foo/json?x=1 HTTP/1.1\r\nHost: h\r\nConnection: close\r\n\r\n";
+    std::atomic<unsigned> answered{0}, lost{0};
+    auto ask = [&] {
+        try {
+            for (;;) {
+                Owned<ISocket> client(connect()); // until it is refused
+                try {
+                    say(*client, request);
+                    ++(hearAll(*client) == reply("200 OK", jsonType, jsonReply) ? answered : lost);
+                } catch (ISocketException *e) {
+                    e->Release();
+                    ++lost;
+                }
+            }
+        } catch (ISocketException *e) {
+            e->Release();
+        }
+    };
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 8; i++)
+        clients.emplace_back(ask);
+    while (answered < 100)
+        sleepMs(1);
+    EXPECT_TRUE(listener->stop());
+    for (std::thread &client : clients)
+        client.join();
+    EXPECT_EQ(lost, 0u);
 }
 
 TEST_F(ListenerTest, StopsThoughAClientDoesNotRead)

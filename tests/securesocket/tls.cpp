@@ -177,7 +177,7 @@ TEST_F(Tls, BadHandshakesFailWithoutException)
         ConnectedSockets plain;
         plain.client->write(size32_t(strlen(sent)), sent);
         Owned<ITlsSocket> server(context->wrap(plain.server.detach()));
-        EXPECT_LT(server->handshakeAsServer(true, 100), 0) << sent;
+        EXPECT_EQ(server->handshakeAsServer(true, 100), *sent ? -1 : 1) << sent;
         EXPECT_EQ(codeOf([&] { server->write(1, "x", 100); }), SocketBrokenPipe);
     }
     ConnectedSockets plain;

@@ -473,9 +473,48 @@ TEST_F(HttpTest, ChunkedBodiesAndForms)
     ASSERT_TRUE(read(&http));
     EXPECT_STREQ(text.text(), "a=b&c=%20");
     EXPECT_STREQ(http.queryFormFields().get("c"), " ");
-    EXPECT_EQ(hear(25), "HTTP/1.1 100 Continue\r\n\r\n");
     ASSERT_TRUE(read());
     EXPECT_TRUE(isStatus);
+}
+
+TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
+{
+    const std::string next = "GET / HTTP/1.1\r\n\r\n", more = "\r\nExpect: 100-continue", end = "\r\n\r\n";
+    const std::string requests[] = {
+        "GET /any/foo/json?x=1 HTTP/1.1\r\nHost: h\r\nLong: " + std::string(100, 'x') + end,
+        "\r\nPOST /any HTTP/1.1\r\nContent-Length: 5" + more + end + "<a/>\n",
+        "POST /any HTTP/1.1\r\nTransfer-Encoding: chunked" + more + end + "3\r\n<a/\r\n1\r\n>\r\n0\r\n\r\n",
+        "\0\0\0\4<a/>"s,
+    };
+    for (const std::string &request : requests) {
+        HttpHelper uncut(targets, aliases);
+        connect();
+        say(request);
+        ASSERT_TRUE(read(&uncut));
+        const std::string whole = text.text();
+        for (size_t cut = 1; cut < request.size(); ++cut) {
+            connect();
+            server->setRestWait(0);
+            say(request.substr(0, cut));
+            HttpHelper first(targets, aliases), second(targets, aliases), third(targets, aliases);
+            EXPECT_EQ(
+                codeOf([&] { (void)server->readBlocktms(text, 10, &first, continuationNeeded, isStatus, 100000); }),
+                SocketTimeout)
+                << request << cut;
+            UnfinishedRequest unfinished;
+            if (server->takeUnfinished(unfinished)) { // else it was the empty line
+                server.take(new CSafeSocket(linked(server->querySocket())));
+                server->goOnWith(unfinished);
+            }
+            say(request.substr(cut) + next);
+            ASSERT_TRUE(read(&second));
+            EXPECT_EQ(text.text(), whole) << request << cut;
+            ASSERT_TRUE(read(&third));
+            EXPECT_TRUE(isStatus);
+            const bool isContinued = request.find("Expect") != request.npos && cut == request.find(end) + 4;
+            EXPECT_EQ(hear(isContinued ? 25 : 0), isContinued ? "HTTP/1.1 100 Continue\r\n\r\n" : "") << request << cut;
+        }
+    }
 }
 
 TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
