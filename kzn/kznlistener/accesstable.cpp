@@ -19,7 +19,7 @@ struct AccessTable::Rule
     bool fits(const char *queryName, const IRequestText &queryText, bool isBlind) const
     {
         // Whoever asks can put any word into the text: that may shut him out, but never let him in.
-        return finds(queryName) || (!allows(isBlind) && finds(queryText.text()));
+        return finds(queryName) || (!allows(isBlind) && finds(queryText.whole()));
     }
 
 private:

@@ -38,7 +38,9 @@ struct QueryRunFigures
 class IRequestText
 {
 public:
-    virtual const char *text() const = 0; ///< borrowed, never null
+    // Borrowed, never null
+    virtual const char *text() const = 0;                ///< for logs and replies: values may be hidden
+    virtual const char *whole() const { return text(); } ///< for the rules
 
 protected:
     ~IRequestText() = default;

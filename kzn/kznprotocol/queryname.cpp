@@ -96,6 +96,12 @@ bool isControlPath(const HttpHelper &http)
     return *http.queryQueryName() && equalNoCase(http.queryTarget(), "control");
 }
 
+/// A query or all of a query set. A proxy can tell by such an address that no command comes.
+static bool isQueryPath(const HttpHelper &http)
+{
+    return !http.queryPathNodes().empty() && !equalNoCase(http.queryTarget(), "control");
+}
+
 bool hasInputNode(const HttpHelper &http)
 {
     for (size_t i = 2; i < http.queryPathNodes().size(); i++)
@@ -116,9 +122,9 @@ void findQueryName(const StringBuffer &text, TextMarkupFormat markup, const Http
     if (markup != MarkupFmt_XML && markup != MarkupFmt_JSON)
         return;
     scanName(text, markup, out);
-    const char *named = http.queryQueryName();
-    if (*named) // it is a query, so that a proxy can tell by the address what to let through
+    if (isQueryPath(http))
         out.prefix.clear();
+    const char *named = http.queryQueryName();
     if (equalNoCase(out.name.text(), named))
         return;
     out.isRequestArray = cutEnding(out.name, "RequestArray");

@@ -14,7 +14,7 @@ enum class WhiteSpaceHandling
 struct RequestName
 {
     StringBuffer name;   // of the query or command, without "Request" or "RequestArray"; may be empty
-    StringBuffer prefix; // "control", "debug" or that of a namespace; none where the URL names a query
+    StringBuffer prefix; // "control", "debug" or that of a namespace; none where the URL names a query or a query set
     WhiteSpaceHandling whitespace = WhiteSpaceHandling::Default;
     StringBuffer other; // what the text names where the URL names a query, and that is not the same
     bool isSoap = false, isRequest = false, isRequestArray = false;

@@ -181,7 +181,7 @@ void RequestRun::runControl()
         client->setHttpMode(name, false, source.http);
     unsigned treeFlags = equalNoCase(name, "aclupdate") ? ipt_fast | ipt_caseInsensitive : ipt_fast;
     queryPT = createQueryPTree(source.http, source.text, treeFlags, ptr_ignoreWhiteSpace | ptr_ignoreNameSpaces, name);
-    StringBuffer command(strchr(name, ':') ? "" : "control:");
+    StringBuffer command(beginsWithNoCase(name, "control:") ? "" : "control:");
     queryPT->rename(command.append(name).text());
     sanitizedText.set(queryPT.get(), msgctx.checkSetBlind(false));
     if (client)

@@ -243,11 +243,12 @@ void SanitizedText::set(const IPropertyTree *newTree, bool hideValues)
     tree.set(newTree);
     hidden = hideValues;
     written.clear();
+    writtenWhole.clear();
 }
 
-const char *SanitizedText::text() const
+const char *SanitizedText::write(StringBuffer &out, bool hidesValues) const
 {
-    if (tree && written.isEmpty())
-        toXML(tree.get(), written, 0, hidden ? ptw_oneLine | ptw_hideValues : ptw_oneLine);
-    return written.text();
+    if (tree && out.isEmpty())
+        toXML(tree.get(), out, 0, hidesValues ? ptw_oneLine | ptw_hideValues : ptw_oneLine);
+    return out.text();
 }

@@ -36,13 +36,16 @@ void splitRequest(IPropertyTree &request, const char *queryName, bool isArray, I
 class SanitizedText final : public IRequestText
 {
 public:
-    const char *text() const override;
+    const char *text() const override { return write(written, hidden); }
+    const char *whole() const override { return hidden ? write(writtenWhole, false) : text(); }
     void set(const IPropertyTree *tree, bool hideValues); // linked
     /// From now on; the text so far may still be borrowed by somebody.
     void hideValues() { set(tree.get(), true); }
 
 private:
+    const char *write(StringBuffer &out, bool hidesValues) const;
+
     Linked<const IPropertyTree> tree; // null: no text
     bool hidden = false;
-    mutable StringBuffer written;
+    mutable StringBuffer written, writtenWhole; // when first asked for
 };

@@ -118,6 +118,20 @@ static void readParameters(std::string_view text, NameValueSet &out)
     }
 }
 
+/// A proxy tidies such a path before it looks at it, and passes it on as it came: we would read another address.
+static void refuseUntidy(std::string_view node)
+{
+    for (;;) {
+        const size_t end = std::min(node.find('/'), node.size()); // one that came with a percent sign
+        const std::string_view name = node.substr(0, end);
+        if (name.empty() || name == "." || name == "..")
+            throw badRequest;
+        if (end == node.size())
+            return;
+        node.remove_prefix(end + 1);
+    }
+}
+
 void HttpRequestReader::readTarget(std::string_view target)
 {
     if (!target.empty() && target[0] != '/' && target[0] != '?') {
@@ -140,6 +154,7 @@ void HttpRequestReader::readTarget(std::string_view target)
         size_t end = std::min(path.find('/'), path.size());
         const unsigned start = request.path.length();
         decode(path.substr(0, end), request.path, false);
+        refuseUntidy({request.path.text() + start, request.path.length() - start});
         request.path.append('\0');
         request.pathNodes.push_back(request.path.text() + start);
         path.remove_prefix(end);

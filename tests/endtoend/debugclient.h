@@ -16,7 +16,7 @@ public:
     {
     }
 
-    std::string ask(const std::string &body) { return client.post("examples", "text/xml", body).body; }
+    std::string ask(const std::string &body) { return client.post("", "text/xml", body).body; }
     /// For example "run until='edge'".
     std::string command(const std::string &text) { return ask("<debug:" + text + " uid='" + uid + "'/>"); }
 

@@ -215,7 +215,7 @@ TEST_F(WorkUnitsOfNode, RunUnderTheDebugger)
         ASSERT_NE(place, std::string::npos) << sessions;
         const std::string wuid = sessions.substr(place + 5, sessions.find('\'', place + 5) - place - 5);
         auto command = [&](const char *name) {
-            return client.post("examples", "text/xml", "<debug:"s + name + " uid='" + wuid + "'/>").body;
+            return client.post("", "text/xml", "<debug:"s + name + " uid='" + wuid + "'/>").body;
         };
         while (command("status").find("running=\"false\"") == std::string::npos)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -16,13 +16,18 @@ struct Text final : IRequestText
     const char *text() const override { return value; }
     const char *value;
 };
+struct BlindText final : IRequestText
+{
+    const char *text() const override { return "<q></q>"; }
+    const char *whole() const override { return "<q>a word</q>"; }
+};
 
 /// The error of a refused request as "CODE TEXT"; "" when it is allowed.
-std::string verdict(IZorvProtocolMsgSink &sink, const char *peer, const char *query, const char *text = "<q/>",
-                    bool isBlind = false)
+std::string verdict(IZorvProtocolMsgSink &sink, const char *peer, const char *query, const IRequestText &text,
+                    bool isBlind)
 {
     try {
-        sink.checkAccess(IpAddress(peer), query, Text(text), isBlind);
+        sink.checkAccess(IpAddress(peer), query, text, isBlind);
         return "";
     } catch (IException *e) {
         Owned<IException> caught(e);
@@ -30,6 +35,12 @@ std::string verdict(IZorvProtocolMsgSink &sink, const char *peer, const char *qu
         error.append(e->errorCode()).append(' ');
         return e->errorMessage(error).text();
     }
+}
+
+std::string verdict(IZorvProtocolMsgSink &sink, const char *peer, const char *query, const char *text = "<q/>",
+                    bool isBlind = false)
+{
+    return verdict(sink, peer, query, Text(text), isBlind);
 }
 
 Owned<IZorvProtocolMsgSink> createSink(unsigned poolSize = 2, bool suspended = false)
@@ -64,6 +75,8 @@ TEST(Access, TheLastMatchingRuleDecides)
     };
     for (auto &c : cases)
         EXPECT_EQ(verdict(*sink, c.peer, c.query, c.text, c.isBlind), c.verdict) << c.peer << c.query << c.text;
+    EXPECT_EQ(verdict(*sink, "192.0.2.7", "q", BlindText(), true),
+              "2000 Cannot run q : <q></q> from host 192.0.2.7 because errorCode = 2000 :  it's closed");
 
     StringBuffer info;
     sink->queryAccessInfo(info);

@@ -25,6 +25,7 @@ std::string special(const std::string &contents)
     uint32_t length = __builtin_bswap32(uint32_t(contents.size()) | 0x80000000);
     return std::string(reinterpret_cast<char *>(&length), 4) + contents;
 }
+std::string httpGet(const std::string &target) { return "GET " + target + " HTTP/1.1\r\nHost: h\r\n\r\n"; }
 std::string soap(const std::string &body)
 {
     return "<soap:Envelope xmlns:soap=\"http://schemas.xmlsoap.org/soap/envelope/\"><soap:Body>" + body +
@@ -70,7 +71,7 @@ TEST_F(ListenerTest, NativeConversations)
 TEST_F(ListenerTest, HttpConversations)
 {
     serve({{"@querySets", "examples"}, {"@targetAliases", "demo=examples"}});
-    auto get = [](const std::string &target) { return "GET " + target + " HTTP/1.1\r\nHost: h\r\n\r\n"; };
+    const auto get = httpGet;
     std::string array = "<fooRequestArray><fooRequest><x>1</x></fooRequest><fooRequest><x>1</x></fooRequest>"
                         "</fooRequestArray>";
     const std::string state = "{\"Control\": {\"Endpoint\": {\"@ep\": \"here\",\"Free\": \"\"}}}",
@@ -294,6 +295,30 @@ TEST_F(ListenerTest, AnAddressThatNamesAQueryRunsNoCommand)
     for (const char *command : {"<control:foo><x>1</x></control:foo>", "<debug:foo uid='u1'><x>1</x></debug:foo>"}) {
         const std::string answer = ask(post("/any/foo", "text/xml", command));
         EXPECT_NE(answer.find("<x>1</x>"), answer.npos) << answer;
+        EXPECT_EQ(ask(post("/any", "text/xml", command)), answer);
+    }
+}
+
+TEST_F(ListenerTest, AddressesThatProxiesReadAnotherWayAreRefused)
+{
+    serve();
+    for (const char *path : {"/any//foo", "//any/foo", "/any/foo//", "/control/state/../../any/foo", "/any/./foo",
+                             "/control/state/%2e%2E/%2E./any/foo", "/control/state%2f..%2F..%2fany/foo", "/any/foo/..",
+                             "http://h/any//foo", "/any/%2Ffoo", "/any/foo%2f"}) {
+        const std::string answer = ask(httpGet(path));
+        EXPECT_TRUE(answer.starts_with("HTTP/1.1 400 ")) << path << answer;
+    }
+    for (const char *path : {"/any/foo/?x=1", "/any/foo/result(..)?x=1", "/any/foo?x=1&y=/../"})
+        EXPECT_TRUE(ask(httpGet(path)).starts_with("HTTP/1.1 200 ")) << path;
+}
+
+TEST_F(ListenerTest, RulesSeeWhatTheLogDoesNot)
+{
+    serve();
+    sink->refused = "salary";
+    for (const char *blind : {"", "&@blind=1", "&_blind=1"}) {
+        const std::string answer = ask(httpGet("/any/foo?x=1&y=salary"s + blind));
+        EXPECT_NE(answer.find("refused"), answer.npos) << blind << answer;
     }
 }
 

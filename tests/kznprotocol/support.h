@@ -68,7 +68,7 @@ public:
     void addAccess(bool, bool, const char *, const char *, const char *, const char *, int) override {}
     void checkAccess(const IpAddress &, const char *queryName, const IRequestText &text, bool) override
     {
-        if (strstr(queryName, refused) || strstr(text.text(), refused))
+        if (strstr(queryName, refused) || strstr(text.whole(), refused))
             throwError(1418, "refused");
     }
     void queryAccessInfo(StringBuffer &) override {}
