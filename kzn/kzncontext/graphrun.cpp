@@ -51,9 +51,11 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
         } catch (...) {
             CTXLOG("Unknown exception while cleaning up");
         }
+        forgetFailure();
         CTXLOG("Done cleaning up");
     };
     try {
+        beginGraph();
         startGraph(name);
         started = true;
         graph->execute();

@@ -97,6 +97,21 @@ void CQuirnContextBase::notifyAbort(IException *e)
     setWUState(WUStateAborting);
 }
 
+/// Of a graph that has failed: who deals with that runs the next one as if nothing had happened. Whoever ends the whole
+/// run from outside is asked anew.
+void CQuirnContextBase::forgetFailure()
+{
+    LockScope block(abortLock);
+    exception.clear();
+    if (!aborted)
+        return;
+    hasAborted = true;
+    aborted.store(false, std::memory_order_release);
+    setWUState(WUStateRunning);
+}
+
+void CQuirnContextBase::beginGraph() { hasAborted = false; }
+
 void CQuirnContextBase::notifyException(IException *e)
 {
     LockScope block(abortLock);

@@ -84,6 +84,8 @@ protected:
     const IQuirnContextLogger &target() const override { return logctx; }
     virtual void checkLimits();                               // throws when the time is up or the workunit is to end
     void noteDebugState(DebugState state, const void *extra); // see IDebuggableContext::checkBreakpoint
+    /// Before a graph of the query starts.
+    virtual void beginGraph();
     /// Ends the running graph: statistics, reset, release. The three values are those of its start.
     virtual void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles,
                           bool aborting);
@@ -141,6 +143,7 @@ protected:
     CriticalSection abortLock; // changes of `aborted` and lastWuAbortCheck too
     bool exceptionLogged GUARDED_BY(abortLock) = false;
     std::atomic<bool> aborted{false};
+    bool hasAborted = false;                            // the latest graph
     Linked<IException> exception GUARDED_BY(abortLock); // pending
     std::atomic<bool> hadException{false};              // there is or was one: the lock is left alone until then
 
@@ -169,5 +172,6 @@ private:
     void startGraph(const char *name);
     void writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles);
     void releaseGraph();
+    void forgetFailure();
     void setException(IException *e) NEEDS_LOCK(abortLock); // links; may be null
 };

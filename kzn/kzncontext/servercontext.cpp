@@ -10,6 +10,7 @@
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/statistics.h"
 #include "kzn/kznprotocol/protocol.h"
+#include "kzn/kznprotocol/response.h"
 #include "platform/core/caught.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/timing.h"
@@ -265,6 +266,8 @@ void CQuirnServerContext::perform(IOxtProcess &query)
 void CQuirnServerContext::runWorkflow(IOxtProcess &query)
 {
     if (workflow) {
+        if (results)
+            workflow->watchRepeats([this](unsigned item) { results->forgetItem(item); });
         workflow->perform(this, &query);
     } else {
         GlobalCodeContextExtra whole(this, 0);
@@ -516,7 +519,7 @@ private:
 void CQuirnServerContext::setWuStats(IWorkUnit &wu, bool failed)
 {
     const bool isWaiting = workflow && workflow->isWaitingForEvents();
-    const bool wasAborted = aborted || (failed && workUnit && workUnit->isAborting());
+    const bool wasAborted = aborted || (failed && hasAborted) || (failed && workUnit && workUnit->isAborting());
     wu.setState(wasAborted ? WUStateAborted : failed ? WUStateFailed : isWaiting ? WUStateWait : WUStateCompleted);
     addTimeStamp(&wu, ScopeGlobal, nullptr, StWhenFinished);
     updateWorkunitTimings(&wu, myTimer.get());

@@ -285,6 +285,13 @@ void CQuirnServerContext::setResultXml(const char *name, unsigned sequence, cons
     tree.replaceChild(name, value.detach());
 }
 
+void CQuirnServerContext::beginGraph()
+{
+    CQuirnContextBase::beginGraph();
+    if (results)
+        results->beginGraph();
+}
+
 bool CQuirnServerContext::isResult(const char *name, unsigned sequence)
 {
     LockScope block(contextCrit);

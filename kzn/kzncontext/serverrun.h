@@ -147,6 +147,7 @@ public:
 
 protected:
     void checkLimits() override;
+    void beginGraph() override;
     void endGraph(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t graphStartCycles,
                   bool aborting) override;
     IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,

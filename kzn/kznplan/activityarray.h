@@ -64,7 +64,6 @@ public:
     bool isDelayed() const { return flags.delayed; }
     bool isLibrary() const { return flags.library; }
     bool isSequential() const { return flags.sequential; }
-    void setSequential() { flags.sequential = true; } // only while loading
     unsigned getLibraryGraphId() const { return libraryGraphId; }
     void setLibraryGraphId(unsigned id) { libraryGraphId = id; }
     unsigned queryWorkflowId() const { return wfid; }
@@ -75,7 +74,7 @@ private:
     IArrayOf<IActivityFactory> activities;
     std::vector<IQuirnServerActivityFactory *> serverItems; // the same; null for those of agents
     std::unordered_map<unsigned, unsigned> positions;       // by id, those found in child queries included
-    ActivityArrayFlags flags;
+    const ActivityArrayFlags flags;
     unsigned libraryGraphId = 0;
     const unsigned wfid;
 };

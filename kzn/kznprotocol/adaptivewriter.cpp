@@ -6,7 +6,6 @@ namespace {
 class FirstElement
 {
 public:
-    explicit FirstElement(bool isThere) : isThere(isThere) {}
     void begin(const StringBuffer &out) { begun = out.length(); }
     void end(StringBuffer &out)
     {
@@ -15,7 +14,7 @@ public:
     }
 
 private:
-    bool isThere;
+    bool isThere = false;
     unsigned begun = 0;
 };
 
@@ -23,7 +22,7 @@ class FirstRowXmlWriter final : public CommonXmlWriter
 {
 public:
     FirstRowXmlWriter(const char *tagname, unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
-        : CommonXmlWriter(flags, initialIndent, flusher), tag(tagname), first(!flusher)
+        : CommonXmlWriter(flags, initialIndent, flusher), tag(tagname)
     {
     }
     void outputBeginNested(const char *name, bool nestChildren) override
@@ -50,9 +49,8 @@ private:
 class AdaptiveRESTJsonWriter : public CommonJsonWriter
 {
 public:
-    AdaptiveRESTJsonWriter(AdaptiveRoot model, unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher,
-                           bool isContinued)
-        : CommonJsonWriter(flags, initialIndent, flusher), model(model), isContinued(isContinued)
+    AdaptiveRESTJsonWriter(AdaptiveRoot model, unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
+        : CommonJsonWriter(flags, initialIndent, flusher), model(model)
     {
     }
     void outputBeginArray(const char *name) override
@@ -61,7 +59,7 @@ public:
             CommonJsonWriter::outputBeginArray(name);
             return;
         }
-        beginArrayLevel(isContinued);
+        beginArrayLevel();
         if (model == AdaptiveRoot::RootArray)
             out.append('[');
     }
@@ -78,14 +76,13 @@ public:
 
 private:
     const AdaptiveRoot model;
-    const bool isContinued;
 };
 
 class FirstRowJsonWriter final : public AdaptiveRESTJsonWriter
 {
 public:
-    FirstRowJsonWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher, bool isContinued)
-        : AdaptiveRESTJsonWriter(AdaptiveRoot::FirstRow, flags, initialIndent, flusher, isContinued), first(!flusher)
+    FirstRowJsonWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
+        : AdaptiveRESTJsonWriter(AdaptiveRoot::FirstRow, flags, initialIndent, flusher)
     {
     }
     void outputBeginNested(const char *name, bool nestChildren) override
@@ -108,12 +105,12 @@ private:
 } // namespace
 
 IXmlWriter *createAdaptiveRESTWriterExt(AdaptiveRoot model, const char *tagname, unsigned flags, unsigned initialIndent,
-                                        IXmlStreamFlusher *flusher, XmlWriterType type, bool isContinued)
+                                        IXmlStreamFlusher *flusher, XmlWriterType type)
 {
     const bool isFirstAlone = model == AdaptiveRoot::FirstRow;
     if (type == WTJSONRootless)
-        return isFirstAlone ? new FirstRowJsonWriter(flags, initialIndent, flusher, isContinued)
-                            : new AdaptiveRESTJsonWriter(model, flags, initialIndent, flusher, isContinued);
+        return isFirstAlone ? new FirstRowJsonWriter(flags, initialIndent, flusher)
+                            : new AdaptiveRESTJsonWriter(model, flags, initialIndent, flusher);
     return isFirstAlone ? new FirstRowXmlWriter(tagname, flags, initialIndent, flusher)
                         : new CommonXmlWriter(flags, initialIndent, flusher);
 }

@@ -12,6 +12,5 @@ enum class AdaptiveRoot
 };
 
 /// Only JSON has arrays; XML differs with FirstRow alone, whose row is called `tagname` unless that is empty.
-/// `isContinued`: rows stand before those of this writer. With FirstRow and no flusher the first row is there already.
 IXmlWriter *createAdaptiveRESTWriterExt(AdaptiveRoot model, const char *tagname, unsigned flags, unsigned initialIndent,
-                                        IXmlStreamFlusher *flusher, XmlWriterType type, bool isContinued);
+                                        IXmlStreamFlusher *flusher, XmlWriterType type);

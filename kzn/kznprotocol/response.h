@@ -25,16 +25,35 @@ enum ProtocolFlags : unsigned
     ProtocolFlag_Member = 0x200000   // of an array, whose runs count into one logger
 };
 
-/// Several threads may write results of different sequences at once, one thread each.
+/// Takes the rows of one output, which one thread at a time writes. Others may write into the same result meanwhile:
+/// the rows of each output stay together.
+class IZorvResultRows : public IInterface
+{
+public:
+    /// First, and once. It begins the dataset, or with `extend` goes on in what the outputs before have written. XML
+    /// and JSON: a new writer for the rows, which has begun the array "Row"; the caller ends that and releases the
+    /// writer before these rows. Otherwise null, and rows go as their bytes when `appendRawData` is set, else as text.
+    /// `xmlns` may be null.
+    virtual IXmlWriter *addDataset(const char *name, const char *elementName, bool &appendRawData, unsigned writeFlags,
+                                   bool extend, const char *xmlns) = 0;
+    virtual void finalizeXmlRow() = 0; // after each row given to that writer
+    virtual void appendRawRow(unsigned len, const void *data) = 0;
+    virtual void appendSimpleRow(const char *text) = 0;
+    virtual void appendRaw(unsigned len, const void *data) = 0; // between rows
+    virtual void end() = 0;                                     // all are there
+    /// They never come, or not all of them: what is there goes again, unless it has been sent.
+    virtual void drop() noexcept = 0;
+};
+
+/// Any thread may write a result at any time.
 class IZorvProtocolResultsWriter : public IInterface
 {
 public:
-    /// Begins the dataset of a sequence, or goes on in it with `extend`. XML and JSON: a new writer for its rows, which
-    /// has begun the array "Row"; the caller ends that and releases the writer before the response. Otherwise null, and
-    /// rows go to the native writer: as their bytes when `appendRawData` is set, else as text. `xmlns` may be null.
-    virtual IXmlWriter *addDataset(const char *name, unsigned sequence, const char *elementName, bool &appendRawData,
-                                   unsigned writeFlags, bool extend, const char *xmlns) = 0;
-    virtual void finalizeXmlRow(unsigned sequence) = 0; // after each row given to that writer
+    /// New reference, to be released before the response. Outputs that write one result in the same graph stand in the
+    /// order of their places there, whenever they write; those of one place, or without (0), in the order in which they
+    /// begin. One with a place has to be known here before the graph runs, and to end or be dropped: what stands behind
+    /// it waits for it.
+    [[nodiscard]] virtual IZorvResultRows *createRows(unsigned sequence, unsigned place = 0) = 0;
 
     virtual void setResultBool(const char *name, unsigned sequence, bool value) = 0;
     virtual void setResultData(const char *name, unsigned sequence, int len, const void *data) = 0;
@@ -50,14 +69,10 @@ public:
     virtual void setResultUnicode(const char *name, unsigned sequence, int units, const UChar *text) = 0;
     virtual void setResultVarString(const char *name, unsigned sequence, const char *text) = 0;
     virtual void setResultVarUnicode(const char *name, unsigned sequence, const UChar *text) = 0;
-};
 
-class IZorvNativeProtocolResultsWriter : public IZorvProtocolResultsWriter
-{
-public:
-    virtual void appendRawRow(unsigned sequence, unsigned len, const void *data) = 0;
-    virtual void appendSimpleRow(unsigned sequence, const char *text) = 0;
-    virtual void appendRaw(unsigned sequence, unsigned len, const void *data) = 0; // between rows
+    virtual void beginGraph() {} // for the calling thread's item of the workflow. One runs at a time
+    /// That item runs again: what it has written goes, as far as it has not been sent.
+    virtual void forgetItem(unsigned) {}
 };
 
 class IZorvProtocolResponse : public IInterface

@@ -2,35 +2,159 @@
 #include "kzn/kzn/signals.h"
 #include "kzn/kznprotocol/adaptivewriter.h"
 #include "platform/core/error.h"
+#include "platform/observe/keepgoing.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/transform.h"
 #include "platform/web/safesocket.h"
+#include "platform/workunit/workflow.h"
 
-/// A query numbers its results from 0 without gaps; anything far above is no such number.
-static constexpr unsigned maxResults = 0x10000;
+#include <algorithm>
 
-Owned<FlushingStringBuffer> CZorvNativeResultsWriter::createBuffer(bool extend) const
+CZorvNativeResultsWriter::~CZorvNativeResultsWriter()
+{
+    try {
+        flush(); // of a native reply that has failed
+    } catch (...) {
+        logCaught("Could not send the rest of the results");
+        for (const Owned<ResultPart> &part : parts)
+            part->buffer.discard();
+    }
+}
+
+Owned<FlushingStringBuffer> CZorvNativeResultsWriter::createBuffer() const
 {
     Owned<FlushingStringBuffer> made(
-        style.mlFmt == MarkupFmt_JSON
-            ? new FlushingJsonBuffer(client, style.isBlocked, style.isHTTP, extend, logctx)
-            : new FlushingStringBuffer(client, style.isBlocked, style.mlFmt, style.isRaw, style.isHTTP, logctx));
+        new FlushingStringBuffer(client, style.isBlocked, style.mlFmt, style.isRaw, style.isHTTP, logctx));
     made->isSoap = style.isHTTP;
     return made;
 }
 
-FlushingStringBuffer &CZorvNativeResultsWriter::findResult(unsigned sequence, bool extend)
+// ---- Parts of results ------------------------------------------------------------------------------------------
+
+/// What a graph writes, or without one the code of an item.
+void CZorvNativeResultsWriter::beginGraph()
 {
-    REQUIRE(sequence < maxResults);
     LockScope block(resultsCrit);
-    resultMap.grow(sequence + 1);
-    if (!resultMap.item(sequence)) {
-        Owned<FlushingStringBuffer> made = createBuffer(extend);
-        made->number = sequence;
-        resultMap.replace(made.detach(), sequence);
+    ++graph;
+    graphItem = runningItem;
+}
+
+void CZorvNativeResultsWriter::forgetItem(unsigned item)
+{
+    LockScope block(resultsCrit);
+    std::erase_if(parts, [&](const Owned<ResultPart> &part) { return part->item == item && part->takeBack(); });
+}
+
+/// Without a place it begins now, and stands behind all that has begun.
+ResultPart &CZorvNativeResultsWriter::addPart(unsigned sequence, unsigned place)
+{
+    LockScope block(resultsCrit);
+    ResultPlace at{sequence, graph, place};
+    if (!place) {
+        at.begun = numBegun++;
+        for (const Owned<ResultPart> &part : parts)
+            if (part->at.sequence == sequence && part->at.graph == graph && part->at.begun != ResultPlace::notBegun)
+                at.place = std::max(at.place, part->at.place);
     }
-    latest.store(resultMap.item(sequence), std::memory_order_release);
-    return *resultMap.item(sequence);
+    return *parts.emplace_back(new ResultPart(*this, at, runningItem ? runningItem : graphItem));
+}
+
+IZorvResultRows *CZorvNativeResultsWriter::createRows(unsigned sequence, unsigned place)
+{
+    return linked(&addPart(sequence, place));
+}
+
+void CZorvNativeResultsWriter::begin(ResultPart &part)
+{
+    if (part.at.begun != ResultPlace::notBegun)
+        return;
+    LockScope block(resultsCrit);
+    part.at.begun = numBegun++;
+}
+
+void CZorvNativeResultsWriter::drop(ResultPart &part)
+{
+    LockScope block(resultsCrit);
+    part.end();
+    if (part.takeBack())
+        std::erase_if(parts, [&](const Owned<ResultPart> &other) { return other.get() == &part; });
+    else
+        part.buffer.dropUnfinishedRow();
+}
+
+void CZorvNativeResultsWriter::sortParts()
+{
+    if (parts.size() > 1)
+        std::sort(parts.begin(), parts.end(), [](auto &a, auto &b) { return a->at < b->at; });
+}
+
+/// Each takes over what stands before it, or closes that.
+void CZorvNativeResultsWriter::joinParts(Parts::iterator first, Parts::iterator last)
+{
+    ResultPart *before = nullptr;
+    for (; first != last; ++first) {
+        if (before)
+            (*first)->goOnAfter(*before);
+        before = first->get();
+    }
+}
+
+/// False while one of those before it is being written, or may still come.
+bool CZorvNativeResultsWriter::bringToFront(ResultPart &part)
+{
+    LockScope block(resultsCrit);
+    sortParts();
+    auto isOfResult = [&](const Owned<ResultPart> &other) { return other->at.sequence == part.at.sequence; };
+    const auto first = std::find_if(parts.begin(), parts.end(), isOfResult);
+    const auto mine = std::find_if(first, parts.end(), [&](auto &other) { return other.get() == &part; });
+    if (!std::all_of(first, mine, [](auto &other) { return other->isEnded.load(std::memory_order_acquire); }))
+        return false;
+    joinParts(first, mine + 1);
+    return true;
+}
+
+ResultPart::ResultPart(CZorvNativeResultsWriter &results, ResultPlace at, unsigned item)
+    : results(results), buffer(results.client, results.style.isBlocked, results.style.mlFmt, results.style.isRaw,
+                               results.style.isHTTP, results.logctx),
+      at(at), item(item), maySend(results.style.isHTTP)
+{
+    buffer.isSoap = results.style.isHTTP;
+}
+
+/// In the order of the reply.
+void ResultPart::goOnAfter(ResultPart &before)
+{
+    if (isExtension && before.at.sequence == at.sequence && before.buffer.hasOpenDataset()) {
+        buffer.goOnAfter(before.buffer, isFirstRowAlone);
+        hasOthers = true;
+    } else {
+        before.buffer.flush(true);
+    }
+}
+
+/// False when some of it has been sent, or stands in one text with that of others.
+bool ResultPart::takeBack()
+{
+    if (hasOthers || buffer.hasSent())
+        return false;
+    buffer.discard();
+    return true;
+}
+
+/// Enough rows have gathered.
+void ResultPart::passOn()
+{
+    maySend = maySend || results.bringToFront(*this);
+    if (maySend)
+        buffer.flush(false);
+    else
+        buffer.hold();
+}
+
+void ResultPart::drop() noexcept
+{
+    if (!isEnded)
+        results.drop(*this);
 }
 
 bool CZorvNativeResultsWriter::isAdaptive(const char *name) const
@@ -47,162 +171,154 @@ const char *CZorvNativeResultsWriter::adaptiveTag(const char *name) const
 
 // ---- Datasets --------------------------------------------------------------------------------------------------
 
-IXmlWriter *CZorvNativeResultsWriter::addDataset(const char *name, unsigned sequence, const char *elementName,
-                                                 bool &appendRawData, unsigned writeFlags, bool extend,
-                                                 const char *xmlns)
+IXmlWriter *ResultPart::addDataset(const char *name, const char *elementName, bool &appendRawData, unsigned writeFlags,
+                                   bool extend, const char *xmlns)
 {
-    FlushingStringBuffer &buffer = queryResult(sequence, extend);
+    const ResultsStyle &style = results.style;
+    results.begin(*this);
+    isExtension = extend;
     appendRawData = buffer.queryIsRaw();
-    bool adaptive = isAdaptive(name), isJson = buffer.queryMarkup() == MarkupFmt_JSON;
+    const bool adaptive = results.isAdaptive(name), isJson = buffer.queryMarkup() == MarkupFmt_JSON;
+    isFirstRowAlone = adaptive && style.onlyUseFirstRow;
     if (adaptive)
-        elementName = style.tagName.isEmpty() || isJson || style.onlyUseFirstRow ? nullptr : style.tagName.get();
-    const bool goesOn = extend && buffer.hasOpenDataset();
-    const bool isFirstRowThere = goesOn && buffer.holdsRows();
-    buffer.startDataset(elementName, name, sequence, extend, xmlns, adaptive);
+        elementName = style.tagName.isEmpty() || isJson || isFirstRowAlone ? nullptr : style.tagName.get();
+    buffer.startDataset(elementName, name, at.sequence, xmlns, adaptive);
     if (!isJson && buffer.queryMarkup() != MarkupFmt_XML)
         return nullptr;
 
-    const bool onlyFirstRow = adaptive && style.onlyUseFirstRow;
-    if (adaptive && isJson && !onlyFirstRow && !goesOn)
+    if (adaptive && isJson && !isFirstRowAlone)
         buffer.encloseRows("[", "]"); // not by the writer: an extended dataset has several
-    const bool isContinued = buffer.takeDelimiter();
     IXmlWriter *writer = createAdaptiveRESTWriterExt(
-        onlyFirstRow ? AdaptiveRoot::FirstRow : AdaptiveRoot::ExtendArray, style.tagName.get(),
-        isJson ? writeFlags | XWFnoindent : writeFlags, 1, onlyFirstRow && isFirstRowThere ? nullptr : &buffer,
-        isJson ? WTJSONRootless : WTStandard, isContinued);
+        isFirstRowAlone ? AdaptiveRoot::FirstRow : AdaptiveRoot::ExtendArray, style.tagName.get(),
+        isJson ? writeFlags | XWFnoindent : writeFlags, 1, &buffer, isJson ? WTJSONRootless : WTStandard);
     writer->outputBeginArray("Row");
     return writer;
 }
 
-void CZorvNativeResultsWriter::finalizeXmlRow(unsigned sequence)
+void ResultPart::finalizeXmlRow()
 {
-    if (style.mlFmt != MarkupFmt_XML && style.mlFmt != MarkupFmt_JSON)
-        return;
-    FlushingStringBuffer &buffer = queryResult(sequence);
     buffer.incrementRowCount();
-    buffer.flush(false);
+    if (buffer.isPieceDue())
+        passOn();
 }
 
-void CZorvNativeResultsWriter::appendRawRow(unsigned sequence, unsigned len, const void *data)
+void ResultPart::appendRawRow(unsigned len, const void *data)
 {
-    FlushingStringBuffer &buffer = queryResult(sequence);
     buffer.append(len, data);
-    buffer.incrementRowCount();
-    buffer.flush(false);
+    finalizeXmlRow();
 }
 
-void CZorvNativeResultsWriter::appendRaw(unsigned sequence, unsigned len, const void *data)
+void ResultPart::appendSimpleRow(const char *text)
 {
-    queryResult(sequence).append(len, data);
-}
-
-void CZorvNativeResultsWriter::appendSimpleRow(unsigned sequence, const char *text)
-{
-    queryResult(sequence).append(text);
+    buffer.append(text);
+    finalizeXmlRow();
 }
 
 // ---- Scalars ---------------------------------------------------------------------------------------------------
 
-FlushingStringBuffer &CZorvNativeResultsWriter::startScalar(const char *name, unsigned sequence)
+template <class Write> void CZorvNativeResultsWriter::writeScalar(const char *name, unsigned sequence, Write write)
 {
-    FlushingStringBuffer &buffer = queryResult(sequence);
+    ResultPart &part = addPart(sequence, 0);
     const char *tag = adaptiveTag(name);
-    buffer.startScalar(name, sequence, tag != nullptr, tag);
-    return buffer;
+    part.buffer.startScalar(name, sequence, tag != nullptr, tag);
+    write(part.buffer);
+    part.end();
+}
+
+void CZorvNativeResultsWriter::writeBytes(const char *name, unsigned sequence, size_t len, const void *data)
+{
+    writeScalar(name, sequence, [&](FlushingStringBuffer &out) { out.append(unsigned(len), data); });
+}
+
+void CZorvNativeResultsWriter::writeText(const char *name, unsigned sequence, const StringBuffer &text)
+{
+    writeBytes(name, sequence, text.length(), text.text());
 }
 
 void CZorvNativeResultsWriter::setResultBool(const char *name, unsigned sequence, bool value)
 {
-    FlushingStringBuffer &buffer = startScalar(name, sequence);
-    if (buffer.queryIsRaw())
-        buffer.append(1, &value);
+    if (style.isRaw)
+        writeBytes(name, sequence, 1, &value);
     else
-        buffer.append(value ? "true" : "false");
+        writeText(name, sequence, StringBuffer(value ? "true" : "false"));
 }
 
 void CZorvNativeResultsWriter::setResultData(const char *name, unsigned sequence, int len, const void *data)
 {
-    startScalar(name, sequence).encodeData(unsigned(len), data);
+    writeScalar(name, sequence, [&](FlushingStringBuffer &out) { out.encodeData(unsigned(len), data); });
 }
 
 void CZorvNativeResultsWriter::setResultDecimal(const char *name, unsigned sequence, int len, int precision,
                                                 bool isSigned, const void *value)
 {
-    FlushingStringBuffer &buffer = startScalar(name, sequence);
-    if (buffer.queryIsRaw()) {
-        buffer.append(unsigned(len), value);
+    if (style.isRaw) {
+        writeBytes(name, sequence, unsigned(len), value);
         return;
     }
     StringBuffer text;
     (isSigned ? outputXmlDecimal : outputXmlUDecimal)(value, unsigned(len), unsigned(precision), nullptr, text);
-    buffer.append(text.text());
+    writeText(name, sequence, text);
 }
 
-void CZorvNativeResultsWriter::setResultInt(const char *name, unsigned sequence, int64_t value, unsigned size)
+void CZorvNativeResultsWriter::setResultInt(const char *name, unsigned sequence, int64_t value, unsigned)
 {
-    FlushingStringBuffer &buffer = queryResult(sequence);
-    if (buffer.queryIsRaw())
-        startScalar(name, sequence).append(sizeof(value), &value);
+    if (style.isRaw)
+        writeBytes(name, sequence, sizeof(value), &value);
     else
-        buffer.setScalarInt(name, sequence, value, size, adaptiveTag(name));
+        writeText(name, sequence, StringBuffer().append((long long)value));
 }
 
-void CZorvNativeResultsWriter::setResultUInt(const char *name, unsigned sequence, uint64_t value, unsigned size)
+void CZorvNativeResultsWriter::setResultUInt(const char *name, unsigned sequence, uint64_t value, unsigned)
 {
-    FlushingStringBuffer &buffer = queryResult(sequence);
-    if (buffer.queryIsRaw())
-        startScalar(name, sequence).append(sizeof(value), &value);
+    if (style.isRaw)
+        writeBytes(name, sequence, sizeof(value), &value);
     else
-        buffer.setScalarUInt(name, sequence, value, size, adaptiveTag(name));
+        writeText(name, sequence, StringBuffer().append((unsigned long long)value));
 }
 
 void CZorvNativeResultsWriter::setResultReal(const char *name, unsigned sequence, double value)
 {
-    startScalar(name, sequence).appendReal(value);
+    writeScalar(name, sequence, [&](FlushingStringBuffer &out) { out.appendReal(value); });
 }
 
 void CZorvNativeResultsWriter::setResultRaw(const char *name, unsigned sequence, int len, const void *data)
 {
-    if (!queryResult(sequence).queryIsRaw())
+    if (!style.isRaw)
         UNIMPLEMENTED;
-    startScalar(name, sequence).append(unsigned(len), data);
+    writeBytes(name, sequence, unsigned(len), data);
 }
 
 void CZorvNativeResultsWriter::setResultSet(const char *name, unsigned sequence, bool isAll, size32_t len,
                                             const void *data, ISetToXmlTransformer *transformer)
 {
-    FlushingStringBuffer &buffer = queryResult(sequence);
-    if (buffer.queryIsRaw()) {
-        startScalar(name, sequence).append(len, data);
+    if (style.isRaw) {
+        writeBytes(name, sequence, len, data);
         return;
     }
     REQUIRE(transformer);
-    startScalar(name, sequence);
-    unsigned flags = unsigned(style.xmlReadFlags) | XWFnoindent;
-    if (style.mlFmt == MarkupFmt_XML) {
-        CommonXmlWriter writer(flags, 0, &buffer);
-        transformer->toXML(isAll, len, data, writer);
-    } else if (style.mlFmt == MarkupFmt_JSON) {
-        CommonJsonWriter writer(flags, 0, &buffer);
-        transformer->toXML(isAll, len, data, writer);
-    } else {
-        StringBuffer text("[");
-        if (isAll)
-            text.append('*');
-        else
-            transformer->toText(isAll, len, data, text);
-        text.append(']');
-        buffer.append(text.length(), text.text());
-    }
+    const unsigned flags = unsigned(style.xmlReadFlags) | XWFnoindent;
+    writeScalar(name, sequence, [&](FlushingStringBuffer &out) {
+        if (style.mlFmt == MarkupFmt_XML) {
+            CommonXmlWriter writer(flags, 0, &out);
+            transformer->toXML(isAll, len, data, writer);
+        } else if (style.mlFmt == MarkupFmt_JSON) {
+            CommonJsonWriter writer(flags, 0, &out);
+            transformer->toXML(isAll, len, data, writer);
+        } else {
+            StringBuffer text("[");
+            if (isAll)
+                text.append('*');
+            else
+                transformer->toText(isAll, len, data, text);
+            text.append(']');
+            out.append(text.length(), text.text());
+        }
+    });
 }
 
 void CZorvNativeResultsWriter::setResultString(const char *name, unsigned sequence, int len, const char *text)
 {
-    FlushingStringBuffer &buffer = startScalar(name, sequence);
-    if (buffer.queryIsRaw())
-        buffer.append(unsigned(len), text);
-    else
-        buffer.encodeString(unsigned(len), text, false);
+    writeScalar(name, sequence, [&](FlushingStringBuffer &out) { out.encodeString(unsigned(len), text, false); });
 }
 
 void CZorvNativeResultsWriter::setResultVarString(const char *name, unsigned sequence, const char *text)
@@ -212,16 +328,15 @@ void CZorvNativeResultsWriter::setResultVarString(const char *name, unsigned seq
 
 void CZorvNativeResultsWriter::setResultUnicode(const char *name, unsigned sequence, int units, const UChar *text)
 {
-    FlushingStringBuffer &buffer = startScalar(name, sequence);
-    if (buffer.queryIsRaw()) {
-        buffer.append(unsigned(units) * sizeof(UChar), text);
+    if (style.isRaw) {
+        writeBytes(name, sequence, unsigned(units) * sizeof(UChar), text);
         return;
     }
     unsigned len;
     char *converted;
     rtlUnicodeToUtf8X(len, converted, unsigned(units), text);
     std::unique_ptr<char, void (*)(void *)> utf8(converted, free);
-    buffer.encodeString(len, converted, true);
+    writeScalar(name, sequence, [&](FlushingStringBuffer &out) { out.encodeString(len, converted, true); });
 }
 
 void CZorvNativeResultsWriter::setResultVarUnicode(const char *name, unsigned sequence, const UChar *text)
@@ -234,9 +349,11 @@ void CZorvNativeResultsWriter::setResultVarUnicode(const char *name, unsigned se
 void CZorvNativeResultsWriter::flush()
 {
     LockScope block(resultsCrit);
-    for (FlushingStringBuffer *buffer : resultMap)
-        if (buffer)
-            buffer->flush(true);
+    std::erase_if(parts, [](const Owned<ResultPart> &part) { return part->at.begun == ResultPlace::notBegun; });
+    sortParts();
+    joinParts(parts.begin(), parts.end());
+    if (!parts.empty())
+        parts.back()->buffer.flush(true);
 }
 
 void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *delim, bool *needDelimiter)
@@ -256,7 +373,8 @@ void writePayload(SafeSocket &client, FlushingStringBuffer &buffer, const char *
 
 void CZorvNativeResultsWriter::finalize(const char *delim, bool *needDelimiter)
 {
-    for (FlushingStringBuffer *buffer : resultMap)
-        if (buffer && (!style.adaptiveRoot || isAdaptive(buffer->queryResultName())))
-            writePayload(*client, *buffer, delim, needDelimiter);
+    flush();
+    for (const Owned<ResultPart> &part : parts)
+        if (!style.adaptiveRoot || isAdaptive(part->buffer.queryResultName()))
+            writePayload(*client, part->buffer, delim, needDelimiter);
 }

@@ -1,11 +1,13 @@
 #pragma once
 
 #include "kzn/kznprotocol/response.h"
-#include "platform/core/containers.h"
 #include "platform/threads/lock.h"
 #include "platform/web/replybuffer.h"
 
 #include <atomic>
+#include <climits>
+#include <compare>
+#include <vector>
 
 /// How a response shows its results.
 struct ResultsStyle
@@ -20,18 +22,64 @@ struct ResultsStyle
     StringAttr tagName;      // its element
 };
 
-/// The results of one response. Each sequence has a buffer of its own, so they may come in any order and at once.
-class CZorvNativeResultsWriter final : public CInterfaceOf<IZorvNativeProtocolResultsWriter>
+class CZorvNativeResultsWriter;
+
+/// A dataset of one output, or a scalar, in the order of its result.
+struct ResultPlace
+{
+    static constexpr unsigned notBegun = UINT_MAX;
+
+    unsigned sequence, graph, place;
+    unsigned begun = notBegun; // counts
+
+    auto operator<=>(const ResultPlace &) const = default;
+};
+
+class ResultPart final : public CInterfaceOf<IZorvResultRows>
+{
+public:
+    ResultPart(CZorvNativeResultsWriter &results, ResultPlace at, unsigned item);
+
+    IXmlWriter *addDataset(const char *name, const char *elementName, bool &appendRawData, unsigned writeFlags,
+                           bool extend, const char *xmlns) override;
+    void finalizeXmlRow() override;
+    void appendRawRow(unsigned len, const void *data) override;
+    void appendSimpleRow(const char *text) override;
+    void appendRaw(unsigned len, const void *data) override { buffer.append(len, data); }
+    void end() override { isEnded.store(true, std::memory_order_release); }
+    void drop() noexcept override;
+
+private:
+    friend CZorvNativeResultsWriter;
+
+    bool takeBack();
+    void passOn();
+    void goOnAfter(ResultPart &before);
+
+    CZorvNativeResultsWriter &results;
+    FlushingStringBuffer buffer;
+    ResultPlace at; // changed under the lock of the results
+    const unsigned item;
+    std::atomic<bool> isEnded{false}; // nobody writes it any more
+    bool isExtension = false;
+    bool isFirstRowAlone = false;
+    bool hasOthers = false; // of those before it
+    bool maySend;           // all that stands before it has ended
+};
+
+/// The results of one response. Each output has a buffer of its own, so they may come in any order and at once. Those
+/// that extend a result are joined when it leaves: at the end, or to a native client when enough rows have gathered and
+/// the outputs before have ended.
+class CZorvNativeResultsWriter final : public CInterfaceOf<IZorvProtocolResultsWriter>
 {
 public:
     CZorvNativeResultsWriter(SafeSocket *client, const IContextLogger &logctx, ResultsStyle &&style)
         : style(std::move(style)), client(client), logctx(logctx)
     {
     }
+    ~CZorvNativeResultsWriter() override UNCHECKED_LOCKS; // nobody writes any more
 
-    IXmlWriter *addDataset(const char *name, unsigned sequence, const char *elementName, bool &appendRawData,
-                           unsigned writeFlags, bool extend, const char *xmlns) override;
-    void finalizeXmlRow(unsigned sequence) override;
+    IZorvResultRows *createRows(unsigned sequence, unsigned place = 0) override;
     void setResultBool(const char *name, unsigned sequence, bool value) override;
     void setResultData(const char *name, unsigned sequence, int len, const void *data) override;
     void setResultDecimal(const char *name, unsigned sequence, int len, int precision, bool isSigned,
@@ -46,35 +94,41 @@ public:
     void setResultUnicode(const char *name, unsigned sequence, int units, const UChar *text) override;
     void setResultVarString(const char *name, unsigned sequence, const char *text) override;
     void setResultVarUnicode(const char *name, unsigned sequence, const UChar *text) override;
-    void appendRawRow(unsigned sequence, unsigned len, const void *data) override;
-    void appendSimpleRow(unsigned sequence, const char *text) override;
-    void appendRaw(unsigned sequence, unsigned len, const void *data) override;
+    void beginGraph() override;
+    void forgetItem(unsigned item) override;
 
-    FlushingStringBuffer &queryResult(unsigned sequence, bool extend = false)
-    {
-        FlushingStringBuffer *found = latest.load(std::memory_order_acquire);
-        return found && found->number == sequence ? *found : findResult(sequence, extend);
-    }
     void flush(); // closes every result
     /// Sends the results to an HTTP client: all, or the one it asked for. `delim` stands between two of them; the
     /// caller's `needDelimiter` tells whether one is due.
     void finalize(const char *delim, bool *needDelimiter) UNCHECKED_LOCKS; // the run has ended: nobody else writes
-    Owned<FlushingStringBuffer> createBuffer(bool extend = false) const;
+    Owned<FlushingStringBuffer> createBuffer() const;
 
     const ResultsStyle style;
 
 private:
-    FlushingStringBuffer &findResult(unsigned sequence, bool extend);
+    friend ResultPart;
+    using Parts = std::vector<Owned<ResultPart>>;
+
+    ResultPart &addPart(unsigned sequence, unsigned place);
+    void begin(ResultPart &part);
+    bool bringToFront(ResultPart &part);
+    void drop(ResultPart &part);
+    static void joinParts(Parts::iterator first, Parts::iterator last);
+    void sortParts() NEEDS_LOCK(resultsCrit);
     bool isAdaptive(const char *name) const;
     const char *adaptiveTag(const char *name) const;
-    FlushingStringBuffer &startScalar(const char *name, unsigned sequence);
+    template <class Write> void writeScalar(const char *name, unsigned sequence, Write write);
+    void writeBytes(const char *name, unsigned sequence, size_t len, const void *data); // as they are
+    void writeText(const char *name, unsigned sequence, const StringBuffer &text);
 
     SafeSocket *const client; // borrowed, may be null
     const IContextLogger &logctx;
 
     CriticalSection resultsCrit;
-    IArrayOf<FlushingStringBuffer> resultMap GUARDED_BY(resultsCrit); // by sequence; null where none was written
-    std::atomic<FlushingStringBuffer *> latest{nullptr};              // of them: rows find theirs without the lock
+    Parts parts GUARDED_BY(resultsCrit);
+    unsigned numBegun GUARDED_BY(resultsCrit) = 0;
+    unsigned graph GUARDED_BY(resultsCrit) = 0;     // the latest; counts
+    unsigned graphItem GUARDED_BY(resultsCrit) = 0; // that it runs for
 };
 
 /// Sends what a closed buffer holds, with `delim` before its first byte when one is due.

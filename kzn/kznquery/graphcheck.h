@@ -15,8 +15,9 @@ void checkGraph(const ActivityArray &activities);
 /// Refuses a graph of the server in which an activity would read rows as something else than they are, and completes
 /// the formats by what follows from the graph: that rows come in groups. The graph has passed checkGraph.
 void settleFormats(const ActivityArray &graph);
-/// Outputs that add to the same result run one after another: only one at a time can write it.
-void settleOrder(ActivityArray &graph);
+/// Tells outputs of the same result their places in it: at once or one after another, they write it in the graph's
+/// order.
+void placeResults(const ActivityArray &graph);
 /// Refuses calls of a query's own graphs that lead back to the caller, or don't fit what they call.
 void checkCalls(const MapStringToMyClass<ActivityArray> &graphs);
 /// Refuses a process that runs graphs which there are not, and results that a client could not tell apart.

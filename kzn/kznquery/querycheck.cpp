@@ -4,6 +4,8 @@
 #include "platform/runtime/activities/result.h"
 #include "platform/workunit/workunit.h"
 
+#include <algorithm>
+#include <map>
 #include <set>
 #include <string>
 #include <typeinfo>
@@ -15,7 +17,7 @@ namespace {
 template <class F> void forEachResult(const ActivityArray &graph, F visit)
 {
     for (unsigned i = 0; i < graph.ordinality(); ++i) {
-        const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+        IQuirnServerActivityFactory &activity = graph.serverItem(i);
         if (activity.getKind() != VAKworkunitwrite)
             continue;
         Owned<IHVundArg> helper(&activity.getHelper());
@@ -50,6 +52,35 @@ private:
 
     std::set<int> numbers;
     std::set<std::string> names;
+};
+
+/// Which of its sinks, counted from 1, has a graph run each activity: the first that needs it. 0: none.
+class RunOrder
+{
+public:
+    explicit RunOrder(const ActivityArray &graph) : places(graph.ordinality()), graph(graph)
+    {
+        for (unsigned i = 0; i < graph.ordinality(); ++i)
+            if (graph.serverItem(i).isSink())
+                place(i, i + 1);
+    }
+    std::vector<unsigned> places;
+
+private:
+    void place(unsigned position, unsigned sink)
+    {
+        if (places[position])
+            return;
+        places[position] = sink;
+        const IQuirnServerActivityFactory &activity = graph.serverItem(position);
+        for (unsigned idx = 0, num = activity.numInputs(), output = 0; idx < num; ++idx)
+            if (const unsigned source = activity.getInput(idx, output); source != NotFound)
+                place(source, sink);
+        for (int source : activity.queryDependencies())
+            place(unsigned(source), sink);
+    }
+
+    const ActivityArray &graph;
 };
 
 /// Runs a process that does nothing but run graphs, and notes their names.
@@ -116,18 +147,18 @@ IHVundArg *createFirstHelper(HelperFactory create, unsigned activityId, VundActi
     return helper.detach();
 }
 
-void settleOrder(ActivityArray &graph)
+void placeResults(const ActivityArray &graph)
 {
-    std::multiset<int> written;
-    std::set<int> extended;
-    forEachResult(graph, [&](auto &, IHVundWorkUnitWriteArg &result) {
-        written.insert(result.getSequence());
-        if (result.getSequence() >= 0 && result.getFlags() & POFextend)
-            extended.insert(result.getSequence());
+    std::map<int, unsigned> numOutputs;
+    forEachResult(graph, [&](auto &, IHVundWorkUnitWriteArg &result) { ++numOutputs[result.getSequence()]; });
+    if (std::none_of(numOutputs.begin(), numOutputs.end(),
+                     [](auto &output) { return output.first >= 0 && output.second > 1; }))
+        return;
+    const std::vector<unsigned> places = RunOrder(graph).places;
+    forEachResult(graph, [&](IQuirnServerActivityFactory &activity, IHVundWorkUnitWriteArg &result) {
+        if (result.getSequence() >= 0 && numOutputs[result.getSequence()] > 1)
+            activity.setResultPlace(places[graph.findActivityIndex(activity.queryId())]);
     });
-    for (int number : extended)
-        if (written.count(number) > 1)
-            graph.setSequential();
 }
 
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process)

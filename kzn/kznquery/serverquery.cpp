@@ -72,7 +72,7 @@ protected:
         if (!suspended()) {
             checkGraph(*activities);
             settleFormats(*activities);
-            settleOrder(*activities);
+            placeResults(*activities);
         }
         return activities.detach();
     }

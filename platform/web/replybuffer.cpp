@@ -30,28 +30,18 @@ FlushingStringBuffer::~FlushingStringBuffer()
 
 void FlushingStringBuffer::begin(const char *name, const char *newResultName, unsigned newSequence)
 {
-    endDataset();
-    if (isBlocked) {
-        // A block has one name, so what belongs to the one before leaves first.
-        if (text.length() && (newSequence != sequence || strcmp(name, blockName.get() ? blockName.get() : "")))
-            send(text.length(), true);
+    if (isBlocked)
         blockName.set(name);
-    }
     resultName.set(newResultName);
     sequence = newSequence;
-    if (!text.length())
-        text.ensureCapacity(firstRoom);
+    text.ensureCapacity(firstRoom);
     isOpen = true;
-    hasRows = sentAny = false;
-    delimiterDue =
-        isHttp && markup == MarkupFmt_JSON && (text.length() || numTaken < payload.size()); // two of one number
 }
 
 void FlushingStringBuffer::endDataset()
 {
     if (!std::exchange(isOpen, false))
         return;
-    delimiterDue = false; // no row came after the last
     text.append(datasetEnd);
     datasetEnd.clear();
 }
@@ -64,12 +54,8 @@ static std::string quoted(const char *name)
 }
 
 void FlushingStringBuffer::startDataset(const char *elementName, const char *newResultName, unsigned newSequence,
-                                        bool extend, const char *xmlns, bool adaptive)
+                                        const char *xmlns, bool adaptive)
 {
-    if (extend && isOpen) {
-        delimiterDue = markup == MarkupFmt_JSON && hasRows;
-        return;
-    }
     bool isSection = !newResultName || !*newResultName;
     const char *name = isSection ? (elementName ? elementName : "") : newResultName;
     begin(name, newResultName, newSequence);
@@ -77,7 +63,7 @@ void FlushingStringBuffer::startDataset(const char *elementName, const char *new
         return;
     if (markup == MarkupFmt_JSON) {
         if (!adaptive) {
-            encodeJSON(strlen(name), name, startText().append('"')).append("\": {\"Row\": [");
+            encodeJSON(strlen(name), name, text.append('"')).append("\": {\"Row\": [");
             datasetEnd.append("]}");
         }
     } else if (markup != MarkupFmt_XML) {
@@ -93,14 +79,15 @@ void FlushingStringBuffer::startDataset(const char *elementName, const char *new
         text.append(tagEnd);
         datasetEnd.append("</").append(elementName).append(tagEnd);
     }
+    opening = text.length();
     hasRows = false;
 }
 
 void FlushingStringBuffer::encloseRows(const char *start, const char *end)
 {
-    append(start);
+    text.append(start);
+    opening = text.length();
     datasetEnd.insert(0, end);
-    hasRows = false;
 }
 
 void FlushingStringBuffer::startScalar(const char *newResultName, unsigned newSequence, bool simpleTag, const char *tag)
@@ -130,29 +117,53 @@ void FlushingStringBuffer::startScalar(const char *newResultName, unsigned newSe
     }
 }
 
-void FlushingStringBuffer::setScalarInt(const char *name, unsigned newSequence, int64_t value, unsigned,
-                                        const char *adaptiveTag)
+void FlushingStringBuffer::goOnAfter(FlushingStringBuffer &before, bool onlyFirstRow)
 {
-    startScalar(name, newSequence, adaptiveTag != nullptr, adaptiveTag);
-    appendFormat("%lld", (long long)value);
+    if (onlyFirstRow && before.hasRows) {
+        payload.clear();
+        text.clear();
+        opening = wholeRows = 0;
+        hasRows = false;
+    }
+    StringBuffer joined(std::move(before.text));
+    if (markup == MarkupFmt_JSON && before.hasRows && hasRows)
+        joined.append(',');
+    const unsigned moved = joined.length();
+    if (payload.empty()) {
+        joined.append(text.length() - opening, text.text() + opening);
+        text = std::move(joined);
+        wholeRows = wholeRows ? wholeRows - opening + moved : moved;
+    } else {
+        const MemoryBuffer &first = payload.front();
+        joined.append(first.length() - opening, reinterpret_cast<const char *>(first.toByteArray()) + opening);
+        payload.front() = MemoryBuffer(joined.length(), joined.text());
+    }
+    payload.insert(payload.begin(), std::make_move_iterator(before.payload.begin()),
+                   std::make_move_iterator(before.payload.end()));
+    payloadSize = 0;
+    for (const MemoryBuffer &piece : payload)
+        payloadSize += piece.length();
+
+    opening = before.opening;
+    hasRows |= before.hasRows;
+    sentAny |= before.sentAny;
+    isStreaming = std::exchange(before.isStreaming, false);
+    if (isStreaming)
+        streamSource = before.streamSource;
+    before.discard();
 }
 
-void FlushingStringBuffer::setScalarUInt(const char *name, unsigned newSequence, uint64_t value, unsigned,
-                                         const char *adaptiveTag)
+void FlushingStringBuffer::discard()
 {
-    startScalar(name, newSequence, adaptiveTag != nullptr, adaptiveTag);
-    appendFormat("%llu", (unsigned long long)value);
+    text.clear();
+    payload.clear();
+    datasetEnd.clear();
+    blockName.clear();
+    opening = wholeRows = 0;
+    isOpen = hasRows = false;
 }
 
 // ---- Contents --------------------------------------------------------------------------------------------------
-
-/// The text, with what has to stand before more of it.
-StringBuffer &FlushingStringBuffer::startText()
-{
-    if (takeDelimiter())
-        text.append(',');
-    return text;
-}
 
 void FlushingStringBuffer::append(unsigned length, const void *bytes)
 {
@@ -160,7 +171,7 @@ void FlushingStringBuffer::append(unsigned length, const void *bytes)
         return;
     if (isHttp)
         room.holdWithinLimit(payloadSize + text.length() + length);
-    startText().append(length, static_cast<const char *>(bytes));
+    text.append(length, static_cast<const char *>(bytes));
     hasRows = true;
 }
 
@@ -235,8 +246,6 @@ void FlushingStringBuffer::takeText(StringBuffer &more, bool)
     more.clear();
 }
 
-StringBuffer *FlushingStringBuffer::queryText() { return &startText(); }
-
 // ---- Ways out --------------------------------------------------------------------------------------------------
 
 void FlushingStringBuffer::close()
@@ -258,6 +267,7 @@ void FlushingStringBuffer::send(unsigned length, bool last)
         if (length) {
             fwrite(text.text(), 1, length, stdout);
             fflush(stdout);
+            sentAny = true;
         }
     } else if (isHttp) {
         room.holdWithinLimit(payloadSize + text.length());
@@ -278,10 +288,13 @@ void FlushingStringBuffer::send(unsigned length, bool last)
     } else {
         if (!length && !isStreaming)
             return;
-        if (!client->sendText(this, length, text.text(), last))
+        if (!client->sendText(streamSource, length, text.text(), last))
             return;
         isStreaming = !last;
+        sentAny = true;
     }
+    if (!isHttp)
+        opening = 0;
     const StringBuffer rest(text.length() - length, text.text() + length);
     text.clear();
     text.append(rest);

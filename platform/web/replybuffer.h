@@ -7,6 +7,7 @@
 #include "platform/web/httphelper.h"
 #include "platform/web/replyroom.h"
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -17,7 +18,7 @@ class SafeSocket;
 /// own. Over HTTP a response (isSoap) takes the payload, anything else becomes a member of the reply when closed.
 /// Without a client all goes to standard output.
 ///
-/// One thread at a time writes a buffer. The last release closes it.
+/// It holds one dataset or scalar, or plain text. One thread at a time writes it. The last release closes it.
 class FlushingStringBuffer : public CInterface, public IXmlStreamFlusher
 {
 public:
@@ -35,50 +36,51 @@ public:
     void setClosingText(const char *text) { closingText.set(text); } // written once, when the buffer is closed
     void startBlock() { isAppended = true; }                         // appended content: text also when blocked
 
-    /// On an open dataset: goes on in it with `extend`, else ends it first.
-    virtual void startDataset(const char *elementName, const char *resultName, unsigned sequence, bool extend = false,
-                              const char *xmlns = nullptr, bool adaptive = false);
+    void startDataset(const char *elementName, const char *resultName, unsigned sequence, const char *xmlns = nullptr,
+                      bool adaptive = false);
     /// Of a dataset that has just begun.
     void encloseRows(const char *start, const char *end);
+    void startScalar(const char *resultName, unsigned sequence, bool simpleTag = false, const char *tag = nullptr);
+
+    /// Both hold datasets, and nobody writes into `before` any more: its rows come in front of these, in one dataset.
+    /// `before` is left empty, and has to stay as long as this one. With `onlyFirstRow` a row of `before` is the only
+    /// one.
+    void goOnAfter(FlushingStringBuffer &before, bool onlyFirstRow);
     bool hasOpenDataset() const { return isOpen; }
-    bool holdsRows() const { return isOpen && hasRows; }
-    virtual void startScalar(const char *resultName, unsigned sequence, bool simpleTag = false,
-                             const char *tag = nullptr);
-    virtual void setScalarInt(const char *resultName, unsigned sequence, int64_t value, unsigned size,
-                              const char *adaptiveTag = nullptr);
-    virtual void setScalarUInt(const char *resultName, unsigned sequence, uint64_t value, unsigned size,
-                               const char *adaptiveTag = nullptr);
+    bool hasSent() const { return sentAny; }
+    void discard(); // what has not been sent
+    void dropUnfinishedRow() { text.setLength(std::max(wholeRows, opening)); }
 
     // As they are
     void append(unsigned length, const void *bytes);
     void append(const char *text);
     void appendFormat(const char *format, ...) __attribute__((format(printf, 2, 3)));
     // In the buffer's markup
-    virtual void appendReal(double value);
-    virtual void encodeString(unsigned length, const char *text, bool utf8);
-    virtual void encodeData(unsigned length, const void *data);
+    void appendReal(double value);
+    void encodeString(unsigned length, const char *text, bool utf8);
+    void encodeData(unsigned length, const void *data);
 
     void incrementRowCount() // the bytes so far end a row
     {
         hasRows = true;
         wholeRows = text.length();
     }
-    /// Not closing: sends whole rows once enough have gathered. Closing ends the dataset and sends the rest; a buffer
-    /// may go on after it.
+    bool isPieceDue() const { return wholeRows >= pieceSize; }
+    /// Not closing: sends whole rows once enough have gathered. Closing ends the dataset and sends the rest.
     void flush(bool closing)
     {
         if (closing)
             close();
-        else if (wholeRows >= pieceSize)
+        else if (isPieceDue())
             send(wholeRows, false);
     }
+    /// In place of sending, when it is not its turn yet.
+    void hold() { room.holdWithinLimit(text.length()); }
     /// HTTP, after closing: moves the next piece out. False at the end.
     bool takePayload(MemoryBuffer &piece);
 
     void takeText(StringBuffer &more, bool closing) override;
-    StringBuffer *queryText() override;
-    /// For a writer that puts the "," before its first row itself: whether one is due.
-    bool takeDelimiter() { return std::exchange(delimiterDue, false); }
+    StringBuffer *queryText() override { return &text; }
 
 private:
     static constexpr unsigned pieceSize = 65536;
@@ -87,9 +89,8 @@ private:
     void endDataset();
     void close();
     void send(unsigned length, bool last);
-    StringBuffer &startText();
 
-    ReplyRoom room; // over HTTP; goes last
+    ReplyRoom room; // over HTTP, and for what has to wait; goes last
     SafeSocket *const client;
     const IContextLogger &logger;
     const TextMarkupFormat markup;
@@ -97,25 +98,17 @@ private:
     bool isAppended = false;
 
     StringBuffer text;       // not sent yet
-    unsigned wholeRows = 0;  // bytes of it that end with a row
+    unsigned opening = 0;    // bytes before the first row, as long as they are there
+    unsigned wholeRows = 0;  // bytes of the text that end with a row
     StringBuffer datasetEnd; // text that ends what is open
     bool isOpen = false;     // a dataset or scalar
-    bool hasRows = false;    // of the open dataset
-    bool delimiterDue = false;
-    bool sentAny = false;     // of the open result
-    bool isStreaming = false; // has the socket's stream of text
+    bool hasRows = false;
+    bool sentAny = false;            // to somebody who will not give it back
+    bool isStreaming = false;        // has the socket's stream of text
+    const void *streamSource = this; // its name there
     StringAttr resultName, blockName, closingText;
     unsigned sequence = 0;
     std::vector<MemoryBuffer> payload; // whole rows in front of `text`, for a response
     size_t numTaken = 0;               // of its pieces
     uint64_t payloadSize = 0;
-};
-
-class FlushingJsonBuffer : public FlushingStringBuffer
-{
-public:
-    FlushingJsonBuffer(SafeSocket *client, bool isBlocked, bool isHttp, bool extended, const IContextLogger &logger)
-        : FlushingStringBuffer(client, isBlocked, MarkupFmt_JSON, false, isHttp, logger)
-    {
-    }
 };

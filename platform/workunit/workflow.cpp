@@ -17,6 +17,8 @@
 // at the single slots meanwhile. A clause runs while items are held that it does not need. When it may come to wait for
 // them, the workflow runs on one thread, which finds out that an item depends on itself.
 
+constinit thread_local unsigned runningItem = 0;
+
 struct WorkflowMachine::Run
 {
     struct ItemRun
@@ -382,6 +384,8 @@ void WorkflowMachine::executeWithRetries(CWorkflowItem &item)
             Owned<IException> failure(e);
             throw isAbort(e) ? failure.detach() : first.detach();
         }
+        if (noteRepeat)
+            noteRepeat(item.wfid);
         prepareInputsAgain(item);
     }
 }
@@ -479,9 +483,13 @@ namespace {
 class ItemContext final : public GlobalCodeContextExtra
 {
 public:
-    ItemContext(IGlobalCodeContext *outer, CWorkflowItem &item) : GlobalCodeContextExtra(outer, item.wfid), item(item)
+    ItemContext(IGlobalCodeContext *outer, CWorkflowItem &item)
+        : GlobalCodeContextExtra(outer, item.wfid), item(item), outerItem(std::exchange(runningItem, item.wfid))
     {
     }
+    ~ItemContext() { runningItem = outerItem; }
+    ItemContext(const ItemContext &) = delete;
+    ItemContext &operator=(const ItemContext &) = delete;
     void setWorkflowCondition(bool value) override
     {
         item.condition = value;
@@ -490,6 +498,7 @@ public:
 
 private:
     CWorkflowItem &item;
+    const unsigned outerItem;
 };
 } // namespace
 
@@ -548,6 +557,8 @@ void WorkflowMachine::prepareAgain(CWorkflowItem &item, bool alsoOfOtherRuns)
         run.ranHere = false;
         item.state = ItemState::ready;
     }
+    if (noteRepeat)
+        noteRepeat(item.wfid);
     prepareInputsAgain(item, alsoOfOtherRuns);
 }
 

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <ctime>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -156,6 +157,9 @@ public:
 IWorkflowSchedule *createWorkflowSchedule(const char *wuid);
 void removeWorkflowSchedule(const char *wuid);
 
+/// The item whose code runs on this thread; 0 = none.
+extern constinit thread_local unsigned runningItem;
+
 /// Runs each item once, its dependencies before it: first the top items, which no other names and which wait for no
 /// event, in the order of their ids, then those that wait for events.
 ///
@@ -171,6 +175,8 @@ public:
     explicit WorkflowMachine(const IContextLogger &logger); // borrowed
     ~WorkflowMachine() override;
 
+    /// Told of each item that is about to run once more: what it has written so far does not count.
+    void watchRepeats(std::function<void(unsigned wfid)> watcher) { noteRepeat = std::move(watcher); }
     void perform(IGlobalCodeContext *ctx, IOxtProcess *process); // once
 
     // What generated code asks and tells, on any thread of the run.
@@ -240,6 +246,7 @@ private:
     void prepareInputsAgain(CWorkflowItem &item, bool alsoOfOtherRuns = false);
     bool hasNewerInput(time_t when, CWorkflowItem &item, UnsignedArray &seen);
 
+    std::function<void(unsigned)> noteRepeat;
     std::unique_ptr<Run> current;
     std::atomic<bool> waiting{false};
 };

@@ -3,12 +3,14 @@
 #include "platform/io/socket.h"
 #include "platform/store/client.h"
 #include "platform/tree/config.h"
+#include "platform/tree/json.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/jobqueue.h"
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
 #include "tests/endtoend/node.h"
 
+#include <algorithm>
 #include <chrono>
 #include <future>
 #include <thread>
@@ -71,6 +73,29 @@ TEST_F(NodeTest, TheWorkflowChoosesRepairsAndKeepsItsLimits)
         Reply reply = client.get("examples/steps/json?"s + one.parameters);
         EXPECT_NE(reply.body.find(one.answer), reply.body.npos) << one.parameters << ": " << reply.body;
     }
+}
+
+/// In the graph's order, as far as it has one: "b" and "c" have none.
+TEST_F(NodeTest, OutputsOfOneResultShareIt)
+{
+    HttpClient client(port);
+    for (const char *rows : {"1", "5", "300"})
+        for (int i = 0; i < 20; ++i) {
+            Owned<IPropertyTree> reply(
+                createPTreeFromJSONString(client.get("examples/outputs/json?rows="s + rows).body.c_str()));
+            const IPropertyTree *results = reply->queryChild("outputsResponse/Results");
+            ASSERT_TRUE(results);
+            std::string letters;
+            for (const IPropertyTree &row : eachMatch(*results, "Letters/Row")) {
+                const std::string text = row.queryText("t");
+                EXPECT_EQ(text, std::string(600, text[0]));
+                letters += text[0];
+            }
+            EXPECT_EQ(letters.length(), 5 * size_t(atoi(rows)));
+            letters.erase(std::unique(letters.begin(), letters.end()), letters.end());
+            EXPECT_TRUE(letters == "adbce" || letters == "adcbe") << letters;
+            EXPECT_EQ(results->readInt("attempt/Row/attempt"), 2);
+        }
 }
 
 /// The client sends the rows of a dataset when it is asked for them, in as many blocks as it likes.

@@ -140,11 +140,8 @@ public:
 private:
     void note(const char *name, const std::string &value) { sent += std::string(name) + "=" + value + " "; }
 
-    IXmlWriter *addDataset(const char *, unsigned, const char *, bool &, unsigned, bool, const char *) override
-    {
-        return nullptr;
-    }
-    void finalizeXmlRow(unsigned) override {}
+    IZorvResultRows *createRows(unsigned, unsigned) override { throwUnexpectedCall("createRows"); }
+    void forgetItem(unsigned item) override { sent += "forget" + std::to_string(item) + " "; }
     void setResultBool(const char *name, unsigned, bool value) override { note(name, value ? "true" : "false"); }
     void setResultData(const char *name, unsigned, int len, const void *) override { note(name, std::to_string(len)); }
     void setResultDecimal(const char *name, unsigned, int len, int, bool, const void *) override

@@ -1,27 +1,90 @@
 // Each kind of result in each form of reply.
 
+#include "kzn/kzn/errors.h"
 #include "kzn/kznprotocol/resultswriter.h"
 #include "platform/runtime/transform.h"
 #include "platform/web/replybuffer.h"
+#include "platform/web/safesocket.h"
+#include "platform/workunit/workflow.h"
 #include "tests/streams/support.h"
+
+#include <thread>
 
 using namespace std::string_literals;
 
 namespace {
 
-/// What one result looks like, without a client: it is taken from the buffer as an HTTP reply takes it.
-std::string written(ResultsStyle style, const std::function<void(CZorvNativeResultsWriter &)> &write)
+/// Keeps what it gets: of an HTTP reply its text, of a native one "|" behind each piece.
+class ClientRecord final : public CInterfaceOf<SafeSocket>
+{
+public:
+    std::string sent;
+
+    void write(const void *data, unsigned length) override { sent.append(static_cast<const char *>(data), length); }
+    void write(MemoryBuffer &&taken) override { write(taken.toByteArray(), taken.length()); }
+    bool sendText(const void *source, unsigned length, const void *text, bool last) override
+    {
+        if (textSource && source != textSource)
+            throwInternalError();
+        textSource = last ? nullptr : source;
+        sendResult(0, "", length, text);
+        return true;
+    }
+    void sendResult(unsigned, const char *, unsigned length, const void *data) override
+    {
+        write(data, length);
+        sent += '|';
+    }
+
+private:
+    const void *textSource = nullptr;
+
+    ISocket *querySocket() override { throwInternalError(); }
+    CriticalSection &queryCrit() override { throwInternalError(); }
+    bool readBlocktms(StringBuffer &, unsigned, HttpHelper *, bool &, bool &, unsigned) override { return false; }
+    bool askClient(const char *, uint64_t, unsigned, unsigned &, void *&) override { return false; }
+    void setRestWait(unsigned) override {}
+    bool takeUnfinished(UnfinishedRequest &) override { return false; }
+    void goOnWith(const UnfinishedRequest &) override {}
+    void setHttpMode(const char *, bool, const HttpHelper &) override {}
+    void setHttpKeepAlive(bool) override {}
+    void setHttpMode(bool) override {}
+    void setAdaptiveRoot(bool) override {}
+    HttpReply &queryReply() override { throwInternalError(); }
+    void flush() override {}
+    void sendHttpException(const HttpHelper &, IException *, const char *, bool, int) override {}
+    void sendException(const char *, int, const char *, bool, const IContextLogger &) override {}
+    void sendHeartBeat(const IContextLogger &) override {}
+    bool checkConnection() override { return true; }
+    void setAbandoned(bool) override {}
+    bool isAbandoned() const override { return false; }
+    bool isSending() const override { return false; }
+    bool isReceiving() const override { return false; }
+    uint64_t waitedForPeerNs() const override { return 0; }
+    bool hasInput() override { return false; }
+    void dropRest() override {}
+    uint64_t bytesOut() const override { return 0; }
+    uint64_t getStatistic(StatisticKind) const override { return 0; }
+    bool readBlocktms(StringBuffer &, unsigned, unsigned) override { return false; }
+    bool readReplyBlock(NativeReplyBlock &, unsigned, unsigned) override { return false; }
+};
+
+using Results = CZorvNativeResultsWriter;
+
+/// What a client gets, over HTTP unless the style says otherwise.
+std::string written(ResultsStyle style, const std::function<void(Results &)> &write, bool isHttp = true)
 {
     QuietLogger logger;
-    style.isHTTP = true;
-    CZorvNativeResultsWriter results(reinterpret_cast<SafeSocket *>(1), logger, std::move(style)); // never called
-    write(results);
-    results.flush();
-    std::string text;
-    MemoryBuffer piece;
-    while (results.queryResult(0).takePayload(piece))
-        text.append(reinterpret_cast<const char *>(piece.toByteArray()), piece.length());
-    return text;
+    ClientRecord client;
+    style.isHTTP = isHttp;
+    {
+        Results results(&client, logger, std::move(style));
+        write(results);
+        bool needDelimiter = false;
+        if (isHttp)
+            results.finalize(results.style.mlFmt == MarkupFmt_JSON ? "," : "", &needDelimiter);
+    }
+    return client.sent;
 }
 
 ResultsStyle styleOf(TextMarkupFormat markup, bool isRaw = false)
@@ -32,7 +95,7 @@ ResultsStyle styleOf(TextMarkupFormat markup, bool isRaw = false)
     return style;
 }
 
-TEST(Results, ScalarsByFormat)
+TEST(ResultsWriter, ScalarsByFormat)
 {
     const byte data[] = {0x0A, 0xFF};
     const int64_t setItems[] = {1, 2};
@@ -40,7 +103,7 @@ TEST(Results, ScalarsByFormat)
     Owned<ISetToXmlTransformer> transformer(createSetTransformer("int8"));
     struct
     {
-        std::function<void(CZorvNativeResultsWriter &)> write;
+        std::function<void(Results &)> write;
         std::string xml, json, text, raw;
     } cases[] = {
         {[](auto &out) { out.setResultBool("r", 0, true); }, "true", "true", "true", "\1"},
@@ -73,10 +136,11 @@ TEST(Results, ScalarsByFormat)
               "1417: UNIMPLEMENTED at");
 }
 
-void writeRows(CZorvNativeResultsWriter &results, bool extend = false, int last = 2)
+void writeRows(Results &results, bool extend = false, int last = 2)
 {
     bool isRaw;
-    Owned<IXmlWriter> writer(results.addDataset("Out", 0, "Dataset", isRaw, 0, extend, nullptr));
+    Owned<IZorvResultRows> rows(results.createRows(0));
+    Owned<IXmlWriter> writer(rows->addDataset("Out", "Dataset", isRaw, 0, extend, nullptr));
     for (int x = 1; x <= last; x++) {
         writer->outputBeginNested("Row", false);
         writer->outputInt(x, 4, "x");
@@ -86,12 +150,13 @@ void writeRows(CZorvNativeResultsWriter &results, bool extend = false, int last 
         writer->outputEndNested("kids");
         writer->outputEndArray("kids");
         writer->outputEndNested("Row");
-        results.finalizeXmlRow(0);
+        rows->finalizeXmlRow();
     }
     writer->outputEndArray("Row");
+    rows->end();
 }
 
-TEST(Results, ShapesOfADataset)
+TEST(ResultsWriter, ShapesOfADataset)
 {
     auto adaptive = [](TextMarkupFormat markup, bool firstRow, const char *tag, const char *filter = "Out") {
         ResultsStyle style = styleOf(markup);
@@ -117,7 +182,7 @@ TEST(Results, ShapesOfADataset)
         {adaptive(MarkupFmt_JSON, false, "all"), "[" + row(1) + "," + row(2) + "]"},
         {adaptive(MarkupFmt_XML, true, "one"), element("one", 1)},
         {adaptive(MarkupFmt_JSON, true, "one"), row(1)},
-        {adaptive(MarkupFmt_JSON, true, "one", "Other"), "\"Out\": {\"Row\": [" + row(1) + "," + row(2) + "]}"},
+        {adaptive(MarkupFmt_JSON, true, "one", "Other"), ""},
     };
     for (auto &c : cases)
         EXPECT_EQ(written(c.style, [](auto &out) { writeRows(out); }), c.text);
@@ -143,7 +208,8 @@ TEST(Results, ShapesOfADataset)
 
     auto unnamedElement = [](auto &out) {
         bool isRaw;
-        Owned<IXmlWriter> writer(out.addDataset("Out", 0, "Dataset", isRaw, 0, false, nullptr));
+        Owned<IZorvResultRows> rows(out.createRows(0));
+        Owned<IXmlWriter> writer(rows->addDataset("Out", "Dataset", isRaw, 0, false, nullptr));
         writer->outputBeginNested("Row", false);
         writer->outputBeginNested(nullptr, false);
         writer->outputInt(1, 4, "x");
@@ -151,6 +217,122 @@ TEST(Results, ShapesOfADataset)
         writer->outputEndNested("Row");
     };
     EXPECT_EQ(written(adaptive(MarkupFmt_XML, true, "one"), unnamedElement), " <one><x>1</x></one>\n");
+}
+
+/// An output of so many rows, which are its letter and a number.
+class Output
+{
+public:
+    Output(Results &results, unsigned place) : rows(results.createRows(0, place)), letter(char('a' + place)) {}
+
+    void begin()
+    {
+        bool isRaw;
+        writer.take(rows->addDataset("Out", "Dataset", isRaw, XWFnoindent, true, nullptr));
+    }
+    void write(int number)
+    {
+        const std::string text = letter + std::to_string(number) + ";";
+        if (!writer)
+            return rows->appendRawRow(unsigned(text.length()), text.data());
+        writer->outputBeginNested("Row", false);
+        writer->outputString(unsigned(text.length()), text.data(), "t");
+        writer->outputEndNested("Row");
+        rows->finalizeXmlRow();
+    }
+    void end()
+    {
+        if (writer)
+            writer->outputEndArray("Row");
+        writer.clear();
+        rows->end();
+    }
+    void writeAll(int numRows)
+    {
+        begin();
+        for (int i = 0; i < numRows; ++i)
+            write(i);
+        end();
+    }
+
+    const Owned<IZorvResultRows> rows;
+
+private:
+    Owned<IXmlWriter> writer;
+    const char letter;
+};
+
+struct Form
+{
+    ResultsStyle style;
+    bool isHttp;
+};
+std::vector<Form> allForms()
+{
+    ResultsStyle blocks = styleOf(MarkupFmt_Unknown, true), alone = styleOf(MarkupFmt_JSON);
+    blocks.isBlocked = alone.adaptiveRoot = true;
+    return {{styleOf(MarkupFmt_XML), true},  {styleOf(MarkupFmt_JSON), true},           {alone, true},
+            {styleOf(MarkupFmt_XML), false}, {styleOf(MarkupFmt_Unknown, true), false}, {blocks, false}};
+}
+
+TEST(ResultsWriter, OutputsThatWriteAtOnceSayWhatTheySayOneAfterAnother)
+{
+    constexpr int numOutputs = 4, numRows[numOutputs] = {9000, 3, 0, 12000}; // some are sent while others write
+    for (const Form &form : allForms()) {
+        auto write = [&](bool atOnce) {
+            return written(
+                form.style,
+                [&](Results &results) {
+                    std::vector<std::unique_ptr<Output>> outputs;
+                    for (unsigned i = 0; i < numOutputs; ++i)
+                        outputs.push_back(std::make_unique<Output>(results, numOutputs - i));
+                    std::vector<std::thread> threads;
+                    for (unsigned i = numOutputs; i--;) {
+                        threads.emplace_back([&, i] { outputs[i]->writeAll(numRows[i]); });
+                        if (!atOnce)
+                            threads.back().join();
+                    }
+                    for (std::thread &thread : threads)
+                        if (thread.joinable())
+                            thread.join();
+                },
+                form.isHttp);
+        };
+        auto withoutPieces = [](std::string text) {
+            std::erase(text, '|');
+            return text;
+        };
+        const std::string wanted = withoutPieces(write(false));
+        EXPECT_GT(wanted.length(), 100000u);
+        EXPECT_LT(wanted.find("b11999;"), wanted.find("d2;"));
+        EXPECT_LT(wanted.find("d2;"), wanted.find("e0;"));
+        EXPECT_TRUE(withoutPieces(write(true)) == wanted);
+    }
+}
+
+TEST(ResultsWriter, WhatFailedOrRunsAgainLeavesNothing)
+{
+    auto write = [](Results &results) {
+        Output first(results, 1), absent(results, 2), last(results, 3);
+        first.writeAll(1);
+        {
+            Output cut(results, 4);
+            cut.begin();
+            cut.write(0);
+            cut.rows->drop();
+        }
+        runningItem = 7;
+        results.setResultInt("n", 1, 5, 4);
+        results.beginGraph();
+        runningItem = 0;
+        Output(results, 1).writeAll(2);
+        results.forgetItem(7);
+        last.writeAll(1);
+        results.setResultInt("n", 1, 6, 4);
+    };
+    EXPECT_EQ(written(styleOf(MarkupFmt_JSON), write),
+              "\"Out\": {\"Row\": [{\"t\": \"b0;\"},{\"t\": \"d0;\"}]},\"n\": {\"Row\": [{\"n\": 6}]}");
+    EXPECT_EQ(written(styleOf(MarkupFmt_Unknown, true), write, false), "b0;d0;|\6\0\0\0\0\0\0\0|"s);
 }
 
 } // namespace

@@ -149,22 +149,22 @@ private:
     static void runFoo(int x, int numRows, IZorvProtocolResultsWriter &results)
     {
         bool isRaw;
-        Owned<IXmlWriter> writer(results.addDataset("Out", 0, "Dataset", isRaw, XWFexpandempty, false, nullptr));
+        Owned<IZorvResultRows> rows(results.createRows(0));
+        Owned<IXmlWriter> writer(rows->addDataset("Out", "Dataset", isRaw, XWFexpandempty, false, nullptr));
         if (writer) {
             for (int i = 0; i < numRows; ++i) {
                 writer->outputBeginNested("Row", false);
                 writer->outputInt(x, 4, "x");
                 writer->outputEndNested("Row");
-                results.finalizeXmlRow(0);
+                rows->finalizeXmlRow();
             }
             writer->outputEndArray("Row");
-            return;
+        } else if (isRaw) {
+            rows->appendRawRow(sizeof(x), &x);
+        } else {
+            rows->appendSimpleRow((std::to_string(x) + "\n").c_str());
         }
-        auto &native = static_cast<IZorvNativeProtocolResultsWriter &>(results);
-        if (isRaw)
-            native.appendRawRow(0, sizeof(x), &x);
-        else
-            native.appendSimpleRow(0, (std::to_string(x) + "\n").c_str());
+        rows->end();
     }
 
     const unsigned poolSize;

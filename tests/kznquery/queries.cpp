@@ -20,17 +20,6 @@ template <class I, bool ofNames = false> IHVundArg *makeHelper()
     return new CVundArgOf<I>(meta.get());
 }
 
-template <int number> IHVundArg *makeExtension() // of that result
-{
-    struct Extension : CVundArgOf<IHVundWorkUnitWriteArg>
-    {
-        Extension() : CVundArgOf(Owned<IOutputMetaData>(createRecordMeta("unsigned4 id"))) {}
-        int getSequence() override { return number; }
-        unsigned getFlags() override { return POFextend; }
-    };
-    return new Extension;
-}
-
 class Queries : public testing::Test
 {
 protected:
@@ -94,20 +83,6 @@ TEST_F(Queries, GraphsBecomeActivitiesWithTheirEdges)
     EXPECT_FALSE(query->getQuirnServerActivityFactory(99));
     EXPECT_FALSE(query->getAgentActivityFactory(8));
     EXPECT_EQ(query->queryOptions().priority, 1);
-}
-
-TEST_F(Queries, OutputsThatExtendOneResultRunOneAfterAnother)
-{
-    for (bool isSame : {false, true}) {
-        TestLibrary library("libextend.so", R"(<Graph name="graph1"><Subgraph id="1">
-            <Activity id="2" kind="null"/><Activity id="3" kind="workunitwrite" in="2"/>
-            <Activity id="4" kind="null"/><Activity id="5" kind="workunitwrite" in="4"/></Subgraph></Graph>)");
-        library.helper(2, makeHelper<IHVundArg>).helper(4, makeHelper<IHVundArg>);
-        library.helper(3, makeExtension<0>).helper(5, isSame ? makeExtension<0> : makeExtension<1>);
-        Owned<IQueryFactory> query = server(library);
-        query->checkSuspended();
-        EXPECT_EQ(query->lookupGraphActivities("graph1")->isSequential(), isSame);
-    }
 }
 
 TEST_F(Queries, WhatCannotBeLoadedSuspendsTheQueryAndSaysWhy)

@@ -62,28 +62,48 @@ private:
     private:
         std::string &notes;
     };
-    class Writer : public CInterfaceOf<IZorvNativeProtocolResultsWriter>
+    class Rows : public CInterfaceOf<IZorvResultRows>
     {
     public:
-        Writer(std::string &notes, unsigned flags, bool hasWriter) : notes(notes), flags(flags), hasWriter(hasWriter) {}
-        IXmlWriter *addDataset(const char *name, unsigned sequence, const char *, bool &appendRawData, unsigned,
-                               bool extend, const char *) override
+        Rows(std::string &notes, unsigned flags, bool hasWriter, unsigned sequence)
+            : notes(notes), flags(flags), hasWriter(hasWriter), sequence(sequence)
+        {
+        }
+        IXmlWriter *addDataset(const char *name, const char *, bool &appendRawData, unsigned, bool extend,
+                               const char *) override
         {
             notes += std::string(name) + "#" + std::to_string(sequence) + (extend ? "+[" : "[");
             appendRawData = flags & ProtocolFlag_NativeRaw;
             return hasWriter ? new RowWriter(notes) : nullptr;
         }
-        void finalizeXmlRow(unsigned) override { notes += ";"; }
-        void appendRawRow(unsigned, unsigned len, const void *data) override
+        void finalizeXmlRow() override { notes += ";"; }
+        void appendRawRow(unsigned len, const void *data) override
         {
             notes += "raw:";
-            appendRaw(0, len, data);
+            appendRaw(len, data);
         }
-        void appendSimpleRow(unsigned, const char *text) override { notes += text; }
-        void appendRaw(unsigned, unsigned len, const void *data) override
+        void appendSimpleRow(const char *text) override { notes += text; }
+        void appendRaw(unsigned len, const void *data) override
         {
             for (unsigned i = 0; i < len; ++i)
                 notes += std::to_string(static_cast<const byte *>(data)[i]) + " ";
+        }
+        void end() override { notes += "."; }
+        void drop() noexcept override { notes += "!"; }
+
+    private:
+        std::string &notes;
+        const unsigned flags;
+        const bool hasWriter;
+        const unsigned sequence;
+    };
+    class Writer : public CInterfaceOf<IZorvProtocolResultsWriter>
+    {
+    public:
+        Writer(std::string &notes, unsigned flags, bool hasWriter) : notes(notes), flags(flags), hasWriter(hasWriter) {}
+        IZorvResultRows *createRows(unsigned sequence, unsigned) override
+        {
+            return new Rows(notes, flags, hasWriter, sequence);
         }
         void setResultBool(const char *, unsigned, bool) override {}
         void setResultData(const char *, unsigned, int, const void *) override {}
@@ -307,17 +327,17 @@ TEST(WorkUnitWrite, SendsEachResultWhereItBelongs)
          0,
          "<node/>",
          " Dataset#-1+=5;6 kept Dataset#-1+=5 6 stored, rows: 2"},
-        {{0}, "5; 6", {client}, 0, "<node/>", "out#0[Row{5};Row{6};]"},
-        {{0}, "", {client, workunit}, 0, "<node/>", "out#0[] out#0=stored, rows: 0"},
+        {{0}, "5; 6", {client}, 0, "<node/>", "out#0[Row{5};Row{6};]."},
+        {{0}, "", {client, workunit}, 0, "<node/>", "out#0[]. out#0=stored, rows: 0"},
         {{0, POFgrouped | POFextend},
          groups,
          {client, workunit},
          0,
          reread,
-         "out#0+[Row{5};Row{6};Row{@__GroupBreak__1}Row{7};Row{@__GroupBreak__1}]"
+         "out#0+[Row{5};Row{6};Row{@__GroupBreak__1}Row{7};Row{@__GroupBreak__1}]."
          " out#0+=5;6;|;7;| kept out#0+=5 0 6 1 7 1 stored, rows: 3"},
-        {{0}, "5; 6", {native}, 0, "<node/>", "out#0[5\n6\n"},
-        {{0, POFgrouped}, groups, {native}, raw, "<node/>", "out#0[raw:5 0 raw:6 1 raw:7 1 "},
+        {{0}, "5; 6", {native}, 0, "<node/>", "out#0[5\n6\n."},
+        {{0, POFgrouped}, groups, {native}, raw, "<node/>", "out#0[raw:5 0 raw:6 1 raw:7 1 ."},
     };
     for (const Case &c : cases) {
         Server server;
@@ -382,7 +402,7 @@ TEST(WorkUnitWrite, LibrariesWriteTheResultsOfTheirCaller)
         server.reply.take(new ClientReply(server.notes, 0, true));
         return write(server, "5", "<node/>", &library);
     };
-    EXPECT_EQ(writeAs("{unsigned1 id}", "out"), "out#3[Row{5};]");
+    EXPECT_EQ(writeAs("{unsigned1 id}", "out"), "out#3[Row{5};].");
     EXPECT_EQ(writeAs("{string id}", "out"),
               "ERROR 0: Library cannot write to result out: result type in query does not match");
     EXPECT_EQ(writeAs("{unsigned1 id}", "other"),

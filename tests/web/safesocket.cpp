@@ -86,13 +86,12 @@ protected:
     void answerHttp(const HttpHelper &http, const char *query, unsigned sequence, int value, bool resultOnly = false)
     {
         bool isJson = http.responseMarkup() == MarkupFmt_JSON;
-        Owned<FlushingStringBuffer> out(
-            isJson ? new FlushingJsonBuffer(server.get(), false, true, false, logger)
-                   : new FlushingStringBuffer(server.get(), false, MarkupFmt_XML, false, true, logger));
+        Owned<FlushingStringBuffer> out(new FlushingStringBuffer(
+            server.get(), false, isJson ? MarkupFmt_JSON : MarkupFmt_XML, false, true, logger));
         out->isSoap = true;
         if (resultOnly) {
             server->setAdaptiveRoot(true);
-            out->startDataset(nullptr, "Out", 0, false, nullptr, true);
+            out->startDataset(nullptr, "Out", 0, nullptr, true);
             out->appendFormat("[{\"x\": %d}]", value);
         } else {
             writeResult(*out, value);

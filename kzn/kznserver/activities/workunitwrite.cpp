@@ -25,42 +25,46 @@ constexpr int firstLibrarySequence = 1000000000; // outputs of a library, which 
 
 // ---- Where the rows go -------------------------------------------------------------------------------------------
 
-/// The result in the reply. Does nothing without a client.
+/// New reference; null without a client.
+IZorvResultRows *createClientRows(IQuirnServerContext &server, int sequence, unsigned place)
+{
+    IZorvProtocolResponse *response = sequence >= 0 ? server.queryProtocol() : nullptr;
+    return response ? response->queryZorvResultsSection()->createRows(unsigned(sequence), place) : nullptr;
+}
+
+/// The result in the reply. Does nothing without rows there.
 class ClientResult
 {
 public:
-    ClientResult(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, const char *xmlns)
-        : helper(helper), sequence(unsigned(sequence))
+    ClientResult(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, IZorvResultRows *taken, const char *xmlns)
+        : helper(helper), rows(taken)
     {
-        IZorvProtocolResponse *response = sequence >= 0 ? server.queryProtocol() : nullptr;
-        results = response ? response->queryZorvResultsSection() : nullptr;
-        if (!results)
+        if (!rows)
             return;
-        const unsigned flags = response->getFlags();
-        bool asBytes = false;
-        rowWriter.take(results->addDataset(helper.queryName(), this->sequence, "Dataset", asBytes, server.getXmlFlags(),
-                                           helper.getFlags() & POFextend, xmlns));
+        rowWriter.take(rows->addDataset(helper.queryName(), "Dataset", wantsRawRows, server.getXmlFlags(),
+                                        helper.getFlags() & POFextend, xmlns));
+        const unsigned flags = server.queryProtocol()->getFlags();
         isCsv = flags & ProtocolFlag_NativeCsv;
-        const bool isRaw = flags & ProtocolFlag_NativeRaw;
-        if (asBytes || isRaw || !rowWriter)
-            native = dynamic_cast<IZorvNativeProtocolResultsWriter *>(results);
-        rawGroupEnds = isRaw && native;
-        rawRows = asBytes && native;
+        rawGroupEnds = flags & ProtocolFlag_NativeRaw;
     }
-
-    bool wantsBytes() const { return rawRows; }
-    void addBytes(size32_t length, const byte *bytes)
+    ~ClientResult()
     {
-        native->appendRawRow(sequence, length, length ? bytes : nullptr);
+        if (rows && !hasEnded)
+            rows->drop();
     }
+    ClientResult(const ClientResult &) = delete;
+    ClientResult &operator=(const ClientResult &) = delete;
+
+    bool wantsBytes() const { return wantsRawRows; }
+    void addBytes(size32_t length, const byte *bytes) { rows->appendRawRow(length, length ? bytes : nullptr); }
     void addRow(const byte *row)
     {
         if (rowWriter) {
             rowWriter->outputBeginNested("Row", false);
             helper.serializeXml(row, *rowWriter);
             rowWriter->outputEndNested("Row");
-            results->finalizeXmlRow(sequence);
-        } else if (native) {
+            rows->finalizeXmlRow();
+        } else if (rows) {
             addText(row);
         }
     }
@@ -68,7 +72,7 @@ public:
     void addBoundary(bool isGroupEnd)
     {
         if (rawGroupEnds) {
-            native->appendRaw(sequence, sizeof(isGroupEnd), &isGroupEnd);
+            rows->appendRaw(sizeof(isGroupEnd), &isGroupEnd);
         } else if (isGroupEnd && rowWriter) {
             rowWriter->outputBeginNested("Row", false);
             rowWriter->outputString(1, "1", "@__GroupBreak__");
@@ -79,6 +83,10 @@ public:
     {
         if (rowWriter)
             rowWriter->outputEndArray("Row");
+        rowWriter.clear();
+        if (rows)
+            rows->end();
+        hasEnded = true;
     }
 
 private:
@@ -87,18 +95,16 @@ private:
         SimpleOutputWriter text(isCsv);
         helper.serializeXml(row, text);
         text.newline();
-        native->appendSimpleRow(sequence, text.str());
+        rows->appendSimpleRow(text.str());
     }
 
     IHVundWorkUnitWriteArg &helper;
-    const unsigned sequence;
-    IZorvProtocolResultsWriter *results = nullptr; // the reply's
-    IZorvNativeProtocolResultsWriter *native =
-        nullptr; // the reply's, for rows in other forms; null when it is another kind
+    const Owned<IZorvResultRows> rows; // null without a client
     Owned<IXmlWriter> rowWriter;
     bool isCsv = false;
-    bool rawRows = false;
+    bool wantsRawRows = false;
     bool rawGroupEnds = false;
+    bool hasEnded = false;
 };
 
 /// The largest result that the workunit takes.
@@ -144,9 +150,9 @@ class ResultOutput
 {
 public:
     template <class GetAllocator>
-    ResultOutput(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, const char *xmlns,
-                 bool isKept, GetAllocator useAllocator, ICodeContext *codeContext)
-        : server(server), helper(helper), sequence(sequence), client(server, helper, sequence, xmlns),
+    ResultOutput(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, IZorvResultRows *taken,
+                 const char *xmlns, bool isKept, GetAllocator useAllocator, ICodeContext *codeContext)
+        : server(server), helper(helper), sequence(sequence), client(server, helper, taken, xmlns),
           wu(sequence == ResultSequenceInternal ? nullptr : server.queryWorkUnit())
     {
         if (isKept)
@@ -221,16 +227,29 @@ class CQuirnServerWorkUnitWriteActivity : public CQuirnServerInternalSinkActivit
 {
 public:
     CQuirnServerWorkUnitWriteActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                      IProbeManager *probeManager, unsigned usageCount, const char *xmlns)
+                                      IProbeManager *probeManager, unsigned usageCount, unsigned place,
+                                      const char *xmlns)
         : CQuirnServerInternalSinkActivity(ctx, factory, probeManager, usageCount), isReread(usageCount != 0),
-          serverContext(ctx->queryServerContext()), sequence(helper.getSequence()), xmlns(xmlns)
+          serverContext(ctx->queryServerContext()), sequence(helper.getSequence()), place(place), xmlns(xmlns)
     {
         if (!serverContext)
             throwError(errorPipeProgram, "Workunit output activity cannot be executed in agent context");
         if (sequence >= firstLibrarySequence)
             useCallersResult();
+        else if (place)
+            reserved.take(createClientRows(*serverContext, sequence, place));
     }
 
+    void stop() override
+    {
+        giveUpPlace();
+        CQuirnServerInternalSinkActivity::stop();
+    }
+    void reset() override UNCHECKED_LOCKS // nobody executes it then
+    {
+        giveUpPlace();
+        CQuirnServerInternalSinkActivity::reset();
+    }
     void onExecute() override
     {
         if (!meta.queryMeta())
@@ -239,7 +258,8 @@ public:
             ensureRowAllocator();
             return rowAllocator.get();
         };
-        ResultOutput output(*serverContext, helper, sequence, xmlns, sequence < 0 || isReread, useAllocator,
+        IZorvResultRows *taken = reserved ? reserved.detach() : createClientRows(*serverContext, sequence, place);
+        ResultOutput output(*serverContext, helper, sequence, taken, xmlns, sequence < 0 || isReread, useAllocator,
                             queryCodeContext());
         const bool grouped = helper.getFlags() & POFgrouped;
         const unsigned initialProcessed = processed;
@@ -269,9 +289,17 @@ public:
     }
 
 private:
+    /// It does not run, or not any more.
+    void giveUpPlace()
+    {
+        if (reserved)
+            reserved->drop();
+        reserved.clear();
+    }
     /// The one that stands for this output in the query that calls the library.
     void useCallersResult()
     {
+        place = 0; // the order of the library's graph is not that of the caller's
         const char *name = helper.queryName();
         IConstWorkUnit *caller = serverContext->queryQueryFactory()->queryWorkUnit();
         REQUIRE(caller);
@@ -295,7 +323,9 @@ private:
     const bool isReread;
     IQuirnServerContext *const serverContext; // the request's
     int sequence;
-    const char *xmlns; // null: none; lives with the query's workunit
+    unsigned place;                  // in the result, as IZorvProtocolResultsWriter::createRows takes it
+    Owned<IZorvResultRows> reserved; // there, until it runs
+    const char *xmlns;               // null: none; lives with the query's workunit
 };
 
 class CQuirnServerWorkUnitWriteActivityFactory : public CQuirnServerInternalSinkFactory
@@ -310,15 +340,17 @@ public:
             xmlns = result->queryXmlns();
     }
     bool isSink() const override { return isUnused || CQuirnServerInternalSinkFactory::isSink(); }
+    void setResultPlace(unsigned newPlace) override { place = newPlace; }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
         if (isUnused && !CQuirnServerInternalSinkFactory::isSink())
             return createQuirnServerNullSinkActivity(ctx, this, probeManager);
-        return new CQuirnServerWorkUnitWriteActivity(ctx, this, probeManager, usageCount, xmlns);
+        return new CQuirnServerWorkUnitWriteActivity(ctx, this, probeManager, usageCount, place, xmlns);
     }
 
 private:
     const bool isUnused; // nothing reads it: its input need not run
+    unsigned place = 0;
     const char *xmlns = nullptr;
 };
 
