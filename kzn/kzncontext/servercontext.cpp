@@ -30,11 +30,13 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
     if (protocol)
         results = protocol->queryZorvResultsSection();
     context.link(request);
-    const bool hasOptions = options.setFromContext(request);
+    const bool hasOptions = options.setFromContext(request, askedThreads);
     xmlStoredDatasetReadFlags = xmlReadFlags;
     constexpr unsigned rawBlocks = ProtocolFlag_NativeRaw | ProtocolFlag_Blocked;
     sendHeartBeats = (flags & rawBlocks) == rawBlocks && enableHeartBeat && options.priority == 0;
 
+    if (flags & ProtocolFlag_NoStats)
+        options.statsToWorkunit = false;
     if (options.statsToWorkunit)
         connectStatsWorkUnit(*request);
     if (hasOptions)

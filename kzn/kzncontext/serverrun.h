@@ -198,6 +198,7 @@ private:
     IZorvProtocolResultsWriter *results = nullptr;   // the protocol's
     const StringAttr querySetName;
     const unsigned protocolFlags = 0;
+    AskedThreads askedThreads;
     const bool isOnce = false;
     CQuirnServerDebugContext *debugSession = nullptr; // `debugContext`, null unless debugged
     bool sendHeartBeats = false;

@@ -17,7 +17,7 @@
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
-#include "platform/web/replyroom.h"
+#include "platform/web/memoryroom.h"
 #include "platform/web/websettings.h"
 #include "platform/workunit/workunit.h"
 #include <charconv>
@@ -337,7 +337,8 @@ static void sizeRowMemory()
     quirnmem::setTotalMemoryLimit(options.hugePages, options.transparentHugePages, options.retainMemory,
                                   options.lockMemory, limit, 0, nullptr);
     quirnmem::setMemoryOptions(topology.get());
-    setReplyMemoryLimit(limit);
+    replyMemory.set(limit);
+    requestMemory.set(limit / 2);
 }
 
 static void sizeDatagrams()

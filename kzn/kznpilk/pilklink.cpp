@@ -150,12 +150,12 @@ int CQuirnPilkConnectWatcher::run()
 
 void CQuirnPilkConnectWatcher::removeOldStatistics()
 {
-    constexpr unsigned keptForSeconds = 24 * 3600, pauseMs = 600000;
+    constexpr unsigned pauseMs = 600000;
     if (sinceRemoval.elapsedMs() < pauseMs)
         return;
     sinceRemoval = ElapsedTimer();
     try {
-        removeStatsWorkUnits(keptForSeconds);
+        removeStatsWorkUnits();
     } catch (IException *e) {
         Owned<IException> failure(e);
         logException(e, "While removing old statistics");

@@ -3,6 +3,7 @@
 #include "platform/store/storepath.h"
 #include "platform/workunit/workunit.h"
 
+#include <atomic>
 #include <ctime>
 #include <string>
 
@@ -12,6 +13,9 @@ void noteStatsWorkUnit(const char *wuid)
     const MemoryBuffer nothing;
     const StoreWrite write{entry.c_str(), -1, &nothing};
     getStoreBackend()->write(&write, 1, false);
+    static std::atomic<unsigned> noted{0};
+    if (constexpr unsigned mostBetweenRemovals = 256; ++noted % mostBetweenRemovals == 0)
+        removeStatsWorkUnits();
 }
 
 /// What a workunit made at that moment could be called at the earliest.
@@ -23,7 +27,7 @@ static std::string firstIdOf(time_t moment)
     return text;
 }
 
-void removeStatsWorkUnits(unsigned olderThanSeconds)
+void removeStatsWorkUnits(unsigned olderThanSeconds, unsigned mostKept)
 {
     constexpr unsigned mostAtOnce = 1000; // others want to write, too
     Owned<IStoreBackend> store = getStoreBackend();
@@ -43,7 +47,7 @@ void removeStatsWorkUnits(unsigned olderThanSeconds)
     for (unsigned i = 0; i < entries.length() && i < mostAtOnce; ++i) {
         const StorePath path(entries.item(i));
         const char *wuid = path.parsed.steps.back().predicates[0].value.get();
-        if (wuid >= end)
+        if (wuid >= end && entries.length() - i <= mostKept)
             return;
         workunits->remove(wuid);
         const StoreWrite forget{entries.item(i), -1, nullptr};

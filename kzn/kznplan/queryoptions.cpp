@@ -4,6 +4,7 @@
 #include "kzn/kznplan/optionchanges.h"
 #include "kzn/kznprotocol/requesttree.h"
 #include "platform/observe/traceflags.h"
+#include "platform/threads/cpu.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 
@@ -147,7 +148,29 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     updateTraceFlags(loadTraceFlags(&workunit, quirnTraceOptions, queryTraceFlags()), false);
 }
 
-bool QueryOptions::setFromContext(const IPropertyTree *request)
+static std::atomic<unsigned> allAskedThreads{0};
+
+unsigned AskedThreads::limit(unsigned asked, unsigned own)
+{
+    if (asked <= std::max(own, 1u))
+        return asked;
+    const unsigned cores = getAffinityCpus(), mostOfAll = 2 * cores, wanted = std::min(asked, cores);
+    unsigned others = allAskedThreads;
+    do {
+        if (others + wanted > mostOfAll)
+            return own;
+    } while (!allAskedThreads.compare_exchange_weak(others, others + wanted));
+    taken += wanted;
+    return std::max(wanted, own);
+}
+
+AskedThreads::~AskedThreads()
+{
+    if (taken)
+        allAskedThreads -= taken;
+}
+
+bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &askedThreads)
 {
     if (!request || !mayHoldOptions(*request)) {
         makeSound(*this);
@@ -157,7 +180,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request)
         if (int wanted = clampPriority(request->readInt(name, priority)); wanted < priority)
             updateDynPriority(wanted);
 
-    const unsigned ownMinTimeLimit = minTimeLimit;
+    const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads;
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
             continue;
@@ -169,6 +192,8 @@ bool QueryOptions::setFromContext(const IPropertyTree *request)
     // A run that is held back keeps its worker
     constexpr unsigned longestForClientsMs = 10000;
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
+    forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);
+    numWorkflowThreads = askedThreads.limit(numWorkflowThreads, ownThreads);
     makeSound(*this);
     updateTraceFlags(loadTraceFlags(request, quirnTraceOptions, queryTraceFlags()), false);
     return true;

@@ -25,6 +25,22 @@ private:
     std::atomic<int> value;
 };
 
+/// Threads for which the request of a run asks, until the run has ended. It gets at most as many as there are cores,
+/// and all runs of the node together twice as many.
+class AskedThreads
+{
+public:
+    AskedThreads() = default;
+    AskedThreads(const AskedThreads &) = delete;
+    AskedThreads &operator=(const AskedThreads &) = delete;
+    ~AskedThreads();
+    /// What it gets: when there is no room for more, what the query has on its `own`.
+    unsigned limit(unsigned asked, unsigned own);
+
+private:
+    unsigned taken = 0;
+};
+
 /// What governs a run. A query has one set, made from the process's settings and changed by its workunit and query-set
 /// entry when it is loaded; each run has a copy, changed by its request or packet before it starts.
 struct QueryOptions
@@ -71,7 +87,7 @@ struct QueryOptions
 
     void setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo); // the entry may be null
     /// False: the request is null or holds neither attributes nor elements that begin with "_", as all options do.
-    bool setFromContext(const IPropertyTree *request);
+    bool setFromContext(const IPropertyTree *request, AskedThreads &askedThreads);
     void setFromAgentLoggingFlags(unsigned loggingFlags); // the first byte of a packet's trace section
     /// Also gives the three time limits the defaults of that priority.
     void updateDynPriority(int newPriority);

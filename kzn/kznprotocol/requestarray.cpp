@@ -1,10 +1,15 @@
 #include "kzn/kznprotocol/requestarray.h"
+#include "kzn/kzn/settings.h"
 #include "platform/core/caught.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/web/safesocket.h"
 
 void CHttpRequestAsyncFor::Do(unsigned index)
 {
+    if (socketCheckInterval && request.client->isAbandoned()) { // nobody will read the others
+        failed = true;
+        return;
+    }
     QueryRunFigures ofMember;
     try {
         run(index, ofMember);

@@ -16,6 +16,8 @@
 #include "platform/web/replybuffer.h"
 #include "platform/web/safesocket.h"
 
+#include <optional>
+
 static constexpr char tooManyActiveQueries[] = "Too many active queries";
 static constexpr unsigned noSequence = NotFound; // of sections that are no results
 
@@ -208,6 +210,14 @@ void RequestRun::runControl()
 
 // ---- Queries ---------------------------------------------------------------------------------------------------
 
+/// Its tree takes many times the memory of its text, and long to make.
+void RequestRun::holdMemory(size_t bytes)
+{
+    source.http.memory().addWithinLimit(bytes);
+    if (socketCheckInterval && client && client->isAbandoned())
+        throwError(errorClientClosed, "Client socket closed");
+}
+
 void RequestRun::runQuery()
 {
     const char *name = request.name.text();
@@ -219,11 +229,13 @@ void RequestRun::runQuery()
     if (!isDebugCommand)
         msgctx.initQuery(querySetName, name);
     PTreeReaderOptions readFlags = chooseReadFlags();
+    std::optional<TreeMemoryWatch> treeMemory([this](size_t bytes) { holdMemory(bytes); });
     ElapsedTimer reading;
     buildTree(readFlags);
     identify();
     logctx.noteStatistic(StTimeQueryConsume, reading.elapsedNs());
     logRequest();
+    treeMemory.reset();
     if (isDebugCommand) {
         runDebugCommand();
         return;
@@ -263,6 +275,24 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
     }
 }
 
+void RequestRun::checkAccess(const char *kind) const
+{
+    StringBuffer name(kind);
+    if (client)
+        connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
+}
+
+bool RequestRun::mayCommand() const
+{
+    try {
+        checkAccess("control:");
+        return true;
+    } catch (IException *e) {
+        e->Release();
+        return false;
+    }
+}
+
 void RequestRun::identify()
 {
     connection.watcher.noteQuery(request.name.text());
@@ -274,12 +304,9 @@ void RequestRun::identify()
     msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
                      isHttp() ? &source.http.queryHeaders() : &identity.traceHeaders, received);
     const bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
-    auto checkAccess = [this](const char *kind) {
-        StringBuffer name(kind);
-        if (client)
-            connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
-    };
     checkAccess(isDebugCommand ? "debug:" : "");
+    if (identity.wantsStats && !mayCommand())
+        protocolFlags |= ProtocolFlag_NoStats;
     if (isDebugCommand || identity.isDebug)
         refuseWebPages(source.http);
     if (identity.isDebug) {
@@ -376,6 +403,8 @@ void RequestRun::readLogOptions()
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
     IArrayOf<IPropertyTree> members;
+    if (constexpr size_t bytesOfMember = 256; request.isRequestArray) // with what its run keeps
+        holdMemory(queryPT->countMatches("*") * bytesOfMember);
     splitRequest(*queryPT, request.name.text(), request.isRequestArray, members);
     requestArraySize = members.length();
     if (!request.isRequestArray)

@@ -81,8 +81,11 @@ private:
     const char *queryTarget() const; // the query set that the URL names, or ""
     void runControl();
     void runQuery();
+    void holdMemory(size_t bytes);
     void buildTree(PTreeReaderOptions readFlags);
     PTreeReaderOptions chooseReadFlags() const;
+    void checkAccess(const char *kind) const; // "control:", "debug:" or that of queries, ""
+    bool mayCommand() const;
     void identify();
     void logRequest() const;
     void runDebugCommand();

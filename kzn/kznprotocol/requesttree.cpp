@@ -154,6 +154,7 @@ RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray) : h
     auto readWishes = [this](const IPropertyTree &from) {
         isBlind |= wantsBlind(from);
         isDebug |= from.readBool("@debug");
+        wantsStats |= from.readBool("@statsToWorkunit") || from.readBool("_statsToWorkunit");
     };
     if (isArray)
         for (const IPropertyTree &member : eachMatch(request, "*"))

@@ -26,6 +26,7 @@ struct RequestIdentity
     // Of an array also when a member wants it:
     bool isBlind = false; // its values are not to be logged
     bool isDebug = false;
+    bool wantsStats = false; // in a workunit
     NameValueSet traceHeaders{true};
 };
 

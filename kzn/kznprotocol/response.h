@@ -22,7 +22,8 @@ enum ProtocolFlags : unsigned
     ProtocolFlag_NativeCsv = 0x40000, // from the command line alone
     ProtocolFlag_NativeAscii = 0x80000,
     ProtocolFlag_Control = 0x100000, // no envelope around the reply
-    ProtocolFlag_Member = 0x200000   // of an array, whose runs count into one logger
+    ProtocolFlag_Member = 0x200000,  // of an array, whose runs count into one logger
+    ProtocolFlag_NoStats = 0x400000  // statistics go to no workunit: the client may not send commands
 };
 
 /// Takes the rows of one output, which one thread at a time writes. Others may write into the same result meanwhile:

@@ -1,5 +1,6 @@
 #include "platform/threads/lock.h"
 #include "platform/tree/element.h"
+#include "platform/tree/reader.h"
 
 #include <vector>
 
@@ -56,10 +57,21 @@ thread_local KeptPieces ownPieces(16);
 Mutex sharedPiecesLock;
 KeptPieces sharedPieces GUARDED_BY(sharedPiecesLock)(256);
 
+thread_local TreeMemoryWatch *watch = nullptr;
+
 } // namespace
+
+TreeMemoryWatch::TreeMemoryWatch(std::function<void(size_t)> notePiece)
+    : notePiece(std::move(notePiece)), outer(std::exchange(watch, this))
+{
+}
+
+TreeMemoryWatch::~TreeMemoryWatch() { watch = outer; }
 
 ElementRoom::Piece *ElementRoom::Piece::make()
 {
+    if (watch)
+        watch->notePiece(size);
     void *place = ownPieces.take();
     if (!place) {
         LockScope lock(sharedPiecesLock);

@@ -5,6 +5,8 @@
 #include "platform/core/refcount.h"
 #include "platform/tree/tree.h"
 
+#include <functional>
+
 /// What the readers of XML and JSON have in common.
 
 /// Every reader's error: 3010 (XML), 3011 (JSON), 3013 (nested too deeply or too large). The message tells the position
@@ -31,4 +33,19 @@ class IPTreePullReader : public IInterface
 public:
     virtual bool next() = 0;                  // delivers one event; false at the end. The caller may stop at any time
     virtual offset_t queryOffset() const = 0; // of the latest event; behind the last element when next() gave false
+};
+
+/// As long as it lives, large trees that its thread makes ask it for each further piece of memory. It may throw.
+class TreeMemoryWatch
+{
+public:
+    explicit TreeMemoryWatch(std::function<void(size_t)> notePiece);
+    ~TreeMemoryWatch();
+    TreeMemoryWatch(const TreeMemoryWatch &) = delete;
+    TreeMemoryWatch &operator=(const TreeMemoryWatch &) = delete;
+
+    const std::function<void(size_t)> notePiece;
+
+private:
+    TreeMemoryWatch *const outer;
 };

@@ -2,6 +2,7 @@
 
 #include "platform/core/containers.h"
 #include "platform/core/text.h"
+#include "platform/web/memoryroom.h"
 
 #include <vector>
 
@@ -54,6 +55,7 @@ public:
     bool mayComeFromPage() const;
     void setUseEnvelope(bool on) { envelope = on; }
     bool usesEnvelope() const { return envelope; } // the request was SOAP
+    RequestRoom &memory() { return room; }         // of a native request, too
 
     HttpHelper(const HttpHelper &) = delete;
     HttpHelper &operator=(const HttpHelper &) = delete;
@@ -72,5 +74,6 @@ private:
     StringBuffer path; // its nodes, each decoded on its own, with their zeros
     std::vector<const char *> pathNodes;
     bool envelope = false, headAlone = false;
+    RequestRoom room;
     TextMarkupFormat markupOfRequest = MarkupFmt_XML, markupOfResponse = MarkupFmt_XML;
 };

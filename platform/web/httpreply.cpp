@@ -60,6 +60,7 @@ static const char *statusOf(int code)
         return "404 Not Found";
     case 1402:
     case 1419:
+    case 3213:
         return "503 Service Unavailable";
     default:
         return "500 Internal Server Error";

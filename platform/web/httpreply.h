@@ -2,7 +2,7 @@
 
 #include "platform/core/buffer.h"
 #include "platform/web/httphelper.h"
-#include "platform/web/replyroom.h"
+#include "platform/web/memoryroom.h"
 
 #include <memory>
 #include <vector>

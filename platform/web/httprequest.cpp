@@ -229,8 +229,10 @@ void HttpRequestReader::readBody()
 
 void HttpRequestReader::appendBody(uint64_t length, StringBuffer &body)
 {
-    input.readPieces(
-        length, [&](size_t piece, const byte *bytes) { body.append(piece, reinterpret_cast<const char *>(bytes)); });
+    input.readPieces(length, [&](size_t piece, const byte *bytes) {
+        request.room.addWithinLimit(piece);
+        body.append(piece, reinterpret_cast<const char *>(bytes));
+    });
 }
 
 void HttpRequestReader::readChunks(StringBuffer &body)

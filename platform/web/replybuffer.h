@@ -5,7 +5,7 @@
 #include "platform/core/buffer.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/web/httphelper.h"
-#include "platform/web/replyroom.h"
+#include "platform/web/memoryroom.h"
 
 #include <algorithm>
 #include <string>

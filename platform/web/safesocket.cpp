@@ -114,7 +114,7 @@ bool CSafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *
     memcpy(&head, first, 4);
     input->skip(4);
     if (head)
-        readNative(__builtin_bswap32(head), text, continuationNeeded, maxBlockSize);
+        readNative(__builtin_bswap32(head), text, http, continuationNeeded, maxBlockSize);
     else
         isStatus = true;
     return true;
@@ -161,7 +161,8 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
     throw new BadRequestException(refusal.status);
 }
 
-void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize)
+void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http, bool &continuationNeeded,
+                             unsigned maxBlockSize)
 {
     uint32_t length = head & ~specialBlock;
     if (length > maxBlockSize)
@@ -172,8 +173,11 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, bool &continuati
         continuationNeeded = true;
         --length;
     }
-    input->readPieces(
-        length, [&](size_t piece, const byte *bytes) { text.append(piece, reinterpret_cast<const char *>(bytes)); });
+    input->readPieces(length, [&](size_t piece, const byte *bytes) {
+        if (http)
+            http->memory().addWithinLimit(piece);
+        text.append(piece, reinterpret_cast<const char *>(bytes));
+    });
 }
 
 void CSafeSocket::refuse(const char *reason)

@@ -167,7 +167,8 @@ public:
     bool readReplyBlock(NativeReplyBlock &block, unsigned waitMs, unsigned maxBlockSize) override;
 
 private:
-    void readNative(uint32_t head, StringBuffer &text, bool &continuationNeeded, unsigned maxBlockSize);
+    void readNative(uint32_t head, StringBuffer &text, HttpHelper *http, bool &continuationNeeded,
+                    unsigned maxBlockSize);
     void readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize);
     [[noreturn]] void refuse(const char *reason);
     void send(size_t length, const void *data);

@@ -1,6 +1,7 @@
 // What a node knows of the cluster store, with and without it.
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/statsworkunits.h"
+#include "platform/store/backend.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
 #include "platform/workunit/workunit.h"
@@ -187,7 +188,7 @@ TEST_F(Pilk, OnlyTheStoresNoCountsAsMissing)
     EXPECT_TRUE(Owned<IFileDescriptor>(pilk->resolveCachedLFN("sales::people", false)));
 }
 
-TEST_F(Pilk, StatisticsOfRunsGoWhenTheyAreOld)
+TEST_F(Pilk, StatisticsOfRunsGoWhenTheyAreOldOrMany)
 {
     Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
     Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
@@ -200,6 +201,13 @@ TEST_F(Pilk, StatisticsOfRunsGoWhenTheyAreOld)
     auto exists = [&](const std::string &wuid) { return bool(Owned<IConstWorkUnit>(workunits->open(wuid.c_str()))); };
     removeStatsWorkUnits(3600);
     EXPECT_TRUE(exists(made));
+    for (int i = 0; i < 3; ++i)
+        Owned<IConstWorkUnit>(pilk->createStatsWorkUnit("*", "libpeople.so"));
+    StringArray left;
+    removeStatsWorkUnits(3600, 2);
+    getStoreBackend()->list("StatsWorkUnits", left);
+    EXPECT_EQ(left.length(), 2u);
+    made = Owned<IConstWorkUnit>(pilk->createStatsWorkUnit("*", "libpeople.so"))->queryId();
     sleepMs(1100); // ids tell seconds
     removeStatsWorkUnits(0);
     EXPECT_FALSE(exists(made));

@@ -1,5 +1,6 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryoptions.h"
+#include "platform/threads/cpu.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kznquery/library.h"
 
@@ -34,7 +35,8 @@ protected:
     static QueryOptions ofRun(const QueryOptions &query, const char *request)
     {
         QueryOptions options(query);
-        options.setFromContext(parseTree(request).get());
+        AskedThreads askedThreads;
+        options.setFromContext(parseTree(request).get(), askedThreads);
         return options;
     }
 
@@ -97,6 +99,27 @@ TEST_F(Options, RequestsOnlyLowerThePriority)
     }
 }
 
+TEST_F(Options, RequestsShareTheThreadsThatTheyAskFor)
+{
+    const unsigned cores = getAffinityCpus();
+    if (cores < 2)
+        GTEST_SKIP() << "needs two cores";
+    const Owned<IPropertyTree> request = parseTree("<q forceNumStrands='256'/>");
+    AskedThreads first, third;
+    auto getStrands = [&](AskedThreads &askedThreads) {
+        QueryOptions options;
+        options.setFromContext(request.get(), askedThreads);
+        return options.forceNumStrands;
+    };
+    {
+        AskedThreads second;
+        EXPECT_EQ(getStrands(first), cores);
+        EXPECT_EQ(getStrands(second), cores);
+        EXPECT_EQ(getStrands(third), defaultForceNumStrands);
+    }
+    EXPECT_EQ(getStrands(third), cores);
+}
+
 TEST_F(Options, EachPlaceSetsWhatItMay)
 {
     QueryOptions query =
@@ -121,7 +144,7 @@ TEST_F(Options, EachPlaceSetsWhatItMay)
     EXPECT_EQ(run.sinkMode, query.sinkMode);
     EXPECT_TRUE(run.statsToWorkunit);
     EXPECT_EQ(run.traceLimit, 4u);
-    EXPECT_LE(run.numWorkflowThreads, 1000u);
+    EXPECT_EQ(run.numWorkflowThreads, std::max(getAffinityCpus(), 3u));
     EXPECT_FALSE(run.stripWhitespaceFromStoredDataset);
 
     unsigned usualBlock = defaultStrandBlockSize;

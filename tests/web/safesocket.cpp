@@ -450,7 +450,7 @@ TEST_F(HttpTest, RepliesHaveALimit)
     say(post("/any", "text/xml", "<foo/>"));
     ASSERT_TRUE(read(&http));
     mode("foo");
-    setReplyMemoryLimit(1000000);
+    replyMemory.set(1000000);
     EXPECT_EQ(errorOf([&] {
                   QuietLogger logger;
                   FlushingStringBuffer result(server.get(), false, MarkupFmt_XML, false, true, logger);
@@ -460,7 +460,7 @@ TEST_F(HttpTest, RepliesHaveALimit)
               "3212: The reply is too large, or other replies take too much memory");
     Owned<IException> error(makeError(3212, "too large"));
     server->sendHttpException(http, error.get(), "foo");
-    setReplyMemoryLimit(1 << 30);
+    replyMemory.set(1 << 30);
     EXPECT_THAT(reply(), testing::HasSubstr("<Message>too large</Message>"));
 }
 
