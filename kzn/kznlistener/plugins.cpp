@@ -14,7 +14,7 @@ static Owned<IZorvProtocolPlugin> loadPluginLibrary(IZorvProtocolPluginContext &
     if (!library->load(libraryName))
         throwErrorf(MSGAUD_operator, errorNone, "Failed to load protocol library %s", libraryName);
     auto *load = reinterpret_cast<decltype(&loadZorvProtocolPlugin)>(library->find("loadZorvProtocolPlugin"));
-    if (!load)
+    if (!load || load == &loadZorvProtocolPlugin) // it would be found in the engine, which the library needs
         throwErrorf(MSGAUD_operator, errorNone, "Failed to load protocol library %s loadZorvProtocolPlugin function",
                     libraryName);
     Owned<IZorvProtocolPlugin> plugin(load(&ctx, ensureLimiterFactory()));

@@ -49,6 +49,21 @@ Owned<ISyncedPropertyTree> createTlsConfig(const FarmOptions &farm)
         createSecureSocketConfig(certificate.text(), privateKey.text(), farm.passphrase.get(), false)));
 }
 
+/// Everybody would get in.
+void checkTrustedPeers(const FarmOptions &farm, const ISyncedPropertyTree *tlsConfig)
+{
+    const char *trusted = farm.trustedPeers.get();
+    if (!trusted || equalNoCase(trusted, "anyone"))
+        return;
+    Owned<IPropertyTree> tls(tlsConfig ? tlsConfig->getTree() : nullptr);
+    if (!*trusted || !tls || !tls->readBool("verify/@enable"))
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - trusted_peers of the listener on port %u %s",
+                    farm.port,
+                    *trusted ? "need `tls`, without `disableMtls`, and an `issuer` other than public: nobody is asked "
+                               "for a certificate"
+                             : "names nobody");
+}
+
 Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtocolPluginContext &ctx)
 {
     if (!farm.port)
@@ -56,6 +71,7 @@ Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtoc
     Owned<ISyncedPropertyTree> tlsConfig;
     if (farm.tls)
         tlsConfig = createTlsConfig(farm);
+    checkTrustedPeers(farm, tlsConfig.get());
     IZorvProtocolPlugin *plugin = ensureProtocolPlugin(ctx, farm.so.get());
     Owned<IZorvProtocolMsgSink> sink(
         createQuirnProtocolMsgSink(myNode.getIpAddress(), uint16_t(farm.port), farm.numThreads, farm.suspended));

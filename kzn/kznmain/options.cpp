@@ -208,10 +208,60 @@ void applyOptionDefaults()
     }
 }
 
+// ---- The forms of the configuration -----------------------------------------------------------------------------
+
+// In YAML, `name: a` is an attribute, and `name: [a, b]` makes elements. An option is read in one of the two forms: in
+// the other one it would be passed over, and let in whom it names or keeps out.
+
+// False when there is none, or one that is more than a text.
+static bool readTexts(const IPropertyTree &element, const char *name, StringArray &texts)
+{
+    for (const IPropertyTree &child : eachMatch(element, name)) {
+        if (child.queryChild("*") || Owned<IPTreeAttributeIterator>(child.getAttributes())->first())
+            return false;
+        texts.append(child.queryText(nullptr));
+    }
+    return texts.length() != 0;
+}
+
+static void settleForm(const Option &option, IPropertyTree &element)
+{
+    const bool isAttribute = *option.name == '@';
+    const char *name = option.name + isAttribute;
+    const std::string attribute = std::string("@") + name;
+    const char *single = element.queryAttribute(attribute.c_str());
+    if (strchr(name, '/') || (isAttribute && single))
+        return;
+    StringArray texts;
+    if (single)
+        texts.append(single);
+    else if (!(isAttribute || option.target.store) || !readTexts(element, name, texts))
+        return;
+    StringBuffer text;
+    texts.join(",", text);
+    while (IPropertyTree *child = element.queryChildNamed(name))
+        element.removeChild(child);
+    element.setAttribute(attribute.c_str(), isAttribute ? text.text() : nullptr);
+    if (!isAttribute)
+        element.addChild(name, createPTree(name))->writeText(nullptr, text.text());
+}
+
+static void settleForms()
+{
+    for (const OptionGroup &group : optionTable)
+        for (const Option &option : group.options)
+            if (group.step == OptionStep::Farm)
+                for (IPropertyTree &farm : eachMatch(*topology, "QuirnFarmProcess"))
+                    settleForm(option, farm);
+            else if (group.step != OptionStep::Access) // whose statements take single values alone
+                settleForm(option, *topology);
+}
+
 // ---- The steps of start-up --------------------------------------------------------------------------------------
 
 void readStoreOptions()
 {
+    settleForms();
     readOptionStep(OptionStep::Store, *topology);
     allowedPipePrograms.clear();
     getAllowedPipePrograms(allowedPipePrograms, true);
@@ -440,10 +490,12 @@ static const char *chooseFormat()
     return "ascii";
 }
 
-static bool isOptionOf(const char *attribute, bool ofFarm)
+/// The step is that of an element; Main stands for all others.
+static bool isOptionOf(const char *attribute, OptionStep step)
 {
     for (const OptionGroup &group : optionTable) {
-        if (group.step == OptionStep::Access || (group.step == OptionStep::Farm) != ofFarm)
+        const bool isOfElement = group.step == OptionStep::Access || group.step == OptionStep::Farm;
+        if ((isOfElement ? group.step : OptionStep::Main) != step)
             continue;
         for (const Option &option : group.options)
             if (equalNoCase(option.name, attribute) || (option.legacy && equalNoCase(option.legacy, attribute)))
@@ -461,7 +513,7 @@ static void reportUnknownOptions(const IPropertyTree &element, bool isFarm)
         const bool isTraceFlag =
             std::any_of(quirnTraceOptions.begin(), quirnTraceOptions.end(),
                         [name](const TraceOption &flag) { return equalNoCase(flag.name, name + 1); });
-        if (!isOptionOf(name, isFarm) && !isTraceFlag)
+        if (!isOptionOf(name, isFarm ? OptionStep::Farm : OptionStep::Main) && !isTraceFlag)
             logOperatorWarning("There is no option %s%s", isFarm ? "QuirnFarmProcess/" : "", name);
     }
 }
@@ -503,8 +555,20 @@ FarmOptions readFarmOptions(const IPropertyTree &farm)
     return farmOptions;
 }
 
+/// Without what is misspelt, or a list, it would hold for others than those who were meant.
+static void checkStatement(const IPropertyTree &access)
+{
+    Owned<IPTreeAttributeIterator> attribute(access.getAttributes());
+    for (bool ok = attribute->first(); ok; ok = attribute->next())
+        if (!isOptionOf(attribute->queryName(), OptionStep::Access))
+            throwErrorf(MSGAUD_operator, errorInvalidRule, "there is no option %s", attribute->queryName() + 1);
+    if (const IPropertyTree *child = access.queryChild("*"))
+        throwErrorf(MSGAUD_operator, errorInvalidRule, "%s has to be a single value", child->queryName());
+}
+
 AccessOptions readAccessOptions(const IPropertyTree &access)
 {
+    checkStatement(access);
     readOptionStep(OptionStep::Access, access);
     return accessOptions;
 }

@@ -373,7 +373,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      "Memory and index caches",
      {
-         {"@memoryStatsInterval", none, Int, 60, any,
+         {"@memoryStatsInterval", none, Int64, 60, any,
           to(memoryStatsInterval,
              [](const OptionValue &value) { quirnmem::setMemoryStatsInterval(uint64_t(value.number)); }),
           "Seconds between reports of the row memory. 0: none"},
@@ -381,8 +381,9 @@ const std::vector<OptionGroup> optionTable = {
           by([](const OptionValue &value) { quirnmem::setMemTraceSizeLimit(memsize_t(value.number)); }),
           "Log rows of at least so many bytes. 0: none"},
          {"@totalMemoryLimit", none, Size, 0, any, to(pendingOptions.totalMemoryLimit),
-          "Size of the row memory, such as `4G`, and limit of all HTTP replies. 0: 1 GiB. Held to 75% of the memory "
-          "below"},
+          "Size of the row memory, such as `4G`, and limit of all HTTP replies; requests may take half as much. 0: 1 "
+          "GiB. "
+          "Held to 75% of the memory below"},
          {"@heapUseHugePages", none, Bool, false, any, to(pendingOptions.hugePages), "Row memory in huge pages"},
          {"@heapUseTransparentHugePages", none, Bool, true, any, to(pendingOptions.transparentHugePages),
           "Let the system choose huge pages for it"},
@@ -756,7 +757,8 @@ const std::vector<OptionGroup> optionTable = {
           "Other nodes accept a self-signed certificate of this farm"},
          {"@disableMtls", none, Bool, false, any, to(farmOptions.disableMtls), "Ask clients for no certificate"},
          {"trusted_peers", none, Text, none, any, to(farmOptions.trustedPeers),
-          "Clients whose certificates are accepted"},
+          "Clients whose certificates are accepted, by their common names: a comma list. For an `@issuer` other than "
+          "`public`, which asks clients for no certificate"},
          {"@passphrase", none, Text, none, noneWhenEmpty, to(farmOptions.passphrase), "Pass phrase of the key file"},
          {"@certificateFileName", none, Text, none, any, to(farmOptions.certificateFileName),
           "Certificate file, when the issuer is not known"},
@@ -801,7 +803,10 @@ const std::vector<OptionGroup> optionTable = {
           "files, `@defaultPersist` for persists, `@compressLogicalFiles`, `@blockedRandomIOKB`"},
          {"NAS/Mount", none, Text, none, any, noEffect,
           "Elements that say where files of other machines are mounted: those below `@prefix` are found below "
-          "`@local`"},
+          "`@local`, and none outside of it"},
+         {"RemoteFiles/Host", none, Text, none, any, noEffect,
+          "Elements that say where this machine has the files of another one: those of `@address` are found below "
+          "`@directory`, and none outside of it"},
          {"Environment/Cluster", none, Text, none, any, noEffect,
           "Elements that describe the clusters of the platform: `@name`, `@type`, `@size`, `@process`"},
          {"EnvironmentValue", none, Text, none, any, noEffect,

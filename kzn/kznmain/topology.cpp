@@ -204,6 +204,9 @@ void getAccessList(const char *name, const IPropertyTree *topology, IPropertyTre
     const IPropertyTree *list = topology->findChild("ACL", "@name", name);
     if (!list)
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s not found", name);
+    if (list->queryAttribute("@Access") || list->countMatches("*") != list->countMatches("Access"))
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s has more than Access statements",
+                    name);
     for (IPropertyTree &access : eachMatch(*list, "Access")) {
         if (const char *base = access.queryText("@base"))
             getAccessList(base, topology, out);

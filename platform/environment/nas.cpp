@@ -1,5 +1,6 @@
 #include "platform/environment/nas.h"
 #include "platform/core/refcount.h"
+#include "platform/io/file.h"
 #include "platform/tree/tree.h"
 #include <string>
 #include <vector>
@@ -45,8 +46,7 @@ bool translateNASName(const char *name, StringBuffer &localPath)
         const char *rest = name + mount.prefix.size();
         if (*rest && *rest != '/')
             continue; // "//nas/data2" is not below "//nas/data"
-        localPath.append(mount.local.c_str()).append(rest);
-        return true;
+        return findBelow(mount.local.c_str(), rest, localPath);
     }
     return false;
 }

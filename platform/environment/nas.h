@@ -7,5 +7,5 @@ class IPropertyTree;
 /// on this machine. None: nothing is translated.
 void useNASTranslation(const IPropertyTree *config);
 
-/// Appends the local path of a remote file name; false when no mount holds it.
+/// Appends the local path of a remote file name; false when no mount holds it, or it leads out of that.
 bool translateNASName(const char *name, StringBuffer &localPath);

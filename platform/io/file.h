@@ -124,6 +124,9 @@ private:
     StringAttr path;
 };
 
+// Appends the path of a name below a directory, with its links resolved. False when it, or a link, leads out of that.
+bool findBelow(const char *directory, const char *name, StringBuffer &path);
+
 // A local path, "//host/path" or a URL.
 IFile *createFileObject(const char *name);
 IFile *createFileObject(const RemoteFilename &name);

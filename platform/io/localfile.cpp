@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <dirent.h>
 #include <fcntl.h>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <sys/stat.h>
@@ -445,6 +446,20 @@ StringBuffer &RemoteFilename::getRemotePath(StringBuffer &out) const
         addPathSeparator(out);
     }
     return out.append(path.get());
+}
+
+bool findBelow(const char *directory, const char *name, StringBuffer &path)
+{
+    name += strspn(name, "/");
+    std::error_code failed;
+    const std::filesystem::path root = std::filesystem::weakly_canonical(directory, failed);
+    if (failed)
+        return false;
+    const std::filesystem::path found = std::filesystem::weakly_canonical(*name ? root / name : root, failed);
+    if (failed || *found.lexically_relative(root).begin() == "..")
+        return false;
+    path.append(found.c_str());
+    return true;
 }
 
 IFile *createFileObject(const char *name)

@@ -3,7 +3,6 @@
 #include "platform/io/file.h"
 #include "platform/io/socket.h"
 #include "platform/tree/tree.h"
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -12,7 +11,7 @@ namespace {
 struct MappedHost
 {
     std::string name, address; // as configured, and in numbers
-    std::filesystem::path directory;
+    std::string directory;
 };
 
 // Written by start-up alone, before any file is looked for.
@@ -26,23 +25,6 @@ const MappedHost *findHost(const char *host)
             return &mapped;
     }
     return nullptr;
-}
-
-bool isBelow(const std::filesystem::path &path, const std::filesystem::path &directory)
-{
-    std::filesystem::path relative = path.lexically_relative(directory);
-    return !relative.empty() && *relative.begin() != "..";
-}
-
-IFile *openInDirectory(const std::filesystem::path &directory, const std::string &path)
-{
-    std::error_code failed;
-    std::filesystem::path root = std::filesystem::canonical(directory, failed);
-    if (failed)
-        return nullptr;
-    // Resolves links, so that neither ".." nor a link leads out of the directory.
-    std::filesystem::path target = std::filesystem::weakly_canonical(root / path, failed);
-    return !failed && isBelow(target, root) ? createFileObject(target.c_str()) : nullptr;
 }
 
 IFile *findRemoteFile(const char *name)
@@ -59,7 +41,8 @@ IFile *findRemoteFile(const char *name)
     const MappedHost *mapped = findHost(host.c_str());
     if (!mapped || relative == text.npos)
         return nullptr;
-    return openInDirectory(mapped->directory, std::string(text.substr(relative)));
+    StringBuffer path;
+    return findBelow(mapped->directory.c_str(), name + relative, path) ? createFileObject(path.text()) : nullptr;
 }
 
 } // namespace

@@ -12,6 +12,9 @@ TEST(NASTranslation, OnlyWholeStepsMatch)
     const std::pair<const char *, const char *> cases[] = {{"//nas/data/a/b", "/mnt/data/a/b"},
                                                            {"//nas/data", "/mnt/data"},
                                                            {"//nas/data2/a", ""},
+                                                           {"//nas/data/a/../b", "/mnt/data/b"},
+                                                           {"//nas/data/../../etc/passwd", ""},
+                                                           {"//nas/data/..", ""},
                                                            {"//other/data/a", ""}};
     for (auto [name, expected] : cases) {
         StringBuffer local;

@@ -264,6 +264,37 @@ TEST_F(Options, FarmsChooseProtocolAndIssuer)
     EXPECT_STREQ(secure.trustedPeers.get(), "a,b");
 }
 
+TEST_F(Options, SingleValuesAndListsMeanTheSame)
+{
+    const struct
+    {
+        const char *attributes, *elements, *farm;
+    } cases[] = {
+        {"debugPermitted='0' tokenHosts='a,b' preload='none'", "", "<QuirnFarmProcess trusted_peers='a,b'/>"},
+        {"",
+         "<debugPermitted>0</debugPermitted><tokenHosts>a</tokenHosts><tokenHosts>b</tokenHosts><preload>none"
+         "</preload>",
+         "<QuirnFarmProcess><trusted_peers>a</trusted_peers><trusted_peers>b</trusted_peers></QuirnFarmProcess>"},
+    };
+    for (auto &c : cases) {
+        configure(c.attributes, (std::string(c.elements) + c.farm).c_str());
+        readAll();
+        EXPECT_FALSE(debugPermitted);
+        EXPECT_STREQ(topology->queryText("@tokenHosts"), "a,b");
+        EXPECT_STREQ(topology->queryText("preload"), "none");
+        EXPECT_STREQ(readFarmOptions(*topology->queryChild("QuirnFarmProcess")).trustedPeers.get(), "a,b");
+    }
+}
+
+TEST_F(Options, AccessStatementsThatMightLetOthersInAreRefused)
+{
+    for (const char *wrong : {"<Access alow='0'/>", "<Access allow='0'><ip>10.1.2.3</ip></Access>",
+                              "<Access><query>a</query><query>b</query></Access>", "<Access allow='deny'/>"}) {
+        Owned<IPropertyTree> statement(createPTreeFromXMLString(wrong));
+        EXPECT_NE(errorOf([&] { readAccessOptions(*statement); }), "") << wrong;
+    }
+}
+
 // To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST_F(Options, ReferenceIsUpToDate)
 {
