@@ -153,7 +153,8 @@ void QuirnWorkUnitListener::handOver(IJobQueue &from, IJobQueueItem &item)
         return;
     }
     try {
-        pool->start(const_cast<char *>(wuid));
+        WorkUnitJob job{wuid, &item};
+        pool->start(&job);
     } catch (...) {
         logCaught(("quirn: Workunit " + std::string(wuid) + " goes back to its queue").c_str());
         from.requeue(&item);
@@ -191,7 +192,8 @@ bool QuirnWorkUnitListener::stop()
 void QuirnWorkUnitListener::runOnce(const char *wuid)
 {
     Owned<IPooledThread> worker(createNew());
-    worker->init(const_cast<char *>(wuid));
+    WorkUnitJob job{wuid, nullptr};
+    worker->init(&job);
     worker->threadmain();
 }
 

@@ -74,7 +74,27 @@ void unloadOnAgents(hash64_t query, const char *wuid, const ContextLogger &logct
 
 } // namespace
 
+/// What is taken from a queue leaves it when its run has ended: that of a process that dies is found again.
 void QuirnWorkUnitWorker::threadmain()
+{
+    const Linked<IJobQueueItem> from = std::move(item);
+    run(from.get());
+}
+
+/// Of a workunit whose process has died. It may have been the reason.
+bool QuirnWorkUnitWorker::mayRunAgain(IConstWorkUnit *workunit, unsigned timesTaken)
+{
+    const WUState state = workunit->getState();
+    if (state == WUStateCompleted || state == WUStateFailed || state == WUStateAborted)
+        return false;
+    if (constexpr unsigned mostRuns = 3; timesTaken > mostRuns)
+        throwErrorf(errorServerAborted, "The node ended %u times while this workunit ran: it is not run again",
+                    mostRuns);
+    Owned<IWorkUnit>(workunit->lock())->resetWorkflow();
+    return true;
+}
+
+void QuirnWorkUnitWorker::run(const IJobQueueItem *from)
 {
     REQUIRE(!wuid.isEmpty());
     const char *id = wuid.get();
@@ -100,6 +120,8 @@ void QuirnWorkUnitWorker::threadmain()
         try {
             if (!workunit)
                 throwErrorf(errorPilk, "Failed to open workunit %s", id);
+            if (from && from->getTimesTaken() > 1 && !mayRunAgain(workunit.get(), from->getTimesTaken()))
+                return;
             checkWorkunitVersionConsistency(workunit.get());
             query.take(createServerQueryFactoryFromWu(workunit.get(), dll.get()));
             if (!query)
@@ -147,11 +169,10 @@ void QuirnWorkUnitWorker::doMain(IConstWorkUnit *workunit, const IQueryFactory &
     logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
 }
 
-/// The limiter only refuses here: a workunit that waited in a queue does not fail because others run.
+/// A workunit that waited in a queue does not fail because others run.
 void QuirnWorkUnitWorker::admit(const IConstWorkUnit &workunit, const ContextLogger &logctx)
 {
-    Owned<IActiveQueryLimiter> limiter(createActiveQueryLimiter(listener));
-    if (!limiter->isAccepted()) {
+    if (listener.queryMsgSink()->getIsSuspended()) {
         Owned<IException> e(makeError(errorTooManyActiveQueries, "Too many active queries"));
         if (trapTooManyActiveQueries)
             logctx.logOperatorException(e.get(), __FILE__, __LINE__, nullptr);

@@ -2,11 +2,19 @@
 
 #include "kzn/kznprotocol/protocol.h"
 #include "kzn/kznprotocol/queryworker.h"
+#include "platform/workunit/jobqueue.h"
 
 class ContextLogger;
 class IConstWorkUnit;
 class IQueryDll;
 class IQueryFactory;
+
+/// What a worker gets. All borrowed.
+struct WorkUnitJob
+{
+    const char *wuid;    // of a workunit; or "-" and the name of a program that has a query inside
+    IJobQueueItem *item; // null: it comes from no queue
+};
 
 /// Runs one workunit after another. A failure of a run ends up in its workunit.
 class QuirnWorkUnitWorker final : public ProtocolQueryWorker
@@ -14,15 +22,18 @@ class QuirnWorkUnitWorker final : public ProtocolQueryWorker
 public:
     explicit QuirnWorkUnitWorker(IZorvProtocolListener &listener) : listener(listener) {}
 
-    /// The id of a workunit; or "-" and the name of a program that has a query inside.
-    void init(void *id) override
+    void init(void *workUnitJob) override
     {
         noteStart();
-        wuid.set(static_cast<const char *>(id));
+        const auto &job = *static_cast<const WorkUnitJob *>(workUnitJob);
+        wuid.set(job.wuid);
+        item.link(job.item);
     }
     void threadmain() override;
 
 private:
+    void run(const IJobQueueItem *from);
+    bool mayRunAgain(IConstWorkUnit *workunit, unsigned timesTaken);
     void doMain(IConstWorkUnit *workunit, const IQueryFactory &query, ContextLogger &logctx);
     void admit(const IConstWorkUnit &workunit, const ContextLogger &logctx);
     void process(IConstWorkUnit *workunit, const IQueryFactory &query, const ContextLogger &logctx,
@@ -33,4 +44,5 @@ private:
 
     IZorvProtocolListener &listener; // outlives its workers
     StringAttr wuid;
+    Linked<IJobQueueItem> item; // until its run begins; null: from no queue
 };

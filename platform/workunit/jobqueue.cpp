@@ -4,14 +4,16 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
+#include "platform/threads/lock.h"
 #include "platform/workunit/workunit.h"
 
 #include <atomic>
 #include <functional>
+#include <set>
 #include <string>
 
-// JobQueues/Queue[@name='...'] holds "Item" elements (@id @wuid @priority @session), oldest first. Who takes one puts
-// its session there, and takes the element out when the job is done: the job of a process that died is free again.
+// JobQueues/Queue[@name='...'] holds "Item" elements (@id @wuid @priority @session @taken), oldest first. Who takes one
+// puts its session there, and takes the element out when the job is done: the job of a process that died is free again.
 //
 // Changes are made without locks: read, change, write when nobody was faster.
 
@@ -64,15 +66,36 @@ private:
     StringBuffer path;
 };
 
+/// Jobs that this process has, by the ids of their items. It may have lost its session since it took them.
+struct
+{
+    Mutex lock;
+    std::set<std::string, std::less<>> ids GUARDED_BY(lock);
+} heldJobs;
+
+bool isHeldHere(const char *id)
+{
+    LockScope block(heldJobs.lock);
+    return heldJobs.ids.contains(std::string_view(id));
+}
+
 class JobItem final : public CInterfaceOf<IJobQueueItem>
 {
 public:
     JobItem(const QueueEntry &queue, const IPropertyTree &item)
         : queue(queue), id(item.queryAttribute("@id")), wuid(item.queryAttribute("@wuid")),
-          priority(item.readInt("@priority"))
+          priority(item.readInt("@priority")), timesTaken(unsigned(item.readInt("@taken")))
     {
+        LockScope block(heldJobs.lock);
+        heldJobs.ids.insert(id);
     }
     ~JobItem() override
+    {
+        leaveQueue();
+        LockScope block(heldJobs.lock);
+        heldJobs.ids.erase(id);
+    }
+    void leaveQueue()
     {
         if (isGivenBack)
             return;
@@ -84,11 +107,13 @@ public:
     }
     const char *queryWorkunitId() const override { return wuid.get(); }
     int getPriority() const override { return priority; }
+    unsigned getTimesTaken() const override { return timesTaken; }
 
     void giveBack()
     {
-        queue.changeItem(id, [](IPropertyTree &all, IPropertyTree &item) {
+        queue.changeItem(id, [this](IPropertyTree &all, IPropertyTree &item) {
             item.setAttribute("@session", nullptr);
+            item.writeInt("@taken", int(timesTaken) - 1);
             IArrayOf<IPropertyTree> order;
             order.append(linked(&item));
             for (IPropertyTree &other : eachMatch(all, "Item"))
@@ -107,6 +132,7 @@ private:
     const std::string id;
     const StringAttr wuid;
     const int priority;
+    const unsigned timesTaken;
     bool isGivenBack = false;
 };
 
@@ -168,7 +194,8 @@ private:
     static bool isFree(const IPropertyTree &item)
     {
         SessionId session = item.readInt64("@session");
-        return !session || !Owned<IPropertyTree>(querySessionManager().getSession(session));
+        return !session || (!isHeldHere(item.queryAttribute("@id")) &&
+                            !Owned<IPropertyTree>(querySessionManager().getSession(session)));
     }
     static IJobQueueItem *take(const QueueEntry &queue)
     {
@@ -178,8 +205,10 @@ private:
             for (IPropertyTree &item : eachMatch(all, "Item"))
                 if ((!best || item.readInt("@priority") > best->readInt("@priority")) && isFree(item))
                     best.set(&item);
-            if (best)
+            if (best) {
                 best->writeInt64("@session", querySessionManager().queryOwnSession());
+                best->writeInt("@taken", best->readInt("@taken") + 1);
+            }
             return bool(best);
         });
         return isTaken ? new JobItem(queue, *best) : nullptr;
@@ -189,5 +218,15 @@ private:
     std::atomic<bool> isCancelled{false};
 };
 } // namespace
+
+bool isInJobQueue(const char *wuid)
+{
+    std::vector<StoreEntry> queues;
+    getStoreBackend()->readAll("JobQueues", queues);
+    for (StoreEntry &queue : queues)
+        if (queue.tree.length() && Owned<IPropertyTree>(deserializePTree(queue.tree))->findChild("Item", "@wuid", wuid))
+            return true;
+    return false;
+}
 
 IJobQueue *createJobQueue(const char *names) { return new JobQueue(names); }

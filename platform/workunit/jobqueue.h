@@ -12,6 +12,7 @@ class IJobQueueItem : public IInterface
 public:
     virtual const char *queryWorkunitId() const = 0;
     virtual int getPriority() const = 0;
+    virtual unsigned getTimesTaken() const = 0; // with this one; above 1 the processes that took it before have died
 };
 
 class IJobQueue : public IInterface // any thread
@@ -25,5 +26,6 @@ public:
     virtual void requeue(IJobQueueItem *item) = 0; // back to the front
     virtual void disconnect() = 0;
 };
+bool isInJobQueue(const char *wuid); // any, taken or not
 /// A comma list of names; earlier names are served first, then higher priorities, then older items.
 IJobQueue *createJobQueue(const char *names);

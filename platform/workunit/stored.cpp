@@ -4,6 +4,7 @@
 #include "platform/observe/log.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/workunit/handle.h"
+#include "platform/workunit/jobqueue.h"
 #include "platform/workunit/results.h"
 
 namespace {
@@ -235,19 +236,28 @@ void StoredWorkUnit::install(std::string &&bytes)
         Owned<IPropertyTree> next(fromBytes(bytes));
         keepWorkflow();
         tree = std::move(next);
+        waitsAgain = false;
         storedBytes = std::move(bytes);
     }
     noteDeadRun();
 }
 
-/// A process that dies leaves its run behind as running.
+/// A process that dies leaves its run behind as running. One that came from a queue is still there, and runs again.
 void StoredWorkUnit::noteDeadRun()
 {
     SessionId session = tree->readInt64("@session");
-    if (!isRunState(tree->readInt("@state")) || !session || session == querySessionManager().queryOwnSession())
+    if (!(isRunState(tree->readInt("@state")) || waitsAgain) || !session ||
+        session == querySessionManager().queryOwnSession() ||
+        Owned<IPropertyTree>(querySessionManager().getSession(session)))
         return;
-    if (!Owned<IPropertyTree>(querySessionManager().getSession(session)))
-        tree->writeInt("@state", WUStateFailed);
+    waitsAgain = isInJobQueue(id.c_str());
+    tree->writeInt("@state", waitsAgain ? WUStateQueued : WUStateFailed);
+    if (waitsAgain)
+        return;
+    IPropertyTree *reason = tree->ensureChild("Exceptions")->addChild(nullptr, createPTree("Exception"));
+    reason->writeText(nullptr, "The process that ran this workunit has died");
+    reason->writeInt("@severity", SeverityError);
+    reason->setAttribute("@source", "Quirn");
 }
 
 SessionId StoredWorkUnit::queryRunningSession() const { return querySessionManager().queryOwnSession(); }

@@ -62,6 +62,7 @@ private:
 
     const std::string id;
     const std::string entry;
+    bool waitsAgain GUARDED_BY(content) = false;                 // its process has died, and it is still in a queue
     std::string storedBytes;                                     // of the tree, as the store has it
     std::map<std::string, Linked<IPropertyTree>> changedResults; // by entry; not written yet
     std::atomic<bool> isUpdating{false};                         // nobody else changes it then

@@ -161,7 +161,7 @@ TEST_F(Stored, ProcessesUpdateOneAfterTheOther)
     EXPECT_EQ(resultOf(*wu, "n", 0), 4 * rounds - 1);
 }
 
-TEST_F(Stored, AKilledRunCountsAsFailedAndItsJobIsFree)
+TEST_F(Stored, AKilledRunWaitsAgainOrTellsWhyItFailed)
 {
     OtherProcess worker([](OtherProcess &parent) {
         Owned<IJobQueue> queue(createJobQueue("main"));
@@ -179,11 +179,16 @@ TEST_F(Stored, AKilledRunCountsAsFailedAndItsJobIsFree)
     EXPECT_EQ(Owned<IWorkUnit>(factory()->openForUpdate(id.c_str()))->getState(), WUStateRunning);
     EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0)));
     worker.kill();
-    EXPECT_EQ(Owned<IWorkUnit>(factory()->openForUpdate(id.c_str()))->getState(), WUStateFailed);
+    EXPECT_EQ(Owned<IConstWorkUnit>(factory()->open(id.c_str()))->getState(), WUStateQueued);
     Owned<IJobQueueItem> job(queue->dequeue(0));
     ASSERT_TRUE(job);
     EXPECT_EQ(job->queryWorkunitId(), id);
+    EXPECT_EQ(job->getTimesTaken(), 2u);
     job.clear();
+    const Owned<IConstWorkUnit> failed(factory()->open(id.c_str()));
+    EXPECT_EQ(failed->getState(), WUStateFailed);
+    EXPECT_STREQ(Owned<IPropertyTree>(failed->getTree())->queryText("Exceptions/Exception"),
+                 "The process that ran this workunit has died");
     EXPECT_FALSE(Owned<IJobQueueItem>(queue->dequeue(0)));
 }
 
