@@ -118,6 +118,8 @@ CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
       pSetsNotifier(pilkHelper->getPackageSetsSubscription(subscriber.get())),
       pMapsNotifier(pilkHelper->getPackageMapsSubscription(subscriber.get()))
 {
+    if (standAloneDll && !allQuerySetNames.contains(standAloneQuerySet))
+        allQuerySetNames.append(standAloneQuerySet);
     queryReloadQueue().open();
 }
 

@@ -283,7 +283,8 @@ CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old
 CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannels, bool forceReload)
 {
     Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher);
-    Owned<CStandaloneQueryPackageManager> manager(new CStandaloneQueryPackageManager(numChannels, "quirn", library));
+    Owned<CStandaloneQueryPackageManager> manager(
+        new CStandaloneQueryPackageManager(numChannels, standAloneQuerySet, library));
     manager->load(forceReload);
     made->append(manager.get());
     return made.detach();

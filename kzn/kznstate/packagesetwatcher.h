@@ -48,4 +48,5 @@ CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, unsigned 
                                          const CQuirnPackageSetWatcher *old, bool forceReload);
 /// The same bindings, with those query sets loaded anew that have changed.
 CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old);
+constexpr char standAloneQuerySet[] = "quirn"; // has the query of a node that has one alone
 CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannels, bool forceReload);

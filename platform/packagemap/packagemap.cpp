@@ -88,6 +88,15 @@ ISimpleNameList *CPackageNode::resolveSuperFile(const char *name) const
     return nullptr;
 }
 
+bool CPackageNode::definesItself(const char *kind, const char *id) const
+{
+    if (node)
+        for (const IPropertyTree &element : eachMatch(*node, kind))
+            if (const char *own = element.queryAttribute("@id"); own && equalNoCase(own, id))
+                return true;
+    return false;
+}
+
 const char *CPackageNode::queryEnv(const char *name) const
 {
     auto found = environment.find(std::string_view(name));

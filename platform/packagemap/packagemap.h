@@ -95,6 +95,8 @@ public:
     /// The elements `xpath2` below the first `xpath` of this package, else of its bases, depth first. Null when none
     /// has an `xpath`.
     virtual IPTreeIterator *lookupElements(const char *xpath, const char *xpath2) const = 0;
+    /// This package, or a base at any depth, has an element of that kind with that "@id", in any case of letters.
+    virtual bool defines(const char *kind, const char *id) const { return definesItself(kind, id); }
     virtual bool resolveLocally() const;
     virtual RecordTranslationMode getSysFieldTranslationEnabled() const = 0; // where the package says nothing
     virtual const CPackageNode *queryRootPackage() const { return nullptr; }
@@ -102,10 +104,7 @@ public:
     virtual bool validate(StringArray &warn, StringArray &err) const;
 
 protected:
-    bool definesSuperFile(const char *lowerCaseName) const
-    {
-        return node && node->findChild("SuperFile", "@id", lowerCaseName);
-    }
+    bool definesItself(const char *kind, const char *id) const;
 
     Linked<const IPropertyTree> node;
     std::map<std::string, std::string, std::less<>> environment;
@@ -163,17 +162,21 @@ public:
                 return found;
         return nullptr;
     }
+    bool defines(const char *kind, const char *id) const override
+    {
+        return this->definesItself(kind, id) ||
+               std::any_of(bases.begin(), bases.end(), [&](auto *base) { return base->defines(kind, id); });
+    }
     /// Looks into this package and the bases it names itself, not into theirs.
     const char *locateSuperFile(const char *name) const override
     {
         if (!name || !*name)
             return nullptr;
-        StringBuffer id(skipForeignOrRemote(name));
-        id.toLowerCase();
-        if (this->definesSuperFile(id.text()))
+        const char *id = skipForeignOrRemote(name);
+        if (this->definesItself("SuperFile", id))
             return this->queryId();
         for (const CResolvedPackage *base : bases)
-            if (base->definesSuperFile(id.text()))
+            if (base->definesItself("SuperFile", id))
                 return base->queryId();
         return nullptr;
     }

@@ -118,21 +118,12 @@ private:
     }
     static unsigned findInPackage(const char *name, const IZorvPackage *package)
     {
-        if (!package)
-            return 0;
-        if (isDefined("SuperFile", name, package))
-            return RefFileInPackage | RefFileSuper;
-        return isDefined("File", name, package) ? RefFileInPackage : 0u;
-    }
-    // By the package or by any package below it.
-    static bool isDefined(const char *kind, const char *name, const IZorvPackage *package)
-    {
         auto *node = dynamic_cast<const CPackageNode *>(package);
         if (!node)
-            return false;
-        StringBuffer path(kind);
-        appendPathValue(path.append("[@id="), name).append(']');
-        return Owned<IPTreeIterator>(node->lookupElements(path.text(), "*")).get() != nullptr;
+            return 0;
+        if (node->defines("SuperFile", name))
+            return RefFileInPackage | RefFileSuper;
+        return node->defines("File", name) ? RefFileInPackage : 0u;
     }
 
     IArrayOf<ReferencedFile> files;

@@ -57,7 +57,7 @@ TEST_F(PackageMapChecks, TellWhatDoesNotFit)
         <Package id='strict' compulsory='1'>
           <Base id='SHARED'/><File id='own'/><SuperFile id='empty'/>
         </Package>
-        <Package id='free'/><Package id='shared'><SuperFile id='super'><SubFile value='s'/></SuperFile></Package>
+        <Package id='free'/><Package id='shared'><SuperFile id='Super'><SubFile value='s'/></SuperFile></Package>
         <Package id='idle'/>
       </PackageMap>)"));
     EXPECT_FALSE(validate(*map));

@@ -4,6 +4,7 @@
 #include "kzn/kznplan/queryoptions.h"
 #include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
+#include "platform/runtime/conversions.h"
 
 // ---- Where an index is read --------------------------------------------------------------------------------------
 
@@ -130,8 +131,12 @@ void reportFilter(const IKeyManager &manager, IQuirnServerActivity &activity, IP
 {
     if (!probeManager && !doTrace(traceFilters))
         return;
-    StringBuffer filter;
-    manager.describeFilter(filter);
+    StringBuffer described, filter;
+    manager.describeFilter(described);
+    if (rtlIsUtf8(described.length(), described.text()))
+        filter.append(described);
+    else // keys may be any bytes
+        rtlToUtf8(filter, described.length(), described.text());
     activity.queryLogCtx().CTXLOG("Using filter %s", filter.text());
     if (probeManager)
         probeManager->setNodeProperty(&activity, "filter", filter.text());
