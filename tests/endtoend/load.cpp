@@ -2,6 +2,7 @@
 
 #include "platform/io/socket.h"
 #include "tests/endtoend/node.h"
+#include "tests/kit/soon.h"
 
 #include <atomic>
 #include <fstream>
@@ -169,6 +170,7 @@ TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
         "examples/hello/json?name=Ada",  "control/metrics",      "control/queries",
         "examples/primes/json?limit=99", "control/reload",       "control/resetmetrics"};
     constexpr int oneOf = 2000;
+    const long socketsBefore = countSockets();
     failOneOf(oneOf);
     std::atomic<bool> isOver{false};
     std::vector<std::thread> clients;
@@ -178,11 +180,16 @@ TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
             for (unsigned next = i; !isOver; next++)
                 client.get(paths[next % std::size(paths)]);
         });
+    clients.emplace_back([&] {
+        while (!isOver)
+            HttpClient(port).get("control/alive");
+    });
     std::this_thread::sleep_for(std::chrono::seconds(5));
     failOneOf(0);
     isOver = true;
     for (std::thread &client : clients)
         client.join();
+    EXPECT_TRUE(soon([&] { return countSockets() <= socketsBefore; })) << countSockets() << " " << socketsBefore;
 
     HttpClient client(port);
     EXPECT_EQ(client.get("control/reload").status, 200);

@@ -159,6 +159,16 @@ long NodeTest::residentKiB() const
     return atol(status.c_str() + status.find("VmRSS:") + 6);
 }
 
+long NodeTest::countSockets() const
+{
+    long count = 0;
+    for (const fs::directory_entry &file : fs::directory_iterator("/proc/" + std::to_string(node) + "/fd")) {
+        std::error_code closed; // meanwhile
+        count += fs::read_symlink(file.path(), closed).string().starts_with("socket:");
+    }
+    return count;
+}
+
 std::string NodeTest::tail() const
 {
     constexpr size_t enough = 4000;

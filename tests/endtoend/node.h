@@ -57,8 +57,9 @@ protected:
     std::string libraryPath(const std::string &name) const { return directory + "/lib" + name + ".so"; }
     std::string copyLibrary(const std::string &name) const; // from the build; its path
     std::string storeDirectory() const { return directory + "/store"; }
-    std::string tail() const; // the end of the node's log
-    long residentKiB() const; // the node's memory
+    std::string tail() const;  // the end of the node's log
+    long residentKiB() const;  // the node's memory
+    long countSockets() const; // that the node has open
 
     unsigned short port = 0;
     const TestDirectory place;
