@@ -239,6 +239,7 @@ bool CSafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, un
     }
     {
         const SocketInput::Waiting waiting(*input, nsTick());
+        input->keepBeginning(WAIT_FOREVER); // its rest is waited for here
         if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
             throw makeSocketError(SocketClosedByPeer, "Client closed instead of sending data");
     }

@@ -205,13 +205,19 @@ TEST_F(ConversationTest, BadNativeBlocksAreAnsweredAndEndTheConnection)
 
 TEST_F(ConversationTest, StoredValuesStreamOnDemand)
 {
+    server->setRestWait(0); // which is for requests alone
     say("\0\0\0\x01x"s);
     ASSERT_TRUE(read());
     unsigned length;
     void *block;
     say("\x80\0\0\x10"
-        "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
-    ASSERT_TRUE(server->askClient("d1", 0, 5000, length, block));
+        "D\0\0\0\0"s);
+    std::thread slow([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        say("\0\0\0\0d1\0\1\0\0\0"s);
+    });
+    EXPECT_TRUE(server->askClient("d1", 0, 5000, length, block));
+    slow.join();
     EXPECT_EQ(std::string(static_cast<char *>(block), length), "D\0\0\0\0\0\0\0\0d1\0\1\0\0\0"s);
     free(block);
     say("\0\0\0\0"s);
