@@ -48,12 +48,12 @@ int ProtocolSocketListener::run()
     while (running) {
         try {
             serveClients();
-            if (isStopping && hasAnsweredLast())
-                running = false;
         } catch (...) { // out of descriptors, memory or threads: others have to give some back first
             reportFailure(queryName());
             sleepMs(pauseAfterErrorMs);
         }
+        if (isStopping && hasAnsweredLast())
+            running = false;
     }
     socket->close();
     DBGLOG("ProtocolSocketListener closed query socket");
