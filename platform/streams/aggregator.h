@@ -50,7 +50,7 @@ private:
 };
 
 /// The row of one group while it grows.
-class AggregateRowBuilder : public RtlDynamicRowBuilder
+class AggregateRowBuilder final : public RtlDynamicRowBuilder
 {
 public:
     explicit AggregateRowBuilder(IEngineRowAllocator *allocator, TotalPlaces *places = nullptr) // null: makes rows
