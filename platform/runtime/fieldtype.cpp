@@ -24,6 +24,30 @@ double rtlLoadReal(const RtlFieldType &type, const byte *at)
     return v;
 }
 
+static constexpr auto widePowersOf10 = [] {
+    std::array<long double, MaxDecimalDigits + 1> powers{};
+    for (unsigned i = 0; i < powers.size(); i++)
+        powers[i] = (long double)(rtlPowersOf10[i]);
+    return powers;
+}();
+
+/// The nearest double, so that equal decimals give the same one whatever their scale.
+static double realOf(const RtlDecimal &value)
+{
+    constexpr uint64_t behindDouble = 0x7FF, halfWay = 0x400, mostOff = 2;
+    const long double wide = (long double)(value.digits) / widePowersOf10[value.scale];
+    double magnitude = double(wide);
+    uint64_t mantissa;
+    memcpy(&mantissa, &wide, sizeof mantissa);
+    // Rounded twice. That is the same as once, but about half way between two doubles.
+    if ((mantissa & behindDouble) - (halfWay - mostOff) <= 2 * mostOff) {
+        StringBuffer text;
+        RtlDecimal{value.digits, value.scale, false}.appendText(text);
+        std::from_chars(text.text(), text.text() + text.length(), magnitude);
+    }
+    return value.negative ? -magnitude : magnitude;
+}
+
 // ---- Storing numbers -------------------------------------------------------------------------------------------
 
 static bool storeInteger(const RtlFieldType &type, byte *at, RtlInteger value)
@@ -128,12 +152,11 @@ bool rtlStoreNumber(const RtlFieldType &type, byte *at, const RtlDecimal &value)
 {
     if (type.kind == RtlTypeKind::decimal)
         return rtlStoreDecimal(at, type.size, type.precision, type.isSigned, value, type.digits);
-    unsigned __int128 divisor = rtlPowerOf10(value.scale);
     if (type.kind == RtlTypeKind::real)
-        return storeReal(type, at, double((value.negative ? -1 : 1) * (long double)(value.digits) / divisor));
+        return storeReal(type, at, realOf(value));
     if (type.kind == RtlTypeKind::boolean)
         return rtlStoreNumber(type, at, RtlInteger{false, value.digits != 0});
-    unsigned __int128 whole = value.digits / divisor;
+    unsigned __int128 whole = value.digits / rtlPowerOf10(value.scale);
     bool fits = whole <= ~uint64_t(0);
     return rtlStoreNumber(type, at, RtlInteger{value.negative && whole, fits ? uint64_t(whole) : 0}) && fits;
 }
@@ -226,26 +249,6 @@ uint64_t RtlFieldType::getUInt(const byte *value) const
         return v.negative ? 0 : whole > UINT64_MAX ? UINT64_MAX : uint64_t(whole);
     }
     return uint64_t(std::max<int64_t>(0, getInt(value)));
-}
-
-static constexpr auto widePowersOf10 = [] {
-    std::array<long double, MaxDecimalDigits + 1> powers{};
-    for (unsigned i = 0; i < powers.size(); i++)
-        powers[i] = (long double)(rtlPowersOf10[i]);
-    return powers;
-}();
-
-/// Equal decimals give the same double whatever their scale: their digits and the power of ten are exact here.
-static double realOf(RtlDecimal value)
-{
-    constexpr unsigned exactPower = 27;
-    while ((value.digits > UINT64_MAX || value.scale > exactPower) && value.scale && value.digits % 10 == 0) {
-        value.digits /= 10;
-        value.scale--;
-    }
-    const long double digits = value.digits <= UINT64_MAX ? (long double)(uint64_t(value.digits)) : value.digits;
-    const double magnitude = double(digits / widePowersOf10[value.scale]);
-    return value.negative ? -magnitude : magnitude;
 }
 
 /// The number that a text begins with

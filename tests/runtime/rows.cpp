@@ -310,6 +310,24 @@ TEST_F(RowTest, DictionariesFindTheirRows)
     EXPECT_EQ(rtlFindInDictionary(lookup, dictionary.count(), dictionary.queryRows(), entry(500, 0).get()), nullptr);
 }
 
+TEST_F(RowTest, DecimalsBecomeTheNearestReal)
+{
+    std::mt19937_64 random(1);
+    for (const char *type : {"decimal13_12", "udecimal9_6", "decimal19_7", "decimal32_30", "decimal32_2"}) {
+        Owned<IOutputMetaData> meta(createRecordMeta((std::string(type) + " d").c_str()));
+        for (int i = 0; i < 10000; i++) {
+            StringBuffer text;
+            const OwnedRow row = make(meta.get(), [&](RtlRowWriter &out) {
+                const std::string digits = std::to_string(random());
+                return out.put("0." + digits.substr(random() % 12)).finish();
+            });
+            const RtlDynRow view(*meta->queryTypeInfo(), row.get());
+            meta->queryTypeInfo()->typeOf(0).appendText(view.queryField(0), text);
+            ASSERT_EQ(view.getReal(0), strtod(text.text(), nullptr)) << text.text();
+        }
+    }
+}
+
 // ---- Orders ----------------------------------------------------------------------------------------------------
 
 // Every value against every other, in every type that can hold it: they compare as their numbers do, and equal ones
