@@ -22,6 +22,7 @@ public:
     }
     unsigned count(const char *path) override { return item->count(path); }
     IColumnProvider *getChild(const char *path, unsigned i) override { return item->getChild(path, i); }
+    bool isObject(const char *path) override { return item->isObject(""); }
 
 private:
     Linked<IColumnProvider> item;

@@ -65,6 +65,10 @@ public:
         auto &found = match(path);
         return i < found.size() ? new TreeColumns(found[i]) : nullptr;
     }
+    bool isObject(const char *path) override
+    {
+        return walk(*row, path, [](PTree &element) { return element.forEachChild([](PTree &) { return true; }); });
+    }
 
 private:
     /// Visits what matches, in order, until a visit gives true; so does the result then.

@@ -62,7 +62,8 @@ static std::string textOf(const RtlDecimal &number)
 void rtlFailText(const char *field, const RtlFieldType &type, std::string_view text)
 {
     constexpr size_t mostShown = 100;
-    throwErrorf(MSGAUD_user, errorBadText, "%s has to be %s, and \"%.*s\" is none", field, type.queryText(),
+    const char *wanted = type.kind == RtlTypeKind::data ? "hexadecimal digits" : type.queryText();
+    throwErrorf(MSGAUD_user, errorBadText, "%s has to be %s, and \"%.*s\" is none", field, wanted,
                 int(std::min(text.size(), mostShown)), text.data());
 }
 

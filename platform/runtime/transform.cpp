@@ -38,37 +38,45 @@ ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *meta)
 
 // ---- Reading ---------------------------------------------------------------------------------------------------
 
-static bool isBlank(std::string_view text) { return text.find_first_not_of(" \t\r\n") == text.npos; }
+static constexpr char blanks[] = " \t\r\n";
+static bool isBlank(std::string_view text) { return text.find_first_not_of(blanks) == text.npos; }
 
-// Texts are written with data in hex.
-static void putText(RtlRowWriter &out, const RtlFieldType &type, std::string_view text)
+// Data is written in hex; half a byte at the end is left. The result may stand in `room`.
+static std::string_view storedText(const RtlFieldType &type, std::string_view text, const char *field,
+                                   MemoryBuffer &room)
 {
-    if (type.kind != RtlTypeKind::data) {
-        out.put(text);
-        return;
-    }
-    MemoryBuffer bytes;
-    void *target = bytes.reserve(text.size() / 2 + 1);
-    size32_t length = rtlDecodeHex(text, static_cast<byte *>(target));
-    out.put(std::string_view(static_cast<const char *>(target), length));
+    if (type.kind != RtlTypeKind::data)
+        return text;
+    const std::string_view all = text;
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    text.remove_suffix(text.size() - (text.find_last_not_of(blanks) + 1));
+    auto *bytes = static_cast<byte *>(room.reserve(text.size() / 2 + 1));
+    const size32_t length = rtlDecodeHex(text, bytes);
+    if (length != text.size() / 2)
+        rtlFailText(field, type, all);
+    return {reinterpret_cast<const char *>(bytes), length};
+}
+
+static void putText(RtlRowWriter &out, const RtlField &field, std::string_view text)
+{
+    MemoryBuffer room;
+    out.put(storedText(field.type, text, field.name.c_str(), room));
 }
 
 static void appendItem(MemoryBuffer &out, const RtlFieldType &type, std::string_view text, const char *field)
 {
-    if (type.size) {
-        if (!rtlStoreFixed(type, static_cast<byte *>(out.reserve(type.size)), text))
-            rtlFailText(field, type, text);
-        return;
-    }
-    unsigned start = out.length();
-    out.append(uint32_t(text.size()));
-    if (type.kind == RtlTypeKind::data) {
-        size32_t length = rtlDecodeHex(text, static_cast<byte *>(out.reserve(text.size() / 2 + 1)));
-        out.writeAt(start, uint32_t(length));
-        out.setLength(start + 4 + length);
-    } else {
-        out.append(text.size(), static_cast<const void *>(text.data()));
-    }
+    MemoryBuffer room;
+    const std::string_view stored = storedText(type, text, field, room);
+    if (!type.size)
+        out.append(uint32_t(stored.size())).append(stored.size(), static_cast<const void *>(stored.data()));
+    else if (!rtlStoreFixed(type, static_cast<byte *>(out.reserve(type.size)), stored))
+        rtlFailText(field, type, text);
+}
+
+static void checkSingle(IColumnProvider &from, const char *path, std::string_view text, const char *field)
+{
+    if (isBlank(text) && from.isObject(path))
+        throwErrorf(MSGAUD_user, errorBadText, "%s has to be a single value", field);
 }
 
 namespace {
@@ -127,8 +135,10 @@ static void putSet(RtlRowWriter &out, const RtlFieldType &type, const CRecordMet
     for (unsigned i = 0; i < elements.count(); i++) {
         Owned<IColumnProvider> item = elements.get(i);
         std::string_view text;
-        if (item && item->queryText("", text))
-            appendItem(items, *type.element, text, name.path.c_str());
+        if (!item || !item->queryText("", text))
+            continue;
+        checkSingle(*item, "", text, name.path.c_str());
+        appendItem(items, *type.element, text, name.path.c_str());
     }
     out.putSet(false, items.length(), items.toByteArray());
 }
@@ -195,7 +205,8 @@ size32_t RecordXmlTransformer::transform(ARowBuilder &builder, IColumnProvider *
         else if (field.type.kind == RtlTypeKind::set)
             putSet(out, field.type, name, *from);
         else if (from->queryText(name.path.c_str(), text)) {
-            putText(out, field.type, text);
+            checkSingle(*from, name.path.c_str(), text, field.name.c_str());
+            putText(out, field, text);
         } else {
             out.skip();
         }
@@ -212,7 +223,7 @@ size32_t RecordCsvTransformer::transform(ARowBuilder &builder, const unsigned *l
     for (unsigned i = 0; i < record.countFields(); i++) {
         const RtlFieldType &type = record.typeOf(i);
         if (data[i] && !type.hasRows() && type.kind != RtlTypeKind::set)
-            putText(out, type, {data[i], lengths[i]});
+            putText(out, record.queryField(i), {data[i], lengths[i]});
         else
             out.skip();
     }

@@ -52,6 +52,8 @@ struct IColumnProvider : IInterface
     virtual bool queryContents(const char *path, std::string_view &markup) = 0;        // the inside as it was written
     virtual unsigned count(const char *path) = 0;                                      // a last step "*": any element
     [[nodiscard]] virtual IColumnProvider *getChild(const char *path, unsigned i) = 0; // new reference
+    // Holds elements where a text is wanted, which is a client's mistake. Files may have more in them than is read.
+    virtual bool isObject(const char *path) { return false; }
 };
 struct IXmlToRowTransformer : IInterface
 {
@@ -97,7 +99,8 @@ struct ICsvFieldWriter
 //
 // Element or member per field. The rows of a dataset are elements "field/Row", or several of the field's own name, as
 // JSON's arrays give them; the items of a set "field/Item", or such elements. A text that is no number for a field of
-// numbers is an error, an empty one gives the default. Borrowed; null without a layout.
+// numbers is an error, as is one that has no hex digits for data; an empty one gives the default. Borrowed; null
+// without a layout.
 IXmlToRowTransformer *queryXmlTransformer(IOutputMetaData *);
 // Column i gives field i; missing columns the default. Borrowed; null without a layout.
 ICsvToRowTransformer *queryCsvTransformer(IOutputMetaData *);

@@ -136,6 +136,7 @@ void CommonXmlWriter::outputBeginNested(const char *name, bool nestChildren)
 {
     if (!name)
         return;
+    amongItems = false;
     closeTag();
     startLine();
     out.append('<');
@@ -211,7 +212,7 @@ void CommonXmlWriter::writeValue(const char *name, size_t length, const char *te
 void CommonXmlWriter::outputString(unsigned len, const char *text, const char *name)
 {
     len = trimmed(len, text, flags);
-    if (len || !(flags & XWFopt) || !name)
+    if (!name || !isLeftOut(len))
         writeValue(name, len, text, true);
 }
 void CommonXmlWriter::outputBool(bool value, const char *name)
@@ -245,7 +246,7 @@ void CommonXmlWriter::outputDecimal(const void *value, unsigned len, unsigned pr
 }
 void CommonXmlWriter::outputData(unsigned len, const void *data, const char *name)
 {
-    if (!len && (flags & XWFopt))
+    if (isLeftOut(len))
         return;
     StringBuffer text;
     appendHex(text, len, data);

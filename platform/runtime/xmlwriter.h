@@ -91,8 +91,8 @@ public:
 
     void outputBeginNested(const char *name, bool nestChildren) override;
     void outputEndNested(const char *name) override;
-    void outputBeginArray(const char *name) override {}
-    void outputEndArray(const char *name) override {}
+    void outputBeginArray(const char *name) override { amongItems = true; }
+    void outputEndArray(const char *name) override { amongItems = false; }
     void outputString(unsigned len, const char *text, const char *name) override;
     void outputBool(bool, const char *name) override;
     void outputInt(int64_t, unsigned size, const char *name) override;
@@ -112,6 +112,7 @@ private:
         bool childLines; // children stand on lines of their own
         bool hasLines = false;
     };
+    bool isLeftOut(size_t length) const { return !length && (flags & XWFopt) && !amongItems; }
     void closeTag();
     void startLine();
     void endOutermost();
@@ -120,6 +121,7 @@ private:
     template <class N> void writeWhole(const char *name, N value);
 
     std::vector<Element> elements; // the open ones
+    bool amongItems = false;       // values right in an array: each has its place, empty ones, too
 };
 
 class CommonJsonWriter : public GatheringWriter

@@ -395,7 +395,8 @@ private:
     // would say that there is none.
     bool isLoneBlank()
     {
-        return isFirstItem && text.find_first_not_of(" \t\r\n") == std::string::npos && isArrayOver();
+        return isFirstItem && isParameter(open.back().name) && text.find_first_not_of(" \t\r\n") == std::string::npos &&
+               isArrayOver();
     }
     bool isLoneEmptyRow()
     {

@@ -17,7 +17,10 @@
 #include "platform/streams/rowwriter.h"
 #include "platform/tree/packed.h"
 #include "platform/tree/xml.h"
+#include "tests/kit/storedbytes.h"
 #include "tests/streams/support.h"
+
+#include <random>
 
 using quirnmem::OwnedRow;
 
@@ -94,10 +97,95 @@ TEST_F(RowsTest, RowsComeBackFromXmlAndJson)
     EXPECT_STREQ(again.get(), xml.get());
 }
 
+using Random = std::mt19937;
+
+std::string randomLayout(Random &random, unsigned depth, bool isInline = false)
+{
+    static constexpr const char *single[] = {"bool",       "int1",        "unsigned3", "bigint8", "real4", "real8",
+                                             "decimal9_3", "udecimal5_5", "string",    "string3", "data",  "data2"};
+    std::string layout;
+    for (unsigned i = random() % 3 + 1; i; --i)
+        layout += std::string(single[random() % std::size(single)]) + " f" + std::to_string(i) + ";";
+    layout += "set<" + std::string(single[random() % std::size(single)]) + "> s;";
+    isInline = isInline || random() % 8 == 0; // datasets cannot stand within
+    if (depth)
+        layout += (isInline ? "inline{" : "dataset{") + randomLayout(random, depth - 1, isInline) + "} rows;";
+    return layout;
+}
+
+std::string randomValue(Random &random, const RtlFieldType &type)
+{
+    static constexpr const char *texts[] = {"",         "a",    " b",  "<&>'",      "\u00e9\\\\",
+                                            "x\\n\\ty", "\\\"", "]]>", "more of it"};
+    if (type.isText())
+        return '"' + std::string(texts[random() % std::size(texts)]) + '"';
+    if (type.kind == RtlTypeKind::data)
+        return std::to_string(random() % 2 ? 1000 + random() % 9000 : 10 + random() % 90);
+    if (type.kind == RtlTypeKind::boolean)
+        return random() % 2 ? "true" : "false";
+    const std::string sign = type.isSigned && random() % 2 ? "-" : "";
+    const bool isWhole = type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger;
+    return sign + (isWhole ? std::to_string(random() % 128) : "0." + std::to_string(random() % 100000));
+}
+
+std::string randomRow(Random &random, const RtlRecord &record)
+{
+    std::string text;
+    for (unsigned i = 0; i < record.countFields(); ++i) {
+        const RtlFieldType &type = record.typeOf(i);
+        text += (i ? ",\"" : "{\"") + std::string(record.nameOf(i)) + "\":";
+        if (type.isSingle()) {
+            text += randomValue(random, type);
+            continue;
+        }
+        std::string items;
+        for (unsigned left = type.hasRows() ? random() % 8 ? 1 : random() % 3 : random() % 4; left; --left)
+            items += (items.empty() ? "" : ",") + (type.hasRows() ? randomRow(random, *type.child->queryTypeInfo())
+                                                                  : randomValue(random, *type.element));
+        text += (type.hasRows() ? "{\"Row\":[" : "{\"Item\":[") + items + "]}";
+    }
+    return text + "}";
+}
+
+TEST_F(RowsTest, XmlAndJsonHaveTheSameOfEachRow)
+{
+    struct PlainWriter : CommonJsonWriter
+    {
+        using CommonJsonWriter::CommonJsonWriter;
+        bool outputRecord(const JsonRecord &, const byte *) override { return false; }
+    };
+    constexpr unsigned deepest = 32;
+    Random random(1);
+    for (unsigned i = 0; i < 150; ++i) {
+        Owned<IOutputMetaData> meta(createRecordMeta(randomLayout(random, i % 10 ? i % 4 : deepest).c_str()));
+        IXmlToRowTransformer *transformer = queryXmlTransformer(meta.get());
+        const auto read = [&](auto *create, const std::string &text) {
+            return OwnedRow(create(&allocatorOf(meta.get()), unsigned(text.size()), text.data(), transformer, false));
+        };
+        const OwnedRow row = read(createRowFromJson, randomRow(random, *meta->queryTypeInfo()));
+        const std::string bytes = storedBytes(meta.get(), row.get());
+        for (unsigned flags : {unsigned(XWFexpandempty), XWFtrim | XWFopt}) {
+            const auto write = [&](auto convert) {
+                unsigned length;
+                char *given;
+                convert(length, given, *meta, row.get(), flags);
+                RtlText owner(given);
+                return std::string(given, length);
+            };
+            const std::string json = write(convertRowToJSON), xml = write(convertRowToXML);
+            ASSERT_EQ(storedBytes(meta.get(), read(createRowFromJson, json).get()), bytes) << json;
+            ASSERT_EQ(storedBytes(meta.get(), read(createRowFromXml, xml).get()), bytes) << xml << json;
+            PlainWriter plain(flags | XWFnoindent);
+            meta->toXML(static_cast<const byte *>(row.get()), plain);
+            ASSERT_EQ("{" + std::string(plain.str()) + "}", json);
+        }
+    }
+}
+
 TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
 {
-    Owned<IOutputMetaData> orders(createRecordMeta(
-        "unsigned4 id; dataset{string sku; set<unsigned2> sizes; dataset{string n} notes} lines; set<string> tags"));
+    Owned<IOutputMetaData> orders(createRecordMeta("unsigned4 id; dataset{string sku; data code; set<unsigned2> sizes; "
+                                                   "dataset{string n} notes} lines; set<string> tags"));
     auto read = [&](const std::string &text) {
         std::string found;
         const std::string error = errorOf([&] {
@@ -133,6 +221,10 @@ TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
     EXPECT_NE(read(R"({"lines":[{}]})"), read("{}"));
     EXPECT_EQ(read(R"({"lines":[{"sku":"a"},5]})"), "3002: lines is a dataset, and one of its values no row");
     EXPECT_EQ(read(R"({"lines":[{"sizes":[1,65536]}]})"), "3002: sizes has to be unsigned2, and \"65536\" is none");
+    EXPECT_EQ(read(R"({"lines":[{"sku":{"a":1}}]})"), "3002: sku has to be a single value");
+    EXPECT_EQ(read(R"({"lines":[{"sizes":[1,{"a":1}]}]})"), "3002: sizes has to be a single value");
+    EXPECT_EQ(read(R"({"lines":[{"sku":"a","code":"zz"}]})"),
+              "3002: code has to be hexadecimal digits, and \"zz\" is none");
 }
 
 TEST_F(RowsTest, StoredTextsBecomeRawRows)

@@ -12,6 +12,7 @@
 #include "platform/runtime/serialize.h"
 #include "tests/kit/errors.h"
 #include "tests/kit/plainlogger.h"
+#include "tests/kit/storedbytes.h"
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
@@ -98,12 +99,3 @@ protected:
     Owned<quirnmem::IRowManager> manager{quirnmem::createRowManager(0, nullptr, logger)};
     std::vector<Owned<TestAllocator>> allocators;
 };
-
-inline std::string storedBytes(IOutputMetaData *meta, const void *row)
-{
-    MemoryBuffer out;
-    CVundDemoRowSerializer target(out);
-    Owned<IOutputRowSerializer> serializer(meta->createDiskSerializer(nullptr, 1));
-    serializer->serialize(target, static_cast<const byte *>(row));
-    return {reinterpret_cast<const char *>(out.toByteArray()), out.length()};
-}
