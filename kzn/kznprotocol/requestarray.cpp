@@ -6,6 +6,7 @@
 
 void CHttpRequestAsyncFor::Do(unsigned index)
 {
+    const MemberTurns::Run turn(queryTurns(), index);
     if (socketCheckInterval && request.client->isAbandoned()) { // nobody will read the others
         failed = true;
         return;
@@ -24,8 +25,9 @@ void CHttpRequestAsyncFor::run(unsigned index, QueryRunFigures &ofMember)
 {
     IPropertyTree *member = requestArray.item(index);
     StringBuffer statsWuid; // in the reply already
-    Owned<IZorvProtocolResponse> response(createProtocolResponse(
-        member->queryName(), request.client, request.httpHelper, request.logctx, request.flags, request.xmlReadFlags));
+    Owned<IZorvProtocolResponse> response(createProtocolResponse(member->queryName(), request.client,
+                                                                 request.httpHelper, request.logctx, request.flags,
+                                                                 request.xmlReadFlags, queryTurns()));
     request.sink.onQueryMsg(&request.msgctx, member, response.get(), request.flags, request.xmlReadFlags,
                             request.querySetName, index, ofMember, statsWuid);
 }
@@ -36,6 +38,8 @@ void CHttpRequestAsyncFor::onException(IException *e, unsigned index)
     StringBuffer message("EXCEPTION: ");
     e->errorMessage(message);
     request.logctx.logOperatorException(nullptr, nullptr, 0, "%s", message.text());
+    if (turns)
+        turns->waitFor(index);
     request.client->sendHttpException(request.httpHelper, e, request.queryName, false, int(index));
     failed = true;
 }

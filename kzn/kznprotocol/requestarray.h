@@ -1,11 +1,13 @@
 #pragma once
 
+#include "kzn/kznprotocol/memberturns.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/containers.h"
 #include "platform/threads/lock.h"
 #include "platform/threads/parallel.h"
 
 #include <atomic>
+#include <optional>
 
 /// Runs the members of an HTTP request, each with a response of its own. A member that fails answers for itself; the
 /// others go on.
@@ -26,6 +28,8 @@ public:
     CHttpRequestAsyncFor(const Request &request, const IArrayOf<IPropertyTree> &requestArray, QueryRunFigures &figures)
         : request(request), requestArray(requestArray), figures(figures)
     {
+        if (requestArray.length() > 1 && wantsResultAlone(request.httpHelper))
+            turns.emplace();
     }
 
     void Do(unsigned index) override;
@@ -34,10 +38,12 @@ public:
 private:
     void run(unsigned index, QueryRunFigures &ofMember);
     void onException(IException *e, unsigned index);
+    MemberTurns *queryTurns() { return turns ? &*turns : nullptr; }
 
     const Request request;
     const IArrayOf<IPropertyTree> &requestArray;
 
+    std::optional<MemberTurns> turns; // where the answers have no numbers
     BriefMutex figuresLock;
     QueryRunFigures &figures GUARDED_BY(figuresLock);
     std::atomic<bool> failed{false};

@@ -225,6 +225,9 @@ void RequestRun::runQuery()
         client->setHttpMode(name, request.isRequestArray, source.http);
         querySetName.append(queryTarget());
     }
+    if (!isHttp() && (request.isSoap || request.isRequestArray))
+        throwError(MSGAUD_user, errorDataValue,
+                   "Without HTTP, a request is sent by itself: neither in an envelope nor in an array");
     bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
     if (!isDebugCommand)
         msgctx.initQuery(querySetName, name);

@@ -1,5 +1,6 @@
 #include "kzn/kznprotocol/response.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kznprotocol/memberturns.h"
 #include "kzn/kznprotocol/resultswriter.h"
 #include "platform/formats/xmlname.h"
 #include "platform/tree/json.h"
@@ -57,8 +58,8 @@ class CZorvNativeProtocolResponse : public CInterfaceOf<IZorvNativeProtocolRespo
 public:
     CZorvNativeProtocolResponse(const char *queryName, SafeSocket *client, TextMarkupFormat mlFmt, unsigned flags,
                                 bool isHTTP, const HttpHelper &http, const IContextLogger &logctx,
-                                PTreeReaderOptions xmlReadFlags)
-        : client(client), queryName(queryName), logctx(logctx), protocolFlags(flags), isHTTP(isHTTP),
+                                PTreeReaderOptions xmlReadFlags, MemberTurns *turns = nullptr)
+        : client(client), queryName(queryName), logctx(logctx), protocolFlags(flags), isHTTP(isHTTP), turns(turns),
           results(client, logctx, styleOf(mlFmt, flags, isHTTP, http, xmlReadFlags))
     {
     }
@@ -82,12 +83,18 @@ protected:
     FlushingStringBuffer &queryAppendContentBuffer();
     bool hasEnvelope() const { return !isResultAlone() && !(protocolFlags & ProtocolFlag_Control); }
     bool isResultAlone() const { return results.style.adaptiveRoot; }
+    void waitForTurn(unsigned member)
+    {
+        if (turns)
+            turns->waitFor(member);
+    }
 
     SafeSocket *const client; // borrowed; null for a request without one
     const StringAttr queryName;
     const IContextLogger &logctx;
     const unsigned protocolFlags;
     const bool isHTTP;
+    MemberTurns *const turns; // borrowed; null: whoever has ended answers
 
     CZorvNativeResultsWriter results;
     CriticalSection contentsCrit;                                        // taken before the client's lock
@@ -169,6 +176,7 @@ void CZorvXmlResponse::finalize(unsigned seqNo)
         CZorvNativeProtocolResponse::finalize(seqNo);
         return;
     }
+    waitForTurn(seqNo);
     ReplyMemberScope member(*client);
     if (hasEnvelope())
         appendResponseTag(member.text, queryName.get(), int(seqNo)).append("<Results><Result>");
@@ -227,6 +235,7 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
         CZorvNativeProtocolResponse::finalize(seqNo);
         return;
     }
+    waitForTurn(seqNo);
     ReplyMemberScope member(*client);
     bool needDelimiter = false;
     if (hasEnvelope()) {
@@ -244,9 +253,16 @@ void CZorvJsonResponse::finalize(unsigned seqNo)
 
 } // namespace
 
+bool wantsResultAlone(const HttpHelper &httpHelper)
+{
+    ResultsStyle style;
+    readChoice(httpHelper, style);
+    return style.adaptiveRoot;
+}
+
 IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket *client, const HttpHelper &httpHelper,
                                               const IContextLogger &logctx, unsigned protocolFlags,
-                                              PTreeReaderOptions xmlReadFlags)
+                                              PTreeReaderOptions xmlReadFlags, MemberTurns *turns)
 {
     if (protocolFlags & (ProtocolFlag_NativeRaw | ProtocolFlag_NativeAscii | ProtocolFlag_NativeCsv))
         return new CZorvNativeProtocolResponse(
@@ -255,7 +271,7 @@ IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket 
     bool isHTTP = httpHelper.isHttp();
     if (httpHelper.responseMarkup() == MarkupFmt_JSON)
         return new CZorvJsonResponse(queryName, client, MarkupFmt_JSON, protocolFlags, isHTTP, httpHelper, logctx,
-                                     xmlReadFlags);
+                                     xmlReadFlags, turns);
     return new CZorvXmlResponse(queryName, client, MarkupFmt_XML, protocolFlags, isHTTP, httpHelper, logctx,
-                                xmlReadFlags);
+                                xmlReadFlags, turns);
 }

@@ -8,6 +8,7 @@
 class FlushingStringBuffer;
 class IContextLogger;
 class IQuirnContextLogger;
+class MemberTurns;
 class SafeSocket;
 struct ISetToXmlTransformer;
 struct IXmlWriter;
@@ -99,7 +100,12 @@ public:
     virtual SafeSocket *querySafeSocket() = 0; // borrowed; null for a request that came from no client
 };
 
-/// New reference. The client may be null; it, the logger and `httpHelper` outlive the response.
+/// Whether the address asks for one result alone, which then has nothing around it.
+bool wantsResultAlone(const HttpHelper &httpHelper);
+
+/// New reference. The client may be null; it, the logger and `httpHelper` outlive the response. With `turns`, finalize
+/// waits for the member's.
 [[nodiscard]] IZorvProtocolResponse *createProtocolResponse(const char *queryName, SafeSocket *client,
                                                             const HttpHelper &httpHelper, const IContextLogger &logctx,
-                                                            unsigned protocolFlags, PTreeReaderOptions xmlReadFlags);
+                                                            unsigned protocolFlags, PTreeReaderOptions xmlReadFlags,
+                                                            MemberTurns *turns = nullptr);

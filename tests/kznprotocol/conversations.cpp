@@ -36,6 +36,8 @@ TEST_F(ListenerTest, NativeConversations)
 {
     serve();
     std::string section = "<SummaryStats>\n COMPLETE: foo u1 complete in ";
+    const std::string alone =
+        error(1409, "Without HTTP, a request is sent by itself: neither in an envelope nor in an array");
     struct
     {
         std::string request, reply;
@@ -56,6 +58,8 @@ TEST_F(ListenerTest, NativeConversations)
          block("<Control>\n<Endpoint ep='here'>\n <Free/>\n</Endpoint>\n</Control>\n") + end},
         {block("<control:secret/>"), special("E" + error(1418, "refused")) + end},
         {block("<debug:run uid='u1'/>"), block("<Debug>\n <Command>run</Command>\n</Debug>\n") + end},
+        {block("<fooRequestArray><fooRequest><x>1</x></fooRequest></fooRequestArray>"), special("E" + alone) + end},
+        {block("<Envelope><Body><foo><x>1</x></foo></Body></Envelope>"), special("E" + alone) + end},
         {block("<debug:run/>"), special("E" + error(1458, "Debug id not specified")) + end},
     };
     for (auto &c : cases)
@@ -179,6 +183,19 @@ TEST_F(ListenerTest, HttpConversations)
     EXPECT_NE(half.find("{\"x\": 1}"), std::string::npos) << half;
     EXPECT_EQ(sink->failed, 1u);
     EXPECT_EQ(sink->requests, 2u);
+
+    // Answers without a number come in the order of their requests, whichever ends first.
+    std::thread later([&] {
+        sleepMs(100);
+        sink->mayGoOn.signal();
+    });
+    const std::string ordered =
+        ask(post("/any/foo/json/result(Out)", jsonType,
+                 R"({"fooRequestArray": {"fooRequest": [{"x": 1, "wait": 1}, {"x": 2}, {"x": -1}, {"x": 4}]}})"));
+    later.join();
+    size_t at = 0;
+    for (const char *next : {"\"x\": 1", "\"x\": 2", "1999", "\"x\": 4"})
+        EXPECT_NE(at = ordered.find(next, at), std::string::npos) << ordered;
 }
 
 TEST_F(ListenerTest, HealthChecksHearWhyToStayAway)
