@@ -272,11 +272,14 @@ void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
     header.continueSequence = 0;
     header.activityId = id.activityId;
     header.queryHash = id.queryHash;
+    const PacketContext sent = splitContext(*packet);
     MemoryBuffer context;
-    context.wrap(packet->getContextLength(), packet->queryContextData());
+    context.wrap(sent.context.length, sent.context.data);
     const unsigned extractSize = context.peek<unsigned>() + unsigned(sizeof(unsigned));
     MemoryBuffer request(sizeof(header), &header);
     request.append(packet->getTraceLength(), packet->queryTraceInfo());
+    if (sent.once.data) // which the trace section tells
+        request.append(sent.once.length).append(sent.once.length, sent.once.data);
     request.append(extractSize, context.take(extractSize)).append(length, created);
 
     Owned<IAgentActivityFactory> indexFactory(

@@ -29,7 +29,9 @@ public:
                 probeManager.take(createDebugManager(debugContext.get(), "agentDebugger"));
             }
         }
-        if (PacketSection once = packet ? splitContext(*packet).once : PacketSection{}; once.data) {
+        if (packet)
+            once = splitContext(*packet).once;
+        if (once.data) {
             MemoryBuffer values;
             values.wrap(once.length, once.data);
             sentOnceValues.take(deserializePTree(values));
@@ -65,11 +67,13 @@ public:
         answerFileCallback(*this, asker, lfn, isOpt, isLocal, isPrivilegedUser);
     }
     IQuirnServerContext *queryServerContext() override { return nullptr; }
+    void serializeOnceValues(MemoryBuffer &out) override { out.append(once.length, once.data); }
     void waitsForAgents(bool begins) const override { begins ? agentLogger.beginWait() : agentLogger.endWait(); }
 
 private:
     const AgentContextLogger &agentLogger;
-    Owned<IPropertyTree> sentOnceValues;   // null: the query's own are used
+    PacketSection once{nullptr, 0};        // of the packet
+    Owned<IPropertyTree> sentOnceValues;   // the same, read; null: the query's own are used
     const QuirnPacketHeader *const header; // the packet's; null in self tests
 };
 } // namespace

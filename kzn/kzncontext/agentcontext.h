@@ -69,6 +69,9 @@ public:
     virtual unsigned checkInterval() const = 0;           // ms after which long work calls checkAbort again
     virtual void noteLibrary(IQueryFactory *library) = 0; // keeps it loaded for the run
     virtual void waitsForAgents(bool) const {}            // by AgentWaitScope
+    /// For requests of a run that computes the values which all runs share, and of agents that help it: those that are
+    /// known so far. Others: nothing.
+    virtual void serializeOnceValues(MemoryBuffer &) {}
 };
 
 /// Around each wait for replies of agents. An agent that serves a request lets others be served meanwhile.

@@ -34,8 +34,6 @@ public:
     virtual quirnmem::IRowManager &queryRowManager() = 0;
     virtual void watchHolding(std::function<void(bool isHeld)>) {} // by a debugger; before `process`
     virtual void process() = 0;                                    // runs the query
-    /// For requests of a run that computes the values which all runs share: those that it has so far. Others: nothing.
-    virtual void serializeOnceValues(MemoryBuffer &) {}
     virtual void done(bool failed) = 0;
     virtual void finalize(unsigned seqNo) = 0;
     virtual memsize_t getMemoryUsage() = 0;

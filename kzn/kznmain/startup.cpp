@@ -299,6 +299,7 @@ void Node::startServices()
     QOQ = createOutputQueueManager(numAgentThreads, encryptInTransit);
     QOQ->start();
     discarder.take(createPacketDiscarder());
+    globalPackageSetManager->preloadOnce();
     initializeStoragePlanes(false, true);
     enableSEHtoExceptionMapping();
     setSEHtoExceptionHandler(&abortHandler);

@@ -214,10 +214,14 @@ void CQueryFactory::preloadOnce()
         return;
     try {
         StringContextLogger logctx(id.get());
-        sharedOnceContext->checkOnceDone(*this, logctx);
+        if (!channelNo || sharedOnceContext->isSettled()) // the server's side computes them for its agents, too
+            sharedOnceContext->checkOnceDone(*this, logctx);
     } catch (IException *e) {
         Owned<IException> failure(e);
-        suspend(e);
+        if (sharedOnceContext->isSettled())
+            suspend(e);
+        else
+            logException(MCoperatorWarning, e, "Query %s computes its values when it is asked", id.get());
     }
 }
 

@@ -1,4 +1,5 @@
 #include "kzn/kznquery/oncecontext.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/resultstore.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "platform/core/caught.h"
@@ -29,23 +30,38 @@ public:
     void checkOnceDone(const IQueryFactory &query, const IQuirnContextLogger &logctx) override
     {
         if (!isDone.load(std::memory_order_acquire)) {
+            const unsigned before = attempts;
             LockScope block(onceCrit);
             if (calculatingOnce)
                 return;
-            if (!onceContext) {
+            if (!isDone && attempts == before) { // else another one has ended while this one waited
                 calculatingOnce = true;
                 calculate(query, logctx);
                 calculatingOnce = false;
-                isDone.store(true, std::memory_order_release);
+                ++attempts;
+                isDone.store(!onceException || !mayPass(*onceException), std::memory_order_release);
             }
+            if (onceException) // which the next attempt may take away
+                throw onceException.getLink();
+            return;
         }
         if (onceException)
             throw onceException.getLink();
     }
+    bool isSettled() const override { return isDone.load(std::memory_order_acquire); }
 
 private:
+    /// Agents were away or had not loaded the query yet, or memory was short.
+    static bool mayPass(const IException &e)
+    {
+        const int code = e.errorCode();
+        return code == errorNoReply || code == errorUnknownQuery || code == errorNoFileReply ||
+               code == errorServerAborted || dynamic_cast<const IOutOfMemoryException *>(&e);
+    }
     void calculate(const IQueryFactory &query, const IQuirnContextLogger &logctx)
     {
+        onceException.clear();
+        onceResultStore.clear(); // of an earlier attempt, before what its rows belong to
         onceContext.take(createPTree("Query", ipt_lowmem));
         Owned<IQuirnServerContext> context;
         try {
@@ -70,12 +86,13 @@ private:
 
     CriticalSection onceCrit;        // of all that follows, until `isDone`
     std::atomic<bool> isDone{false}; // nothing changes any more
-    bool calculatingOnce = false;    // seen by the computing thread alone
+    std::atomic<unsigned> attempts{0};
+    bool calculatingOnce = false; // seen by the computing thread alone
 
     // The rows of the results belong to the manager and need the formats of the allocators
     Owned<IRowAllocatorMetaActIdCache> onceAllocatorCache;
     Owned<quirnmem::IRowManager> onceManager;
-    Owned<IPropertyTree> onceContext; // null: not computed yet
+    Owned<IPropertyTree> onceContext;
     Owned<IDeserializedResultStore> onceResultStore;
     Owned<IException> onceException;
 };

@@ -74,6 +74,7 @@ public:
     }
     unsigned checkInterval() const override { return ctx.checkInterval(); }
     void noteLibrary(IQueryFactory *library) override { ctx.noteLibrary(library); }
+    void serializeOnceValues(MemoryBuffer &out) override { ctx.serializeOnceValues(out); }
 
 protected:
     const IQuirnContextLogger &target() const override { return ctx; }

@@ -251,8 +251,7 @@ void CRemoteResultAdaptor::cacheContext()
     addFlag(debugContext, LOGGING_DEBUGGERACTIVE);
     logInfo.clear();
     MemoryBuffer onceValues;
-    if (IQuirnServerContext *server = ctx->queryServerContext())
-        server->serializeOnceValues(onceValues);
+    ctx->serializeOnceValues(onceValues);
     constexpr unsigned highestLevel = 100;
     const unsigned level = std::min(logctx.queryTraceLevel(), highestLevel) + 1;
     logInfo.append(byte(flags)).append(byte(level | (onceValues.length() ? LEVEL_WITHONCEVALUES : 0)));

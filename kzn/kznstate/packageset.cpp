@@ -20,6 +20,7 @@
 #include "platform/store/backend.h"
 #include "platform/threads/thread.h"
 #include "platform/udp/topology.h"
+#include "platform/udp/transport.h"
 
 #include <algorithm>
 #include <atomic>
@@ -51,6 +52,7 @@ public:
         queryReloadQueue().request(waitUntilComplete, forceRetry, incremental);
     }
     void load() override;
+    void preloadOnce() const override;
     IQueryFactory *getQuery(const char *id, StringBuffer *querySet, IArrayOf<IQueryFactory> *agentQueries,
                             const IQuirnContextLogger &logctx) const override;
     QueryUse *getQueryUse(const char *id, StringBuffer &querySet) const override;
@@ -244,10 +246,17 @@ void CQuirnPackageSetManager::saveState()
     }
 }
 
+void CQuirnPackageSetManager::preloadOnce() const
+{
+    if (!preloadOnceData || !QOQ)
+        return;
+    if (Owned<const CQuirnPackageSetWatcher> served{Snapshot::Reader(allQueryPackages).getLink()})
+        served->preloadOnce();
+}
+
 void CQuirnPackageSetManager::finishReload()
 {
-    if (preloadOnceData)
-        Owned<const CQuirnPackageSetWatcher>(Snapshot::Reader(allQueryPackages).getLink())->preloadOnce();
+    preloadOnce();
     if (queryReloadQueue().isPending()) // the next one does it
         return;
     clearKeyStoreCache(false);

@@ -17,6 +17,9 @@ public:
     /// Posts a reload. `waitUntilComplete` returns after a reload that includes this request, or throws its failure.
     virtual void requestReload(bool waitUntilComplete, bool forceRetry, bool incremental) = 0;
     virtual void load() = 0; ///< once, right after creation; throws when there is no usable configuration
+    /// Has the loaded queries compute the values that all of their runs share. `load` leaves that until agents can be
+    /// asked.
+    virtual void preloadOnce() const {}
     /// New reference, or null. `querySet` (may be null) names the query set that is meant, 1465 for one that is not
     /// served; empty: any, and afterwards it names the one that answered. `agentQueries` (may be null) gets the same
     /// query of each channel that this node serves.

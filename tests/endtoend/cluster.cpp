@@ -90,7 +90,8 @@ protected:
         packages << "<PackageMap><Package id='data'>";
         writeFile("census::rows", "rows", numParts, "");
         writeFile("census::names", index->queryFileName(), numParts + 1, " kind='key'");
-        packages << "</Package><Package id='census'><Base id='data'/></Package></PackageMap>";
+        packages << "</Package><Package id='census'><Base id='data'/></Package>"
+                 << "<Package id='settled'><Base id='data'/></Package></PackageMap>";
     }
 
     /// As many nodes with that many copies of each channel.
@@ -123,10 +124,10 @@ protected:
     }
     void publish()
     {
-        for (const char *library : {"libcensus.so", "libspread.so"})
+        for (const char *library : {"libcensus.so", "libspread.so", "libsettled.so"})
             fs::copy_file(builtFile("lib/") + library, directory + "/" + library);
         const std::string config = "--config=" + directory + "/node.yaml";
-        for (const char *what : {"libcensus.so", "libspread.so", "--packages=packages.xml"}) {
+        for (const char *what : {"libcensus.so", "libspread.so", "libsettled.so", "--packages=packages.xml"}) {
             int status = -1;
             waitpid(startProgram(directory, "quirnpublish", {config, "--createStore", "--querySet=examples", what},
                                  "output"),
@@ -311,6 +312,34 @@ TEST_F(Cluster, GivesTheAnswersOfOneNode)
     for (const Node &node : nodes)
         for (unsigned key = 0; key < numKeys; key += 7)
             EXPECT_EQ(ask(node, key), expectedAnswer(key)) << node.host;
+}
+
+/// They are computed when nodes start, with the help of agents that may be away. Both channels run the remote graph.
+TEST_F(Cluster, FindsSharedValuesOnAgents)
+{
+    auto rowCounts = [this](const Node &node) {
+        const std::string reply = HttpClient(port, node.host).get("examples/settled/json").body;
+        std::string counts;
+        for (const char *result : {"\"Read\"", "\"Joined\"", "\"Remote\""}) {
+            const size_t start = std::min(reply.find(result), reply.size());
+            const std::string rows = reply.substr(start, reply.find(']', start) - start);
+            counts += std::to_string(std::count(rows.begin(), rows.end(), '}')) + " ";
+        }
+        return counts == "2 2 4 " ? counts : reply;
+    };
+    start(2, 1);
+    for (const Node &node : nodes)
+        EXPECT_EQ(rowCounts(node), "2 2 4 ");
+
+    for (Node &node : nodes)
+        end(node, SIGTERM);
+    run(nodes[0]);
+    waitFor(nodes[0]);
+    EXPECT_THAT(rowCounts(nodes[0]), HasSubstr("Failed to get response from agent(s)"));
+    run(nodes[1]);
+    waitFor(nodes[1]);
+    for (const Node &node : nodes)
+        EXPECT_EQ(rowCounts(node), "2 2 4 ");
 }
 
 TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)

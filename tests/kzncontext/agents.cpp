@@ -188,7 +188,7 @@ TEST(AgentContext, HasTheSharedValuesThatAreKnownWhileTheyAreComputed)
         ICodeContext &code = *ctx.queryCodeContext();
         code.setResultInt("answer", unsigned(ResultSequenceOnce), 42, 8);
         MemoryBuffer values;
-        dynamic_cast<IQuirnServerContext &>(*code.queryEngineContext()).serializeOnceValues(values);
+        dynamic_cast<IQuirnAgentContext &>(*code.queryEngineContext()).serializeOnceValues(values);
         MemoryBuffer bytes = packetBytes("\x50\x81x\0"sv);
         bytes.append(values.length()).append(values.length(), values.toByteArray()).append(4, "rest");
         std::thread([&] { // another one than computes them
@@ -199,6 +199,9 @@ TEST(AgentContext, HasTheSharedValuesThatAreKnownWhileTheyAreComputed)
             EXPECT_EQ(logger.queryTraceLevel(), 0u);
             Owned<IQuirnAgentContext> agent(createAgentContext(query.get(), logger, packet.get(), false));
             seen = agent->queryCodeContext()->getResultInt("answer", unsigned(ResultSequenceOnce));
+            MemoryBuffer passedOn; // to the agents that it asks itself
+            agent->serializeOnceValues(passedOn);
+            EXPECT_EQ(passedOn.length(), values.length());
         })
             .join();
     }));
