@@ -203,9 +203,8 @@ public:
     IQuirnQueryPacket *deserialize() const override
     {
         MemoryBuffer plain(clearLength(), data.toByteArray());
-        const MemoryBuffer &key = getSecretUdpKey();
-        aesDecrypt(key.toByteArray(), key.length(), data.toByteArray() + clearLength(), data.length() - clearLength(),
-                   plain);
+        if (!openSealed(getSecretUdpKey(), data.toByteArray() + clearLength(), data.length() - clearLength(), plain))
+            throwError(3022, "A packet's content was altered, or made under another key");
         return createQuirnPacket(plain);
     }
     ISerializedQuirnQueryPacket *cloneSerializedPacket(unsigned channel) const override

@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/packetheader.h"
 #include "platform/io/crypt.h"
+#include "platform/io/secret.h"
 
 static constexpr unsigned headerSize = sizeof(QuirnPacketHeader);
 
@@ -18,11 +19,5 @@ bool openRequest(const byte *data, unsigned length, const MemoryBuffer &key, Mem
     if (length < headerSize)
         return false;
     out.append(headerSize, data);
-    try {
-        aesDecrypt(key.toByteArray(), key.length(), data + headerSize, length - headerSize, out, data, headerSize);
-    } catch (IException *e) {
-        e->Release();
-        return false;
-    }
-    return true;
+    return openSealed(key, data + headerSize, length - headerSize, out, data, headerSize);
 }

@@ -5,6 +5,7 @@
 #include "kzn/kznqueue/requestseal.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
+#include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/cpu.h"
@@ -257,9 +258,12 @@ void QuirnSocketQueueManager::forEachWorker(QuirnQueue &queue, const std::functi
 bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, const SocketEndpoint &from,
                                          MemoryBuffer &packet)
 {
+    ServerIdentifier sender;
+    sender.setIp(from.address);
     if (!key) {
         packet.append(length, data);
     } else if (!openRequest(data, length, *key, packet)) {
+        otherNodes.noteStrange(sender);
         refuse("that was altered, or made under another key", *reinterpret_cast<const QuirnPacketHeader *>(data));
         return false;
     }
@@ -274,8 +278,8 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
         refuse("of a server that is no node of the cluster", header);
         return false;
     }
-    ServerIdentifier sender;
-    sender.setIp(from.address);
+    if (key)
+        otherNodes.noteUnderstood(sender);
     if (!maySend(sender, header)) {
         StringBuffer why("that its sender ");
         refuse(sender.getText(why).append(" may not send").text(), header);
@@ -287,6 +291,30 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
     }
     traceHeader(logctx, "Read quirn packet:", header);
     return true;
+}
+
+static HealthReason otherKey("The other nodes have another packet key");
+
+void OtherNodes::noteUnderstood(ServerIdentifier node)
+{
+    if (node.isMe())
+        return;
+    lastUnderstood = msTick();
+    if (strange.empty())
+        return;
+    strange.clear();
+    otherKey.set(false);
+}
+
+void OtherNodes::noteStrange(ServerIdentifier node)
+{
+    constexpr unsigned silence = 5000; // ms
+    Owned<const ITopologyServer> nodes(getTopology());
+    if (!nodes->isServer(node) && !nodes->isAgent(node))
+        return;
+    strange.insert(node.netAddress);
+    if (strange.size() > 1 && msTick() - lastUnderstood >= silence)
+        otherKey.set(true);
 }
 
 void QuirnSocketQueueManager::refuse(const char *why, const QuirnPacketHeader &header)

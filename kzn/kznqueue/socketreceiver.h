@@ -11,7 +11,23 @@
 #include <atomic>
 #include <deque>
 #include <memory>
+#include <set>
 #include <vector>
+
+/// Whether this node and the others understand each other. With another packet key than they have it would keep its
+/// clients waiting for what it asks the others in vain.
+class OtherNodes
+{
+public:
+    void noteUnderstood(ServerIdentifier node);
+    /// Of two that do not understand each other nobody knows who is wrong: it takes several, and none that is
+    /// understood.
+    void noteStrange(ServerIdentifier node);
+
+private:
+    std::set<uint32_t> strange;  // by address, since another one was understood
+    unsigned lastUnderstood = 0; // msTick
+};
 
 /// Receives the requests for this node's agents.
 ///
@@ -103,6 +119,7 @@ private:
     std::deque<Unacknowledged> unacknowledged GUARDED_BY(crit); // all wait for the same time: in order
     std::vector<uint64_t> recent GUARDED_BY(crit); // hashes of the last requests, each in a place of its own
     uint64_t refused GUARDED_BY(crit) = 0;
+    OtherNodes otherNodes GUARDED_BY(crit);
     TimeDivisionTracker timeTracker GUARDED_BY(crit);
 
     const std::unique_ptr<byte[]> clockBuffer{new byte[maxAgentPacketSize]};

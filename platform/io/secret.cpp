@@ -134,6 +134,17 @@ public:
         }
         return known && isFresh(*known) ? known : refresh(key, known);
     }
+    void refreshNow(const char *category, const char *name)
+    {
+        const std::string key = std::string(category) + '/' + name;
+        std::shared_ptr<const Secret> known;
+        {
+            LockScope block(crit);
+            if (auto found = secrets.find(key); found != secrets.end())
+                known = found->second;
+        }
+        refresh(key, known);
+    }
     void refreshAll()
     {
         std::map<std::string, std::shared_ptr<const Secret>> present;
@@ -251,6 +262,80 @@ bool readHexKey(const MemoryBuffer &text, byte key[32])
     return true;
 }
 
+void wipe(MemoryBuffer &buffer)
+{
+    if (buffer.length())
+        OPENSSL_cleanse(const_cast<uint8_t *>(buffer.toByteArray()), buffer.length());
+}
+
+constexpr size_t packetKeySize = 32;
+
+/// False: it is not there. An error when it is no key.
+bool readPacketKey(const char *name, byte key[packetKeySize])
+{
+    MemoryBuffer stored;
+    if (!getSecret(stored, "system", "udp", name))
+        return false;
+    bool good = stored.length() == packetKeySize;
+    if (good)
+        memcpy(key, stored.toByteArray(), packetKeySize);
+    else
+        good = readHexKey(stored, key);
+    wipe(stored);
+    if (!good)
+        throwError(MSGAUD_operator, errorSecret, "The packet key must be 32 bytes or 64 hexadecimal digits");
+    return true;
+}
+
+/// Bytes that another node has sealed.
+struct Sealed
+{
+    const void *bytes;
+    size_t length;
+    const void *bound;
+    size_t boundLength;
+
+    bool open(const void *key, MemoryBuffer &out) const
+    {
+        try {
+            aesDecrypt(key, packetKeySize, bytes, length, out, bound, boundLength);
+            return true;
+        } catch (IException *e) {
+            e->Release();
+            return false;
+        }
+    }
+    bool openWithStored(const char *name, const MemoryBuffer &tried, MemoryBuffer &out) const
+    {
+        byte key[packetKeySize];
+        try {
+            const bool isOther = readPacketKey(name, key) && memcmp(key, tried.toByteArray(), sizeof(key)) != 0;
+            const bool isOpen = isOther && open(key, out);
+            OPENSSL_cleanse(key, sizeof(key));
+            return isOpen;
+        } catch (IException *e) {
+            e->Release();
+            return false;
+        }
+    }
+};
+
+/// What nobody could open may have a key that is new in the store. A stranger may send any number of such packets.
+bool hasNewPacketKeys()
+{
+    constexpr uint64_t everyNs = 1000000000;
+    static std::atomic<uint64_t> last{0};
+    uint64_t before = last;
+    const uint64_t now = nsTick();
+    if (now - before < everyNs || !last.compare_exchange_strong(before, now))
+        return false;
+    const unsigned version = getSecretVersion("system", "udp");
+    if (!version)
+        return false;
+    refreshSecret("system", "udp");
+    return getSecretVersion("system", "udp") != version;
+}
+
 MemoryBuffer &packetKey()
 {
     static MemoryBuffer key;
@@ -267,12 +352,6 @@ const byte *processKey()
     };
     static const RandomKey key;
     return key.bytes;
-}
-
-void wipe(MemoryBuffer &buffer)
-{
-    if (buffer.length())
-        OPENSSL_cleanse(const_cast<uint8_t *>(buffer.toByteArray()), buffer.length());
 }
 
 } // namespace
@@ -298,6 +377,8 @@ unsigned getSecretVersion(const char *category, const char *name)
     auto secret = store().get(category, name);
     return secret ? secret->version : 0;
 }
+
+void refreshSecret(const char *category, const char *name) { store().refreshNow(category, name); }
 
 void startSecretUpdateThread(unsigned seconds)
 {
@@ -325,27 +406,28 @@ void initSecretUdpKey()
 {
     if (packetKey().length())
         return;
-    MemoryBuffer stored;
-    if (!getSecret(stored, "system", "udp", "aes"))
+    byte key[packetKeySize];
+    if (!readPacketKey("aes", key))
         throwErrorf(MSGAUD_operator, errorSecret, "The packet key is missing: %s/system/udp/aes",
                     storeDirectory().c_str());
-    byte key[32]{};
-    bool good = stored.length() == sizeof(key);
-    if (good)
-        memcpy(key, stored.toByteArray(), sizeof(key));
-    else
-        good = readHexKey(stored, key);
-    wipe(stored);
-    if (!good)
-        throwError(MSGAUD_operator, errorSecret, "The packet key must be 32 bytes or 64 hexadecimal digits");
     packetKey().append(sizeof(key), static_cast<const void *>(key));
     OPENSSL_cleanse(key, sizeof(key));
 }
 
 const MemoryBuffer &getSecretUdpKey()
 {
-    REQUIRE(packetKey().length() == 32);
+    REQUIRE(packetKey().length() == packetKeySize);
     return packetKey();
+}
+
+bool openSealed(const MemoryBuffer &key, const void *sealed, size_t length, MemoryBuffer &out, const void *bound,
+                size_t boundLength)
+{
+    const Sealed packet{sealed, length, bound, boundLength};
+    auto openWithStored = [&] {
+        return packet.openWithStored("aes", key, out) || packet.openWithStored("previous", key, out);
+    };
+    return packet.open(key.toByteArray(), out) || openWithStored() || (hasNewPacketKeys() && openWithStored());
 }
 
 void encryptText(StringBuffer &out, const char *plain)

@@ -49,12 +49,13 @@ constexpr const char *prepareConnection = "SET search_path=quirn; SET idle_in_tr
                                           "SET tcp_keepalives_idle=5; SET tcp_keepalives_interval=5; "
                                           "SET tcp_keepalives_count=3; SET client_min_messages=warning";
 
-// Read anew for each connection and wiped after it.
+// Read anew for each connection, as it may have been changed, and wiped after it.
 struct Password
 {
     Password()
     {
         MemoryBuffer secret;
+        refreshSecret("system", "store");
         getSecret(secret, "system", "store", "password");
         while (secret.length() && strchr("\r\n", secret.toByteArray()[secret.length() - 1])) // as editors leave it
             secret.setLength(secret.length() - 1);

@@ -1,6 +1,7 @@
 #include "platform/udp/datagram.h"
 #include "platform/core/hash.h"
 #include "platform/io/crypt.h"
+#include "platform/io/secret.h"
 #include "platform/rowmem/blocks.h"
 #include <algorithm>
 #include <atomic>
@@ -40,12 +41,8 @@ bool readDatagram(const void *data, size_t length, const MemoryBuffer *key, Memo
     out.length = uint32_t(length - sizeof(DatagramHead));
     if (key) {
         opened.clear();
-        try {
-            aesDecrypt(key->toByteArray(), key->length(), out.content, out.length, opened, data, sizeof(DatagramHead));
-        } catch (IException *e) {
-            e->Release();
+        if (!openSealed(*key, out.content, out.length, opened, data, sizeof(DatagramHead)))
             return false;
-        }
         out.content = opened.toByteArray();
         out.length = opened.length();
     }

@@ -144,6 +144,24 @@ TEST_F(Secrets, PacketKeyIsNeededAndChecked)
     put("system/udp/aes", (hex + "\n").c_str());
     initSecretUdpKey();
     EXPECT_EQ(textOf(getSecretUdpKey()), std::string(32, '\xAB'));
+
+    // Other nodes change theirs
+    auto canOpen = [](const char *key) {
+        MemoryBuffer sealed, opened;
+        aesEncrypt(key, 32, "text", 4, sealed, "head", 4);
+        return openSealed(getSecretUdpKey(), sealed.toByteArray(), sealed.length(), opened, "head", 4) &&
+               textOf(opened) == "text";
+    };
+    const std::string next(32, 'n'), last(32, 'l');
+    EXPECT_TRUE(canOpen(textOf(getSecretUdpKey()).c_str()));
+    EXPECT_FALSE(canOpen(next.c_str()));
+    put("system/udp/aes", next.c_str());
+    put("system/udp/previous", last.c_str());
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    EXPECT_TRUE(canOpen(next.c_str()));
+    EXPECT_TRUE(canOpen(last.c_str()));
+    EXPECT_TRUE(canOpen(textOf(getSecretUdpKey()).c_str()));
+    EXPECT_FALSE(canOpen(std::string(32, 's').c_str()));
 }
 
 } // namespace

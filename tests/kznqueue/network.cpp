@@ -4,7 +4,9 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/agentsocket.h"
 #include "kzn/kznqueue/requestseal.h"
+#include "kzn/kznqueue/socketreceiver.h"
 #include "platform/core/clock.h"
+#include "platform/observe/health.h"
 #include "platform/udp/replysocket.h"
 #include "tests/kit/agents.h"
 #include "tests/kzncontext/support.h"
@@ -421,6 +423,30 @@ TEST_F(Network, WhatIsNotSoundIsDropped)
     waits = false;
     send(makeRequest(request, 0, 1, 12), other);
     EXPECT_EQ(answer(request), "rows ");
+}
+
+TEST_F(Network, ANodeThatUnderstandsNoOtherSaysSo)
+{
+    const ServerIdentifier third = nodeAt(3), stranger = nodeAt(9);
+    auto agent = [](ServerIdentifier node) {
+        return QuirnEndpointInfo{QuirnEndpointInfo::QuirnAgent, 1, {node.getIpAddress(), 8887}, 0};
+    };
+    createStaticTopology({agent(me), agent(other), agent(third)}, 0);
+    auto reasons = [] {
+        StringBuffer text;
+        return std::string(HealthReason::getAll(text).text());
+    };
+    OtherNodes nodes;
+    for (ServerIdentifier node : {other, other, stranger}) // which may be wrong itself
+        nodes.noteStrange(node);
+    EXPECT_EQ(reasons(), "");
+    nodes.noteStrange(third);
+    nodes.noteUnderstood(me);
+    EXPECT_EQ(reasons(), "The other nodes have another packet key\n");
+    nodes.noteUnderstood(third);
+    nodes.noteStrange(other);
+    nodes.noteStrange(third);
+    EXPECT_EQ(reasons(), ""); // not so soon
 }
 
 TEST(Groups, HaveAnAddressForEachChannel)
