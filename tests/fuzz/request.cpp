@@ -12,12 +12,12 @@ namespace {
 class SocketOverBytes final : public CInterfaceOf<ISocket>
 {
 public:
-    explicit SocketOverBytes(std::string_view left) : left(left) {}
+    explicit SocketOverBytes(std::string_view left, size_t atOnce = SIZE_MAX) : left(left), atOnce(atOnce) {}
     size32_t read(size32_t least, size32_t most, void *data, unsigned) override
     {
         if (left.size() < least)
             throw makeSocketError(SocketClosedByPeer, "closed");
-        size_t taken = left.copy(static_cast<char *>(data), most);
+        size_t taken = left.copy(static_cast<char *>(data), std::min<size_t>(most, std::max<size_t>(least, atOnce)));
         left.remove_prefix(taken);
         return size32_t(taken);
     }
@@ -34,9 +34,10 @@ public:
 
 private:
     std::string_view left;
+    const size_t atOnce; // at most
 };
 
-void readRequest(HttpHelper &http, const StringBuffer &text)
+std::string readRequest(HttpHelper &http, const StringBuffer &text)
 {
     RequestName name;
     findQueryName(text, http.requestMarkup(), http, name);
@@ -47,17 +48,17 @@ void readRequest(HttpHelper &http, const StringBuffer &text)
     splitRequest(*tree, name.name.text(), name.isRequestArray, members);
     SanitizedText shown;
     shown.set(tree.get(), identity.isBlind);
-    shown.text();
+    return shown.text();
 }
 
-} // namespace
-
-int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
+/// All requests of the connection, one a line.
+std::string readAll(std::string_view bytes, size_t atOnce)
 {
     static StringArray targets;
     static NameValueSet aliases;
     constexpr unsigned maxRequest = 100000;
-    Owned<SafeSocket> client(new CSafeSocket(new SocketOverBytes(asText(data, size))));
+    std::string found;
+    Owned<SafeSocket> client(new CSafeSocket(new SocketOverBytes(bytes, atOnce)));
     reads([&] {
         for (;;) {
             HttpHelper http(targets, aliases);
@@ -66,10 +67,23 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
             if (!client->readBlocktms(text, 0, &http, more, isStatus, maxRequest))
                 break;
             MUST_HOLD(text.length() <= std::max<size_t>(maxRequest, 0x10000));
-            if (!isStatus)
-                reads([&] { readRequest(http, text); });
+            found.append(isStatus ? "status" : "").append(text.text(), text.length()).append("\n");
+            if (!isStatus && !reads([&] { found += readRequest(http, text); }))
+                found += "refused";
+            found += '\n';
         }
     });
+    return found;
+}
+
+} // namespace
+
+int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
+{
+    constexpr unsigned maxRequest = 100000;
+    // Whether they come at once or little by little.
+    const std::string_view bytes = asText(data, size);
+    MUST_HOLD(readAll(bytes, SIZE_MAX) == readAll(bytes, size % 7 + 1));
 
     // The same bytes as a reply, and as the answer to a question.
     Owned<SafeSocket> server(new CSafeSocket(new SocketOverBytes(asText(data, size))));
