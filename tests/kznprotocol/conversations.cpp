@@ -1,6 +1,7 @@
 // What clients send and what they get, byte for byte.
 
 #include "platform/observe/health.h"
+#include "platform/web/memoryroom.h"
 #include "tests/kznprotocol/support.h"
 
 #include <thread>
@@ -337,6 +338,40 @@ TEST_F(ListenerTest, RulesSeeWhatTheLogDoesNot)
         const std::string answer = ask(httpGet("/any/foo?x=1&y=salary"s + blind));
         EXPECT_NE(answer.find("refused"), answer.npos) << blind << answer;
     }
+}
+
+TEST_F(ListenerTest, OnlyThoseWhoMaySendCommandsGetWorkunitsOfStatistics)
+{
+    serve();
+    for (const char *refused : {"none", "control:foo"}) {
+        sink->refused = refused;
+        for (const std::string &request :
+             {httpGet("/any/foo?x=1&@statsToWorkunit=1"),
+              block("<foo><x>1</x><_statsToWorkunit>1</_statsToWorkunit></foo>"),
+              post("/any", jsonType, R"({"fooRequestArray": {"fooRequest": [{"x": 1, "@statsToWorkunit": 1}]}})")}) {
+            ask(request);
+            EXPECT_EQ(sink->mayHaveStats, refused == "none"s) << request;
+        }
+    }
+}
+
+TEST_F(ListenerTest, LargeRequestsShareTheirMemory)
+{
+    serve();
+    std::string members;
+    for (int i = 0; i < 20000; i++)
+        members += "{},";
+    const std::string large = R"({"fooRequestArray": {"fooRequest": [)" + members + "{}]}}";
+    requestMemory.set(4000000);
+    for (int i = 0; i < 2; i++) { // each gives back what it has held
+        const std::string refused = ask(post("/any", jsonType, large));
+        EXPECT_TRUE(refused.starts_with("HTTP/1.1 503 ")) << refused.substr(0, 500);
+        EXPECT_NE(refused.find("3213"), refused.npos) << refused.substr(0, 500);
+        const std::string answer =
+            ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(3000000, 'x') + "\"}}"));
+        EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer.substr(0, 500);
+    }
+    requestMemory.set(1 << 30);
 }
 
 TEST_F(ListenerTest, TooManyClientsAreToldSo)

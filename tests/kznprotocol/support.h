@@ -92,6 +92,7 @@ public:
                     PTreeReaderOptions, const char *, unsigned idx, QueryRunFigures &figures, StringBuffer &) override
     {
         figures.memused += 1;
+        mayHaveStats = !(flags & ProtocolFlag_NoStats);
         if (msg->readBool("wait"))
             mayGoOn.wait();
         while (msg->readBool("waitForEnd") && !response->isAbandoned())
@@ -142,8 +143,9 @@ public:
     }
     std::atomic<unsigned> requests{0}, failed{0}, memused{0};
     std::atomic<unsigned> active{0};
-    const char *refused = "secret"; // in the name or text of a request
-    Semaphore mayGoOn;              // for requests that wait
+    std::atomic<bool> mayHaveStats{false}; // the latest request, in a workunit
+    const char *refused = "secret";        // in the name or text of a request
+    Semaphore mayGoOn;                     // for requests that wait
 
 private:
     static void runFoo(int x, int numRows, IZorvProtocolResultsWriter &results)
