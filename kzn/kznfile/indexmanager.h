@@ -37,8 +37,9 @@ public:
     /// Goes on where a keyed reader, maybe another agent's, has serialized its position.
     virtual IDirectReader *selectKey(MemoryBuffer &serializedPos, const ScoredRowFilter &filter,
                                      const ITranslatorSet *translators) const = 0;
-    /// All rows, from `readPos` on, or the share `partNo` (from 0) of `numParts` readers that read side by side.
-    virtual IDirectReader *createReader(const RowFilter &filter, bool grouped, offset_t readPos, unsigned partNo,
+    /// All rows, from `readPos` on, or the share `partNo` (from 0) of `numParts` readers that read side by side. A file
+    /// in groups can also be read without their ends.
+    virtual IDirectReader *createReader(const RowFilter &filter, bool returnsGroups, offset_t readPos, unsigned partNo,
                                         unsigned numParts, const ITranslatorSet *translators) const = 0;
 };
 

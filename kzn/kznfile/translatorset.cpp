@@ -18,6 +18,7 @@ struct Translation
     // Both or none
     Linked<const IDynamicTransform> rows;
     Linked<const IKeyTranslator> conditions;
+    bool isGrouped = false;
 };
 
 class CTranslatorSet final : public CInterfaceOf<ITranslatorSet>
@@ -50,6 +51,7 @@ public:
         REQUIRE_AS(subFile < subFiles.size(), "actualLayout");
         return subFiles[subFile].stored.get();
     }
+    bool isGrouped(unsigned subFile) const override { return subFile < subFiles.size() && subFiles[subFile].isGrouped; }
     int queryTargetFormatCrc() const override { return targetFormatCrc; }
     const RtlRecord &queryTargetFormat() const override { return target->queryRecordAccessor(true); }
     bool isTranslating() const override { return translating; }
@@ -186,8 +188,11 @@ ITranslatorSet *createTranslatorSet(const std::vector<StoredRows> &subFiles, con
     REQUIRE_AS(wanted.projected, "projected != nullptr");
     TranslatorMaker maker(wanted);
     std::vector<Translation> translations;
-    for (const StoredRows &sub : subFiles)
+    for (const StoredRows &sub : subFiles) {
         translations.push_back(maker.translate(sub));
+        IOutputMetaData *known = sub.layout ? sub.layout : rtlDiskForm(wanted.expected);
+        translations.back().isGrouped = known && known->isGrouped();
+    }
     // Nothing is read of a sub file without parts here: it is as the others are, and makes no mixture of them.
     auto present = std::find_if(subFiles.begin(), subFiles.end(), [](const StoredRows &sub) { return sub.isPresent; });
     for (size_t i = 0; present != subFiles.end() && i < subFiles.size(); ++i)

@@ -26,7 +26,8 @@ public:
 
     [[nodiscard]] virtual ISourceRowPrefetcher *getPrefetcher(unsigned subFile) const = 0; // new
     virtual IOutputMetaData *queryActualLayout(unsigned subFile) const = 0;                // never null
-    virtual int queryTargetFormatCrc() const = 0;                                          // of the wanted rows
+    virtual bool isGrouped(unsigned subFile) const = 0; // a byte behind each stored row tells whether its group ends
+    virtual int queryTargetFormatCrc() const = 0;       // of the wanted rows
     virtual const RtlRecord &queryTargetFormat() const = 0; // what the query was compiled to find in the file
     virtual bool isTranslating() const = 0;                 // any sub file
     virtual bool isTranslatingKeyed() const = 0;            // changes fields that order an index

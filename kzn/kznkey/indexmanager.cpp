@@ -54,7 +54,7 @@ public:
                              const IQuirnContextLogger &logctx) const override;
     IDirectReader *selectKey(MemoryBuffer &serializedPos, const ScoredRowFilter &filter,
                              const ITranslatorSet *translators) const override;
-    IDirectReader *createReader(const RowFilter &filter, bool grouped, offset_t readPos, unsigned partNo,
+    IDirectReader *createReader(const RowFilter &filter, bool returnsGroups, offset_t readPos, unsigned partNo,
                                 unsigned numParts, const ITranslatorSet *translators) const override;
 
 private:
@@ -200,7 +200,7 @@ IDirectReader *InMemoryIndexManager::selectKey(MemoryBuffer &serializedPos, cons
     return createIndexReader(*file, *index, std::move(stored), lastRead, translators);
 }
 
-IDirectReader *InMemoryIndexManager::createReader(const RowFilter &filter, bool grouped, offset_t readPos,
+IDirectReader *InMemoryIndexManager::createReader(const RowFilter &filter, bool returnsGroups, offset_t readPos,
                                                   unsigned partNo, unsigned numParts,
                                                   const ITranslatorSet *translators) const
 {
@@ -211,7 +211,8 @@ IDirectReader *InMemoryIndexManager::createReader(const RowFilter &filter, bool 
     const size_t first = numFound * partNo / numParts, end = numFound * (partNo + 1) / numParts;
     if (first < end)
         readPos += parts[first].start;
-    return createStreamReader(*file, createChannelStream(*file, first, end, readPos), filter, grouped, translators);
+    return createStreamReader(*file, createChannelStream(*file, first, end, readPos), filter, returnsGroups,
+                              translators);
 }
 
 } // namespace

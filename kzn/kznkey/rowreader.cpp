@@ -34,9 +34,9 @@ namespace {
 class StreamReader final : public ChannelReader
 {
 public:
-    StreamReader(const ChannelFile &file, ChannelStream *taken, const RowFilter &given, bool grouped,
+    StreamReader(const ChannelFile &file, ChannelStream *taken, const RowFilter &given, bool returnsGroups,
                  const ITranslatorSet *translators)
-        : ChannelReader(file, translators), stream(taken), rows(taken), grouped(grouped)
+        : ChannelReader(file, translators), stream(taken), rows(taken), returnsGroups(returnsGroups)
     {
         for (unsigned i = 0; i < given.numFilters(); ++i)
             wanted.addFilter(linked(given.queryFilter(i)));
@@ -48,13 +48,13 @@ public:
             checkStep();
             if (endsGroup) {
                 endsGroup = false;
-                if (std::exchange(anyInGroup, false))
+                if (std::exchange(anyInGroup, false) && returnsGroups)
                     return nullptr;
             }
             if (stream->querySubFile() != subFile)
                 openSubFile(stream->querySubFile());
             prefetcher->readAhead(rows);
-            if (grouped)
+            if (isGrouped)
                 endsGroup = rows.readGroupEnd() != 0;
             if (accepts(rows.queryRow())) {
                 anyInGroup = true;
@@ -80,6 +80,7 @@ private:
     {
         subFile = number;
         useSubFile(number);
+        isGrouped = translators->isGrouped(number);
         prefetcher.take(translators->getPrefetcher(number));
         copyFilter(wanted, *translators, number, filter);
         view.reset();
@@ -96,12 +97,13 @@ private:
 
     const Owned<ChannelStream> stream;
     CVundContiguousRowBuffer rows;
-    const bool grouped; // a byte behind each row tells whether its group ends
+    const bool returnsGroups; // else their ends are passed over
     bool endsGroup = false;
     bool anyInGroup = false;
     RowFilter wanted; // as the query has it
 
     unsigned subFile = NotFound; // the one that the following are for
+    bool isGrouped = false;      // a byte behind each row tells whether its group ends
     Owned<ISourceRowPrefetcher> prefetcher;
     RowFilter filter;
     std::optional<RtlDynRow> view; // only with a filter
@@ -109,8 +111,8 @@ private:
 
 } // namespace
 
-IDirectReader *createStreamReader(const ChannelFile &file, ChannelStream *taken, const RowFilter &filter, bool grouped,
-                                  const ITranslatorSet *translators)
+IDirectReader *createStreamReader(const ChannelFile &file, ChannelStream *taken, const RowFilter &filter,
+                                  bool returnsGroups, const ITranslatorSet *translators)
 {
-    return new StreamReader(file, taken, filter, grouped, translators);
+    return new StreamReader(file, taken, filter, returnsGroups, translators);
 }

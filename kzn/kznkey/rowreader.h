@@ -40,4 +40,4 @@ void copyFilter(const RowFilter &filter, const ITranslatorSet &translators, unsi
 
 /// New. All rows of the stream that pass the filter.
 [[nodiscard]] IDirectReader *createStreamReader(const ChannelFile &file, ChannelStream *taken, const RowFilter &filter,
-                                                bool grouped, const ITranslatorSet *translators);
+                                                bool returnsGroups, const ITranslatorSet *translators);
