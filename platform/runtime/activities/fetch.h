@@ -35,6 +35,7 @@ struct IHVundCsvFetchArg : IHVundFetchBaseArg // csvfetch
     virtual unsigned getMaxColumns() RTL_NEEDED;
     virtual size32_t transform(ARowBuilder &, const unsigned *lengths, const char *const *data, const void *extracted,
                                uint64_t filePosition) RTL_NEEDED;
+    IOutputMetaData *queryDiskRecordSize() override { return rtlDiskForm(queryOutputMeta()); } // of no use for texts
     unsigned getProjectedFormatCrc() override { return 0; }
 };
 
@@ -42,6 +43,7 @@ struct IHVundXmlFetchArg : IHVundFetchBaseArg // xmlfetch, jsonfetch
 {
     virtual size32_t transform(ARowBuilder &, IColumnProvider *, const void *extracted,
                                uint64_t filePosition) RTL_NEEDED;
+    IOutputMetaData *queryDiskRecordSize() override { return rtlDiskForm(queryOutputMeta()); } // of no use for texts
     unsigned getProjectedFormatCrc() override { return 0; }
 };
 
