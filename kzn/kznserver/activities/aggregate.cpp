@@ -3,6 +3,7 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/rowruns.h"
 #include "kzn/kznserver/strands.h"
+#include "platform/core/caught.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/rowbuilder.h"
@@ -43,7 +44,7 @@ public:
     {
         struct StopsInput
         {
-            ~StopsInput() { strand.parent.safeStop(strand.inputStream); }
+            ~StopsInput() { strand.stopInput(); }
             AggregateProcessor &strand;
         } whateverHappens{*this};
         ActivityTimer timer(activityStats, timeActivities);
@@ -52,13 +53,19 @@ public:
     }
     void stopStream() override { requestAbort(); } // the strand is reading its input and stops it itself
 
+    /// Of a strand that has ended, or never ran.
+    void stopInput()
+    {
+        if (!std::exchange(stopped, true))
+            parent.safeStop(inputStream);
+    }
     const void *queryResult() const { return result.get(); }
 
 private:
     const void *aggregateGroup(bool evenWithoutRows)
     {
         RunReader rows(*inputStream, !abortEarly);
-        quirnmem::OwnedRow row(rows.nextRow(allRows));
+        quirnmem::OwnedRow row(nextRowOf(rows));
         eof = evenWithoutRows || !row;
         if (!row && !evenWithoutRows)
             return nullptr;
@@ -67,12 +74,18 @@ private:
         if (row)
             size = helper.processFirst(builder, row.get());
         while (row && !abortEarly && !isAborting()) {
-            row.take(rows.nextRow(allRows));
+            row.take(nextRowOf(rows));
             if (row)
                 size = helper.processNext(builder, row.get());
         }
         ++processed;
         return builder.finish(size);
+    }
+    /// Null at the end of a group, or of all rows when nobody told of groups.
+    const void *nextRowOf(RunReader &rows) const
+    {
+        const void *row = rows.nextRow(allRows);
+        return row || isInputGrouped ? row : rows.nextRow(allRows);
     }
 
     IHVundAggregateArg &helper;
@@ -190,13 +203,12 @@ private:
             barrier->giveUp();
             try {
                 barrier->waitForStrands();
-            } catch (IException *e) { // the consumer had it from combine, or does not want the result
-                e->Release();
+            } catch (...) { // the consumer had it from combine, or does not want the result
+                dropCaught();
             }
-        } else {
-            for (StrandProcessor *strand : strands)
-                strand->stop();
         }
+        for (StrandProcessor *strand : strands) // also those whose thread did not start
+            static_cast<AggregateProcessor *>(strand)->stopInput();
         stop();
     }
 
