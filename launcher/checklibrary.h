@@ -102,7 +102,7 @@ private:
         const auto source = activities.find(from), target = activities.find(to);
         const auto input = unsigned(edge.readInt("att[@name='_targetIndex']/@value"));
         if (source == activities.end() || target == activities.end() || source->second.kind == VAKlibrarycall ||
-            !passesRowsOn(target->second.kind, input))
+            !passesRowsOn(target->second.kind, *target->second.helper, input))
             return;
         const char *given = rtlLayoutText(source->second.helper->queryOutputMeta());
         const char *wanted = rtlLayoutText(target->second.helper->queryOutputMeta());

@@ -33,6 +33,7 @@ public:
     virtual const StringArray &queryDependencyEdgeIds() const = 0;
     virtual IOutputMetaData *queryOutputMeta() const = 0;
     virtual void setOutputMeta(IOutputMetaData *linked) = 0; // what the graph says of it, and the helper does not
+    virtual bool makesGroups() const = 0;                    // of rows that come without
     /// Of an output that is not the only one of its graph for a result: see IZorvProtocolResultsWriter::createRows.
     virtual void setResultPlace(unsigned) {}
     virtual IHVundArg &getHelper() const = 0; // new reference

@@ -12,8 +12,90 @@
 
 namespace {
 
-/// Gives activities the formats that follow from their inputs, from the sources on. A helper may leave its format out
-/// where rows pass on, and that they come in groups where its kind decides it.
+/// What the activities of a graph, child queries included, leave for each other.
+class PassedResults
+{
+public:
+    struct Result
+    {
+        IOutputMetaData *queryFormat() const { return ownFormat ? ownFormat : activity->queryOutputMeta(); }
+
+        unsigned graphId; // of the graph that holds it
+        unsigned number;
+        IQuirnServerActivityFactory *activity;
+        IOutputMetaData *ownFormat = nullptr; // null: that of the activity
+    };
+
+    explicit PassedResults(const ActivityArray &graph) { note(graph); }
+    template <class F> void forEachPair(F visit) const // visit(written, read)
+    {
+        for (const Result &read : readers)
+            for (const Result &written : writers)
+                if (written.graphId == read.graphId && written.number == read.number)
+                    visit(written, read);
+    }
+
+private:
+    static constexpr unsigned anyIteration = NotFound - 1; // of a graph loop
+
+    void note(const ActivityArray &activities)
+    {
+        for (unsigned i = 0; i < activities.ordinality(); ++i) {
+            IQuirnServerActivityFactory &activity = activities.serverItem(i);
+            noteResults(activity);
+            unsigned childId;
+            for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
+                note(*child);
+        }
+    }
+    void noteResults(IQuirnServerActivityFactory &activity)
+    {
+        const VundActivityKind kind = activity.getKind();
+        Owned<IHVundArg> helper(&activity.getHelper());
+        if (auto *reader = dynamic_cast<IHVundLocalResultReadArg *>(helper.get()))
+            noteReader(activity, reader->querySequence());
+        else if (auto *writer = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get()))
+            noteWriter(activity, writer->querySequence());
+        else if (auto *loop = dynamic_cast<IHVundLoopArg *>(helper.get()))
+            noteLoop(activity, loop->getFlags() & LFcounter);
+        else if (auto *graphLoop = dynamic_cast<IHVundGraphLoopArg *>(helper.get()))
+            noteGraphLoop(activity, graphLoop->getFlags() & GLFcounter);
+        else if (kind == VAKgraphloopresultread || kind == VAKnwaygraphloopresultread)
+            noteReader(activity, anyIteration);
+        else if (kind == VAKgraphloopresultwrite)
+            noteWriter(activity, anyIteration);
+    }
+    void noteLoop(IQuirnServerActivityFactory &loop, bool hasCounter)
+    {
+        constexpr unsigned outputOfBody = 0, inputOfBody = 1, counterOfBody = 2;
+        noteWriter(loop, inputOfBody);
+        noteReader(loop, outputOfBody);
+        if (hasCounter)
+            noteWriter(loop, counterOfBody, counter.get());
+    }
+    void noteGraphLoop(IQuirnServerActivityFactory &loop, bool hasCounter)
+    {
+        constexpr unsigned counterOfBody = 0;
+        noteWriter(loop, anyIteration);
+        noteReader(loop, anyIteration);
+        if (hasCounter)
+            noteWriter(loop, counterOfBody, counter.get());
+    }
+    void noteReader(IQuirnServerActivityFactory &activity, unsigned number)
+    {
+        readers.push_back({activity.queryGraphId(), number, &activity});
+    }
+    void noteWriter(IQuirnServerActivityFactory &activity, unsigned number, IOutputMetaData *ownFormat = nullptr)
+    {
+        writers.push_back({activity.queryGraphId(), number, &activity, ownFormat});
+    }
+
+    std::vector<Result> readers, writers;
+    const Owned<IOutputMetaData> counter{new CFixedRowMeta(sizeof(unsigned))};
+};
+
+/// Gives activities the formats that follow from what they read, from the sources on. A helper may leave its format out
+/// where rows pass on, and never has to say that they come in groups.
 class FormatFlow
 {
 public:
@@ -29,6 +111,21 @@ public:
         }
     }
 
+    /// From the writers of results to their readers. False: none learned anything.
+    static bool passGroups(const PassedResults &results)
+    {
+        bool anyLearned = false;
+        results.forEachPair([&](const auto &written, const auto &read) {
+            IOutputMetaData *given = written.queryFormat(), *format = read.activity->queryOutputMeta();
+            if (!given || !given->isGrouped() || !format || format->isGrouped() ||
+                !keepsGroups(read.activity->getKind(), 0))
+                return;
+            read.activity->setOutputMeta(regrouped(*read.activity, *format, true).get());
+            anyLearned = true;
+        });
+        return anyLearned;
+    }
+
 private:
     void settle(unsigned position)
     {
@@ -37,8 +134,9 @@ private:
         isSettled[position] = true;
         IQuirnServerActivityFactory &activity = activities.serverItem(position);
         const VundActivityKind kind = activity.getKind();
+        const Owned<IHVundArg> helper(&activity.getHelper());
         Linked<IOutputMetaData> format(activity.queryOutputMeta());
-        bool isGrouped = kind == VAKgroup || (kind != VAKdegroup && format && format->isGrouped());
+        bool isGrouped = activity.makesGroups() || (kind != VAKdegroup && format && format->isGrouped());
         for (unsigned i = 0; i < activity.numInputs(); ++i) {
             unsigned output = 0;
             const unsigned source = activity.getInput(i, output);
@@ -46,7 +144,7 @@ private:
                 continue;
             settle(source);
             Linked<IOutputMetaData> given = getOutputFormat(activities.serverItem(source), output);
-            if (!format && passesRowsOn(kind, i) && activity.countOutputs())
+            if (!format && passesRowsOn(kind, *helper, i))
                 format.set(given.get());
             isGrouped |= keepsGroups(kind, i) && given && given->isGrouped();
         }
@@ -74,33 +172,22 @@ private:
 class FormatCheck
 {
 public:
-    void check(const ActivityArray &graph)
+    static void check(const ActivityArray &graph, const PassedResults &results)
     {
         checkEdges(graph);
-        for (const Result &read : readers)
-            for (const Result &written : writers)
-                if (written.graphId == read.graphId && written.number == read.number)
-                    compare(*written.activity, written.format.get(), *read.activity, read.format.get());
+        results.forEachPair([](const auto &written, const auto &read) {
+            compare(*written.activity, written.queryFormat(), *read.activity, read.queryFormat());
+        });
     }
 
 private:
-    struct Result
-    {
-        unsigned graphId; // of the graph that holds it
-        unsigned number;
-        const IQuirnServerActivityFactory *activity;
-        Linked<IOutputMetaData> format;
-    };
-    static constexpr unsigned anyIteration = NotFound - 1; // of a graph loop
-
     /// Child queries included.
-    void checkEdges(const ActivityArray &activities)
+    static void checkEdges(const ActivityArray &activities)
     {
         for (unsigned i = 0; i < activities.ordinality(); ++i) {
             const IQuirnServerActivityFactory &activity = activities.serverItem(i);
             for (unsigned input = 0; input < activity.numInputs(); ++input)
                 checkInput(activities, activity, input);
-            noteResults(activity);
             unsigned childId;
             for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
                 checkEdges(*child);
@@ -113,53 +200,11 @@ private:
         if (source == NotFound)
             return;
         Linked<IOutputMetaData> given = getOutputFormat(activities.serverItem(source), output);
-        compare(activities.serverItem(source), given.get(), activity, getReadFormat(activity, input).get());
-    }
-
-    /// As what the activity reads its input; null when only its code knows.
-    static Linked<IOutputMetaData> getReadFormat(const IQuirnServerActivityFactory &activity, unsigned input)
-    {
         Owned<IHVundArg> helper(&activity.getHelper());
         if (auto *join = dynamic_cast<IHVundNWayMergeJoinArg *>(helper.get()))
-            return Linked<IOutputMetaData>(join->queryInputMeta());
-        return Linked<IOutputMetaData>(passesRowsOn(activity.getKind(), input) ? activity.queryOutputMeta() : nullptr);
-    }
-
-    void noteResults(const IQuirnServerActivityFactory &activity)
-    {
-        Owned<IHVundArg> helper(&activity.getHelper());
-        if (auto *reader = dynamic_cast<IHVundLocalResultReadArg *>(helper.get()))
-            readers.push_back(resultOf(activity, reader->querySequence()));
-        else if (auto *writer = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get()))
-            writers.push_back(resultOf(activity, writer->querySequence()));
-        else if (auto *loop = dynamic_cast<IHVundLoopArg *>(helper.get()))
-            noteLoop(activity, loop->getFlags() & LFcounter);
-        else if (auto *graphLoop = dynamic_cast<IHVundGraphLoopArg *>(helper.get()))
-            noteGraphLoop(activity, graphLoop->getFlags() & GLFcounter);
-        else if (activity.getKind() == VAKgraphloopresultread || activity.getKind() == VAKnwaygraphloopresultread)
-            readers.push_back(resultOf(activity, anyIteration));
-        else if (activity.getKind() == VAKgraphloopresultwrite)
-            writers.push_back(resultOf(activity, anyIteration));
-    }
-    void noteLoop(const IQuirnServerActivityFactory &loop, bool hasCounter)
-    {
-        constexpr unsigned outputOfBody = 0, inputOfBody = 1, counterOfBody = 2;
-        writers.push_back(resultOf(loop, inputOfBody));
-        readers.push_back(resultOf(loop, outputOfBody));
-        if (hasCounter)
-            writers.push_back({loop.queryGraphId(), counterOfBody, &loop, Linked<IOutputMetaData>(counter.get())});
-    }
-    void noteGraphLoop(const IQuirnServerActivityFactory &loop, bool hasCounter)
-    {
-        constexpr unsigned counterOfBody = 0;
-        writers.push_back(resultOf(loop, anyIteration));
-        readers.push_back(resultOf(loop, anyIteration));
-        if (hasCounter)
-            writers.push_back({loop.queryGraphId(), counterOfBody, &loop, Linked<IOutputMetaData>(counter.get())});
-    }
-    static Result resultOf(const IQuirnServerActivityFactory &activity, unsigned number)
-    {
-        return {activity.queryGraphId(), number, &activity, Linked<IOutputMetaData>(activity.queryOutputMeta())};
+            compare(activities.serverItem(source), given.get(), activity, join->queryInputMeta());
+        if (passesRowsOn(activity.getKind(), *helper, input))
+            compare(activities.serverItem(source), given.get(), activity, activity.queryOutputMeta());
     }
 
     static void compare(const IQuirnServerActivityFactory &giver, IOutputMetaData *given,
@@ -172,15 +217,15 @@ private:
                     reader.describe(readerName).text(), describeFormat(read), describeFormat(given),
                     giver.describe(giverName).text());
     }
-
-    std::vector<Result> readers, writers;
-    const Owned<IOutputMetaData> counter{new CFixedRowMeta(sizeof(unsigned))};
 };
 
 } // namespace
 
 void settleFormats(const ActivityArray &graph)
 {
-    FormatFlow(graph).settleAll();
-    FormatCheck().check(graph);
+    const PassedResults results(graph);
+    do
+        FormatFlow(graph).settleAll();
+    while (FormatFlow::passGroups(results));
+    FormatCheck::check(graph, results);
 }

@@ -49,10 +49,11 @@ private:
             refuse(*activity, "stands at the end of too long a chain");
         states[position] = State::entered;
 
-        if (activity->numInputs() < countNeededInputs(activity->getKind()))
-            refuse(*activity, "lacks an input");
+        unsigned output = 0;
+        for (unsigned i = 0; i < countNeededInputs(activity->getKind()); ++i)
+            if (i >= activity->numInputs() || activity->getInput(i, output) == NotFound)
+                refuse(*activity, "lacks an input");
         for (unsigned i = 0; i < activity->numInputs(); ++i) {
-            unsigned output = 0;
             unsigned source = activity->getInput(i, output);
             if (source == NotFound)
                 continue;
@@ -72,7 +73,8 @@ private:
         const IQuirnServerActivityFactory &activity = activities.serverItem(source);
         const VundActivityKind kind = activity.getKind();
         constexpr unsigned first = 0;
-        if (kind != VAKnull && !passesRowsOn(kind, first) && !getOutputFormat(activity, output))
+        const Owned<IHVundArg> helper(&activity.getHelper());
+        if (kind != VAKnull && !passesRowsOn(kind, *helper, first) && !getOutputFormat(activity, output))
             refuse(activity, "has no format: its helper has to give that of its rows to CVundArgOf");
     }
     [[noreturn]] void refuseSecondReader(unsigned source, unsigned output) const

@@ -132,10 +132,11 @@ IActivityFactory *CQueryFactory::createActivityFactory(VundActivityKind kind, un
 {
     if (suspended())
         return createQuirnServerDummyActivityFactory(describeNode(tree, subgraphId, VAKnone));
-    ActivityNode node = describeNode(tree, subgraphId, kind);
     bool readsFile = kind == VAKdiskread || kind == VAKcsvread || kind == VAKxmlread || kind == VAKjsonread;
-    ServerActivityCreator *create = findServerActivity(readsFile && node.isSpill() ? VAKspillread : kind);
-    return create(node);
+    if (readsFile && isSpillNode(tree))
+        kind = VAKspillread;
+    ServerActivityCreator *create = findServerActivity(kind);
+    return create(describeNode(tree, subgraphId, kind));
 }
 
 // ---- Edges ---------------------------------------------------------------------------------------------------------

@@ -26,6 +26,7 @@ public:
     const StringArray &queryDependencyEdgeIds() const override { return dependencyEdgeIds; }
     IOutputMetaData *queryOutputMeta() const override { return meta; }
     void setOutputMeta(IOutputMetaData *linked) override { meta.set(linked); }
+    bool makesGroups() const override { return kind == VAKgroup; }
     IHVundArg &getHelper() const override { return *helperFactory(); }
     IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
     void noteRuns(unsigned idx, unsigned starts, unsigned rows) const override;

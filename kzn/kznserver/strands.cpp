@@ -70,6 +70,8 @@ IStrandJunction *CQuirnServerStrandedActivity::getOutputStreams(IQuirnAgentConte
 
     Owned<IStrandJunction> recombiner(input ? connectStrands(inputOrdered, orderedCallbacks)
                                             : createSourceStrands(inputOrdered, consumerOptions, orderedCallbacks));
+    if (recombiner && !meta.isGrouped())
+        recombiner->forgetGroups();
     for (unsigned i = 0; i < strands.ordinality(); ++i)
         streams.append(sourceJunction ? sourceJunction->queryOutputStream(i) : strands.item(i));
     if (traceStrands)

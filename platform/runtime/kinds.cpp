@@ -43,7 +43,30 @@ VundActivityKind findActivityKind(const char *text)
 
 unsigned countNeededInputs(VundActivityKind kind) { return kindOf(kind).numInputs; }
 
-bool passesRowsOn(VundActivityKind kind, unsigned input) { return isAmong(kindOf(kind).passingRows, input); }
+namespace {
+/// Rows are made by a transform, unless the helper says that it has none.
+bool hasNoTransform(VundActivityKind kind, IHVundArg &helper)
+{
+    if (kind == VAKspillread || kind == VAKmemoryspillread)
+        return !dynamic_cast<IHVundDiskReadArg &>(helper).needTransform();
+    if (auto *quantile = dynamic_cast<IHVundQuantileArg *>(&helper))
+        return !(quantile->getFlags() & TQFneedtransform);
+    if (auto *project = dynamic_cast<IHVundPrefetchProjectArg *>(&helper))
+        return project->getFlags() & PPFnulltransform;
+    if (auto *merge = dynamic_cast<IHVundNWayMergeJoinArg *>(&helper))
+        return !(merge->getJoinFlags() & MJFtransform);
+    if (auto *join = dynamic_cast<IHVundJoinCommon *>(&helper))
+        return join->getJoinFlags() & JFtransformmatchesleft;
+    if (auto *join = dynamic_cast<IHVundKeyedJoinArg *>(&helper))
+        return join->getJoinFlags() & JFtransformmatchesleft;
+    return false;
+}
+} // namespace
+
+bool passesRowsOn(VundActivityKind kind, IHVundArg &helper, unsigned input)
+{
+    return isAmong(kindOf(kind).passingRows, input) || (input == 0 && hasNoTransform(kind, helper));
+}
 
 bool keepsGroups(VundActivityKind kind, unsigned input) { return isAmong(kindOf(kind).keepingGroups, input); }
 

@@ -6,15 +6,16 @@
 ///
 /// inputs   that an activity of the kind always reads; it may have more
 /// rows     the inputs whose rows may come out as they went in, so that both have one format; so have the rows that a
-///          writer takes and says to have
-/// groups   the inputs the ends of whose groups pass on with what their rows give
+///          writer takes and says to have. Flags may add to them
+/// groups   the inputs the ends of whose groups pass on with what their rows give. What reads a result of a graph has
+///          that for an input
 /// helper   the interface that the helper has, or one of several
 ///
 /// Their numbers follow from this order, and stand in graphs: new kinds come last.
 #define ACTIVITY_KINDS(KIND)                                                              \
     KIND(none,                     0, none,  none,  IHVundArg)                            \
     KIND(subgraph,                 0, none,  none,  IHVundArg)                            \
-    KIND(diskwrite,                0, all,   none,  IHVundDiskWriteArg)                   \
+    KIND(diskwrite,                1, all,   all,   IHVundDiskWriteArg)                   \
     KIND(sort,                     1, all,   all,   IHVundSortArg)                        \
     KIND(dedup,                    1, all,   all,   IHVundDedupArg)                       \
     KIND(filter,                   1, all,   all,   IHVundFilterArg)                      \
@@ -34,7 +35,7 @@
     KIND(hashdistribute,           0, none,  none,  IHVundArg)                            \
     KIND(hashdedup,                1, all,   all,   IHVundHashDedupArg)                   \
     KIND(normalize,                1, none,  all,   IHVundNormalizeArg)                   \
-    KIND(remoteresult,             0, none,  none,  IHVundRemoteResultArg)                \
+    KIND(remoteresult,             1, none,  none,  IHVundRemoteResultArg)                \
     KIND(pull,                     1, all,   all,   IHVundArg)                            \
     KIND(normalizechild,           1, none,  all,   IHVundNormalizeChildArg)              \
     KIND(childdataset,             0, none,  none,  IHVundArg)                            \
@@ -47,24 +48,24 @@
     KIND(choosesets,               1, all,   none,  IHVundChooseSetsArg)                  \
     KIND(piperead,                 0, none,  none,  IHVundPipeReadArg)                    \
     KIND(pipewrite,                1, none,  none,  IHVundPipeWriteArg)                   \
-    KIND(csvwrite,                 0, all,   none,  IHVundCsvWriteArg)                    \
+    KIND(csvwrite,                 1, all,   none,  IHVundCsvWriteArg)                    \
     KIND(pipethrough,              1, none,  none,  IHVundPipeThroughArg)                 \
-    KIND(indexwrite,               0, all,   none,  IHVundIndexWriteArg)                  \
+    KIND(indexwrite,               1, all,   none,  IHVundIndexWriteArg)                  \
     KIND(choosesetsenth,           1, all,   all,   IHVundChooseSetsExArg)                \
     KIND(choosesetslast,           1, all,   all,   IHVundChooseSetsExArg)                \
-    KIND(fetch,                    0, none,  none,  IHVundFetchArg)                       \
+    KIND(fetch,                    1, none,  none,  IHVundFetchArg)                       \
     KIND(workunitread,             0, none,  none,  IHVundWorkunitReadArg)                \
     KIND(throughaggregate,         0, none,  none,  IHVundArg)                            \
     KIND(spill,                    1, all,   all,   IHVundSpillArg)                       \
     KIND(case,                     0, all,   all,   IHVundCaseArg)                        \
     KIND(limit,                    1, all,   all,   IHVundLimitArg)                       \
-    KIND(csvfetch,                 0, none,  none,  IHVundCsvFetchArg)                    \
-    KIND(xmlwrite,                 0, all,   none,  IHVundXmlWriteArg)                    \
+    KIND(csvfetch,                 1, none,  none,  IHVundCsvFetchArg)                    \
+    KIND(xmlwrite,                 1, all,   none,  IHVundXmlWriteArg)                    \
     KIND(parse,                    1, none,  all,   IHVundParseArg)                       \
     KIND(sideeffect,               0, none,  none,  IHVundSideEffectArg)                  \
     KIND(topn,                     1, all,   all,   IHVundTopNArg)                        \
     KIND(merge,                    0, all,   none,  IHVundMergeArg)                       \
-    KIND(xmlfetch,                 0, none,  none,  IHVundXmlFetchArg)                    \
+    KIND(xmlfetch,                 1, none,  none,  IHVundXmlFetchArg)                    \
     KIND(xmlparse,                 1, none,  all,   IHVundXmlParseArg)                    \
     KIND(keyeddistribute,          0, none,  none,  IHVundArg)                            \
     KIND(soap_rowdataset,          0, none,  none,  IHVundSoapCallArg)                    \
@@ -102,15 +103,15 @@
     KIND(childgroupaggregate,      0, none,  none,  IHVundChildGroupAggregateArg)         \
     KIND(childexists,              0, none,  none,  IHVundArg)                            \
     KIND(skiplimit,                1, all,   all,   IHVundLimitArg)                       \
-    KIND(childthroughnormalize,    0, none,  all,   IHVundChildThroughNormalizeArg)       \
+    KIND(childthroughnormalize,    1, none,  all,   IHVundChildThroughNormalizeArg)       \
     KIND(csvread,                  0, none,  none,  IHVundCsvReadArg, IHVundDiskReadArg)  \
     KIND(xmlread,                  0, none,  none,  IHVundXmlReadArg, IHVundDiskReadArg)  \
-    KIND(localresultread,          0, none,  none,  IHVundLocalResultReadArg)             \
-    KIND(localresultwrite,         1, all,   none,  IHVundLocalResultWriteArg)            \
+    KIND(localresultread,          0, none,  all,   IHVundLocalResultReadArg)             \
+    KIND(localresultwrite,         1, all,   all,   IHVundLocalResultWriteArg)            \
     KIND(combine,                  0, none,  all,   IHVundCombineArg)                     \
     KIND(regroup,                  0, all,   all,   IHVundArg)                            \
     KIND(rollupgroup,              1, none,  none,  IHVundRollupGroupArg)                 \
-    KIND(combinegroup,             0, none,  first, IHVundCombineGroupArg)                \
+    KIND(combinegroup,             2, none,  first, IHVundCombineGroupArg)                \
     KIND(localresultspill,         0, none,  none,  IHVundArg)                            \
     KIND(simpleaction,             0, none,  none,  IHVundActionArg)                      \
     KIND(loopcount,                1, all,   none,  IHVundLoopArg)                        \
@@ -119,21 +120,21 @@
     KIND(childcase,                0, all,   all,   IHVundCaseArg)                        \
     KIND(remotegraph,              0, none,  none,  IHVundRemoteArg)                      \
     KIND(librarycall,              0, none,  none,  IHVundLibraryCallArg)                 \
-    KIND(localstreamread,          0, none,  none,  IHVundLocalResultReadArg)             \
+    KIND(localstreamread,          0, none,  all,   IHVundLocalResultReadArg)             \
     KIND(process,                  1, none,  all,   IHVundProcessArg)                     \
-    KIND(graphloop,                0, all,   none,  IHVundGraphLoopArg)                   \
-    KIND(parallelgraphloop,        0, all,   none,  IHVundGraphLoopArg)                   \
-    KIND(graphloopresultread,      0, none,  none,  IHVundGraphLoopResultReadArg)         \
-    KIND(graphloopresultwrite,     1, all,   none,  IHVundGraphLoopResultWriteArg)        \
+    KIND(graphloop,                1, all,   all,   IHVundGraphLoopArg)                   \
+    KIND(parallelgraphloop,        1, all,   all,   IHVundGraphLoopArg)                   \
+    KIND(graphloopresultread,      0, none,  all,   IHVundGraphLoopResultReadArg)         \
+    KIND(graphloopresultwrite,     1, all,   all,   IHVundGraphLoopResultWriteArg)        \
     KIND(grouped,                  0, none,  none,  IHVundArg)                            \
     KIND(sorted,                   1, all,   all,   IHVundSortedArg)                      \
     KIND(distributed,              0, none,  none,  IHVundArg)                            \
     KIND(nwayjoin,                 0, none,  none,  IHVundNWayMergeJoinArg)               \
     KIND(nwaymerge,                0, all,   none,  IHVundNWayMergeArg)                   \
     KIND(nwaymergejoin,            0, none,  none,  IHVundNWayMergeJoinArg)               \
-    KIND(nwayinput,                0, all,   none,  IHVundNWayInputArg)                   \
-    KIND(nwaygraphloopresultread,  0, none,  none,  IHVundNWayGraphLoopResultReadArg)     \
-    KIND(nwayselect,               0, all,   none,  IHVundNWaySelectArg)                  \
+    KIND(nwayinput,                0, all,   all,   IHVundNWayInputArg)                   \
+    KIND(nwaygraphloopresultread,  0, none,  all,   IHVundNWayGraphLoopResultReadArg)     \
+    KIND(nwayselect,               0, all,   all,   IHVundNWaySelectArg)                  \
     KIND(nonempty,                 0, all,   all,   IHVundArg)                            \
     KIND(createrowlimit,           1, all,   all,   IHVundLimitArg)                       \
     KIND(existsaggregate,          1, none,  none,  IHVundAggregateArg)                   \
@@ -141,8 +142,8 @@
     KIND(prefetchproject,          1, none,  all,   IHVundPrefetchProjectArg)             \
     KIND(prefetchcountproject,     0, none,  none,  IHVundArg)                            \
     KIND(filtergroup,              1, all,   all,   IHVundFilterGroupArg)                 \
-    KIND(memoryspillread,          0, none,  none,  IHVundDiskReadArg)                    \
-    KIND(memoryspillwrite,         1, all,   none,  IHVundDiskWriteArg)                   \
+    KIND(memoryspillread,          1, none,  all,   IHVundDiskReadArg)                    \
+    KIND(memoryspillwrite,         1, all,   all,   IHVundDiskWriteArg)                   \
     KIND(memoryspillsplit,         1, all,   all,   IHVundSpillArg)                       \
     KIND(section,                  0, none,  none,  IHVundArg)                            \
     KIND(linkedrawiterator,        0, none,  none,  IHVundLinkedRawIteratorArg)           \
@@ -153,7 +154,7 @@
     KIND(createrowcatch,           1, all,   all,   IHVundCatchArg)                       \
     KIND(sectioninput,             0, none,  none,  IHVundArg)                            \
     KIND(caseaction,               0, none,  none,  IHVundArg)                            \
-    KIND(when_dataset,             0, all,   all,   IHVundArg)                            \
+    KIND(when_dataset,             1, all,   all,   IHVundArg)                            \
     KIND(when_action,              0, none,  none,  IHVundArg)                            \
     KIND(subsort,                  0, none,  none,  IHVundArg)                            \
     KIND(indexgroupexists,         0, none,  none,  IHVundIndexGroupAggregateArg)         \
@@ -202,13 +203,13 @@
     KIND(unknowndenormalizegroup2, 0, none,  none,  IHVundArg)                            \
     KIND(unknowndenormalizegroup3, 0, none,  none,  IHVundArg)                            \
     KIND(lastdenormalizegroup,     0, none,  none,  IHVundArg)                            \
-    KIND(jsonwrite,                0, all,   none,  IHVundXmlWriteArg)                    \
+    KIND(jsonwrite,                1, all,   none,  IHVundXmlWriteArg)                    \
     KIND(jsonread,                 0, none,  none,  IHVundXmlReadArg, IHVundDiskReadArg)  \
     KIND(trace,                    1, all,   all,   IHVundTraceArg)                       \
     KIND(quantile,                 1, none,  all,   IHVundQuantileArg)                    \
-    KIND(jsonfetch,                0, none,  none,  IHVundXmlFetchArg)                    \
-    KIND(spillread,                0, none,  none,  IHVundDiskReadArg)                    \
-    KIND(spillwrite,               0, all,   none,  IHVundDiskWriteArg)                   \
+    KIND(jsonfetch,                1, none,  none,  IHVundXmlFetchArg)                    \
+    KIND(spillread,                1, none,  all,   IHVundDiskReadArg)                    \
+    KIND(spillwrite,               1, all,   all,   IHVundDiskWriteArg)                   \
     KIND(nwaydistribute,           0, none,  none,  IHVundArg)                            \
     KIND(newdiskread,              0, none,  none,  IHVundArg)
 
@@ -228,7 +229,7 @@ const char *getActivityText(VundActivityKind);
 VundActivityKind findActivityKind(const char *text);
 
 unsigned countNeededInputs(VundActivityKind);
-bool passesRowsOn(VundActivityKind, unsigned input);
+bool passesRowsOn(VundActivityKind, IHVundArg &helper, unsigned input);
 bool keepsGroups(VundActivityKind, unsigned input);
 /// Does the helper have the interface of the kind?
 bool helperServesKind(const IHVundArg &, VundActivityKind);

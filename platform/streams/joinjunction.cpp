@@ -33,6 +33,7 @@ public:
         REQUIRE(i == 0);
         return &output;
     }
+    void forgetGroups() override { options.isGrouped = false; }
     void start() override { reset(); }
     void reset() override UNCHECKED_LOCKS; // nobody reads meanwhile
 
@@ -97,7 +98,7 @@ private:
     void stop();
     void endThreads();
 
-    const JunctionOptions options;
+    JunctionOptions options;
     const CollectOrder collectOrder;
     Linked<StrandOrder> order;
     std::vector<std::unique_ptr<Feed>> feeds;

@@ -2,6 +2,7 @@
 
 // Rows of one activity through several threads at once.
 
+#include "platform/core/error.h"
 #include "platform/streams/streams.h"
 
 namespace quirnmem {
@@ -37,6 +38,8 @@ class IStrandJunction : public IInterface
 public:
     virtual void setInputStream(unsigned i, IEngineRowStream *borrowed) = 0;
     virtual IEngineRowStream *queryOutputStream(unsigned i) = 0; // borrowed, the same one for the junction's life
+    /// Of n to 1, before the first start: an activity between has made ungrouped rows of the groups.
+    virtual void forgetGroups() { throwUnexpectedCall("forgetGroups"); }
     virtual void start() = 0;
     virtual void reset() = 0; // also without start; no thread is left when it returns
 };

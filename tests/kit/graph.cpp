@@ -165,8 +165,8 @@ private:
                 if (atEnd)
                     return;
                 atEnd = true;
-                if (rtlNeedMeta(input->queryOutputMeta()).isGrouped())
-                    separator = " | ";
+                const bool isTold = rtlNeedMeta(input->queryOutputMeta()).isGrouped();
+                separator = isTold ? " | " : " | UNTOLD END OF A GROUP | ";
                 continue;
             }
             atEnd = false;
@@ -326,6 +326,8 @@ struct TestGraph::Parts
             loadNodes(*subgraph.queryChild("att/graph"), unsigned(subgraph.readInt("@id")), *loaded);
         for (const IPropertyTree &edge : eachMatch(graph, "edge"))
             REQUIRE(addDependency(edge, *loaded));
+        if (activityMakers.empty()) // else the test knows what it does
+            checkGraph(*loaded);
         settleFormats(*loaded);
     }
 
@@ -347,11 +349,14 @@ struct TestGraph::Parts
             unsigned parent = unsigned(node.readInt("att[@name='_parentActivity']/@value"));
             into.item(into.findActivityIndex(parent)).addChildQuery(id, child.detach());
         }
-        for (const IPropertyTree &edge : eachMatch(graph, "edge"))
+        for (const IPropertyTree &edge : eachMatch(graph, "edge")) {
+            const unsigned source = into.findActivityIndex(unsigned(edge.readInt("@source"))),
+                           output = unsigned(edge.readInt("att[@name='_sourceIndex']/@value"));
+            if (activityMakers.empty() && output >= into.serverItem(source).countOutputs())
+                throwErrorf(errorEdge, "There is no output %u", output);
             into.serverItem(into.findActivityIndex(unsigned(edge.readInt("@target"))))
-                .setInput(unsigned(edge.readInt("att[@name='_targetIndex']/@value")),
-                          into.findActivityIndex(unsigned(edge.readInt("@source"))),
-                          unsigned(edge.readInt("att[@name='_sourceIndex']/@value")));
+                .setInput(unsigned(edge.readInt("att[@name='_targetIndex']/@value")), source, output);
+        }
     }
 
     IActivityFactory *createFactory(const IPropertyTree &tree, unsigned id, unsigned subgraphId, VundActivityKind kind)

@@ -14,6 +14,17 @@ IOutputMetaData *formatOf(bool ofNames)
 
 template <class I, bool ofNames = false> IHVundArg *makeRowsOf() { return new CVundArgOf<I>(formatOf(ofNames)); }
 
+template <class I, unsigned flags> struct WithFlags : CVundArgOf<I>
+{
+    WithFlags() : CVundArgOf<I>(formatOf(true)) {}
+    unsigned getFlags() override { return flags; }
+};
+template <class I> struct WithJoinFlags : CVundArgOf<I>
+{
+    WithJoinFlags() : CVundArgOf<I>(formatOf(true)) {}
+    unsigned getJoinFlags() override { return JFtransformmatchesleft; }
+};
+
 template <unsigned number, bool ofNames = false> struct BodyRead : CVundArgOf<IHVundLocalResultReadArg>
 {
     BodyRead() : CVundArgOf(formatOf(ofNames)) {}
@@ -60,6 +71,12 @@ TEST(Formats, AreComparedWhereRowsPassOn)
         {VAKpull, makeRowsOf<IHVundArg, true>},
         {VAKrollup, makeRowsOf<IHVundRollupArg, true>},
         {VAKnwayinput, makeRowsOf<IHVundNWayInputArg, true>},
+        {VAKquantile, makeRowsOf<IHVundQuantileArg, true>}, // the rest by their flags
+        {VAKprefetchproject, make<WithFlags<IHVundPrefetchProjectArg, PPFnulltransform>>},
+        {VAKselfjoin, make<WithJoinFlags<IHVundJoinArg>>},
+        {VAKkeyedjoin, make<WithJoinFlags<IHVundKeyedJoinArg>>},
+        {VAKnwaymergejoin, makeRowsOf<IHVundNWayMergeJoinArg, true>},
+        {VAKspillread, makeRowsOf<IHVundDiskReadArg, true>},
         {VAKdiskwrite, makeRowsOf<IHVundDiskWriteArg, true>},
     };
     for (const auto &one : cases) {

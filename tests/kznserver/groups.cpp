@@ -1,8 +1,11 @@
+#include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/activities/result.h"
-#include "tests/kznserver/ids.h"
+#include "tests/kznserver/groupchains.h"
+
+#include <random>
 
 // Groups, and what is made of them: duplicates dropped, rows rolled up and aggregated. Rows have the same key when
 // their tens are the same: 11, 12, 13.
@@ -436,6 +439,34 @@ TEST(Groups, PassOnWhateverTheFormatsSay)
         });
         EXPECT_EQ(graph.run(), one.rows) << one.activities;
     }
+}
+
+/// Whoever gets rows in groups knows of it, whatever stands between him and who made the groups.
+TEST(Groups, AreKnownToAllWhoGetThem)
+{
+    using groupchains::steps;
+    maxGraphLoopIterations = 1000;
+    std::mt19937 random(7);
+    auto below = [&](unsigned end) { return unsigned(random() % end); };
+    for (unsigned n = 0; n < 2 * steps.size(); ++n) {
+        std::string rows;
+        for (unsigned i = below(12); i; --i)
+            rows += (rows.empty() ? "" : below(3) ? "; " : " | ") + std::to_string(below(40));
+        groupchains::Chain chain;
+        chain.chosen.push_back(&steps[n % steps.size()]); // each has its turns
+        for (unsigned more = below(4); more; --more)
+            chain.chosen.insert(chain.chosen.begin() + below(2), &steps[below(unsigned(steps.size()))]);
+        const std::string given = chain.run(rows, false, 0), counts = groupchains::countRows(given);
+        SCOPED_TRACE(chain.describe() + "from " + rows + " gives " + given);
+        if (given.find("ERROR") != given.npos && given.find("UNTOLD") == given.npos)
+            continue; // groups that do not match
+        EXPECT_EQ(chain.run(rows, false, 3), given);
+        for (unsigned numStrands : {0, 3}) {
+            const std::string counted = chain.run(rows, true, numStrands);
+            EXPECT_EQ(given.empty() && counted == "0" ? "" : counted, counts) << numStrands;
+        }
+    }
+    maxGraphLoopIterations = 0;
 }
 
 // ---- All of them -------------------------------------------------------------------------------------------------

@@ -1,9 +1,10 @@
 #include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznserver/inputadaptors.h"
+#include "platform/runtime/activities.h"
+#include "platform/runtime/kinds.h"
 #include "tests/kit/context.h"
-#include "tests/kit/rows.h"
+#include "tests/kznserver/ids.h"
 
-#include <gtest/gtest.h>
 #include <set>
 
 namespace {
@@ -94,3 +95,41 @@ TEST_F(Inputs, OfAnArrayKeepItsGroups)
 }
 
 } // namespace
+
+namespace {
+
+template <class I, class... Others> IHVundArg *makeSilent() { return new CVundArgOf<I>(idMeta()); }
+
+} // namespace
+
+/// With helpers that do nothing of their own. What cannot run is refused.
+TEST(Kinds, RunOrAreRefusedWhateverTheirInputs)
+{
+#define SILENT_HELPER(name, inputs, rows, groups, ...) {#name, makeSilent<__VA_ARGS__>},
+    const struct
+    {
+        const char *kind;
+        IHVundArg *(*makeHelper)();
+    } kinds[] = {ACTIVITY_KINDS(SILENT_HELPER)};
+#undef SILENT_HELPER
+    unsigned numKinds = 0;
+    for (const auto &one : kinds) {
+        const VundActivityKind kind = findActivityKind(one.kind);
+        if (kind == VAKremotegraph) // needs agents
+            continue;
+        for (unsigned numInputs = 0; numInputs <= 2; ++numInputs) {
+            const char *const in[] = {"", "in='1'", "in='1,2'"};
+            const std::string sources = "<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>";
+            for (const char *reader : {"", "<Activity id='4' kind='workunitwrite' in='3'/>"}) {
+                SCOPED_TRACE(std::string(one.kind) + " " + in[numInputs] + reader);
+                TestGraph graph(
+                    (sources + "<Activity id='3' kind='" + one.kind + "' " + in[numInputs] + "/>" + reader).c_str());
+                graph.rows(1, idLayout, "1; 2").rows(2, idLayout, "1; 3").helper(3, one.makeHelper);
+                const std::string outcome = graph.run();
+                EXPECT_TRUE(numInputs >= countNeededInputs(kind) || outcome.find("ERROR") == 0) << outcome;
+            }
+        }
+        ++numKinds;
+    }
+    EXPECT_GT(numKinds, 150u);
+}

@@ -63,6 +63,7 @@ private:
 class CQuirnServerHashAggregateActivityFactory : public CQuirnServerActivityFactory
 {
 public:
+    bool makesGroups() const override { return isGroupedAggregate; }
     explicit CQuirnServerHashAggregateActivityFactory(const ActivityNode &node)
         : CQuirnServerActivityFactory(node), isGroupedAggregate(node.tree.readBool("att[@name='grouped']/@value"))
     {

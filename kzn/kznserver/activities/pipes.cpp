@@ -384,6 +384,17 @@ private:
     bool hasEnded = false;
 };
 
+class CQuirnServerPipeThroughActivityFactory : public SimpleServerFactory<CQuirnServerPipeThroughActivity>
+{
+public:
+    using SimpleServerFactory::SimpleServerFactory;
+    bool makesGroups() const override
+    {
+        Owned<IHVundArg> helper(&getHelper());
+        return helperAs<IHVundPipeThroughArg>(*helper, id, kind).getPipeFlags() & VPFgroupeachrow;
+    }
+};
+
 class CQuirnServerPipeWriteActivity : public PipeActivity<CQuirnServerInternalSinkActivity, IHVundPipeWriteArg>
 {
 public:
@@ -484,7 +495,7 @@ IQuirnServerActivityFactory *createQuirnServerPipeReadActivityFactory(const Acti
 
 IQuirnServerActivityFactory *createQuirnServerPipeThroughActivityFactory(const ActivityNode &node)
 {
-    return new SimpleServerFactory<CQuirnServerPipeThroughActivity>(node);
+    return new CQuirnServerPipeThroughActivityFactory(node);
 }
 
 IQuirnServerActivityFactory *createQuirnServerPipeWriteActivityFactory(const ActivityNode &node)
