@@ -57,6 +57,17 @@ public:
         return queryAgentDynamicFileCache()->lookupDynamicFile(*this, filename, CDateTime(), 0, *header, isOpt, false,
                                                                [this](bool begins) { waitsForAgents(begins); });
     }
+    /// The server wants no reply any more, or the node ends.
+    IException *getReasonToEnd() override
+    {
+        if (!aborted)
+            return CQuirnContextBase::getReasonToEnd();
+        try {
+            throwAborted();
+        } catch (IException *e) {
+            return e;
+        }
+    }
     IQuirnWriteHandler *createWriteHandler(const char *, bool, bool, const StringArray &, bool) override
     {
         throwInternalError();

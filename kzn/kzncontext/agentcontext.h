@@ -31,6 +31,9 @@ public:
     virtual void notifyAbort(IException *e) = 0;     // ends the run. Links; null: without a reason
     virtual void notifyException(IException *e) = 0; // links; thrown by the next throwPendingException
     virtual void throwPendingException() = 0;
+    /// Whether the whole run ends, and why: its time is up, its client has left, or the node ends. Who deals with
+    /// failures leaves them alone then: the answer would lack rows. New reference; null: it goes on.
+    [[nodiscard]] virtual IException *getReasonToEnd() = 0;
     virtual IActivityGraph *queryChildGraph(unsigned id) = 0;            // borrowed; 0: the running graph
     virtual void noteChildGraph(unsigned id, IActivityGraph *graph) = 0; // links
     virtual quirnmem::IRowManager &queryRowManager() = 0;

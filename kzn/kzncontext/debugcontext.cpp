@@ -58,7 +58,7 @@ void CQuirnServerDebugContext::waitForDebugger(DebugState state, IActivityDebugC
 /// Activities look for the end of their run themselves; here none of them does.
 bool CQuirnServerDebugContext::onDebuggerTimeout()
 {
-    endReason.take(ctx.getReasonToEnd());
+    endReason.take(ctx.getReasonToWake());
     const Owned<IDebuggerContext> session(queryQuirnDebugSessionManager()->lookupDebuggerContext(queryDebugId()));
     if (!endReason && session.get() != this)
         endReason.take(makeErrorf(errorDebugger, "Another run has taken debug id %s", queryDebugId()));

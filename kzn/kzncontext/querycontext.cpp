@@ -3,6 +3,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
+#include "platform/core/caught.h"
 #include "platform/formats/rowtext.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
@@ -77,6 +78,16 @@ void CQuirnContextBase::checkLimits()
         if (workUnit->isAborting())
             throwAborted();
         lastWuAbortCheck = now;
+    }
+}
+
+IException *CQuirnContextBase::getReasonToEnd()
+{
+    try {
+        checkLimits();
+        return nullptr;
+    } catch (...) {
+        return takeCaught();
     }
 }
 

@@ -42,6 +42,7 @@ public:
     void notifyAbort(IException *e) override;
     void notifyException(IException *e) override;
     void throwPendingException() override;
+    IException *getReasonToEnd() override;
     IActivityGraph *queryChildGraph(unsigned id) override;
     void noteChildGraph(unsigned id, IActivityGraph *childGraph) override;
     quirnmem::IRowManager &queryRowManager() override { return *rowManager; }

@@ -346,7 +346,7 @@ void CQuirnServerContext::checkLimits()
         checkClient(now);
 }
 
-IException *CQuirnServerContext::getReasonToEnd()
+IException *CQuirnServerContext::getReasonToWake()
 {
     try {
         if (shuttingDown)

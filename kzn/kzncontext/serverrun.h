@@ -46,8 +46,8 @@ public:
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
     void serializeOnceValues(MemoryBuffer &out) override;
-    /// For a thread that waits while nobody else looks. New reference; null: the run goes on.
-    IException *getReasonToEnd();
+    /// For a thread that waits while nobody else looks. New reference; null: it may wait on.
+    IException *getReasonToWake();
     bool okToLogStartStopError() override;
     quirnmem::IRowManager &queryRowManager() override { return *rowManager; }
     memsize_t getMemoryUsage() override;

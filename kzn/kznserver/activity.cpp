@@ -469,6 +469,23 @@ const IResolvedFile *CQuirnServerActivity::resolveLFNFlat(const char *filename, 
 
 // ---- Failures ----------------------------------------------------------------------------------------------------
 
+Owned<IException> takeFailure(IQuirnAgentContext &ctx)
+{
+    Owned<IException> failure;
+    try {
+        throw;
+    } catch (IException *e) {
+        if (dynamic_cast<InterruptedSemaphoreException *>(e))
+            throw;
+        failure.take(e);
+    } catch (...) {
+        failure.take(makeError(errorInternal, "Unknown exception caught"));
+    }
+    if (IException *reason = ctx.getReasonToEnd())
+        throw reason;
+    return failure;
+}
+
 IException *CQuirnServerActivity::makeWrappedException(IException *taken) const
 {
     if (dynamic_cast<InterruptedSemaphoreException *>(taken)) // nobody wants the result

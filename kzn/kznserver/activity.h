@@ -244,3 +244,7 @@ private:
     mutable std::atomic<bool> sourceCharacteristicsCalculated{false};
     mutable std::atomic<QuirnSourceCharacteristics> cachedSourceCharacteristics{QuirnSourceCharacteristics::none};
 };
+
+/// For those who deal with failures of what they read: the current exception, unless it is none. That nobody wants the
+/// rows any more, or that the whole run ends, passes.
+Owned<IException> takeFailure(IQuirnAgentContext &ctx);

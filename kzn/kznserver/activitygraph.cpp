@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "platform/debugger/debugger.h"
 #include "platform/observe/keepgoing.h"
+#include "platform/threads/semaphore.h"
 
 // ---- Cheap sinks in a row ----------------------------------------------------------------------------------------
 
@@ -306,6 +307,18 @@ void CActivityGraph::execute()
     doExecute(0, nullptr);
 }
 
+/// Within a catch block: the consumer has enough, so nothing has failed.
+static bool isUnwanted()
+{
+    try {
+        throw;
+    } catch (IException *e) { // the caller's still
+        return dynamic_cast<InterruptedSemaphoreException *>(e);
+    } catch (...) {
+        return false;
+    }
+}
+
 IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byte *parentExtract)
 {
     LockScope block(evaluateCrit);
@@ -313,7 +326,8 @@ IOxtGraphResults *CActivityGraph::evaluate(unsigned parentExtractSize, const byt
     try {
         doExecute(parentExtractSize, parentExtract);
     } catch (...) {
-        DBGLOG("Exception thrown in child query - cleaning up");
+        if (!isUnwanted())
+            DBGLOG("Exception thrown in child query - cleaning up");
         results.clear();
         abort(); // sinks that did not run may share something with the one that failed
         try {

@@ -22,6 +22,7 @@ public:
     void notifyAbort(IException *e) override { ctx.notifyAbort(e); }
     void notifyException(IException *e) override { ctx.notifyException(e); }
     void throwPendingException() override { ctx.throwPendingException(); }
+    IException *getReasonToEnd() override { return ctx.getReasonToEnd(); }
     IActivityGraph *queryChildGraph(unsigned id) override { return ctx.queryChildGraph(id); }
     void noteChildGraph(unsigned id, IActivityGraph *graph) override { ctx.noteChildGraph(id, graph); }
     quirnmem::IRowManager &queryRowManager() override { return ctx.queryRowManager(); }

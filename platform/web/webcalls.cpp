@@ -347,6 +347,7 @@ void WebCalls::callForRow(HttpClient &client, const void *row)
         Owned<IException> failure(e);
         if (stopping || !callHelper || !allocator || !(helper.getCallFlags() & SCFonfail))
             throw failure.detach();
+        check(); // the end of the run is none of the call's failures
         RtlDynamicRowBuilder builder(allocator);
         if (size32_t size = callHelper->transformOnFail(builder, row, e)) {
             std::deque<OwnedRow> instead;

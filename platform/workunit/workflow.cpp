@@ -250,10 +250,19 @@ UnsignedArray findTopItems(const CWorkflowItems &items)
     return top;
 }
 
-bool isAbort(const IException *e)
+/// Nobody deals with this failure: the whole run ends.
+bool endsRun(const IException *e)
 {
     auto *failure = dynamic_cast<const WorkflowException *>(e);
-    return failure && failure->type == WorkflowException::ABORT;
+    if (failure && failure->type == WorkflowException::ABORT)
+        return true;
+    try {
+        checkRun();
+        return false;
+    } catch (IException *reason) {
+        reason->Release();
+        return true;
+    }
 }
 } // namespace
 
@@ -346,7 +355,7 @@ void WorkflowMachine::execute(CWorkflowItem &item)
         executeWithRetries(item);
     } catch (IException *e) {
         Owned<IException> failure(e);
-        if (item.onFailure && !isAbort(e))
+        if (item.onFailure && !endsRun(e))
             runClause("FAILURE", item.onFailure);
         claim.end(ItemState::failed, e);
         throw failure.detach();
@@ -366,7 +375,7 @@ void WorkflowMachine::executeWithRetries(CWorkflowItem &item)
             return;
         } catch (IException *e) {
             Owned<IException> failure(e);
-            if (isAbort(e))
+            if (endsRun(e))
                 throw failure.detach();
             noteFailure(item.wfid, e);
             if (!first)
@@ -382,7 +391,7 @@ void WorkflowMachine::executeWithRetries(CWorkflowItem &item)
             }
         } catch (IException *e) {
             Owned<IException> failure(e);
-            throw isAbort(e) ? failure.detach() : first.detach();
+            throw endsRun(e) ? failure.detach() : first.detach();
         }
         if (noteRepeat)
             noteRepeat(item.wfid);
@@ -516,7 +525,7 @@ void WorkflowMachine::runClause(const char *type, unsigned wfid)
         execute(workflow->item(wfid));
     } catch (IException *e) {
         Owned<IException> failure(e);
-        if (isAbort(e))
+        if (endsRun(e))
             throw failure.detach();
         reportContingencyFailure(type, e);
     }

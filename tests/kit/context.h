@@ -24,6 +24,7 @@ public:
 
     mutable std::string log;         // one line each
     Linked<IConstWorkUnit> workUnit; // may be null
+    Linked<IException> reasonToEnd;  // null: the run goes on
     bool hasLiveRows() const { return rowManager->hasLiveRows(); }
     void setGraph(IActivityGraph *borrowed) { graph = borrowed; }
     void setDebugger(IDebuggableContext *borrowed);                        // of the graph that comes next
@@ -36,6 +37,7 @@ public:
     void notifyAbort(IException *e) override;
     void notifyException(IException *e) override { notifyAbort(e); }
     void throwPendingException() override;
+    IException *getReasonToEnd() override { return reasonToEnd.getLink(); }
     IActivityGraph *queryChildGraph(unsigned id) override;
     void noteChildGraph(unsigned id, IActivityGraph *child) override { childGraphs.setValue(id, child); }
     quirnmem::IRowManager &queryRowManager() override { return *rowManager; }

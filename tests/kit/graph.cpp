@@ -314,6 +314,7 @@ struct TestGraph::Parts
     std::map<unsigned, std::string> collected;
     Owned<ActivityArray> loaded; // its factories use all of the above
     Linked<IConstWorkUnit> workUnit;
+    Linked<IException> reasonToEnd;
     IDebuggableContext *debugger = nullptr;
     std::string log, statistics;
 
@@ -463,6 +464,7 @@ struct TestGraph::Parts
         TestContext context(query.options);
         context.setPackage(query.package);
         context.workUnit = workUnit;
+        context.reasonToEnd = reasonToEnd;
         std::string outcome;
         Owned<IException> failure;
         Owned<IActivityGraph> graph;
@@ -500,6 +502,12 @@ TestGraph::~TestGraph() = default;
 TestGraph &TestGraph::workunit(IConstWorkUnit *wu)
 {
     parts->workUnit.link(wu);
+    return *this;
+}
+
+TestGraph &TestGraph::ending(int code, const char *text)
+{
+    parts->reasonToEnd.take(makeError(code, text));
     return *this;
 }
 
@@ -556,6 +564,7 @@ std::string TestGraph::run()
     TestContext context(options());
     context.setPackage(parts->query.package);
     context.workUnit = parts->workUnit;
+    context.reasonToEnd = parts->reasonToEnd;
     std::string outcome;
     try {
         Owned<IActivityGraph> graph = parts->create(context);

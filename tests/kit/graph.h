@@ -63,6 +63,7 @@ public:
     /// Where the activities find their files, borrowed. Dynamic: by each run. On an agent: that of the channel.
     TestGraph &files(const IQuirnPackage &package, bool isDynamic = false, unsigned channel = 0);
     TestGraph &workunit(IConstWorkUnit *wu);          // that the runs belong to; none without
+    TestGraph &ending(int code, const char *text);    // why the runs are to end, whatever else fails
     TestGraph &debugger(IDebuggableContext &context); // of the runs, borrowed
     QueryOptions &options(); // of the query and its runs; before the first run. failOnLeaks is on
 

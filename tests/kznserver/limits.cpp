@@ -142,6 +142,47 @@ TEST(Catch, TakesFailuresOfTheStart)
     EXPECT_EQ(run(At::foreignRow), "1413");
 }
 
+/// Each kind of activity that deals with failures, and what it makes of one.
+TEST(Catch, LeavesFailuresAloneWhenTheWholeRunEnds)
+{
+    static bool hasActed;
+    class Clause : public CQuirnServerActivity
+    {
+    public:
+        using CQuirnServerActivity::CQuirnServerActivity;
+        const void *nextRow() override { return nullptr; }
+        void execute(unsigned, const byte *) override { hasActed = true; }
+        void stopSink(unsigned) override {}
+    };
+    const struct
+    {
+        const char *kind, *outcome;
+        bool acts;
+    } cases[] = {{"catch'", "ERROR 5: caught", false},
+                 {"skipcatch'", "", false},
+                 {"createrowcatch'", "42", false},
+                 {"when_dataset' after='4:-2'", "ERROR 42: cannot", true}};
+    for (const auto &c : cases)
+        for (bool isEnding : {false, true}) {
+            TestGraph graph(("<Activity id='1' kind='inlinetable'/><Activity id='4' kind='sideeffect' _internal='1'/>"
+                             "<Activity id='2' in='1' kind='" +
+                             std::string(c.kind) + "/><Activity id='3' kind='workunitwrite' in='2'/>")
+                                .c_str());
+            graph.rows(1, idLayout, "1").failure(1, 42, "cannot");
+            graph.activity(4, [](auto... with) { return new Clause(with...); });
+            if (c.acts)
+                graph.helper(2, [] { return new CVundArgOf<IHVundArg>(idMeta()); });
+            else
+                graph.helper(2, [] { return new Catch(true); });
+            if (isEnding)
+                graph.ending(1407, "late");
+            hasActed = false;
+            const std::string ended = c.acts ? c.outcome : "ERROR 1407: late";
+            EXPECT_EQ(graph.run(), isEnding ? ended : c.outcome) << c.kind;
+            EXPECT_EQ(hasActed, c.acts && !isEnding) << c.kind;
+        }
+}
+
 // ---- TRACE -------------------------------------------------------------------------------------------------------
 
 struct Trace : CVundArgOf<IHVundTraceArg>

@@ -3,14 +3,11 @@
 #include "kzn/kznserver/activities/buffered.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/control.h"
-#include "platform/threads/semaphore.h"
 
 // CATCH: a failure of the input becomes one of the helper's, or leaves nothing or one row of the helper's instead of
-// all rows. That nobody wants the rows any more is no failure, and passes.
+// all rows.
 
 namespace {
-
-bool isInterruption(IException *e) { return dynamic_cast<InterruptedSemaphoreException *>(e); }
 
 class CQuirnServerCatchActivity : public SeeksThrough<>
 {
@@ -39,11 +36,8 @@ private:
     {
         try {
             return read();
-        } catch (IException *e) {
-            if (isInterruption(e))
-                throw;
-            e->Release();
         } catch (...) {
+            const Owned<IException> replaced = takeFailure(*ctx);
         }
         helperOf<IHVundCatchArg>().onException();
         throwInternalError(); // it has to throw
@@ -60,7 +54,7 @@ protected:
     {
         helperStarted = false;
         auto start = [&] { BufferingActivity::doStart(parentExtractSize, parentExtract, paused); };
-        if (Owned<IException> failure{failureOf(start)}) {
+        if (Owned<IException> failure = failureOf(start)) {
             if (!helperStarted)
                 startHelper(parentExtract);
             replaceInput(failure.get());
@@ -74,30 +68,26 @@ protected:
     }
     void fill() override
     {
-        if (Owned<IException> failure{failureOf([this] { keepInput(NoLimit64); })})
+        if (Owned<IException> failure = failureOf([this] { keepInput(NoLimit64); }))
             replaceInput(failure.get());
     }
 
 private:
-    /// New; null when there was none.
-    template <class Step> static IException *failureOf(Step step)
+    /// Null when there was none.
+    template <class Step> Owned<IException> failureOf(Step step)
     {
         try {
             step();
-            return nullptr;
-        } catch (IException *e) {
-            if (isInterruption(e))
-                throw;
-            return e;
+            return {};
         } catch (...) {
-            return takeCaught(errorInternal, "Unknown exception caught");
+            return takeFailure(*ctx);
         }
     }
     /// A dependency failed before the helper heard of this run, or the helper itself did.
     void startHelper(const byte *parentExtract)
     {
         ensureCreated();
-        Owned<IException> known(failureOf([&] { basehelper->onStart(parentExtract, nullptr); }));
+        const Owned<IException> known = failureOf([&] { basehelper->onStart(parentExtract, nullptr); });
     }
     void replaceInput(IException *failure)
     {

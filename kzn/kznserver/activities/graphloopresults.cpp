@@ -38,11 +38,8 @@ public:
         REQUIRE(iterStream);
         return counted(iterStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
     }
-    IInputSteppingMeta *querySteppingMeta() override
-    {
-        REQUIRE(iterInput);
-        return iterInput->querySteppingMeta();
-    }
+    /// A stored result cannot be sought.
+    IInputSteppingMeta *querySteppingMeta() override { return iterInput ? iterInput->querySteppingMeta() : nullptr; }
     void stop() override
     {
         safeStop(getStream().get());

@@ -32,7 +32,7 @@ protected:
             for (const auto &dependency : this->dependencies)
                 if (dependency.controlId != WhenDefaultId)
                     dependency.activity->stopSink(dependency.sourceIdx);
-        } else if (!completed && !this->aborted) {
+        } else if (!(this->aborted ? mayActOnFailure() : completed)) {
             stopActions(WhenSuccessId);
             stopActions(WhenFailureId);
         } else {
@@ -43,6 +43,7 @@ protected:
     }
 
 private:
+    bool mayActOnFailure() const { return !Owned<IException>(this->ctx->getReasonToEnd()); }
     void stopActions(int controlId) { this->stopDependencies(savedExtractSize, savedExtract, controlId); }
     /// Their failures are the query's, not those of whoever stops the activity.
     void runActions(int controlId)
