@@ -1,6 +1,6 @@
 // Publishes query libraries, or a package map that tells which files they see, in the cluster store, for all engines
-// that serve the query set; or takes a query away. Returns when they have loaded that. With --createStore a store that
-// is missing is made.
+// that serve the query set; or takes a query away. Returns when they serve that, or says which ones don't, and why.
+// With --createStore a store that is missing is made.
 #include "launcher/checklibrary.h"
 #include "launcher/checkpackages.h"
 #include "launcher/fileversions.h"
@@ -72,11 +72,11 @@ static void publish(const char *library, const char *querySet, const char *id)
     printf("%s: %s\n", queryId.c_str(), installed.text());
 }
 
-static void publishPackages(const IPropertyTree &options, const char *file, const char *querySet, const char *id)
+static void publishPackages(const char *file, const char *querySet, const char *id, bool isShared)
 {
     Owned<IPropertyTree> map(readPackageMap(file));
     checkPackageMap(*map, file, querySet, id);
-    if (sharesAgents(options))
+    if (isShared)
         describeFiles(*map);
     publishPackageMap(*map, querySet, id);
 }
@@ -102,12 +102,16 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
     if (hasLibraries)
         nodes.checkHeaders();
     if (packages)
-        publishPackages(options, packages, querySet.c_str(), id ? id : querySet.c_str());
+        publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),
+                        sharesAgents(options) || nodes.shareAgents());
     if (removed && !unpublishQuery(querySet.c_str(), removed))
         throwErrorf(MSGAUD_user, DllErrNotFound, "The query set %s has no query %s", querySet.c_str(), removed);
-    for (const char *library : libraries)
+    std::vector<std::string> published;
+    for (const char *library : libraries) {
         publish(library, querySet.c_str(), id);
-    nodes.waitForLoad();
+        published.push_back(id ? id : queryIdOf(library));
+    }
+    nodes.waitUntilServed(published);
     return true;
 }
 

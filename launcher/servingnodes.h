@@ -1,13 +1,14 @@
 #pragma once
 
-// Nodes tell in the cluster store up to which of its changes they have loaded what they serve.
+// Nodes tell in the cluster store up to which of its changes they serve what is published.
 
 #include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/store/backend.h"
+#include "platform/store/noderecord.h"
 
-#include <cstdio>
+#include <algorithm>
 #include <cstring>
 
 class ServingNodes
@@ -15,34 +16,76 @@ class ServingNodes
 public:
     explicit ServingNodes(const char *querySet) : querySet(querySet), before(getStoreBackend()->lastChange()) {}
 
+    /// Whether the agents of one node answer others.
+    bool shareAgents() const
+    {
+        bool any = false;
+        forEachNode([&](const std::string &, const NodeRecord &node) { any |= node.isShared; });
+        return any;
+    }
     /// Libraries that no node could load would only take the place of those that work.
     void checkHeaders() const
     {
         unsigned numFitting = 0, numOthers = 0;
-        forEachNode([&](const IPropertyTree &node) {
-            const char *stamp = node.queryAttribute("@headerStamp");
-            ++(stamp && !strcmp(stamp, headerStamp) ? numFitting : numOthers);
+        forEachNode([&](const std::string &, const NodeRecord &node) {
+            if (node.isConnected())
+                ++(node.headerStamp == headerStamp ? numFitting : numOthers);
         });
         if (numOthers && !numFitting)
             throwErrorf(MSGAUD_user, DllErrOtherHeaders,
                         "Nothing is published: what serves %s runs another version of Quirn. Start it again first",
                         querySet);
     }
-    /// Until the nodes that serve the query set have loaded what was published since this object was made.
-    void waitForLoad() const
+    /// Until all nodes serve what was published since this object was made; throws which ones do not, and why.
+    /// `queries`: those that were published; none: any may have changed.
+    void waitUntilServed(const std::vector<std::string> &queries) const
     {
-        constexpr unsigned patienceMs = 30000, pauseMs = 50;
+        constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
         const uint64_t published = findLastPublished();
         if (!published)
             return;
-        for (ElapsedTimer timer; countBehind(published); sleepMs(pauseMs))
-            if (timer.elapsedMs() > patienceMs) {
-                fprintf(stderr, "Note: published, but %u nodes have not loaded it yet\n", countBehind(published));
+        for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
+            const Missing missing = findMissing(published, queries);
+            if (missing.text.empty())
                 return;
-            }
+            if (timer.elapsedMs() > (missing.mayFollow ? patienceMs : withFailuresMs))
+                throwErrorf(MSGAUD_user, DllErrNotFound,
+                            "Published, but not loaded by all nodes, which go on as they were:%s",
+                            missing.text.c_str());
+        }
     }
 
 private:
+    struct Missing
+    {
+        std::string text;
+        bool mayFollow = false; // else they have tried
+    };
+
+    Missing findMissing(uint64_t published, const std::vector<std::string> &queries) const
+    {
+        Missing missing;
+        forEachNode([&](const std::string &address, const NodeRecord &node) {
+            const std::string name = "\n  node " + address + ": ";
+            if (node.servedChange < published) {
+                missing.text += name + (node.isConnected() ? "has not loaded it yet" : "is not connected to the store");
+                missing.mayFollow = true;
+            }
+            for (const NodeRecord::Behind &behind : node.behind) {
+                if (behind.querySet != querySet || !concerns(queries, behind.query))
+                    continue;
+                missing.text += name + behind.query + ": " + behind.reason;
+                missing.mayFollow |= !behind.isFailure;
+            }
+        });
+        return missing;
+    }
+    static bool concerns(const std::vector<std::string> &queries, const std::string &query)
+    {
+        return queries.empty() || std::any_of(queries.begin(), queries.end(), [&](const std::string &one) {
+                   return equalNoCase(one.c_str(), query.c_str());
+               });
+    }
     uint64_t findLastPublished() const
     {
         uint64_t last = 0;
@@ -55,25 +98,14 @@ private:
                     last = change.seq;
         return last;
     }
-    unsigned countBehind(uint64_t published) const
+    /// That serves the query set. One whose agents others ask counts also while it is away: it may come back and serve
+    /// the old.
+    template <class F> void forEachNode(F visit) const
     {
-        unsigned behind = 0;
-        forEachNode(
-            [&](const IPropertyTree &node) { behind += uint64_t(node.readInt64("@loadedChange")) < published; });
-        return behind;
-    }
-    template <class F> void forEachNode(F visit) const // that serves the query set
-    {
-        constexpr unsigned timeoutMs = 5000;
-        Owned<IRemoteConnection> servers(querySDS().connect("Servers", 0, StoreModeNone, timeoutMs));
-        if (servers)
-            for (const IPropertyTree &node : eachMatch(*servers->queryTree(), "Server"))
-                if (node.findChild("Serves", "@querySet", querySet) && isAlive(node))
-                    visit(node);
-    }
-    static bool isAlive(const IPropertyTree &node)
-    {
-        return bool(Owned<IPropertyTree>(querySessionManager().getSession(node.readInt64("@session"))));
+        forEachNodeRecord([&](const std::string &address, const NodeRecord &node) {
+            if (node.querySets.count(querySet) && (node.isShared || node.isConnected()))
+                visit(address, node);
+        });
     }
 
     const char *const querySet;

@@ -55,7 +55,9 @@ const std::vector<ControlGroup> controlTable = {
      }},
     {"The cluster store",
      {
-         {"state", "", getState, "Whether the store is connected, and hashes of what is served", onlyTells},
+         {"state", "", getState,
+          "Whether the store is connected, hashes of what is served, and what is not served as it was published",
+          onlyTells},
          {"reload", "`@forceRetry` bool (false)", reload,
           "Loads all query sets anew and waits for that. `@forceRetry`: also queries that failed, or that are older "
           "than a "

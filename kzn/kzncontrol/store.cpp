@@ -10,6 +10,41 @@
 #include "platform/store/nodegroup.h"
 #include "platform/tree/xml.h"
 
+#include <algorithm>
+
+static void appendFailure(StringBuffer &reply, const char *querySet, const char *kind, const char *name,
+                          const char *reason)
+{
+    encodeXML(querySet, reply.append("<Failed querySet='"));
+    encodeXML(name, reply.appendFormat("' %s='", kind));
+    encodeXML(reason, reply.append("' reason='")).append("'/>");
+}
+
+static void appendFailures(StringBuffer &reply)
+{
+    Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
+    if (!configuration)
+        return;
+    for (const CQuirnPackageSetWatcher::Failure &failure : configuration->queryFailures())
+        appendFailure(reply, failure.querySet.c_str(), "packageMap", failure.packageMap.c_str(),
+                      failure.reason.c_str());
+    const std::vector<NodeRecord::Behind> &all = configuration->queryBehind();
+    for (const NodeRecord::Behind &behind : all)
+        appendFailure(reply, behind.querySet.c_str(), "query", behind.query.c_str(), behind.reason.c_str());
+    for (const CQuirnPackageSetWatcher::Binding &binding : configuration->queryBindings()) {
+        if (!binding.isActive())
+            continue;
+        const CQuirnServerQuerySetManager &queries = *binding.queries->server;
+        queries.forEachQuery([&](const char *id, const IQueryFactory *query) {
+            const bool isTold = std::any_of(all.begin(), all.end(), [&](const NodeRecord::Behind &behind) {
+                return behind.querySet == queries.queryId() && behind.query == id;
+            });
+            if (query->loadFailed() && !isTold)
+                appendFailure(reply, queries.queryId(), "query", id, query->queryErrorMessage());
+        });
+    }
+}
+
 void getState(const ControlCall &call)
 {
     bool connected = Owned<IQuirnPilkHelper>(connectToPilk(0))->connected();
@@ -18,6 +53,7 @@ void getState(const ControlCall &call)
     call.reply.appendFormat("<State hash='%llu' topologyHash='%llu' originalTopologyHash='%llu'/>",
                             (unsigned long long)(configuration ? configuration->queryHash() : 0),
                             (unsigned long long)currentTopologyHash, (unsigned long long)originalTopologyHash);
+    appendFailures(call.reply);
 }
 
 static void noteLocked(bool isLocked)
@@ -41,38 +77,10 @@ void unlockPilk(const ControlCall &)
     saveTopology(false);
 }
 
-static void appendFailure(StringBuffer &reply, const char *querySet, const char *kind, const char *name,
-                          const char *reason)
-{
-    encodeXML(querySet, reply.append("<Failed querySet='"));
-    encodeXML(name, reply.appendFormat("' %s='", kind));
-    encodeXML(reason, reply.append("' reason='")).append("'/>");
-}
-
-static void appendFailures(StringBuffer &reply)
-{
-    Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
-    if (!configuration)
-        return;
-    for (const CQuirnPackageSetWatcher::Failure &failure : configuration->queryFailures())
-        appendFailure(reply, failure.querySet.c_str(), "packageMap", failure.packageMap.c_str(),
-                      failure.reason.c_str());
-    for (const CQuirnPackageSetWatcher::Binding &binding : configuration->queryBindings()) {
-        if (!binding.isActive())
-            continue;
-        const CQuirnServerQuerySetManager &queries = *binding.queries->server;
-        queries.forEachQuery([&](const char *id, const IQueryFactory *query) {
-            if (query->loadFailed())
-                appendFailure(reply, queries.queryId(), "query", id, query->queryErrorMessage());
-        });
-    }
-}
-
 void reload(const ControlCall &call)
 {
     globalPackageSetManager->requestReload(true, call.request.readBool("@forceRetry"), false);
     getState(call);
-    appendFailures(call.reply);
 }
 
 void waitForReload(const ControlCall &)

@@ -19,7 +19,7 @@
 #include "kzn/kznstate/eventrecording.h"
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/plugins.h"
-#include "kzn/kznstate/releaser.h"
+#include "kzn/kznstate/replacedagents.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
 #include "platform/index/keycache.h"
@@ -288,7 +288,7 @@ void Node::startServices()
         loadPlugins();
     }
     configurePreferredPlanes();
-    createDelayedReleaser();
+    queryReplacedAgents().open();
 
     globalPackageSetManager.take(createQuirnPackageSetManager(oneShotQuery.detach()));
     ElapsedTimer loading;
@@ -397,7 +397,7 @@ void Node::stopServices()
         QOQ->Release();
         QOQ = nullptr;
     }
-    stopDelayedReleaser();
+    queryReplacedAgents().close();
     protocolContext.clear();
     removeSentinelFile(sentinel.get());
     sentinel.clear();

@@ -17,6 +17,7 @@
 #include "platform/threads/lock.h"
 #include "platform/workunit/workunit.h"
 
+#include <atomic>
 #include <string>
 
 namespace {
@@ -28,9 +29,10 @@ public:
     CQuirnPilkHelper();
     void beforeDispose() override;
 
-    bool connected() const override { return queryPilkLink().isConnected(); }
+    bool connected() const override { return !usesSavedStateAlone && queryPilkLink().isConnected(); }
     bool connect(unsigned timeoutMs) override { return queryPilkLink().connect(timeoutMs); }
     void disconnect() override { queryPilkLink().disconnect(); }
+    void useSavedState(bool alone) override { usesSavedStateAlone = alone; }
     IUserDescriptor *queryUserDescriptor() const override { return userdesc.get(); }
     StringBuffer &getPilkIp(StringBuffer &out) const override
     {
@@ -116,6 +118,7 @@ private:
 
     Owned<IUserDescriptor> userdesc;
     Owned<CQuirnPilkConnectWatcher> connectWatcher; // null without servers
+    std::atomic<bool> usesSavedStateAlone{false};
 };
 
 CriticalSection pilkHelperCrit;

@@ -30,6 +30,7 @@ public:
     virtual bool connected() const = 0;
     virtual bool connect(unsigned timeoutMs) = 0; ///< never throws for a store that does not answer
     virtual void disconnect() = 0;
+    virtual void useSavedState(bool alone) = 0; ///< as if there were no connection, until it is called again
     virtual IUserDescriptor *queryUserDescriptor() const = 0;     ///< borrowed; in whose name files are asked for
     virtual StringBuffer &getPilkIp(StringBuffer &out) const = 0; ///< the servers, "host:port,host:port"
 

@@ -5,6 +5,7 @@
 #include "platform/tree/tree.h"
 
 #include <ctime>
+#include <functional>
 
 class ActivityArray;
 class AgentContextLogger;
@@ -104,5 +105,8 @@ IQueryFactory *createAgentQueryFactory(const char *id, const IQueryDll *dll, con
 /// Of a workunit that is run ad hoc. `dll` is borrowed; null: the library that the workunit names. Null when none.
 IQueryFactory *createServerQueryFactoryFromWu(IConstWorkUnit *wu, const IQueryDll *dll);
 IQueryFactory *createAgentQueryFactoryFromWu(IConstWorkUnit *wu, unsigned channel);
+/// Those that servers' queries have, while anybody holds them: configurations, and runs that began before. Not of
+/// workunits.
+void forEachVersionInUse(const std::function<void(hash64_t version)> &visit);
 /// Null while it is not loaded.
 IQueryFactory *getQueryFactory(hash64_t hashValue, unsigned channel);

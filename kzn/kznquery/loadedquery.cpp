@@ -83,6 +83,15 @@ CQueryFactory *CQueryFactory::findLoaded(hash64_t hash, unsigned channel)
     return activeQueries.queries.getAlive(queryKey(hash, channel));
 }
 
+void forEachVersionInUse(const std::function<void(hash64_t)> &visit)
+{
+    ReadLockScope block(activeQueries.lock);
+    activeQueries.queries.forEach([&](uint64_t, const CQueryFactory *query) {
+        if (!query->queryChannel() && !query->isDynamic() && !query->loadFailed())
+            visit(query->queryHash());
+    });
+}
+
 CQueryFactory::CQueryFactory(const QuerySource &source)
     : dll(source.dll), package(&source.package), sharedOnceContext(source.onceContext), id(source.id),
       hashValue(source.hash), channelNo(source.channel), dynamic(source.isDynamic), stats(accumulatedStatistics)
@@ -112,11 +121,14 @@ void CQueryFactory::init(const IPropertyTree *stateInfo)
     std::call_once(started, [&] {
         try {
             load(stateInfo);
+            const uint64_t key = queryKey(hashValue, channelNo);
             if (doTrace(traceQuirnPackets))
                 DBGLOG("addToMap %s: hashvalue = %llx channel %u", id.isEmpty() ? "" : id.get(),
                        (unsigned long long)hashValue, channelNo);
             WriteLockScope block(activeQueries.lock);
-            activeQueries.queries.setValue(queryKey(hashValue, channelNo), this);
+            const CQueryFactory *working = isLoadFailed ? activeQueries.queries.getValue(key) : nullptr;
+            if (!working || working->loadFailed()) // else that goes on
+                activeQueries.queries.setValue(key, this);
         } catch (IException *e) {
             loadException.take(e);
             logException(e, "Loading query %s", id.get());
@@ -183,7 +195,7 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
 
 void CQueryFactory::suspend(const IException *reason)
 {
-    queryReloadQueue().noteFailedLoad(*reason);
+    queryReloadQueue().noteFailedLoad();
     StringBuffer message;
     reason->errorMessage(message);
     setLoadFailed(message.text());

@@ -5,15 +5,15 @@
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilklink.h"
+#include "kzn/kznpilk/statecache.h"
 #include "kzn/kznplan/querydll.h"
-#include "kzn/kznstate/loadedstates.h"
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/published.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "kzn/kznstate/servedversions.h"
 #include "platform/core/clock.h"
 #include "platform/index/keycache.h"
 #include "platform/loader/dllserver.h"
-#include "platform/loader/headerstamp.h"
 #include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
@@ -85,22 +85,23 @@ private:
     void addLoaded(CQuirnPackageSetWatcher *taken, unsigned missedBefore, uint64_t change);
     void serveLoaded();
     void publish(const CQuirnPackageSetWatcher *taken);
+    void serveWhatCanBe();
+    void loadSaved();
     void saveState();
     void reload(bool forceRetry, uint64_t change);
     CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
     void reloadIncremental(uint64_t change);
     void finishReload();
+    void awaitWork();
     static uint64_t queryLastChange();
-    void noteLoaded() const;
     Owned<IException> serve(const ReloadQueue::Batch &batch);
 
     const Owned<IQueryDll> standAloneDll; // null: the query sets of the cluster store
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    LoadedStates loadedStates;  // for the reload thread alone, once load() has ended
+    ServedVersions versions;    // for the reload thread alone, once load() has ended
     Snapshot allQueryPackages;  // changed by that thread, too
-    uint64_t servedChange = 0;  // the last of the store's changes that these were loaded with; for the same thread
     Snapshot nextQueryPackages; // null but while it is loaded: its queries may need libraries that come with them
     mutable std::atomic<unsigned> missedLibraries{0};
     Owned<AutoReloadThread> autoReloadThread;
@@ -128,19 +129,40 @@ CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
 void CQuirnPackageSetManager::load()
 {
     try {
+        if (!standAloneDll && !oneShotQuirn && pilkHelper->connected() && hasSavedStateCache())
+            loadSaved();
         reload(false, queryLastChange());
         while (!allQueryPackages.isSet()) { // there is something newer already
             awaitCommonMoment();
             reload(false, queryLastChange());
         }
         saveState();
-        noteLoaded();
     } catch (IException *e) {
         logException(e, "No configuration could be loaded");
         throw;
     }
     autoReloadThread.take(new AutoReloadThread(*this));
     autoReloadThread->start();
+}
+
+/// What the node had when it ended: runs of other nodes may still need it, and it is served until what is published can
+/// be.
+void CQuirnPackageSetManager::loadSaved()
+{
+    struct Scope
+    {
+        explicit Scope(IQuirnPilkHelper &pilk) : pilk(pilk) { pilk.useSavedState(true); }
+        ~Scope() { pilk.useSavedState(false); }
+        IQuirnPilkHelper &pilk;
+    };
+    try {
+        const Scope scope(*pilkHelper);
+        Owned<const CQuirnPackageSetWatcher> saved(loadPackageSets(*pilkHelper, numChannels, nullptr, false));
+        versions.startFrom(saved.get());
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(MCoperatorError, e, "What the node had when it ended cannot be loaded");
+    }
 }
 
 void CQuirnPackageSetManager::beforeDispose()
@@ -160,7 +182,7 @@ void CQuirnPackageSetManager::reload(bool forceRetry, uint64_t change)
     if (standAloneDll) {
         publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, forceRetry));
     } else {
-        const CQuirnPackageSetWatcher *old = loadedStates.queryLatest();
+        const CQuirnPackageSetWatcher *old = versions.queryLatest();
         const unsigned missed = missedLibraries;
         addLoaded(settleFiles(loadPackageSets(*pilkHelper, numChannels, old, forceRetry)), missed, change);
         serveLoaded();
@@ -187,7 +209,7 @@ CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWa
 void CQuirnPackageSetManager::reloadIncremental(uint64_t change)
 {
     const unsigned missed = missedLibraries;
-    addLoaded(loadChangedQuerySets(*loadedStates.queryLatest()), missed, change);
+    addLoaded(loadChangedQuerySets(*versions.queryLatest()), missed, change);
     serveLoaded();
     finishReload();
 }
@@ -209,7 +231,7 @@ void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned
         if (next->queryHash() == hash)
             break;
     }
-    loadedStates.add(next.get(), change);
+    versions.setLatest(next.get(), change);
     nextQueryPackages.publish(nullptr);
 }
 
@@ -221,23 +243,33 @@ void CQuirnPackageSetManager::publish(const CQuirnPackageSetWatcher *taken)
     noQuery.set(!canServe);
 }
 
-/// Until the latest is served, or there is something newer to load.
+/// Until the latest is served, or there is something newer to load. Who does not follow is not waited for any longer
+/// than it takes to go on without him.
 void CQuirnPackageSetManager::serveLoaded()
 {
-    constexpr unsigned shortestPauseMs = 10, longestPauseMs = 200;
+    constexpr unsigned shortestPauseMs = 10, longestPauseMs = 200, patienceMs = 65000;
+    const ElapsedTimer timer;
     for (unsigned pauseMs = shortestPauseMs;; pauseMs = std::min(2 * pauseMs, longestPauseMs)) {
-        if (LoadedStates::State next = loadedStates.takeNext(); next.queries) {
-            publish(next.queries.getLink());
-            servedChange = next.change;
-        }
-        if (loadedStates.isEmpty() || queryReloadQueue().awaitRequest(pauseMs))
+        serveWhatCanBe();
+        if (!versions.isWaiting() || queryReloadQueue().awaitRequest(pauseMs))
+            return;
+        if (allQueryPackages.isSet() && timer.elapsedMs() > patienceMs)
             return;
     }
+}
+
+void CQuirnPackageSetManager::serveWhatCanBe()
+{
+    if (Owned<const CQuirnPackageSetWatcher> next = versions.choose())
+        publish(next.detach());
+    versions.tellServed();
 }
 
 /// The copy on disk is for times without the store. Without it the node serves as well.
 void CQuirnPackageSetManager::saveState()
 {
+    if (versions.keepsOld()) // which the node would not have after a restart
+        return;
     try {
         pilkHelper->commitCache();
     } catch (IException *e) {
@@ -275,40 +307,40 @@ uint64_t CQuirnPackageSetManager::queryLastChange()
     }
 }
 
-/// For those who have published something and wait until it is served.
-void CQuirnPackageSetManager::noteLoaded() const
-{
-    try {
-        queryPilkLink().changeStatus([&](IPropertyTree &status) {
-            status.writeInt64("@loadedChange", int64_t(servedChange));
-            status.setAttribute("@headerStamp", headerStamp);
-            for (unsigned i = 0; i < allQuerySetNames.length(); ++i)
-                if (const char *name = allQuerySetNames.item(i); !status.findChild("Serves", "@querySet", name))
-                    status.addChild("Serves", createPTree("Serves"))->setAttribute("@querySet", name);
-        });
-    } catch (IException *e) { // the next session brings a reload
-        e->Release();
-    }
-}
-
 int CQuirnPackageSetManager::AutoReloadThread::run()
 {
     if (traceLevel)
         DBGLOG("AutoReloadThread %p starting", static_cast<void *>(this));
     ReloadQueue &queue = queryReloadQueue();
     queue.planRetry(); // of what the start has loaded
-    for (ReloadQueue::Batch batch; queue.take(batch); queue.planRetry()) {
+    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.planRetry()) {
         const Owned<IException> failure = owner.serve(batch);
         if (failure) {
             report(*failure);
-            queue.noteFailedLoad(*failure);
+            queue.noteFailedLoad();
         }
-        if (failure || owner.loadedStates.isEmpty() || !queue.postpone(batch))
+        if (failure || !owner.versions.isWaiting() || !queue.postpone(batch))
             queue.finish(batch, failure.get());
     }
     if (traceLevel)
         DBGLOG("AutoReloadThread %p exiting", static_cast<void *>(this));
     return 0;
+}
+
+/// Meanwhile other nodes may follow, or need less.
+void CQuirnPackageSetManager::awaitWork()
+{
+    constexpr unsigned whileWaitingMs = 1000, otherwiseMs = 5000;
+    while (!queryReloadQueue().awaitWork(!versions.mayChange()  ? WAIT_FOREVER
+                                         : versions.isWaiting() ? whileWaitingMs
+                                                                : otherwiseMs)) {
+        try {
+            serveWhatCanBe();
+            clearKeyStoreCache(false);
+        } catch (...) {
+            logCaught("Following the other nodes");
+        }
+    }
 }
 
 void CQuirnPackageSetManager::AutoReloadThread::report(const IException &failure) noexcept
@@ -331,7 +363,7 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
                batch.changes, batch.waits, batch.delayedMs);
     ElapsedTimer timer;
     try {
-        const bool isBehind = !loadedStates.isEmpty();
+        const bool isBehind = versions.isWaiting();
         if (isBehind)
             awaitCommonMoment();
         const uint64_t change = queryLastChange();
@@ -339,7 +371,6 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
             reloadIncremental(change);
         else
             reload(batch.forceRetry, change);
-        noteLoaded();
     } catch (...) {
         return Owned<IException>(takeCaught());
     }

@@ -8,10 +8,12 @@
 
 #include <algorithm>
 
-void CQuirnPackageSetWatcher::append(CQuirnQueryPackageManager *manager)
+void CQuirnPackageSetWatcher::append(CQuirnQueryPackageManager *manager) { append(manager, manager->queryLoaded()); }
+
+void CQuirnPackageSetWatcher::append(CQuirnQueryPackageManager *manager, const CLoadedQueries *queries)
 {
-    bindings.push_back({Linked(manager), Linked(manager->queryLoaded())});
-    stateHash = rtlHash64Data(sizeof(stateHash), &stateHash, manager->queryLoaded()->hash);
+    bindings.push_back({Linked(manager), Linked(queries)});
+    stateHash = rtlHash64Data(sizeof(stateHash), &stateHash, queries->hash);
 }
 
 void CQuirnPackageSetWatcher::noteFailure(const char *querySet, const char *packageMap, const IException &reason)
@@ -20,14 +22,26 @@ void CQuirnPackageSetWatcher::noteFailure(const char *querySet, const char *pack
     failures.push_back({querySet, packageMap, reason.errorMessage(text).text()});
 }
 
-hash64_t CQuirnPackageSetWatcher::agentsHash() const
+void CQuirnPackageSetWatcher::addAgentsVersions(QueryVersions &out) const
 {
-    hash64_t sum = 0;
     for (const Binding &binding : bindings)
         if (binding.isActive())
-            binding.queries->server->forEachQuery(
-                [&](const char *, IQueryFactory *query) { sum += query->loadFailed() ? 0 : query->queryHash(); });
-    return sum;
+            binding.queries->agents->addVersions(out);
+}
+
+CQuirnPackageSetWatcher *CQuirnPackageSetWatcher::createMixed(const std::vector<const SharedQuery *> &picked,
+                                                              const std::vector<NodeRecord::Behind> &behind) const
+{
+    Owned<CQuirnPackageSetWatcher> mixed(new CQuirnPackageSetWatcher);
+    auto next = picked.begin();
+    for (const Binding &binding : bindings) {
+        Owned<const CLoadedQueries> queries(
+            new CLoadedQueries(*binding.queries, [&next](const char *, const SharedQuery &) { return *next++; }));
+        mixed->append(binding.manager.get(), queries.get());
+    }
+    mixed->failures = failures;
+    mixed->behind = behind;
+    return mixed.detach();
 }
 
 void CQuirnPackageSetWatcher::preloadOnce() const

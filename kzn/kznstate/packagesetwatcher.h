@@ -20,11 +20,16 @@ public:
     {
         std::string querySet, packageMap, reason;
     };
+    /// The same with other queries of the server in the place of some: `picked` has one for each, or null, in the order
+    /// of the bindings and their queries. `behind` says why.
+    CQuirnPackageSetWatcher *createMixed(const std::vector<const SharedQuery *> &picked,
+                                         const std::vector<NodeRecord::Behind> &behind) const; // new reference
+    const std::vector<NodeRecord::Behind> &queryBehind() const { return behind; }
 
     const std::vector<Binding> &queryBindings() const { return bindings; }
     const std::vector<Failure> &queryFailures() const { return failures; }
-    hash64_t queryHash() const { return stateHash; } // of all queries, and of their order
-    hash64_t agentsHash() const; // of what servers ask agents for, in any order; not of what failed to load
+    hash64_t queryHash() const { return stateHash; }  // of all queries, and of their order
+    void addAgentsVersions(QueryVersions &out) const; // those that this node's agents have loaded
     void preloadOnce() const;
     bool hasFailedQueries() const;
     bool canServe() const; // any query at all
@@ -34,8 +39,11 @@ public:
     void noteFailure(const char *querySet, const char *packageMap, const IException &reason);
 
 private:
+    void append(CQuirnQueryPackageManager *manager, const CLoadedQueries *queries);
+
     std::vector<Binding> bindings;
     std::vector<Failure> failures;
+    std::vector<NodeRecord::Behind> behind;
     hash64_t stateHash = 0;
 };
 

@@ -4,14 +4,24 @@
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/optionchanges.h"
-#include "kzn/kznstate/releaser.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "kzn/kznstate/replacedagents.h"
+#include "platform/runtime/conversions.h"
 
-CLoadedQueries::~CLoadedQueries()
+CLoadedQueries::CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySetManager::Pick &pick)
+    : server(new CQuirnServerQuerySetManager(latest.server->queryId())), agents(latest.agents), hash(latest.hash)
 {
-    if (agentQueryReleaseDelaySeconds)
-        delayedRelease(agents.detach(), agentQueryReleaseDelaySeconds);
+    server->mix(*latest.server, [&](const char *id, const SharedQuery &query) {
+        const SharedQuery *picked = pick(id, query);
+        if (picked != &query) {
+            const hash64_t version = picked ? picked->query->queryHash() : 0;
+            hash = rtlHash64Data(sizeof(version), &version, hash);
+        }
+        return picked;
+    });
 }
+
+CLoadedQueries::~CLoadedQueries() { queryReplacedAgents().add(agents.get()); }
 
 Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(const IPropertyTree &tree, bool forceRetry,
                                                                 bool reuse) const

@@ -13,13 +13,16 @@ class CLoadedQueries final : public CInterface
 public:
     CLoadedQueries(const char *querySetName, unsigned numChannels)
         : server(new CQuirnServerQuerySetManager(querySetName)),
-          agents(new CQuirnAgentQuerySetManagerSet(numChannels, querySetName))
+          agents(
+              Owned<CQuirnAgentQuerySetManagerSet>(new CQuirnAgentQuerySetManagerSet(numChannels, querySetName)).get())
     {
     }
+    /// The server's queries as `pick` gives them, beside the latest of the agents.
+    CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySetManager::Pick &pick);
     ~CLoadedQueries() override; // servers may still ask this node's agents for a while
 
     const Owned<CQuirnServerQuerySetManager> server;
-    Owned<CQuirnAgentQuerySetManagerSet> agents;
+    const Linked<CQuirnAgentQuerySetManagerSet> agents;
     hash64_t hash = 0;
 };
 

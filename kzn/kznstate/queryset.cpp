@@ -76,6 +76,19 @@ void CQuirnQuerySetManager::load(const QuerySetSource &source, hash64_t &hash, c
         hash = rtlHash64VStr("active", hash);
 }
 
+void CQuirnQuerySetManager::mix(const CQuirnQuerySetManager &latest, const Pick &pick)
+{
+    latest.queries.forEach([&](const char *id, const SharedQuery *query) {
+        if (const SharedQuery *picked = pick(id, *query))
+            queries.setValue(id, picked);
+    });
+    latest.aliases.forEach([&](const char *alias, const SharedQuery *query) {
+        if (const SharedQuery *picked = queries.getValue(query->query->queryQueryName()))
+            aliases.setValue(alias, picked);
+    });
+    active = latest.active;
+}
+
 IQueryFactory *CQuirnQuerySetManager::findLoaded(hash64_t key) const
 {
     auto found = sources.find(key);
@@ -101,7 +114,7 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(const IPropertyTree &query, const 
         if (!session || dynamic_cast<IPilkClient_Exception *>(failure.get())) // the library may only be out of reach
             queryPilkLink().noteUnanswered(session);
     }
-    queryReloadQueue().noteFailedLoad(*failure);
+    queryReloadQueue().noteFailedLoad();
     logException(failure.get(), "Failed to load query %s from %s", shown(id), shown(library));
     if (!id || !*id)
         return nullptr;
@@ -203,6 +216,34 @@ void CQuirnAgentQuerySetManagerSet::getQueries(const char *id, IArrayOf<IQueryFa
     for (const auto &manager : managers)
         if (IQueryFactory *query = manager ? manager->getQuery(id) : nullptr)
             out.append(query);
+}
+
+void CQuirnAgentQuerySetManagerSet::addVersions(QueryVersions &out) const
+{
+    std::unordered_map<hash64_t, unsigned> counts;
+    unsigned numOwn = 0;
+    for (const auto &manager : managers) {
+        if (!manager)
+            continue;
+        ++numOwn;
+        manager->forEachQuery(
+            [&](const char *, const IQueryFactory *query) { counts[query->queryHash()] += !query->loadFailed(); });
+    }
+    for (const auto &[version, count] : counts)
+        if (count == numOwn)
+            out.insert(version);
+}
+
+std::string CQuirnAgentQuerySetManagerSet::findFailure(const char *id, hash64_t version) const
+{
+    for (const auto &manager : managers) {
+        const SharedQuery *found = manager ? manager->findById(id) : nullptr;
+        if (!manager || (found && !found->query->loadFailed() && found->query->queryHash() == version))
+            continue;
+        const char *reason = found ? found->query->queryErrorMessage() : "";
+        return *reason ? reason : "its files have changed while it was loaded";
+    }
+    return {};
 }
 
 void CQuirnAgentQuerySetManagerSet::preloadOnce() const

@@ -4,7 +4,9 @@
 
 #include "kzn/kznstate/packagenode.h"
 #include "kzn/kznstate/sharedquery.h"
+#include "platform/store/noderecord.h"
 
+#include <functional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -28,6 +30,11 @@ public:
     /// was loaded with the same packages and files: it has the queries whose entries have not changed.
     void load(const QuerySetSource &source, hash64_t &hash, const CQuirnQuerySetManager *previous);
 
+    /// The queries of `latest`, each as `pick` gives it: borrowed, or null for none.
+    using Pick = std::function<const SharedQuery *(const char *id, const SharedQuery &latest)>;
+    void mix(const CQuirnQuerySetManager &latest, const Pick &pick);
+
+    const SharedQuery *findById(const char *id) const { return queries.getValue(id); } // borrowed, or null
     /// Borrowed, or null: finds an alias before an id, both in any case. `querySet` (may be null) limits the search
     /// when it is not empty, and is told the name of the query set that answered.
     const SharedQuery *findQuery(const char *id, StringBuffer *querySet) const;
@@ -44,7 +51,8 @@ public:
     {
         queries.forEach([&](const char *id, const SharedQuery *shared) { visit(id, shared->query.get()); });
     }
-    template <class F> void forEachAlias(F visit) const // visit(alias, query)
+    template <class F> void forEachShared(F visit) const { queries.forEach(visit); } // visit(id, const SharedQuery *)
+    template <class F> void forEachAlias(F visit) const                              // visit(alias, query)
     {
         aliases.forEach([&](const char *alias, const SharedQuery *shared) { visit(alias, shared->query.get()); });
     }
@@ -101,6 +109,9 @@ public:
 
     void load(const QuerySetSource &source, hash64_t &hash, const CQuirnAgentQuerySetManagerSet *previous);
     void getQueries(const char *id, IArrayOf<IQueryFactory> &out) const; // appends what the channels have
+    void addVersions(QueryVersions &out) const;                          // that all channels have loaded
+    /// Why a query is not among them; empty: it is, or this node has no agents.
+    std::string findFailure(const char *id, hash64_t version) const;
     void preloadOnce() const;
     const CQuirnAgentQuerySetManager *queryChannel(unsigned channel) const // null: another node's
     {

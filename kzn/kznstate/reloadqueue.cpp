@@ -50,6 +50,13 @@ void ReloadQueue::open()
     closed = false;
 }
 
+bool ReloadQueue::awaitWork(unsigned ms)
+{
+    LockScope block(lock);
+    const unsigned untilRetryMs = retryAt ? unsigned(std::max(int(*retryAt - msTick()), 0)) : WAIT_FOREVER;
+    return awaitChange(std::min(ms, untilRetryMs)) || untilRetryMs <= ms;
+}
+
 bool ReloadQueue::take(Batch &batch)
 {
     LockScope block(lock);
@@ -64,17 +71,13 @@ bool ReloadQueue::take(Batch &batch)
     return !closed;
 }
 
-void ReloadQueue::noteFailedLoad(const IException &reason)
-{
-    if (dynamic_cast<const IOutOfMemoryException *>(&reason))
-        hasLackedMemory = true;
-}
+void ReloadQueue::noteFailedLoad() { hasFailed = true; }
 
 void ReloadQueue::planRetry()
 {
     LockScope block(lock);
     retryAt.reset();
-    if (!hasLackedMemory.exchange(false)) {
+    if (!hasFailed.exchange(false)) {
         retryPauseMs = shortestPauseMs;
         return;
     }

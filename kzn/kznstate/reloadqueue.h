@@ -32,18 +32,20 @@ public:
     void request(bool waitUntilComplete, bool forceRetry, bool incremental);
     bool isPending() const;
 
-    /// Any thread. What failed for want of memory is no fault of a query: it is loaded again after a while.
-    void noteFailedLoad(const IException &reason);
+    /// Any thread. What failed may be there later, such as a file, memory or room on a disk: it is loaded again after a
+    /// while.
+    void noteFailedLoad();
 
     // For the one thread that reloads
     void open();
-    bool take(Batch &batch); // waits for requests; false once closed
+    bool awaitWork(unsigned ms); // the same as awaitRequest, also for a retry that is due
+    bool take(Batch &batch);     // waits for requests; false once closed
     void finish(Batch &batch, IException *failure);
     /// Those who wait are served by the next reload; false when none is requested.
     bool postpone(Batch &batch);
     /// True when there is something to do, or the queue is closed; false after that time.
     bool awaitRequest(unsigned ms);
-    void planRetry(); // when memory lacked
+    void planRetry(); // of what failed
     void close();     // any thread. Who waits is told that there will be no reload
 
 private:
@@ -55,7 +57,7 @@ private:
     mutable Mutex lock;
     Condition requested, finished;
     Batch pending GUARDED_BY(lock);
-    std::atomic<bool> hasLackedMemory{false};
+    std::atomic<bool> hasFailed{false};
     unsigned retryPauseMs GUARDED_BY(lock) = shortestPauseMs;
     std::optional<unsigned> retryAt GUARDED_BY(lock); // msTick; with the next request, or without one
     bool closed GUARDED_BY(lock) = false;

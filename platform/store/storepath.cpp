@@ -17,6 +17,7 @@ constexpr Collection collections[] = {
     {"FileAccess/File", "@name"},
     {"Groups/Group", "@name"},
     {"JobQueues/Queue", "@name"},
+    {"Nodes/Cluster", "@name"},
     {"PackageMaps/PackageMap", "@id"},
     {"PackageSets", nullptr},
     {"Persists/Persist", "@name"},

@@ -197,7 +197,10 @@ TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)
         return errorOf([querySet] { ServingNodes(querySet).checkHeaders(); });
     };
     EXPECT_EQ(refusal("sales"), "");
-    queryPilkLink().changeStatus([](IPropertyTree &status) { status.setAttribute("@headerStamp", "of before"); });
+    changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
+        for (auto &[address, node] : nodes)
+            node.headerStamp = "of before";
+    });
     EXPECT_EQ(refusal("sales"), "1411: Nothing is published: what serves sales runs another version of Quirn. Start it "
                                 "again first");
     EXPECT_EQ(refusal("elsewhere"), "");

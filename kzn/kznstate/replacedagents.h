@@ -1,0 +1,35 @@
+// The agents' side of query sets that were replaced. Servers may still ask for them: those of other nodes, which follow
+// later, and runs that began before.
+#pragma once
+
+#include "kzn/kznstate/queryset.h"
+#include "platform/store/noderecord.h"
+#include "platform/threads/lock.h"
+
+#include <vector>
+
+class ReplacedAgents
+{
+public:
+    using Agents = Linked<const CQuirnAgentQuerySetManagerSet>;
+
+    void add(const CQuirnAgentQuerySetManagerSet *agents) noexcept; // links; nothing before open() or after close()
+    void open();
+    void close(); // releases all: nobody can ask for them any more. Repeatable
+    bool isEmpty() const;
+    QueryVersions getVersions(const std::vector<Agents> &besides) const;
+    /// Those that have been here for long enough and have no version that is needed, but for what `present` has, too.
+    std::vector<Agents> findUnneeded(const QueryVersions &needed, const QueryVersions &present) const;
+    void remove(const std::vector<Agents> &unneeded);
+
+private:
+    struct Item
+    {
+        Agents agents;
+        uint64_t dueNs;
+    };
+    mutable Mutex lock; // free while objects are released
+    std::vector<Item> items GUARDED_BY(lock);
+    bool isOpen GUARDED_BY(lock) = false;
+};
+ReplacedAgents &queryReplacedAgents();

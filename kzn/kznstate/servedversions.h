@@ -1,0 +1,68 @@
+// Which version of each query this node serves, and how long its agents keep the ones before.
+#pragma once
+
+#include "kzn/kznstate/packagesetwatcher.h"
+#include "kzn/kznstate/replacedagents.h"
+#include "platform/core/clock.h"
+#include "platform/store/noderecord.h"
+
+#include <map>
+#include <string>
+
+/// A version of a query is its library, its entry and its package map, with the files that this names. A run asks
+/// agents for the version that it began with, so
+///
+/// - a server takes a version when the agents of all nodes have it. It goes on without one that cannot load it, is gone
+///   or says nothing, as long as others that are there have each channel;
+/// - until then, and when it cannot be loaded here, the query goes on as it was;
+/// - agents keep a version as long as any server needs it.
+///
+/// Each node has a record in the cluster store for that. Who decides by those of others writes his own in the same
+/// step. While the store is away nobody decides, and everything stays. Used by the thread that reloads alone.
+class ServedVersions
+{
+public:
+    /// What the node had when it ended. It is served until something newer can be.
+    void startFrom(const CQuirnPackageSetWatcher *saved) { served.set(saved); }
+    void setLatest(const CQuirnPackageSetWatcher *loaded, uint64_t change); // links; `change`: the store's last before
+    const CQuirnPackageSetWatcher *queryLatest() const { return latest.get(); } // null before the first load
+
+    /// What to serve from now on; null: what is served stays, or there is nothing to begin with yet.
+    Owned<const CQuirnPackageSetWatcher> choose();
+    void tellServed(); // after that is published
+
+    bool keepsOld() const { return keeps; }  // in the place of something that cannot be had, or not yet
+    bool isWaiting() const { return waits; } // for others to load what this node has loaded
+    /// Though nothing is published there may be something to do: others follow, or need less.
+    bool mayChange() const { return waits || !queryReplacedAgents().isEmpty(); }
+
+private:
+    struct Others;
+    using Configuration = CQuirnPackageSetWatcher;
+
+    std::vector<const SharedQuery *> pickAll(const Others &others);
+    const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &newest,
+                            const Others &others, const std::map<hash64_t, uint64_t> &waitedBefore);
+    const SharedQuery *findServed(const char *querySet, const char *id) const;
+    std::string findHindrance(hash64_t version, const Others &others, uint64_t waitedMs, bool isFirst);
+    bool canGoOnWithout(const NodeRecord &node, const std::string &address, bool isConnected, uint64_t waitedMs);
+    Owned<const Configuration> serve(const std::vector<const SharedQuery *> &picked);
+    Owned<const Configuration> goOnWithoutStore();
+    void fillRecord(NodeRecord &own) const;
+
+    Linked<const Configuration> latest, served;
+    uint64_t loadedChange = 0; // the last of the store's changes before `latest` was loaded
+    bool hasBegun = false;     // else `served` is what the node had when it ended
+    // What `served` was made from. The pointers are held by it.
+    Linked<const Configuration> servedFrom;
+    std::vector<const SharedQuery *> servedQueries;
+
+    // As of the last choice
+    std::vector<NodeRecord::Behind> behind;
+    bool waits = false, keeps = false;
+    std::map<hash64_t, uint64_t> waitingSinceNs; // for others, by version
+
+    SessionId session = 0;
+    uint64_t sessionSinceNs = 0;
+    std::map<std::string, uint64_t> lastSeenNs; // with a session, by address
+};
