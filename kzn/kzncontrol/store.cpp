@@ -6,8 +6,12 @@
 #include "kzn/kzncontrol/configuration.h"
 #include "kzn/kzncontrol/handlers.h"
 #include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "platform/core/clock.h"
+#include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
+#include "platform/store/noderecord.h"
 #include "platform/tree/xml.h"
 
 #include <algorithm>
@@ -77,9 +81,45 @@ void unlockPilk(const ControlCall &)
     saveTopology(false);
 }
 
+/// The store's last change of what nodes serve.
+static uint64_t findLastPublished()
+{
+    uint64_t last = 0;
+    for (const char *place : {"QuerySets", "PackageSets", "PackageMaps"}) {
+        std::vector<StoreEntry> entries;
+        getStoreBackend()->readAll(place, entries);
+        for (const StoreEntry &entry : entries)
+            last = std::max(last, entry.version);
+    }
+    return last;
+}
+
+/// Until those whose agents others ask serve what is published, too.
+static void awaitOtherNodes()
+{
+    constexpr unsigned patienceMs = 10000, pauseMs = 50;
+    const uint64_t published = findLastPublished();
+    for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
+        std::string behind;
+        for (const auto &[address, node] : readNodeRecords(quirnName.text()))
+            if (node.isShared && node.servedChange < published)
+                behind += " " + address;
+        if (behind.empty())
+            return;
+        if (timer.elapsedMs() > patienceMs)
+            throwErrorf(MSGAUD_operator, errorPilk, "Other nodes do not serve yet what is published:%s",
+                        behind.c_str());
+    }
+}
+
 void reload(const ControlCall &call)
 {
     globalPackageSetManager->requestReload(true, call.request.readBool("@forceRetry"), false);
+    if (!fileNameServicePilk.isEmpty() && !isPilkLocked()) {
+        if (!Owned<IQuirnPilkHelper>(connectToPilk(0))->connected())
+            throwStoreAway();
+        awaitOtherNodes();
+    }
     getState(call);
 }
 

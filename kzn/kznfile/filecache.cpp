@@ -312,7 +312,9 @@ ILazyFileIO *CQuirnFileCache::lookupFile(const char *lfn, QuirnFileType fileType
             copiesNow = copies && (numParts <= 1 || isTopLevelKey || !useRemoteResources);
             if (copies && !copiesNow)
                 copier.enqueue(file.get(), replicationLevel);
-            if (!copiesNow && !lazyOpen)
+            // A file of the catalogue goes when another takes its name: only who has it open can go on with it.
+            const bool mayWait = lazyOpen && (file->isRemote() || !findUniqueSuffix(wanted.localName.text()));
+            if (!copiesNow && !mayWait)
                 file->checkOpen();
         }
         if (copiesNow)

@@ -123,6 +123,8 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         unneeded = queryReplacedAgents().findUnneeded(needed, present);
         own.has = queryReplacedAgents().getVersions(unneeded);
         own.has.insert(present.begin(), present.end());
+        if (served)
+            served->addAgentsVersions(own.has);
     };
     try {
         if (asked && isStoreExpected()) {
@@ -132,7 +134,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
                 decide(records, Others(records));
             });
         } else if (isStoreExpected() && isShared()) {
-            throwStoreAway();
+            return goOnWithoutStore();
         } else {
             NodeRecords none;
             decide(none, Others());

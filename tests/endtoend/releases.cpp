@@ -218,8 +218,9 @@ TEST_F(ReplacedFiles, ServeAgainOnceTheyAreRestored)
     std::ofstream(timed) << timedContent;
     fs::last_write_time(timed, published + std::chrono::hours(1));
     reload();
-    for (const std::string &reply : {ask("replaced", 1).body, HttpClient(readerPort).get("control/reload/json").body})
-        EXPECT_NE(reply.find("timed.key does not match"), reply.npos) << reply;
+    EXPECT_NE(ask("replaced", 1).status, 200);
+    const std::string reply = HttpClient(readerPort).get("control/reload/json").body;
+    EXPECT_NE(reply.find("timed.key does not match"), reply.npos) << reply;
     fs::last_write_time(timed, published);
     reload();
     expectLatest({"Timed", "Untimed", "Local"});

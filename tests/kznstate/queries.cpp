@@ -5,6 +5,7 @@
 #include "kzn/kznstate/package.h"
 #include "kzn/kznstate/packageset.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "kzn/kznstate/replacedagents.h"
 #include "kzn/kznstate/sharedquery.h"
 #include "launcher/servingnodes.h"
 #include "platform/loader/headerstamp.h"
@@ -338,6 +339,80 @@ TEST_F(Served, GoesOnWithoutTheStore)
     pilk.take(connectToPilk(0));
     ASSERT_TRUE(soon([&] { return pilk->connected(); }));
     std::string second = publish("sales", "people", 2);
+    EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
+}
+
+TEST_F(Served, WhatWorksGoesOnUntilTheNewCanBeHad)
+{
+    connect();
+    const std::string first = publish("sales", "people");
+    start();
+    const ServingNodes nodes("sales");
+    auto setLibrary = [&](const char *name) {
+        change("sales",
+               [=](IPropertyTree &set) { set.findChild("Query", "@id", "people")->setAttribute("@dll", name); });
+    };
+    setLibrary("libnone.so");
+    auto isTold = [] {
+        const NodeRecords records = readNodeRecords(quirnName.text());
+        const auto &behind = records.begin()->second.behind;
+        return behind.size() == 1 && behind[0].isFailure && behind[0].reason.find("libnone.so") != std::string::npos;
+    };
+    EXPECT_TRUE(soon(isTold));
+    EXPECT_EQ(libraryOf("people"), first);
+    EXPECT_EQ(errorOf([&] { nodes.waitUntilServed({"other"}); }), "") << "a faulty one holds up no others";
+    const std::string second = publish("sales", "people", 1);
+    EXPECT_EQ(errorOf([&] { nodes.waitUntilServed({"people"}); }), "");
+    EXPECT_EQ(libraryOf("people"), second);
+}
+
+TEST_F(Served, AgentsKeepAVersionWhileARunNeedsIt)
+{
+    connect();
+    publish("sales", "people");
+    queryReplacedAgents().open();
+    start();
+    Owned<IQueryFactory> used = find("people");
+    const hash64_t version = used->queryHash();
+    const std::string second = publish("sales", "people", 1);
+    EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
+    auto isThere = [&] {
+        globalPackageSetManager->requestReload(true, false, false);
+        return bool(Owned<IQueryFactory>(getQueryFactory(version, 1)));
+    };
+    EXPECT_TRUE(isThere());
+    used.clear();
+    EXPECT_TRUE(soon([&] { return !isThere(); }));
+    queryReplacedAgents().close();
+}
+
+TEST_F(Served, AVersionIsServedWhenTheAgentsOfAllNodesHaveIt)
+{
+    connect();
+    localAgent = false;
+    SocketEndpoint self, other;
+    self.set("127.0.0.1:9876");
+    other.set("127.0.0.2:9876");
+    createStaticTopology({{QuirnEndpointInfo::QuirnServer, 0, self, 0},
+                          {QuirnEndpointInfo::QuirnServer, 0, other, 0},
+                          {QuirnEndpointInfo::QuirnAgent, 1, self, 0},
+                          {QuirnEndpointInfo::QuirnAgent, 1, other, 1}},
+                         0);
+    auto follow = [] { // as the other node does
+        changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
+            NodeRecord &node = nodes["127.0.0.2"];
+            node.session = querySessionManager().queryOwnSession();
+            node.isShared = true;
+            node.has = nodes["127.0.0.1"].has;
+        });
+    };
+    const std::string first = publish("sales", "people");
+    start();
+    follow();
+    const std::string second = publish("sales", "people", 1);
+    EXPECT_TRUE(soon([] { return !readNodeRecords(quirnName.text())["127.0.0.1"].behind.empty(); }));
+    EXPECT_EQ(libraryOf("people"), first);
+    follow();
     EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
 }
 
