@@ -111,6 +111,8 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
         publish(library, querySet.c_str(), id);
         published.push_back(id ? id : queryIdOf(library));
     }
+    if (removed)
+        published.push_back(removed);
     nodes.waitUntilServed(published);
     return true;
 }

@@ -136,7 +136,6 @@ void CQuirnPackageSetManager::load()
             awaitCommonMoment();
             reload(false, queryLastChange());
         }
-        saveState();
     } catch (IException *e) {
         logException(e, "No configuration could be loaded");
         throw;
@@ -260,8 +259,10 @@ void CQuirnPackageSetManager::serveLoaded()
 
 void CQuirnPackageSetManager::serveWhatCanBe()
 {
-    if (Owned<const CQuirnPackageSetWatcher> next = versions.choose())
+    if (Owned<const CQuirnPackageSetWatcher> next = versions.choose()) {
         publish(next.detach());
+        saveState(); // first: who publishes counts on it that the node does not come back with the old
+    }
     versions.tellServed();
 }
 
@@ -293,7 +294,6 @@ void CQuirnPackageSetManager::finishReload()
         return;
     clearKeyStoreCache(false);
     queryFileCache()->removeOldCopies();
-    saveState();
 }
 
 /// Of the cluster store; 0 without it.
