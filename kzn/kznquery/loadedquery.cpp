@@ -1,5 +1,6 @@
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/agentfactory.h"
 #include "kzn/kznplan/graph.h"
@@ -100,7 +101,7 @@ CQueryFactory::CQueryFactory(const QuerySource &source)
         for (const IResolvedFile *file : *source.files)
             files.emplace_back(file);
     options.enableFieldTranslation = package->getEnableFieldTranslation();
-    options.allSortsMaySpill = dynamic;
+    options.allSortsMaySpill = dynamic || runOnce; // data programs sort more than there is memory for
 }
 
 CQueryFactory::~CQueryFactory() = default;

@@ -170,6 +170,11 @@ IQuirnWriteHandler *CQuirnPackageNode::createWriteHandler(const char *fileName, 
     if (!present)
         failWriting(name.isEmpty() ? fileName : name.text());
     bool replaces = present->exists();
+    if (!replaces && !strstr(name.text(), "::") && !resolveLocally() && !fileNameServicePilk.isEmpty())
+        throwErrorf(MSGAUD_user, errorFile,
+                    "Cannot write %s: published files have names like folder::file, and a path on this machine needs "
+                    "--resolveLocally=true",
+                    name.text());
     if (replaces && !overwrite)
         throwErrorf(MSGAUD_user, errorFileExists, "Cannot write %s, file already exists (missing OVERWRITE attribute?)",
                     present->queryFileName());

@@ -260,8 +260,9 @@ private:
 using JsonRead = XmlRead;
 
 // keyedjoin: each row with the rows of an index that belong to it, or with the records of a flat file that these lead
-// to by their position. The output has the fields of both by name, the left row's first.
-class KeyedJoin : public CVundArgOf<IHVundKeyedJoinArg>
+// to by their position. The output has the fields of both by name, the left row's first. Those of a row that
+// JFleftouter keeps without a match are empty.
+class KeyedJoin : public CTakesValues<IHVundKeyedJoinArg>
 {
 public:
     KeyedJoin(GivenFormat left, const char *index, GivenFormat key, GivenFormat output)
@@ -270,7 +271,7 @@ public:
     }
     KeyedJoin(GivenFormat left, const char *index, GivenFormat key, const char *file, GivenFormat record,
               GivenFormat output)
-        : CVundArgOf(output), left_(left), key_(key), record_(record), index_(index), file_(file),
+        : CTakesValues(output), left_(left), key_(key), record_(record), index_(index), file_(file),
           conditions_(*key_->queryTypeInfo())
     {
     }
@@ -301,16 +302,21 @@ public:
     {
         return rtlConvertRow(out, record_, record_, row);
     }
-    size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, uint64_t, unsigned) override
+    size32_t transform(ARowBuilder &out, const void *leftRow, const void *rightRow, uint64_t, unsigned counter) override
     {
-        return sources_.convert(out, queryOutputMeta(), {left_, leftRow}, {record_, rightRow});
+        const bool isEmpty = !counter && !hasDefaults_;
+        return sources_.convert(out, queryOutputMeta(), {left_, leftRow}, {record_, isEmpty ? nullptr : rightRow});
     }
     void checkWhenLoaded() override
     {
         if (copies_)
             RtlFieldSources::check(queryOutputMeta(), left_, record_);
     }
-    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<KeyedJoin, T>; }
+    template <class T> void noteClass(const T *)
+    {
+        copies_ = hasTransformOf<KeyedJoin, T>;
+        hasDefaults_ = !std::is_same_v<decltype(&T::createDefaultRight), decltype(&KeyedJoin::createDefaultRight)>;
+    }
 
 protected:
     IOutputMetaData *const left_, *const key_, *const record_;
@@ -320,6 +326,7 @@ private:
     RtlFieldSources sources_;
     Conditions conditions_; // of one row after another
     bool copies_ = false;
+    bool hasDefaults_ = true; // of its own, for rows without a match
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------

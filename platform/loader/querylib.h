@@ -125,6 +125,73 @@ private:
     const unsigned limit_;
 };
 
+// hashdedup: of all rows that have the same `fields` the one that is first in that order, BestOf(fare, "from, to",
+// "price")
+class BestOf : public CVundArgOf<IHVundHashDedupArg>
+{
+public:
+    BestOf(GivenFormat format, const char *fields, const char *order)
+        : CVundArgOf(format), keys_(*format->queryTypeInfo(), fields), order_(*format->queryTypeInfo(), order)
+    {
+    }
+    unsigned getFlags() override { return HDFkeepbest; }
+    IHash *queryHash() override { return &keys_; }
+    IOutputMetaData *queryKeyMeta() override { return queryOutputMeta(); }
+    ICompare *queryKeyCompare() override { return &keys_; }
+    ICompare *queryBestCompare() override { return &order_; }
+
+private:
+    RtlFieldOrder keys_, order_;
+};
+
+// lookupjoin: each row of the first input with all of the second that have the same `fields`, "stop, trip = id" where
+// their names differ. The output has the fields of both by name, the first input's first. With JFleftouter a row
+// without a partner stays, and the fields of the second are empty. The second input is kept in memory; `join` sorts
+// both.
+class Join : public CTakesValues<IHVundHashJoinArg>
+{
+public:
+    Join(GivenFormat left, GivenFormat right, const char *fields, GivenFormat output, unsigned flags = 0)
+        : Join(left, right, RtlFieldPairs(fields), output, flags)
+    {
+    }
+    unsigned getJoinFlags() override { return flags_ | JFmanylookup; }
+    ICompare *queryLeftCompare() override { return &leftOrder_; }
+    ICompare *queryRightCompare() override { return &rightOrder_; }
+    ICompare *queryLeftRightCompare() override { return &order_; }
+    IHash *queryLeftHash() override { return &leftOrder_; }
+    IHash *queryRightHash() override { return &rightOrder_; }
+    size32_t createDefaultLeft(ARowBuilder &out) override { return rtlDefaultRow(out, left_); }
+    size32_t createDefaultRight(ARowBuilder &out) override { return rtlDefaultRow(out, right_); }
+    size32_t transform(ARowBuilder &out, const void *left, const void *right, unsigned, unsigned found) override
+    {
+        return sources_.convert(out, queryOutputMeta(), {left_, found & JTFmatchedleft ? left : nullptr},
+                                {right_, found & JTFmatchedright ? right : nullptr});
+    }
+    void checkWhenLoaded() override
+    {
+        if (copies_)
+            RtlFieldSources::check(queryOutputMeta(), left_, right_);
+    }
+    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<Join, T>; }
+
+private:
+    Join(IOutputMetaData *left, IOutputMetaData *right, const RtlFieldPairs &fields, IOutputMetaData *output,
+         unsigned flags)
+        : CTakesValues(output), left_(left), right_(right), leftOrder_(*left->queryTypeInfo(), fields.left.c_str()),
+          rightOrder_(*right->queryTypeInfo(), fields.right.c_str()),
+          order_(*left->queryTypeInfo(), fields.left.c_str(), *right->queryTypeInfo(), fields.right.c_str()),
+          flags_(flags)
+    {
+    }
+
+    IOutputMetaData *const left_, *const right_;
+    RtlFieldOrder leftOrder_, rightOrder_, order_;
+    RtlFieldSources sources_;
+    const unsigned flags_;
+    bool copies_ = false;
+};
+
 // nwayinput: as many of its inputs as a run needs, from the first. The others are not read.
 class FirstInputs : public CTakesValues<IHVundNWayInputArg>
 {

@@ -3,7 +3,8 @@
 // Helpers that count and sum rows. Part of querylib.h.
 //
 // The format of the totals says what is made. With "string country; unsigned4 inhabitants; unsigned4 towns" and the key
-// "country", rows that have the fields `country` and `inhabitants` are summed by the one, and counted as `towns`.
+// "country", rows that have the fields `country` and `inhabitants` are summed by the one, and counted as `towns`. Other
+// fields are named in a text behind it: "largest = highest inhabitants, mean = inhabitants / towns".
 
 #include "platform/loader/queryfiles.h"
 #include "platform/runtime/totals.h"
@@ -12,8 +13,8 @@ template <class Base> class CTotalsOf : public Base
 {
 public:
     template <class... Arguments>
-    CTotalsOf(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, Arguments... arguments)
-        : Base(arguments..., totals), totals_(*rows->queryTypeInfo(), key, *totals->queryTypeInfo())
+    CTotalsOf(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made, Arguments... arguments)
+        : Base(arguments..., totals), totals_(*rows->queryTypeInfo(), key, *totals->queryTypeInfo(), made)
     {
     }
     size32_t clearAggregate(ARowBuilder &out) override { return rtlDefaultRow(out, this->queryOutputMeta()); }
@@ -38,20 +39,24 @@ public:
 class Totals : public CTotalsOf<CVundArgOf<IHVundAggregateArg>> // aggregate: of all rows
 {
 public:
-    Totals(IOutputMetaData *rows, IOutputMetaData *totals) : CTotalsOf(rows, "", totals) {}
+    Totals(IOutputMetaData *rows, IOutputMetaData *totals, const char *made = "") : CTotalsOf(rows, "", totals, made) {}
 };
 
 class TotalsBy : public CTotalsByKeyOf<CVundArgOf<IHVundHashAggregateArg>> // hashaggregate
 {
 public:
-    TotalsBy(IOutputMetaData *rows, const char *key, IOutputMetaData *totals) : CTotalsByKeyOf(rows, key, totals) {}
+    TotalsBy(IOutputMetaData *rows, const char *key, IOutputMetaData *totals, const char *made = "")
+        : CTotalsByKeyOf(rows, key, totals, made)
+    {
+    }
 };
 
 class IndexTotals : public CTotalsByKeyOf<CReadOf<IHVundIndexGroupAggregateArg>> // indexgroupaggregate: without a row
 {                                                                                // for each that it reads
 public:
-    IndexTotals(const char *file, IOutputMetaData *stored, const char *key, IOutputMetaData *totals)
-        : CTotalsByKeyOf(stored, key, totals, file, stored)
+    IndexTotals(const char *file, IOutputMetaData *stored, const char *key, IOutputMetaData *totals,
+                const char *made = "")
+        : CTotalsByKeyOf(stored, key, totals, made, file, stored)
     {
     }
 };

@@ -612,8 +612,9 @@ public:
     int errorCode() const override { return errorOutOfMemory; }
     StringBuffer &errorMessage(StringBuffer &out) const override
     {
-        return out.appendFormat("Row memory is full: %llu bytes requested (activity %u)", (unsigned long long)bytes,
-                                activityId);
+        return out.appendFormat("Row memory is full: %llu bytes requested (activity %u). The option totalMemoryLimit "
+                                "says how much there is",
+                                (unsigned long long)bytes, activityId);
     }
     MessageAudience errorAudience() const override { return MSGAUD_operator; }
 

@@ -190,6 +190,15 @@ unsigned RtlFieldOrder::hash(const void *row) const
     return unsigned(h ^ (h >> 32));
 }
 
+RtlFieldPairs::RtlFieldPairs(std::string_view pairs)
+{
+    for (std::string_view pair = takeItem(pairs, ','); !pair.empty(); pair = takeItem(pairs, ',')) {
+        const std::string_view first = takeItem(pair, '='), second = takeItem(pair, '=');
+        left.append(first).append(",");
+        right.append(second.empty() ? first : second).append(",");
+    }
+}
+
 RtlSteppingMeta::RtlSteppingMeta(const RtlRecord &record, const char *names) : order(record, names)
 {
     for (const OrderField &wanted : parseOrder(record, names)) {

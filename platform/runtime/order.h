@@ -55,6 +55,14 @@ private:
     bool headsWhole = false;
 };
 
+// "stop, trip = id": by which fields the rows of two formats belong together, each with its name in the one and the
+// other
+struct RtlFieldPairs
+{
+    explicit RtlFieldPairs(std::string_view pairs);
+    std::string left, right; // lists for RtlFieldOrder
+};
+
 struct SteppedField // bytes in the row
 {
     unsigned offset, size;

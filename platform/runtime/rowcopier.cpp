@@ -66,16 +66,18 @@ size32_t RtlRowCopier::write(ARowBuilder &out, const void *const *rows) const
 
 static constexpr size_t mostJoined = 16; // of more sources the row writer makes the row
 
-size32_t RtlFieldSources::copy(ARowBuilder &out, const RtlRecord &output, const void *const *given) const
+size32_t RtlFieldSources::copy(ARowBuilder &out, const RtlRecord &output, const void *const *given,
+                               bool areAllThere) const
 {
-    if (!copier.isEmpty())
+    if (areAllThere && !copier.isEmpty())
         return copier.write(out, given);
     const RtlDynRow rows[] = {RtlDynRow(*records[0], given[0]),
                               RtlDynRow(records[1] ? *records[1] : *records[0], given[1])};
     RtlRowWriter writer(out, output);
     for (const Source &source : sources) {
-        if (source.how == How::defaulted)
-            writer.skip();
+        if (source.how == How::defaulted || !given[source.row])
+            for (unsigned i = 0; i < std::max(source.run.count, 1u); ++i)
+                writer.skip();
         else if (source.how == How::asIs)
             writer.putRun(rows[source.row], source.run);
         else

@@ -42,14 +42,15 @@ public:
     struct Row
     {
         IOutputMetaData *format; // null: there is none. The same each time
-        const void *row;
+        const void *row;         // null: its fields get what a new row has
     };
     size32_t convert(ARowBuilder &out, IOutputMetaData *output, Row first, Row second = {nullptr, nullptr})
     {
         if (sources.empty())
             find(*output->queryTypeInfo(), first.format, second.format);
         const void *const rows[] = {first.row, second.row};
-        return canJoin ? join(out, rows) : copy(out, *output->queryTypeInfo(), rows);
+        const bool isWhole = first.row && (second.row || !second.format);
+        return canJoin && isWhole ? join(out, rows) : copy(out, *output->queryTypeInfo(), rows, isWhole);
     }
 
     // Throws when neither has one of the fields, which would be empty in all rows.
@@ -75,7 +76,7 @@ private:
     void find(const RtlRecord &output, IOutputMetaData *first, IOutputMetaData *second);
     void findCopies(const RtlRecord &output);
     size32_t join(ARowBuilder &out, const void *const *rows) const;
-    size32_t copy(ARowBuilder &out, const RtlRecord &output, const void *const *rows) const;
+    size32_t copy(ARowBuilder &out, const RtlRecord &output, const void *const *rows, bool areAllThere) const;
 
     const RtlRecord *records[2] = {}; // of the rows
     std::vector<Source> sources;

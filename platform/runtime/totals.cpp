@@ -52,39 +52,122 @@ inline bool addOne(const RtlFieldType &type, byte *total)
     return sum << (64 - 8 * type.size); // else it is zero again
 }
 
-[[noreturn, gnu::cold]] void failSum(const RtlField &field)
+/// Whether a value of the one type is the same in the other, unless it is too large.
+bool keepsDigits(const RtlFieldType &to, const RtlFieldType &from)
 {
-    throwErrorf(MSGAUD_user, RtlErrNumberRange, "The sum is too large for the field '%s' of type %s",
-                field.name.c_str(), field.type.queryText());
+    if (to.kind == RtlTypeKind::real)
+        return from.kind != RtlTypeKind::real || from.size <= to.size;
+    if (from.kind == RtlTypeKind::real)
+        return false;
+    return (from.kind == RtlTypeKind::decimal ? from.precision : 0) <=
+           (to.kind == RtlTypeKind::decimal ? to.precision : 0);
 }
+
+/// False: the total has no room for it.
+bool storeSame(const RtlFieldType &to, byte *at, const RtlFieldType &from, const byte *value)
+{
+    if (to.text == from.text) {
+        memcpy(at, value, to.size);
+        return true;
+    }
+    if (isWhole(from))
+        return rtlStoreNumber(to, at, rtlLoadInteger(from, value));
+    return from.kind == RtlTypeKind::real ? rtlStoreNumber(to, at, from.getReal(value))
+                                          : rtlStoreNumber(to, at, from.getDecimal(value));
+}
+
+[[noreturn, gnu::cold]] void failTotal(const RtlField &field, bool isSum)
+{
+    throwErrorf(MSGAUD_user, RtlErrNumberRange, "The %s is too large for the field '%s' of type %s",
+                isSum ? "sum" : "value", field.name.c_str(), field.type.queryText());
+}
+
+[[noreturn, gnu::cold]] void refuse(const char *reason, std::string_view subject)
+{
+    throwErrorf(MSGAUD_user, RtlErrBadLayout, "Totals: %.*s %s", int(subject.size()), subject.data(), reason);
+}
+
+std::string_view takeWord(std::string_view &text) { return takeItem(text, ' '); }
 
 } // namespace
 
-RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &totals)
-    : rowsAndTotals(rows, key, totals, key), totalsAlone(totals, key), rows(rows), totals(totals)
+RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &totals, const char *made)
+    : fields(totals.countFields()), rowsAndTotals(rows, key, totals, key), totalsAlone(totals, key), rows(rows),
+      totals(totals)
 {
-    StringArray keyFields;
-    splitList(key, ',', keyFields);
-    std::vector<bool> isKey(totals.countFields());
-    for (unsigned i = 0; i < keyFields.length(); i++) {
-        const unsigned field = totals.findField(keyFields.item(i));
+    for (unsigned i = 0; i < fields.size(); i++)
+        if ((fields[i].source = rows.findField(totals.nameOf(i))) != NotFound)
+            fields[i].way = Way::summed;
+    std::string_view keys = key;
+    for (std::string_view name = takeItem(keys, ','); !name.empty(); name = takeItem(keys, ',')) {
+        const unsigned field = totals.findField(name);
         if (field == NotFound)
-            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The key of totals has no order: '%s'", keyFields.item(i));
-        isKey[field] = true;
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The key of totals has no order: '%s'",
+                        std::string(name).c_str());
+        fields[field].way = Way::key;
+        mayCutKeys |= rows.typeOf(fields[field].source).text != totals.typeOf(field).text;
     }
-    for (unsigned field = 0; field < totals.countFields(); field++) {
-        const unsigned added = rows.findField(totals.nameOf(field));
-        sources.push_back(added);
-        if (isKey[field]) {
-            mayCutKeys |= rows.typeOf(added).text != totals.typeOf(field).text;
-            continue;
-        }
-        if (!totals.typeOf(field).isNumber() || (added != NotFound && !rows.typeOf(added).isNumber()))
-            throwErrorf(MSGAUD_user, RtlErrBadLayout, "%s is neither a part of the key nor a number to sum",
-                        totals.nameOf(field));
-        sums.push_back({field, added});
+    readMade(made);
+    for (unsigned i = 0; i < fields.size(); i++) {
+        check(i);
+        if (fields[i].way != Way::key)
+            (fields[i].way == Way::divided ? quotients : gathered).push_back(i);
     }
     planFirst();
+}
+
+void RtlTotals::readMade(const char *made)
+{
+    std::string_view rest = made;
+    const auto find = [](const RtlRecord &record, std::string_view name) {
+        const unsigned field = record.findField(name);
+        if (field == NotFound)
+            refuse("is no field of theirs, or of the rows", name);
+        return field;
+    };
+    for (std::string_view one = takeItem(rest, ','); !one.empty(); one = takeItem(rest, ',')) {
+        std::string_view how = one, name = takeItem(how, '=');
+        Field &field = fields[find(totals, name)];
+        const std::string_view first = takeWord(how), second = takeWord(how), third = takeWord(how);
+        if (field.way == Way::key || !takeWord(how).empty())
+            refuse("is not understood: write \"oldest = highest age, mean = ages / people\"", one);
+        if (second == "/")
+            field = {Way::divided, find(totals, first), find(totals, third)};
+        else if (third.empty() && (first == "highest" || first == "lowest"))
+            field = {first == "highest" ? Way::highest : Way::lowest, find(rows, second)};
+        else
+            refuse("is not understood: write \"oldest = highest age, mean = ages / people\"", one);
+    }
+}
+
+void RtlTotals::check(unsigned number) const
+{
+    const Field &field = fields[number];
+    const RtlFieldType &type = totals.typeOf(number);
+    const char *const name = totals.nameOf(number);
+    if (field.way == Way::key)
+        return;
+    if (field.way == Way::divided) {
+        for (unsigned part : {field.source, field.divisor})
+            if (!totals.typeOf(part).isNumber() || fields[part].way == Way::key || fields[part].way == Way::divided)
+                refuse("is no sum or number to divide", totals.nameOf(part));
+        if (type.kind != RtlTypeKind::real && type.kind != RtlTypeKind::decimal)
+            refuse("has no room for the digits of a quotient: make it a real8 or a decimal", name);
+        return;
+    }
+    const RtlFieldType &source = field.source == NotFound ? one.type : rows.typeOf(field.source);
+    const bool isExtreme = field.way == Way::highest || field.way == Way::lowest;
+    if (isExtreme && type.size && type.text == source.text && type.isSingle())
+        return;
+    if (!type.isNumber() || !source.isNumber())
+        refuse(isExtreme ? "has to be a number, or to have the type and the fixed size of what it is taken from"
+                         : "is neither a part of the key nor a number to sum",
+               name);
+    if (type.kind == RtlTypeKind::boolean)
+        refuse("is a bool, which has no room for a sum", name);
+    if (!keepsDigits(type, source))
+        throwErrorf(MSGAUD_user, RtlErrBadLayout, "Totals: %s is a %s, which has no room for the digits of a %s", name,
+                    type.queryText(), source.queryText());
 }
 
 void RtlTotals::planFirst()
@@ -94,9 +177,9 @@ void RtlTotals::planFirst()
     RtlRowCopier copier(totals);
     for (unsigned i = 0; i < totals.countFields(); i++) {
         const RtlField &field = totals.queryField(i);
-        if (sources[i] == NotFound)
+        if (fields[i].way == Way::counted)
             addOne(field.type, copier.queryImage() + field.delta);
-        else if (!copier.add(field, 0, rows, sources[i]))
+        else if (fields[i].way != Way::divided && !copier.add(field, 0, rows, fields[i].source))
             return;
     }
     firstTotal = std::move(copier);
@@ -104,35 +187,54 @@ void RtlTotals::planFirst()
 
 size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 {
-    if (!firstTotal.isEmpty())
-        return firstTotal.write(out, &row);
+    if (!firstTotal.isEmpty()) {
+        const size32_t size = firstTotal.write(out, &row);
+        divide(out.row());
+        return size;
+    }
     const RtlDynRow from(rows, row);
     RtlRowWriter writer(out, totals);
-    for (const unsigned source : sources)
-        if (source == NotFound)
+    for (const Field &field : fields)
+        if (field.way == Way::counted)
             writer.put(1);
+        else if (field.way == Way::divided)
+            writer.skip();
         else
-            writer.putField(rows.typeOf(source), from.queryField(source));
+            writer.putField(rows.typeOf(field.source), from.queryField(field.source));
     const size32_t size = writer.finish();
+    divide(out.row());
     if (mayCutKeys && rowsAndTotals.docompare(row, out.row()) != 0) // no other row would find it again
         throwErrorf(MSGAUD_user, RtlErrFieldOverflow, "A key is too long for the fields of its total, \"%s\"",
                     totals.queryLayout());
     return size;
 }
 
+void RtlTotals::gather(const RtlField &field, Way way, byte *total, const RtlFieldType &type, const byte *more) const
+{
+    bool fits = true;
+    if (way < Way::lowest)
+        fits = addNumber(field.type, total, type, more);
+    else if (const int order = RtlFieldType::compare(type, more, field.type, total);
+             way == Way::lowest ? order < 0 : order > 0)
+        fits = storeSame(field.type, total, type, more);
+    if (!fits)
+        failTotal(field, way < Way::lowest);
+}
+
 size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
 {
     byte *to = total.row();
     const byte *from = static_cast<const byte *>(row);
-    for (const Sum &sum : sums) {
-        const RtlField &field = totals.queryField(sum.field);
-        byte *at = to + totals.offsetOf(to, sum.field);
-        const bool fits = sum.added == NotFound ? addOne(field.type, at)
-                                                : addNumber(field.type, at, rows.typeOf(sum.added),
-                                                            from + rows.offsetOf(from, sum.added));
-        if (!fits)
-            failSum(field);
+    for (const unsigned i : gathered) {
+        const RtlField &field = totals.queryField(i);
+        const unsigned source = fields[i].source;
+        byte *at = to + totals.offsetOf(to, i);
+        if (source != NotFound)
+            gather(field, fields[i].way, at, rows.typeOf(source), from + rows.offsetOf(from, source));
+        else if (!addOne(field.type, at))
+            failTotal(field, true);
     }
+    divide(to);
     return totals.getRecordSize(to);
 }
 
@@ -140,11 +242,25 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
 {
     byte *to = total.row();
     const byte *from = static_cast<const byte *>(partial);
-    for (const Sum &sum : sums) {
-        const RtlField &field = totals.queryField(sum.field);
-        if (!addNumber(field.type, to + totals.offsetOf(to, sum.field), field.type,
-                       from + totals.offsetOf(from, sum.field)))
-            failSum(field);
+    for (const unsigned i : gathered) {
+        const RtlField &field = totals.queryField(i);
+        gather(field, fields[i].way, to + totals.offsetOf(to, i), field.type, from + totals.offsetOf(from, i));
     }
+    divide(to);
     return totals.getRecordSize(to);
+}
+
+/// From the exact sums each time, so that nothing is rounded twice. Nothing by nothing is 0.
+void RtlTotals::divide(byte *total) const
+{
+    for (const unsigned i : quotients) {
+        const RtlField &field = totals.queryField(i);
+        const auto valueOf = [&](unsigned part) {
+            return totals.typeOf(part).getReal(total + totals.offsetOf(total, part));
+        };
+        const double divisor = valueOf(fields[i].divisor);
+        if (!rtlStoreNumber(field.type, total + totals.offsetOf(total, i),
+                            divisor != 0 ? valueOf(fields[i].source) / divisor : 0.0))
+            failTotal(field, false);
+    }
 }

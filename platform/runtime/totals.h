@@ -1,17 +1,21 @@
 #pragma once
 
-// Counts and sums of rows, for helpers that aggregate.
+// Counts, sums and the like of rows, for helpers that aggregate.
 
 #include "platform/runtime/order.h"
 #include "platform/runtime/rowcopier.h"
 
-// Fills rows of the format `totals`. They have the key fields, by the names that these have in the counted rows. Each
-// other field is the sum of the rows' field of its name, or their number if they have none. A sum that its field cannot
-// hold fails with 3109.
+// Fills rows of the format `totals`. They have the key fields, by the names that these have in the counted rows. `made`
+// says what some of the others are: "oldest = highest age, youngest = lowest age, mean = ages / people", where `ages`
+// and `people` are fields of the totals, too. Each field left is the sum of the rows' field of its name, or their
+// number if they have none.
+//
+// Sums are exact: a field without room for the digits of what it sums is refused, and one that becomes too large fails
+// with 3109.
 class RtlTotals
 {
 public:
-    RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &totals);
+    RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &totals, const char *made = "");
 
     size32_t addFirst(ARowBuilder &out, const void *row) const; // makes the total's row
     size32_t add(ARowBuilder &total, const void *row) const;
@@ -22,16 +26,31 @@ public:
     RtlFieldOrder &queryTotalOrder() { return totalsAlone; }
 
 private:
-    struct Sum
+    enum class Way : byte
     {
-        unsigned field, added; // NotFound: the rows are counted
+        key,
+        counted,
+        summed,
+        lowest,
+        highest,
+        divided
     };
+    struct Field // of the totals
+    {
+        Way way = Way::counted;
+        unsigned source = NotFound;  // of the rows; divided: of the totals
+        unsigned divisor = NotFound; // of the totals
+    };
+    void readMade(const char *made);
+    void check(unsigned field) const;
     void planFirst();
+    void gather(const RtlField &, Way, byte *total, const RtlFieldType &, const byte *more) const;
+    void divide(byte *total) const;
 
-    std::vector<unsigned> sources; // of each field of the totals, the one in the rows; NotFound: they are counted
-    RtlRowCopier firstTotal;       // empty: copies cannot make it
+    std::vector<Field> fields;
+    std::vector<unsigned> gathered, quotients; // fields that are no keys
+    RtlRowCopier firstTotal;                   // empty: copies cannot make it
     bool mayCutKeys = false;
     RtlFieldOrder rowsAndTotals, totalsAlone;
     const RtlRecord &rows, &totals;
-    std::vector<Sum> sums;
 };

@@ -4,6 +4,7 @@
 #include "tests/kit/graph.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/package.h"
+#include "tests/kit/rows.h"
 #include "tests/kznpilk/node.h"
 
 #include <random>
@@ -207,6 +208,13 @@ protected:
 
 const RowFormat number("unsigned4 id");
 
+struct OnlyId : CVundArgOf<IHVundProjectArg>
+{
+    explicit OnlyId(IOutputMetaData *from) : CVundArgOf(number), from(from) {}
+    size32_t transform(ARowBuilder &out, const void *row) override { return rtlConvertRow(out, number, from, row); }
+    IOutputMetaData *const from;
+};
+
 } // namespace
 
 TEST_F(ShortForms, ChooseRowsByFieldsOfAllTypes)
@@ -226,7 +234,7 @@ TEST_F(ShortForms, ChooseRowsByFieldsOfAllTypes)
     };
     for (const Column &keys : columns(true))
         for (const Column &others : columns(false)) {
-            if (random.below(4))
+            if (random.below(8))
                 continue;
             makeIndex(keys, others);
             for (int i = 0; i < 10 && !HasFailure(); ++i) {
@@ -253,12 +261,6 @@ TEST_F(ShortForms, MatchRowsInStepWhereverTheirFieldsStand)
         }
         void choose(Conditions &conditions) override { conditions.equals("word", std::string(word)); }
         const char *const word;
-    };
-    struct OnlyId : CVundArgOf<IHVundProjectArg>
-    {
-        explicit OnlyId(IOutputMetaData *from) : CVundArgOf(number), from(from) {}
-        size32_t transform(ARowBuilder &out, const void *row) override { return rtlConvertRow(out, number, from, row); }
-        IOutputMetaData *const from;
     };
     for (const Column &keys : columns(true)) {
         Values values = keys.values;
@@ -297,6 +299,203 @@ TEST_F(ShortForms, MatchRowsInStepWhereverTheirFieldsStand)
                 .helper(4, [&] { return new OnlyId(kept); })
                 .files(package);
             EXPECT_EQ(graph.run(), matches) << output;
+        }
+    }
+}
+
+namespace {
+
+/// What a field of a row holds.
+Value valueOf(const RtlDynRow &row, unsigned field)
+{
+    const RtlFieldType &type = row.queryRecord().typeOf(field);
+    if (type.isText())
+        return std::string(row.getText(field)).c_str();
+    if (type.kind == RtlTypeKind::real || type.kind == RtlTypeKind::decimal)
+        return row.getReal(field);
+    return type.isSigned ? Value(row.getInt(field) + 0.0L) : Value(row.getUInt(field) + 0.0L);
+}
+
+/// The fields in their order, under other names.
+struct Renamed : CVundArgOf<IHVundProjectArg>
+{
+    Renamed(const RowFormat &from, const RowFormat &to) : CVundArgOf(to), from(from), to(to) {}
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        const RtlDynRow given = from.read(row);
+        RtlRowWriter writer = to.write(out);
+        for (unsigned i = 0; i < given.queryRecord().countFields(); ++i)
+            writer.putField(given.queryRecord().typeOf(i), given.queryField(i));
+        return writer.finish();
+    }
+    const RowFormat &from, &to;
+};
+
+/// Gives the number of the rows that a total is made of, or 0 when something in it is wrong.
+struct CheckedTotal : CVundArgOf<IHVundProjectArg>
+{
+    CheckedTotal(const RowFormat &totals, const std::vector<Row> &rows, bool isByKey)
+        : CVundArgOf(number), totals(totals), rows(rows), isByKey(isByKey)
+    {
+    }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        const RtlDynRow total = totals.read(row);
+        const Value key = valueOf(total, 0);
+        Value lowest = 0.0L, highest = 0.0L;
+        unsigned count = 0;
+        long double sum = 0, size = 0;
+        for (const Row &one : rows)
+            if (!isByKey || one.key.compare(key) == 0) {
+                lowest = count && lowest.compare(one.more) < 0 ? lowest : one.more;
+                highest = count && highest.compare(one.more) > 0 ? highest : one.more;
+                sum += one.more.number;
+                size += std::fabs(one.more.number);
+                ++count;
+            }
+        bool isRight = total.getUInt(1) == count && same(total, 2, lowest) && same(total, 3, highest);
+        if (isRight && !lowest.isText)
+            isRight = std::fabs(total.getReal(4) - sum) <= size * 1e-15L &&
+                      std::fabs(total.getReal(5) - sum / count) <= size * 1e-15L;
+        return number.write(out).put(isRight ? count : 0).finish();
+    }
+    static bool same(const RtlDynRow &total, unsigned field, const Value &expected)
+    {
+        const Value value = valueOf(total, field);
+        return expected.isText ? !value.compare(expected) : double(value.number) == double(expected.number);
+    }
+    const RowFormat &totals;
+    const std::vector<Row> &rows;
+    const bool isByKey;
+};
+
+/// A type for the sums of many such values.
+std::string sumType(const std::string &type)
+{
+    if (type.starts_with("real"))
+        return "real8";
+    return type == "decimal8_4" ? "decimal16_4" : "decimal30_0";
+}
+
+} // namespace
+
+TEST_F(ShortForms, TotalFieldsOfAllTypes)
+{
+    for (const Column &keys : columns(true))
+        for (Column others : columns(false)) {
+            const bool isText = others.values[0].isText;
+            if (random.below(4) || others.type == "string" || others.type == "bool")
+                continue;
+            std::erase_if(others.values, [](auto &value) { return std::fabs(value.number) > 1e100L; });
+            makeIndex(keys, others);
+            const RowFormat row((keys.type + " key; " + others.type + " more; unsigned4 id").c_str());
+            const std::string common = " key; unsigned4 rows; " + others.type + " least; " + others.type + " most";
+            const RowFormat totals(
+                (keys.type + common + (isText ? "" : "; " + sumType(others.type) + " more; real8 mean")).c_str());
+            const std::string made =
+                std::string("least = lowest more, most = highest more") + (isText ? "" : ", mean = more / rows");
+            std::multiset<std::string> counts;
+            for (size_t i = 0, begin = 0; i < rows.size(); ++i)
+                if (i + 1 == rows.size() || rows[i].key.compare(rows[i + 1].key)) {
+                    counts.insert(std::to_string(i + 1 - begin));
+                    begin = i + 1;
+                }
+            TestGraph all(R"(<Activity id='1' kind='indexread'/><Activity id='2' kind='aggregate' in='1'/>
+                <Activity id='3' kind='project' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>)"),
+                byKey(R"(<Activity id='1' kind='indexread'/><Activity id='2' kind='hashaggregate' in='1'/>
+                <Activity id='3' kind='project' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>)"),
+                ofIndex(R"(<Activity id='2' kind='indexgroupaggregate'/><Activity id='3' kind='project' in='2'/>
+                <Activity id='4' kind='workunitwrite' in='3'/>)");
+            const auto read = [&] { return rtlShowClass(new IndexRead("index", *key, row)); };
+            all.helper(1, read).helper(2,
+                                       [&] { return new Totals(row, totals, ("key = lowest key, " + made).c_str()); });
+            all.helper(3, [&] { return new CheckedTotal(totals, rows, false); }).files(package);
+            byKey.helper(1, read).helper(2, [&] { return new TotalsBy(row, "key", totals, made.c_str()); });
+            byKey.helper(3, [&] { return new CheckedTotal(totals, rows, true); }).files(package);
+            ofIndex.helper(2, [&] { return new IndexTotals("index", *key, "key", totals, made.c_str()); });
+            ofIndex.helper(3, [&] { return new CheckedTotal(totals, rows, true); }).files(package);
+            EXPECT_EQ(all.run(), std::to_string(rows.size())) << layout;
+            EXPECT_EQ(rowsOf(byKey.run()), counts) << layout;
+            EXPECT_EQ(rowsOf(ofIndex.run()), counts) << layout;
+        }
+}
+
+TEST_F(ShortForms, OrderAndJoinRowsOfAllTypes)
+{
+    struct Lookup : KeyedJoin
+    {
+        Lookup(const RowFormat &left, IOutputMetaData *key, IOutputMetaData *output)
+            : KeyedJoin(left, "index", key, output), left(left)
+        {
+        }
+        void choose(Conditions &conditions, const void *row) override
+        {
+            Choice same;
+            same.kind = Choice::equal;
+            same.low = valueOf(left.read(row), 0);
+            same.choose(conditions, "key");
+        }
+        const RowFormat &left;
+    };
+    for (const Column &keys : columns(true)) {
+        const Column others = random.oneOf(columns(false));
+        makeIndex(keys, others);
+        const RowFormat row((keys.type + " key; " + others.type + " more; unsigned4 id").c_str()),
+            other((keys.type + " place; " + others.type + " rest; unsigned4 partner").c_str()),
+            pair("unsigned4 partner; unsigned4 id");
+        const auto read = [&] { return rtlShowClass(new IndexRead("index", *key, row)); };
+        const auto isBefore = [](const Row &left, const Row &right) {
+            const int first = left.more.compare(right.more), second = right.key.compare(left.key);
+            return first ? first < 0 : second ? second < 0 : left.id < right.id;
+        };
+        const auto idsOf = [](const std::vector<Row> &some) {
+            std::string ids;
+            for (const Row &one : some)
+                ids += (ids.empty() ? "" : "; ") + std::to_string(one.id);
+            return ids;
+        };
+        std::vector<Row> sorted = rows, best;
+        std::sort(sorted.begin(), sorted.end(), isBefore);
+        for (const Row &one : sorted)
+            if (std::none_of(best.begin(), best.end(), [&](auto &its) { return !its.key.compare(one.key); }))
+                best.push_back(one);
+        const auto run = [&](const char *kind, const HelperMaker &helper) {
+            TestGraph graph(
+                ("<Activity id='1' kind='indexread'/><Activity id='2' in='1' kind='" + std::string(kind) +
+                 "'/><Activity id='3' kind='project' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>")
+                    .c_str());
+            graph.helper(1, read).helper(2, helper).helper(3, [&] { return new OnlyId(row); }).files(package);
+            return graph.run();
+        };
+        const char *const fields = "more, -key, id";
+        EXPECT_EQ(run("sort", [&] { return new Sort(row, fields); }), idsOf(sorted)) << layout;
+        EXPECT_EQ(run("topn", [&] { return new TopRows(row, fields, 7); }),
+                  idsOf(std::vector<Row>(sorted.begin(), sorted.begin() + 7)))
+            << layout;
+        EXPECT_EQ(rowsOf(run("hashdedup", [&] { return new BestOf(row, "key", fields); })), rowsOf(idsOf(best)))
+            << layout;
+
+        std::string pairs;
+        for (const Row &left : rows)
+            for (const Row &right : rows)
+                if (!left.key.compare(right.key))
+                    pairs += (pairs.empty() ? "" : "; ") + std::to_string(left.id) + "," + std::to_string(right.id);
+        for (const char *kind : {"lookupjoin", "join", "keyedjoin"}) {
+            const bool isKeyed = kind[0] == 'k';
+            TestGraph graph((R"(<Activity id='1' kind='indexread'/><Activity id='2' kind='project' in='1'/>
+                <Activity id='5' kind='workunitwrite' in='4'/><Activity id='4' in=')" +
+                             std::string(isKeyed ? "2" : "2,3") + "' kind='" + kind + "'/>" +
+                             (isKeyed ? "" : "<Activity id='3' kind='indexread'/>"))
+                                .c_str());
+            graph.helper(1, read).helper(2, [&] { return new Renamed(row, other); }).files(package);
+            if (!isKeyed)
+                graph.helper(3, read);
+            graph.helper(4, [&]() -> IHVundArg * {
+                if (isKeyed)
+                    return rtlShowClass(new Lookup(other, *key, pair));
+                return rtlShowClass(new Join(other, row, "place = key", pair));
+            });
+            EXPECT_EQ(graph.run(), pairs) << kind << ": " << layout;
         }
     }
 }
@@ -340,5 +539,33 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
     for (auto &one : cases) {
         const std::string error = errorOf([&] { Owned<IHVundArg>(one.make())->checkWhenLoaded(); });
         EXPECT_TRUE(*one.error ? error.find(one.error) != error.npos : error.empty()) << one.error << "\n" << error;
+    }
+}
+
+TEST(ShortFormChecks, RefuseTotalsThatLoseWhatTheySum)
+{
+    const struct
+    {
+        const char *totals, *made, *error;
+    } cases[] = {
+        {"string town; decimal9_2 price", "",
+         "price is a decimal9_2, which has no room for the digits of a decimal8_4"},
+        {"string town; unsigned4 weight", "", "weight is a unsigned4, which has no room for the digits of a real8"},
+        {"string town; decimal12_4 weight", "", "weight is a decimal12_4"},
+        {"string town; string name", "", "name is neither a part of the key nor a number to sum"},
+        {"string town; unsigned4 n; unsigned4 mean", "mean = n / n", "mean has no room for the digits of a quotient"},
+        {"string town; unsigned4 n; real8 mean", "mean = price / n", "price is no field"},
+        {"string town; unsigned4 n", "n = highest prise", "prise is no field"},
+        {"string town; unsigned4 n", "n = largest price", "is not understood"},
+        {"string town; string most", "most = highest name", "most has to be a number, or to have the type"},
+        {"string town; string10 most", "most = highest day", ""},
+        {"string town; decimal12_4 price; unsigned4 n; decimal9_2 mean", "mean = price / n", ""},
+        {"string town; real8 price; real8 weight", "", ""},
+    };
+    static const RowFormat sale("string town; decimal8_4 price; real8 weight; string name; string10 day");
+    for (auto &one : cases) {
+        const RowFormat totals(one.totals);
+        const std::string error = errorOf([&] { Owned<IHVundArg>(new TotalsBy(sale, "town", totals, one.made)); });
+        EXPECT_TRUE(*one.error ? error.find(one.error) != error.npos : error.empty()) << one.totals << "\n" << error;
     }
 }

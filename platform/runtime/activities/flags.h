@@ -86,7 +86,7 @@ enum : unsigned // joins
     JFindexoptional = 0x800,
     JFslidingmatch = 0x1000,
     JFmatchrequired = 0x2000,
-    JFmanylookup = 0x4000,
+    JFmanylookup = 0x4000, // a lookup join finds all partners of a row: without it only the first
     JFparallel = 0x10000,
     JFcountmatchabortlimit = 0x80000,
     JFtransformmatchesleft = 0x200000,
