@@ -152,6 +152,7 @@ TEST_F(Files, WritingNeedsLeaveToOverwrite)
     EXPECT_THAT(write("s::one", true), HasSubstr("Unimplemented"));
     EXPECT_EQ(contents("base", "s::one"), "s::one") << "not removed before there is something in its place";
     EXPECT_THAT(write("a/b", true), HasSubstr("Cannot write a/b: paths can only be read"));
+    EXPECT_THAT(write("people.csv", true), HasSubstr("a path on this machine needs --resolveLocally=true"));
 }
 
 TEST_F(Files, ReplacedByOtherProcessesAreFoundAtTheNextFullReload)
