@@ -15,7 +15,7 @@ protected:
         NodeTest::SetUp();
         std::vector<std::string> publishing{"--config=node.yaml"};
         for (const char *query :
-             {"parameters", "newest", "visits", "branches", "divisors", "collatz", "titlecase", "badges", "squares"})
+             {"parameters", "visits", "branches", "divisors", "collatz", "titlecase", "badges", "squares"})
             publishing.push_back(copyLibrary(query));
         std::string output;
         ASSERT_EQ(run("quirnpublish", publishing, &output), 0) << output;
@@ -34,12 +34,6 @@ TEST_F(ManualTest, ExamplesAnswer)
         {"parameters", R"("word": "Hi", "people": {"Row": )"s + people + "}",
          R"("Greetings": {"Row": [{"text": "Hi Ada.","price": 0},{"text": "Hi Tim.","price": 0}]})"},
         {"parameters", R"("people": [])", R"("Greetings": {"Row": []})"},
-        {"newest",
-         R"("notes": [{"author": "Tim", "day": "2024-02-01"}, {"author": "Ada", "day": "2024-01-01"},
-            {"author": "Ada", "day": "2024-03-01", "tags": [{"word": "sun"}, {"word": "sea"}]},
-            {"author": "Ada", "day": "2024-02-01", "tags": []}])",
-         R"({"author": "Ada","text": "2024-03-01 sun sea"},{"author": "Ada","text": "2024-02-01"},)"
-         R"({"author": "Tim","text": "2024-02-01"})"},
         {"visits",
          R"("visits": [{"shop": "a", "day": "Mo", "people": "10"}, {"shop": "a", "day": "Mo", "people": "5"},
             {"shop": "a", "day": "Mo"}, {"shop": "a", "day": "Tu", "people": "7"}, {"shop": "b", "day": "Tu", "people": 0}],

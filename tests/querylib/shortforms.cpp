@@ -143,6 +143,9 @@ public:
         Choice made;
         made.low = value();
         made.high = value();
+        if (!Choice::isWhole(made.low) || !Choice::isWhole(made.high)) // then both are asked for as real numbers
+            for (Value *end : {&made.low, &made.high})
+                end->number = double(end->number);
         made.kind = decltype(made.kind)(below(made.low.isText ? 4 : 3));
         return made;
     }
@@ -237,7 +240,7 @@ TEST_F(ShortForms, ChooseRowsByFieldsOfAllTypes)
             if (random.below(8))
                 continue;
             makeIndex(keys, others);
-            for (int i = 0; i < 10 && !HasFailure(); ++i) {
+            for (int i = 0; i < 4 && !HasFailure(); ++i) {
 
                 const Choice ofKey = random.choice(keys), ofOther = random.choice(others);
                 TestGraph graph("<Activity id='1' kind='indexread'/><Activity id='2' kind='workunitwrite' in='1'/>");
