@@ -108,12 +108,18 @@ struct Choice
             conditions.beginsWith(field, low.text);
         else if (kind != none && low.isText)
             kind == equal ? conditions.equals(field, low.text) : conditions.between(field, low.text, high.text);
-        else if (!isWhole(low) || (kind == range && !isWhole(high)))
+        else if (areReal(low, high))
             chooseNumber<double>(conditions, field);
         else if (low.number < 0 || (kind == range && high.number < 0))
             chooseNumber<int64_t>(conditions, field);
         else
             chooseNumber<uint64_t>(conditions, field);
+    }
+    /// No type of whole numbers holds both.
+    static bool areReal(const Value &low, const Value &high)
+    {
+        const bool isNegative = low.number < 0 || high.number < 0;
+        return !isWhole(low) || !isWhole(high) || (isNegative && std::max(low.number, high.number) >= 0x1p63L);
     }
     static bool isWhole(const Value &value)
     {
@@ -143,7 +149,7 @@ public:
         Choice made;
         made.low = value();
         made.high = value();
-        if (!Choice::isWhole(made.low) || !Choice::isWhole(made.high)) // then both are asked for as real numbers
+        if (Choice::areReal(made.low, made.high))
             for (Value *end : {&made.low, &made.high})
                 end->number = double(end->number);
         made.kind = decltype(made.kind)(below(made.low.isText ? 4 : 3));
