@@ -148,11 +148,11 @@ private:
 // their names differ. The output has the fields of both by name, the first input's first. With JFleftouter a row
 // without a partner stays, and the fields of the second are empty. The second input is kept in memory; `join` sorts
 // both.
-class Join : public CTakesValues<IHVundHashJoinArg>
+class JoinRows : public CTakesValues<IHVundHashJoinArg>
 {
 public:
-    Join(GivenFormat left, GivenFormat right, const char *fields, GivenFormat output, unsigned flags = 0)
-        : Join(left, right, RtlFieldPairs(fields), output, flags)
+    JoinRows(GivenFormat left, GivenFormat right, const char *fields, GivenFormat output, unsigned flags = 0)
+        : JoinRows(left, right, RtlFieldPairs(fields), output, flags)
     {
     }
     unsigned getJoinFlags() override { return flags_ | JFmanylookup; }
@@ -173,11 +173,11 @@ public:
         if (copies_)
             RtlFieldSources::check(queryOutputMeta(), left_, right_);
     }
-    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<Join, T>; }
+    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<JoinRows, T>; }
 
 private:
-    Join(IOutputMetaData *left, IOutputMetaData *right, const RtlFieldPairs &fields, IOutputMetaData *output,
-         unsigned flags)
+    JoinRows(IOutputMetaData *left, IOutputMetaData *right, const RtlFieldPairs &fields, IOutputMetaData *output,
+             unsigned flags)
         : CTakesValues(output), left_(left), right_(right), leftOrder_(*left->queryTypeInfo(), fields.left.c_str()),
           rightOrder_(*right->queryTypeInfo(), fields.right.c_str()),
           order_(*left->queryTypeInfo(), fields.left.c_str(), *right->queryTypeInfo(), fields.right.c_str()),

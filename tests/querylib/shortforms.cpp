@@ -502,7 +502,7 @@ TEST_F(ShortForms, OrderAndJoinRowsOfAllTypes)
             graph.helper(4, [&]() -> IHVundArg * {
                 if (isKeyed)
                     return rtlShowClass(new Lookup(other, *key, pair));
-                return rtlShowClass(new Join(other, row, "place = key", pair));
+                return rtlShowClass(new JoinRows(other, row, "place = key", pair));
             });
             EXPECT_EQ(graph.run(), pairs) << kind << ": " << layout;
         }
