@@ -18,6 +18,10 @@ extern "C" __attribute__((visibility("default"))) const QueryResource quirnQuery
 extern "C" void quirnMakeStaticObjects(const void *library, void (*asking)());
 extern "C" __attribute__((visibility("hidden"))) const byte __ehdr_start[]; // from the linker
 
+/// Counts the changes in what the engine and query libraries mean to each other that no other code of these headers
+/// shows, such as another unit of a helper's answer. It is a part of the stamp, as that code is.
+constexpr unsigned interfaceMeaning = 1;
+
 /// Once in each library. The loader reads the stamp (headerStamp) before it opens the file.
 #define QUIRN_LIBRARY(stamp)                                                                                           \
     __attribute__((section("quirn_headers"), used)) static const char quirnHeaders[] = stamp;                          \

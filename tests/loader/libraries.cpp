@@ -4,6 +4,7 @@
 #include "platform/loader/plugins.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
+#include "tests/kit/directory.h"
 #include "tests/kit/errors.h"
 #include "tests/loader/library.h"
 
@@ -257,4 +258,25 @@ TEST_F(Libraries, PluginsThatFailAreSkipped)
     StringBuffer path("x");
     getAdditionalPluginsPath(path, directory.c_str());
     EXPECT_STREQ(path.text(), ("x:" + plugins.string()).c_str());
+}
+
+TEST(HeaderStamp, ChangesWithSharedCodeAlone)
+{
+    TestDirectory directory;
+    auto stampOf = [&](const char *shared, const char *unshared) {
+        writeFile(directory / "shared.h", shared);
+        writeFile(directory / "unshared.h", std::string("#include \"shared.h\"\n") + unshared);
+        const std::string out = directory / "stamp.cpp";
+        const std::string command = "cmake -D ROOT=" + directory.path + " -D HEADER=unshared.h -D UNSHARED=unshared.h" +
+                                    " -D COMPILER=g++ -D OUT=" + out + " -P '" + projectRoot() +
+                                    "/cmake/HeaderStamp.cmake'";
+        EXPECT_EQ(system(command.c_str()), 0);
+        return readFile(out);
+    };
+    const std::string stamp = stampOf("const char *a = \"//;[1\"; // one\nint b;\n", "int c;\n");
+    EXPECT_THAT(stamp, HasSubstr("headerStamp = \""));
+    EXPECT_EQ(stampOf("/* two;\n */ const char *a = \"//;[1\";\n\n  int b; // [\n", "long c;\n"), stamp);
+    for (const char *other : {"const char *a = \"//;[2\";\nint b;\n", "const char *a = \"//;[1\";\nlong b;\n",
+                              "#define X 1\nconst char *a = \"//;[1\";\nint b;\n"})
+        EXPECT_NE(stampOf(other, "int c;\n"), stamp) << other;
 }

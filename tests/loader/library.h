@@ -13,6 +13,8 @@
 #include <iterator>
 #include <string>
 
+inline std::string projectRoot() { return std::filesystem::path(__FILE__).parent_path().parent_path().parent_path(); }
+
 inline void writeFile(const std::filesystem::path &path, std::string_view text)
 {
     std::ofstream(path, std::ios::binary) << text;
@@ -26,11 +28,10 @@ inline std::string libraryHead(const std::string &stamp = headerStamp)
 
 inline void compileLibrary(const std::filesystem::path &library, const std::string &code)
 {
-    const std::filesystem::path projectRoot = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
     std::string source = library.string() + ".cpp";
     writeFile(source, code);
     std::string command =
-        "c++ -std=c++20 -shared -fPIC -I'" + projectRoot.string() + "' '" + source + "' -o '" + library.string() + "'";
+        "c++ -std=c++20 -shared -fPIC -I'" + projectRoot() + "' '" + source + "' -o '" + library.string() + "'";
     ASSERT_EQ(system(command.c_str()), 0);
 }
 
