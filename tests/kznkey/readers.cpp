@@ -155,6 +155,8 @@ TEST_F(Readers, EndGroupsThatHadRows)
         Owned<IInMemoryIndexManager> manager = createManager(preload);
         Owned<IDirectReader> reader(manager->createReader(createFilter({"id=1..8"}), true, 0, 0, 1, translators.get()));
         EXPECT_THAT(readAll(*reader).texts, testing::ElementsAre("1a", "2a", "", "3b", "", "4c"));
+        reader.take(manager->createReader(createFilter({"id=1..8"}), false, 0, 0, 1, translators.get()));
+        EXPECT_THAT(readAll(*reader).texts, testing::ElementsAre("1a", "2a", "3b", "4c")) << "for who wants none";
     }
 }
 
