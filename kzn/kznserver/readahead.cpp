@@ -2,8 +2,9 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
 
-// Rows and ends of groups that each side may hold, but for one group that is larger. They change hands in batches.
-static constexpr unsigned maxItems = 500;
+// Rows and ends of groups that each side may hold, but for the part of a group that came last. They change hands in
+// batches.
+static constexpr unsigned maxItems = 450;
 
 CQuirnServerReadAheadInput::CQuirnServerReadAheadInput(IQuirnAgentContext *ctx, unsigned preload)
     : disabled(ctx->queryDebugContext() != nullptr), ctx(ctx), preload(preload),
@@ -110,11 +111,12 @@ void CQuirnServerReadAheadInput::processRow(const void *takenRow)
     waitForRoom();
 }
 
-void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows)
+void CQuirnServerReadAheadInput::processGroup(const ConstPointerArray &takenRows, bool isLastPart)
 {
     LockScope block(lock);
     buffer.enqueue(takenRows);
-    buffer.enqueue(nullptr);
+    if (isLastPart)
+        buffer.enqueue(nullptr);
     waitForRoom();
 }
 

@@ -42,7 +42,7 @@ public:
 
     void processRow(const void *takenRow) override;
     void processEOG() override {}
-    void processGroup(const ConstPointerArray &takenRows) override;
+    void processGroup(const ConstPointerArray &takenRows, bool isLastPart) override;
     void processDone() override;
     bool fireException(IException *e) override;
 

@@ -172,18 +172,26 @@ struct GatheredGroup
 
 void RecordPullerThread::pullGroups(unsigned preload)
 {
-    while (preload && !eof) {
-        GatheredGroup group;
-        while (const void *row = eof ? nullptr : inputStream->nextRow())
-            group.append(row);
-        unsigned size = group.rows.length();
-        if (!size || eof) {
+    constexpr unsigned largestPart = 100;
+    bool isWithinGroup = false;
+    while ((preload || isWithinGroup) && !eof) {
+        GatheredGroup part;
+        bool anyMore = true;
+        while (anyMore && part.rows.length() < largestPart) {
+            const void *row = eof ? nullptr : inputStream->nextRow();
+            anyMore = row;
+            if (row)
+                part.append(row);
+        }
+        unsigned size = part.rows.length();
+        if (eof || !(size || isWithinGroup)) {
             eof = true;
             return;
         }
+        isWithinGroup = anyMore;
         ConstPointerArray taken;
-        taken.swap(group.rows);
-        helper->processGroup(taken);
+        taken.swap(part.rows);
+        helper->processGroup(taken, !anyMore);
         if (preload != NotFound)
             preload -= std::min(preload, size);
     }

@@ -48,7 +48,8 @@ class IRecordPullerCallback : public IExceptionHandler
 public:
     virtual void processRow(const void *takenRow) = 0;
     virtual void processEOG() = 0;
-    virtual void processGroup(const ConstPointerArray &takenRows) = 0; // takes the rows over
+    /// Takes the rows over. A large group comes in several parts, of which the last may be empty.
+    virtual void processGroup(const ConstPointerArray &takenRows, bool isLastPart) = 0;
     virtual void processDone() = 0;
 
 protected:

@@ -54,7 +54,7 @@ public:
         quirnmem::releaseRow(takenRow);
     }
     void processEOG() override { events += '|'; }
-    void processGroup(const ConstPointerArray &takenRows) override
+    void processGroup(const ConstPointerArray &takenRows, bool) override
     {
         events += '(';
         for (const void *row : takenRows)
@@ -159,14 +159,17 @@ private:
     unsigned taken = 0;
 };
 
-std::string readAhead(const char *rows, unsigned limit, bool fails = false)
+std::string readAhead(const char *rows, unsigned limit, bool fails = false, unsigned *numRead = nullptr)
 {
     TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='sort' in='1'/>"
                     "<Activity id='3' kind='workunitwrite' in='2'/>");
     graph.rows(1, idLayout, rows).activity(2, [=](auto... with) { return new AheadReader(with..., limit); });
     if (fails)
         graph.failure(1, 9, "broken");
-    return graph.run();
+    const std::string outcome = graph.run(), &figures = graph.statistics(), name = "a1:NumRowsProcessed=";
+    if (numRead && figures.find(name) != figures.npos)
+        *numRead = unsigned(atoi(figures.c_str() + figures.find(name) + name.size())) / 2; // of two runs
+    return outcome;
 }
 
 TEST(ReadAhead, GivesTheSameRows)
@@ -178,6 +181,14 @@ TEST(ReadAhead, GivesTheSameRows)
     EXPECT_EQ(readAhead(many.c_str(), 3), "1; 2; 3"); // the puller waits for space when it is stopped
     EXPECT_EQ(readAhead(many.c_str(), 0), "");
     EXPECT_EQ(readAhead("1", NotFound, true), "ERROR 9: broken");
+}
+
+TEST(ReadAhead, KeepsToItsMeasure)
+{
+    unsigned numRead = 0;
+    EXPECT_EQ(readAhead(listIds(1, 5000).c_str(), 3, false, &numRead), "1; 2; 3");
+    EXPECT_GT(numRead, 2u);
+    EXPECT_LE(numRead, 1000u);
 }
 
 TEST(ReadAhead, EndsItsThreadWhenItIsDropped)

@@ -114,7 +114,7 @@ public:
             processRow(nullptr);
     }
     void processDone() override { processRow(nullptr); }
-    void processGroup(const ConstPointerArray &) override { throwInternalError(); }
+    void processGroup(const ConstPointerArray &, bool) override { throwInternalError(); }
     bool fireException(IException *e) override
     {
         ready.interrupt(linked(e));

@@ -124,7 +124,7 @@ private:
         if (isThreaded)
             ready.signal();
     }
-    void processGroup(const ConstPointerArray &) override { throwInternalError(); }
+    void processGroup(const ConstPointerArray &, bool) override { throwInternalError(); }
     bool fireException(IException *e) override
     {
         if (isThreaded) {

@@ -35,7 +35,7 @@ void PullingActivity::reset()
     puller.reset();
 }
 
-void PullingActivity::processGroup(const ConstPointerArray &) { throwInternalError(); }
+void PullingActivity::processGroup(const ConstPointerArray &, bool) { throwInternalError(); }
 
 uint64_t PullingActivity::queryLocalCycles() const
 {

@@ -16,7 +16,7 @@ public:
     void stop() override;
     void reset() override;
     uint64_t queryLocalCycles() const override;
-    void processGroup(const ConstPointerArray &takenRows) override;
+    void processGroup(const ConstPointerArray &takenRows, bool) override;
 
 protected:
     QuirnSourceCharacteristics getAllInputsCharacteristics() const override
