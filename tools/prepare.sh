@@ -30,16 +30,20 @@ install_missing() {
 
 # How far a build is, from what ninja prints: in one line of a terminal, else a line for each tenth.
 show_progress() {
-  local place=0; [ -t 2 ] && place=1
-  awk -v terminal="$place" '
-    /^\[[0-9]+\/[0-9]+\]/ {
-      split(substr($1, 2), step, /[\/\]]/)
-      if (terminal) { printf "\r  %d of %d", step[1], step[2]; shown = 1 }
-      else if (int(10 * step[1] / step[2]) > tenth) { tenth = int(10 * step[1] / step[2]); print "  " step[1] " of " step[2] }
-      fflush()
-    }
-    END { if (shown) printf "\r                    \r" }' >&2
-}
+  local line tenth=0 shown=""
+  while IFS= read -r line; do
+    [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]] || continue
+    local step=${BASH_REMATCH[1]} all=${BASH_REMATCH[2]}
+    if [ -t 2 ]; then
+      printf '\r  %d of %d' "$step" "$all"
+      shown=1
+    elif ((10 * step / all > tenth)); then
+      tenth=$((10 * step / all))
+      echo "  $step of $all"
+    fi
+  done
+  [ -z "$shown" ] || printf '\r                    \r'
+} >&2
 
 # build PRESET [TARGET...]: shows its progress, and what went wrong when it fails
 build() {

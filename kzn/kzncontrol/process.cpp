@@ -7,6 +7,7 @@
 #include "kzn/kzncontrol/handlers.h"
 #include "kzn/kznmain/metrics.h"
 #include "kzn/kznstate/eventrecording.h"
+#include "platform/core/buildhash.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
 #include "platform/observe/monitor.h"
@@ -22,7 +23,10 @@ void getAlive(const ControlCall &call) { call.reply.appendFormat("<Alive restart
 
 void getBuildVersion(const ControlCall &call)
 {
-    encodeXML(queryBuildVersion(), call.reply.append("<version id='")).append("'/>");
+    encodeXML(queryBuildVersion(), call.reply.append("<version id='"))
+        .append("' build='")
+        .append(getBuildHash().c_str())
+        .append("'/>");
 }
 
 void getClusterName(const ControlCall &call)

@@ -1,6 +1,8 @@
 #include "platform/core/process.h"
+#include "platform/core/buildhash.h"
 #include "platform/core/stack.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
@@ -9,6 +11,7 @@
 #include <dlfcn.h>
 #include <execinfo.h>
 #include <fcntl.h>
+#include <link.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <utility>
@@ -18,6 +21,37 @@
 #endif
 
 const char *queryBuildVersion() { return QUIRN_BUILD_VERSION; }
+
+static int findBuildHash(dl_phdr_info *object, size_t, void *hash)
+{
+    const uintptr_t here = uintptr_t(&findBuildHash) - object->dlpi_addr;
+    const ElfW(Phdr) *const segments = object->dlpi_phdr, *const end = segments + object->dlpi_phnum;
+    if (std::none_of(segments, end,
+                     [&](auto &one) { return one.p_type == PT_LOAD && here - one.p_vaddr < one.p_memsz; }))
+        return 0;
+    auto aligned = [](size_t size) { return (size + 3) & ~size_t(3); };
+    for (const ElfW(Phdr) *segment = segments; segment != end; ++segment) {
+        if (segment->p_type != PT_NOTE)
+            continue;
+        const char *at = reinterpret_cast<const char *>(object->dlpi_addr + segment->p_vaddr);
+        for (const char *const last = at + segment->p_memsz; at < last;) {
+            const auto &note = *reinterpret_cast<const ElfW(Nhdr) *>(at);
+            const char *content = at + sizeof(note) + aligned(note.n_namesz);
+            if (note.n_type == NT_GNU_BUILD_ID)
+                for (unsigned i = 0; i < note.n_descsz; ++i)
+                    static_cast<StringBuffer *>(hash)->appendFormat("%02x", byte(content[i]));
+            at = content + aligned(note.n_descsz);
+        }
+    }
+    return 1;
+}
+
+std::string getBuildHash()
+{
+    StringBuffer hash;
+    dl_iterate_phdr(findBuildHash, &hash);
+    return hash.text();
+}
 
 static int starterPipe = -1; // of a daemon whose starter still waits
 

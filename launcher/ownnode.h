@@ -1,0 +1,116 @@
+#pragma once
+
+// The node of a configuration as it runs on this machine: who listens on its port, and what he says to commands.
+
+#include "kzn/kznmain/options.h"
+#include "platform/core/buildhash.h"
+#include "platform/core/error.h"
+#include "platform/io/secret.h"
+#include "platform/io/socket.h"
+#include "platform/securesocket/securesocket.h"
+#include "platform/tree/xml.h"
+
+#include <string>
+
+class OwnNode
+{
+public:
+    explicit OwnNode(const IPropertyTree &options)
+    {
+        for (const IPropertyTree &element : eachMatch(options, "QuirnFarmProcess")) {
+            farm = readFarmOptions(element);
+            if (farm.port)
+                return; // others take workunits
+        }
+        throwError(MSGAUD_user, -1, "The configuration has no listener (QuirnFarmProcess) with a port");
+    }
+
+    unsigned queryPort() const { return farm.port; }
+    std::string getAddress() const
+    {
+        return (farm.tls ? "https://localhost:" : "http://localhost:") + std::to_string(farm.port);
+    }
+    /// What curl needs to believe a certificate that no authority has signed.
+    std::string getCurlOptions() const
+    {
+        const char *secrets = getenv("QUIRN_SECRETS");
+        return !farm.tls || !farm.selfSigned ? ""
+                                             : std::string("--cacert ") + (secrets ? secrets : "/run/secrets/quirn") +
+                                                   "/certificates/" + farm.issuer.get() + "/tls.crt ";
+    }
+    /// Throws when somebody else listens there.
+    bool isRunning() const
+    {
+        constexpr unsigned patienceMs = 10000;
+        if (!Owned<ISocket>(connect()))
+            return false;
+        if (!ask("alive", patienceMs))
+            throwErrorf(MSGAUD_user, -1, "Port %u is in use by another program: choose another with --port=N",
+                        farm.port);
+        return true;
+    }
+    bool hasThisEngine() const
+    {
+        constexpr unsigned patienceMs = 10000;
+        Owned<IPropertyTree> answer = ask("getBuildVersion", patienceMs);
+        const char *build = answer ? answer->queryText("Endpoint/version/@build") : nullptr;
+        return build && build == getBuildHash();
+    }
+    /// The answer to a command; null: there was none that a node gives.
+    Owned<IPropertyTree> ask(const char *command, unsigned ms) const
+    {
+        std::string reply;
+        try {
+            Owned<ISocket> socket(connect());
+            if (!socket)
+                return {};
+            if (farm.tls)
+                socket = secure(std::move(socket));
+            const std::string request = std::string("GET /control/") + command + " HTTP/1.0\r\n\r\n";
+            socket->write(size32_t(request.size()), request.data(), ms);
+            char bytes[4096];
+            for (;;)
+                reply.append(bytes, socket->read(1, sizeof(bytes), bytes, ms));
+        } catch (IException *e) { // the end of the reply, too
+            Owned<IException> closed(e);
+        }
+        const size_t body = reply.find("\r\n\r\n");
+        if (!reply.starts_with("HTTP/") || body == reply.npos)
+            return {};
+        Owned<IPropertyTree> answer(tryPTreeFromXMLString(reply.size() - body - 4, reply.data() + body + 4));
+        if (answer && !answer->queryChildNamed("Endpoint"))
+            answer.clear();
+        return answer;
+    }
+
+private:
+    Owned<ISocket> connect() const
+    {
+        constexpr unsigned connectMs = 5000;
+        try {
+            return Owned<ISocket>(
+                connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), uint16_t(farm.port)), connectMs));
+        } catch (ISocketException *e) {
+            Owned<ISocketException> nobody(e);
+            return {};
+        }
+    }
+    /// The certificate is for the node's clients, who know it by another name. Nobody else can listen here.
+    Owned<ISocket> secure(Owned<ISocket> socket) const
+    {
+        Owned<IPropertyTree> config;
+        if (getSecretVersion("certificates", farm.issuer.get()))
+            config.take(createIssuerTlsConfig(farm.issuer.get(), nullptr, true, true, false, false));
+        else
+            config.take(createSecureSocketConfig(farm.certificateFileName.get(), farm.privateKeyFileName.get(),
+                                                 farm.passphrase.get(), false));
+        config->writeBool("verify/@enable", false);
+        Owned<ITlsContext> context(createTlsClientContext(config.get()));
+        Owned<ITlsSocket> secured(context->wrap(socket.detach()));
+        if (secured->handshakeAsClient(nullptr, false) < 0)
+            throwError(MSGAUD_user, -1, "No TLS connection");
+        return Owned<ISocket>(secured.detach());
+    }
+
+    FarmOptions farm;
+};
