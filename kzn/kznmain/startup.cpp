@@ -18,6 +18,7 @@
 #include "kzn/kznqueue/queue.h"
 #include "kzn/kznstate/eventrecording.h"
 #include "kzn/kznstate/packageset.h"
+#include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/plugins.h"
 #include "kzn/kznstate/replacedagents.h"
 #include "platform/core/clock.h"
@@ -33,6 +34,7 @@
 #include "platform/rowmem/rowmem.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/planes.h"
+#include "platform/store/storeplace.h"
 #include "platform/threads/thread.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
@@ -51,11 +53,14 @@ extern "C" __attribute__((weak)) int mallctl(const char *name, void *old, size_t
 namespace {
 
 std::atomic<int> exitStatus{0};
+StringBuffer firstFailure; // until the process has ended, whose last words it is
 
 /// One line that an operator finds: in the log, and on standard error wherever the log goes.
 void reportFailure(int code, const char *text)
 {
     exitStatus = 1;
+    if (firstFailure.isEmpty())
+        firstFailure.append(text);
     logInternalError("EXCEPTION: (%d): %s", code, text);
     if (!isLoggingToStdErr())
         fprintf(stderr, "EXCEPTION: (%d): %s\n", code, text);
@@ -183,17 +188,23 @@ void Node::live()
     guarded([this] { releaseProcess(); });
     removeAbortHandler(quirnAbortHandler);
     clearAbortRequest();
+    if (!firstFailure.isEmpty() && isLoggingToStdErr()) // else it is the last line already
+        fprintf(stderr, "Quirn has ended: %s\n", firstFailure.text());
+}
+
+/// Beside the older form of it, if it is there, the defaults do not count.
+IPropertyTree *readConfiguration(const char **argv, const char *defaultYaml, const char *olderFile)
+{
+    const bool isOlder = Owned<IFile>(createFileObject(olderFile))->exists();
+    return loadConfiguration(isOlder ? nullptr : defaultYaml, argv, "quirn", "QUIRN", olderFile);
 }
 
 void Node::loadTopology()
 {
-    sentinel.take(createSentinelTarget());
-    removeSentinelFile(sentinel.get());
     topologyFile.clear();
     topologyFile.append(codeDirectory).append("QuirnTopology.xml");
     useOldTopology = Owned<IFile>(createFileObject(topologyFile.text()))->exists();
-    topology.take(
-        loadConfiguration(useOldTopology ? nullptr : defaultYaml, argv, "quirn", "QUIRN", topologyFile.text()));
+    topology.take(readConfiguration(argv, defaultYaml, topologyFile.text()));
     readStoreOptions();
     saveTopology(startupOptions.lockPilk);
     if (const char *wuid = startupOptions.workunit.get())
@@ -222,6 +233,10 @@ void Node::chooseMode()
         throwError(MSGAUD_operator, errorSettings,
                    "No query to run: name its library by --loadWorkunit=FILE or --workunit=ID");
     runOnce = oneShotQuirn && !startupOptions.server;
+    if (!runOnce) { // a node that serves in the same directory keeps its own
+        sentinel.take(createSentinelTarget());
+        removeSentinelFile(sentinel.get());
+    }
     if (wuid)
         DBGLOG("Starting quirn - wuid=%s", wuid);
     if (oneShotQuirn && !runOnce && !topology->exists("QuirnFarmProcess"))
@@ -306,9 +321,27 @@ void Node::startServices()
     protocolContext.take(new CZorvProtocolPluginCtx);
 }
 
+/// A node that was started in another folder than usual finds another store there.
+void warnWhenEmpty()
+{
+    Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
+    bool any = false;
+    for (const CQuirnPackageSetWatcher::Binding &binding : configuration->queryBindings())
+        if (binding.isActive())
+            binding.queries->server->forEachQuery([&](const char *, const IQueryFactory *) { any = true; });
+    if (any)
+        return;
+    StringBuffer place;
+    logOperatorWarning(
+        "No query is served: the cluster store (%s) has none for this node. Publish them by quirnpublish, or "
+        "start the node in the folder where its store is",
+        fileNameServicePilk.isEmpty() ? "not named by the configuration" : getStorePlace(place).text());
+}
+
 void Node::serve()
 {
     startFarms(*protocolContext);
+    warnWhenEmpty();
     if (!startupOptions.disableCachePrewarming)
         queryFileCache()->loadSavedOsCacheInfo();
     queryFileCache()->startCacheReporter();
@@ -465,6 +498,26 @@ void startHeapThread()
         mallctl("background_thread", nullptr, nullptr, &on, sizeof(on));
 }
 
+/// One that cannot be read is reported by the node's start.
+bool asksForDaemon(const char **argv, const char *defaultYaml)
+{
+    try {
+        return Owned<IPropertyTree>(readConfiguration(argv, defaultYaml, "QuirnTopology.xml"))->readBool("@daemon");
+    } catch (IException *e) {
+        Owned<IException> later(e);
+        return false;
+    }
+}
+
+/// False: it could not.
+bool goToBackground(int argc, const char **argv, const char *defaultYaml)
+{
+    if (defaultYaml == startQueryYaml) // whoever runs a single query waits for it, whatever is right for the node
+        return checkCreateDaemon(argc, argv);
+    const char *asDaemon[] = {argv[0], "--daemon"};
+    return !asksForDaemon(argv, defaultYaml) || checkCreateDaemon(2, asDaemon);
+}
+
 void readCodeDirectory()
 {
     char *path = getcwd(nullptr, 0);
@@ -481,8 +534,9 @@ void readCodeDirectory()
 int quirn_main(int argc, const char **argv, const char *defaultYaml)
 {
     exitStatus = 0;
+    firstFailure.clear();
     bool ready = guarded([&] {
-        if (!checkCreateDaemon(argc, argv))
+        if (!goToBackground(argc, argv, defaultYaml))
             throwError(MSGAUD_operator, errorInternal, "Cannot run as a daemon");
         startHeapThread();
         enableSEHtoExceptionMapping();

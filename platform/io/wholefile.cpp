@@ -280,14 +280,31 @@ IFile *createSentinelTarget()
     return createFileObject(path.c_str());
 }
 
+static std::string getProgramName(int process)
+{
+    StringBuffer name;
+    readWholeFile(("/proc/" + std::to_string(process) + "/comm").c_str(), name);
+    return name.text();
+}
+
+/// Of a process that still serves, which keeps it: two nodes may share a directory. After a crash its number may belong
+/// to another program.
+static bool isOfAnotherNode(IFile &sentinel)
+{
+    StringBuffer text;
+    readWholeFile(sentinel.queryFilename(), text);
+    const int process = atoi(text.text());
+    return process > 0 && process != getpid() && getProgramName(process) == getProgramName(getpid());
+}
+
 void removeSentinelFile(IFile *sentinel)
 {
-    if (sentinel)
+    if (sentinel && !isOfAnotherNode(*sentinel))
         sentinel->remove();
 }
 
 void writeSentinelFile(IFile *sentinel)
 {
-    if (sentinel)
+    if (sentinel && !isOfAnotherNode(*sentinel))
         atomicWriteFile(sentinel->queryFilename(), StringBuffer().append(unsigned(getpid())).append('\n').text());
 }

@@ -1,12 +1,15 @@
 #include "platform/store/client.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
+#include "platform/io/descriptor.h"
 #include "platform/io/secret.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/storepath.h"
+#include "platform/store/storeplace.h"
 #include "platform/tree/config.h"
 #include <cstdlib>
+#include <filesystem>
 #include <unistd.h>
 
 namespace {
@@ -50,11 +53,17 @@ bool isAllOnThisMachine(const IGroup &servers)
     return true;
 }
 
+bool isInDatabase(const IPropertyTree &config)
+{
+    const char *kind = config.queryText("expert/@storeBackend");
+    return kind && strcmp(kind, "postgres") == 0;
+}
+
 IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
 {
     Owned<IPropertyTree> config(getComponentConfig());
     const char *kind = config->queryText("expert/@storeBackend");
-    if (kind && strcmp(kind, "postgres") == 0) {
+    if (isInDatabase(*config)) {
         std::string hosts;
         for (unsigned i = 0; i < servers.ordinality(); ++i) {
             StringBuffer host;
@@ -76,8 +85,11 @@ IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
     }
     StringBuffer directory;
     getStoreDirectory(directory);
-    if (mustExist && access((directory.text() + std::string("/store.db")).c_str(), F_OK) != 0)
+    if (mustExist && access((directory.text() + std::string("/store.db")).c_str(), F_OK) != 0) {
+        if (errno != ENOENT && errno != ENOTDIR)
+            throwSystemError(errno, "Cannot look into", directory.text());
         throwStoreError(directory.append(" holds no store").text());
+    }
     return createSqliteStore(directory.text());
 }
 
@@ -277,6 +289,14 @@ bool initClientProcess(IGroup *servers, StoreClientRole role, unsigned short, co
             return false;
         }
     }
+}
+
+StringBuffer &getStorePlace(StringBuffer &out)
+{
+    if (isInDatabase(*Owned<IPropertyTree>(getComponentConfig())))
+        return out.append("the database");
+    StringBuffer directory;
+    return out.append(std::filesystem::absolute(getStoreDirectory(directory).text()).c_str());
 }
 
 void closedownClientProcess()

@@ -130,6 +130,45 @@ TEST_F(Life, ServesUntilInterrupted)
     }
 }
 
+TEST_F(Life, SentinelIsThatOfTheNodeWhichServes)
+{
+    const fs::path sentinel = directory / "quirn.sentinel";
+    std::ofstream(sentinel) << 1 << "\n"; // as left by a node that crashed, whose number another program has now
+    writeConfig(farm());
+    start("quirn", {"--config=node.yaml"});
+    const pid_t node = pid;
+    const std::string id = std::to_string(node) + "\n";
+    ASSERT_TRUE(soon([&] { return readFile(sentinel) == id; })) << said();
+    start("start_query", {"--config=node.yaml", "--workunit=none"});
+    EXPECT_EQ(exitStatus(), 1);
+    EXPECT_EQ(readFile(sentinel), id);
+    start("quirn", {"--config=node.yaml", "--port=" + std::to_string(reservePort())});
+    EXPECT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
+    EXPECT_EQ(readFile(sentinel), id);
+    kill(pid, SIGTERM);
+    EXPECT_EQ(exitStatus(), 0) << said();
+    EXPECT_EQ(readFile(sentinel), id);
+    pid = node;
+}
+
+TEST_F(Life, GoesToTheBackgroundHoweverItIsAsked)
+{
+    const fs::path sentinel = directory / "quirn.sentinel";
+    for (const std::string form : {"--daemon", "--daemon=true", "YAML", "environment"}) {
+        writeConfig(farm(form == "YAML" ? "  daemon: true\n" : ""));
+        if (form == "environment")
+            setenv("QUIRN_daemon", "true", 1);
+        start("quirn", {"--config=node.yaml", form.starts_with("--") ? form : "--traceLevel=1"});
+        unsetenv("QUIRN_daemon");
+        EXPECT_EQ(exitStatus(), 0) << form << "\n" << said();
+        const int daemon = atoi(readFile(sentinel).c_str());
+        ASSERT_GT(daemon, 1) << form;
+        EXPECT_NE(get("/control/alive").find("<Alive"), std::string::npos);
+        kill(daemon, SIGTERM);
+        EXPECT_TRUE(soon([&] { return !fs::exists(sentinel); }));
+    }
+}
+
 TEST_F(Life, ServesForAWhileWhenItHasToEnd)
 {
     writeConfig(farm("  leaveTime: 1500\n"));

@@ -1,5 +1,6 @@
 #include "kzn/kznmain/options.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznmain/optiontable.h"
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/blocks.h"
@@ -9,6 +10,7 @@
 #include "platform/web/websettings.h"
 #include "tests/kit/directory.h"
 #include "tests/kznmain/configuration.h"
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -284,6 +286,46 @@ TEST_F(Options, SingleValuesAndListsMeanTheSame)
         EXPECT_STREQ(topology->queryText("preload"), "none");
         EXPECT_STREQ(readFarmOptions(*topology->queryChild("QuirnFarmProcess")).trustedPeers.get(), "a,b");
     }
+}
+
+/// Steps of a path to an attribute, joined as one of the forms has it.
+std::string joinSteps(const std::string &path, const char *separator)
+{
+    std::string joined;
+    for (char c : path)
+        if (c == '/')
+            joined += separator;
+        else if (c != '@')
+            joined += c;
+    return joined;
+}
+
+TEST_F(Options, CanBeGivenInEveryForm)
+{
+    for (const OptionGroup &group : optionTable)
+        for (const Option &option : group.options) {
+            std::string path = option.name;
+            if (group.step == OptionStep::Access || path.find('@') == path.npos)
+                continue; // lists and elements
+            if (group.step == OptionStep::Farm)
+                path = "QuirnFarmProcess/" + path;
+            const std::string yaml = "{version: '1.0', quirn: {" + joinSteps(path, ": {") + ": 7}}" +
+                                     std::string(size_t(std::count(path.begin(), path.end(), '/')), '}'),
+                              argument = "--" + joinSteps(path, ".") + "=7",
+                              variable = "QUIRN_" + joinSteps(path, "__");
+            const char *const plain[] = {"quirn", nullptr}, *const given[] = {"quirn", argument.c_str(), nullptr};
+            auto read = [&](const char *text, const char *const *arguments) {
+                Owned<IPropertyTree> config(loadConfiguration(text, arguments, "quirn", "QUIRN", nullptr));
+                const char *value = config->queryText(path.c_str());
+                return std::string(value ? value : "nothing");
+            };
+            EXPECT_EQ(read(yaml.c_str(), plain), "7") << yaml;
+            EXPECT_EQ(read(nullptr, given), "7") << argument;
+            setenv(variable.c_str(), "7", 1);
+            EXPECT_EQ(read(nullptr, plain), "7") << variable;
+            unsetenv(variable.c_str());
+        }
+    releaseComponentConfig();
 }
 
 TEST_F(Options, AccessStatementsThatMightLetOthersInAreRefused)
