@@ -89,7 +89,11 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
     const char *packages = options.queryAttribute("@packages");
     const char *removed = options.queryAttribute("@remove");
     const bool hasLibraries = !libraries.empty();
-    if (querySet.empty() || hasLibraries + !!packages + !!removed != 1 || (id && (libraries.size() > 1 || removed)))
+    const int numOrders = hasLibraries + !!packages + !!removed;
+    if (numOrders && querySet.empty())
+        throwError(MSGAUD_user, DllErrNotFound,
+                   "Name the configuration of the nodes (--config=FILE), or the query set (--querySet=SET)");
+    if (numOrders != 1 || (id && (libraries.size() > 1 || removed)))
         return false;
     for (const char *library : libraries) { // before the first of them replaces one that works
         const std::string queryId = id ? id : queryIdOf(library);

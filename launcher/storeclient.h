@@ -27,7 +27,7 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
     const bool mustExist = !mayCreate || !options.readBool("@createStore");
     if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
         throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s",
-                    mayCreate && mustExist ? " (--createStore makes a new one)" : "");
+                    mayCreate && mustExist ? " (if there is none yet, --createStore makes one)" : "");
 }
 
 /// Calls `work` with the options and the other arguments. The program's exit code: 1 when it throws or answers false.

@@ -143,6 +143,8 @@ StringBuffer &describeControlCommands(StringBuffer &out)
                "With `@lock` true it runs on all servers of the cluster, at most one such command at a time, and "
                "answers with an element for each. When not all could be locked for it, the answer says how many were. "
                "When none could, the command has not run.\n\n"
+               "Commands that fail have the HTTP status 200, too: scripts look for `Exception` and `Failed` in the "
+               "answer. Times in statistics are in nanoseconds.\n\n"
                "In brackets: what an argument is worth when it is left out.\n");
     for (const ControlGroup &group : controlTable) {
         out.append("\n## ").append(group.title).append("\n\n| Command | Arguments | Effect |\n|---|---|---|\n");

@@ -18,7 +18,9 @@ const char *needQueryId(const ControlCall &call)
     const IPropertyTree *query = call.request.queryChildNamed("Query");
     const char *id = query ? query->queryAttribute("@id") : nullptr;
     if (!id || !*id)
-        badFormat();
+        throwError(errorUnsupportedFormat,
+                   "Badly formated control query: it needs an element <Query id='NAME'/>, which no "
+                   "address can say (docs/control.md)");
     return id;
 }
 

@@ -147,8 +147,8 @@ bool readPresent(const char *path, OptionType type, const IPropertyTree &from, O
     if (!text || (type != OptionType::Text && trimmed(text).empty()))
         return false;
     if (const char *wanted = parseValue(type, text, value))
-        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not '%s'", plainName(path),
-                    wanted, text);
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not '%s'%s", plainName(path),
+                    wanted, text, strcmp(text, "true") == 0 ? " (on the command line: --NAME=VALUE)" : "");
     return true;
 }
 

@@ -77,6 +77,17 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
     return sent;
 }
 
+/// What follows the query in an address says how to answer. A misspelt word would be passed over.
+static void checkFurtherNodes(const std::vector<const char *> &pathNodes)
+{
+    for (size_t i = 2; i < pathNodes.size(); i++) {
+        const char *node = pathNodes[i];
+        if (!equalNoCase(node, "json") && !equalNoCase(node, "xml") && !strchr(node, '('))
+            throwErrorf(MSGAUD_user, errorMalformedRequest,
+                        "The address goes on with %.40s: behind the query there can be json or xml", node);
+    }
+}
+
 static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text, unsigned flags,
                                       PTreeReaderOptions options, const char *queryName)
 {
@@ -84,6 +95,7 @@ static Owned<IPropertyTree> buildTree(HttpHelper &http, const StringBuffer &text
     if (http.requestMarkup() == MarkupFmt_URL) {
         if (pathNodes.size() < 2)
             throwNoQuery(http);
+        checkFurtherNodes(pathNodes);
         const NameValueSet &fields = http.queryFormFields().count() ? http.queryFormFields() : http.queryParameters();
         return Owned<IPropertyTree>(createPTreeFromHttpParameters(pathNodes[1], fields, true, flags));
     }
@@ -119,7 +131,7 @@ void throwNoQuery(const HttpHelper &http)
 {
     throwError(MSGAUD_user, errorMalformedRequest,
                http.queryMethod() == HttpMethod::GET
-                   ? "HTTP-GET Query not specified"
+                   ? "HTTP-GET Query not specified: the address of one is /QUERYSET/QUERY, such as /examples/hello"
                    : "Query not specified: a form, or a POST without a body, names it in its address");
 }
 

@@ -48,7 +48,7 @@ unsigned checkWorkunitVersionConsistency(const IQueryDll *dll)
     unsigned version = checkWorkunitVersionConsistency(dll->queryWorkUnit());
     ProcessFactory createProcess = dll->getProcessFactory();
     if (!createProcess)
-        throwError(errorVersion, "Workunit did not export createProcess function");
+        throwError(errorVersion, "Workunit did not export createProcess function: add QUIRN_PROCESS(\"graph1\")");
     Owned<IOxtProcess> process(createProcess());
     unsigned compiled = process->getHelperVersion();
     if (compiled != version)

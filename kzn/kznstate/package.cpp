@@ -34,7 +34,9 @@ const IResolvedFile *CQuirnPackageNode::lookupFileName(const char *fileName, boo
         return file.detach();
 
     const char *shown = name.isEmpty() && fileName ? fileName : name.text();
-    const char *suffix = isCompulsory() ? " (Package is compulsory)" : "";
+    const char *suffix = isCompulsory()                                  ? " (Package is compulsory)"
+                         : oneShotQuirn && fileNameServicePilk.isEmpty() ? " (no configuration is named: --config=FILE)"
+                                                                         : "";
     if (!opt && !pretendAllOpt)
         throwErrorf(MSGAUD_operator, errorFile, "Could not resolve filename %s%s", shown, suffix);
     if (doTrace(traceQuirnFiles))

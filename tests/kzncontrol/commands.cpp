@@ -133,7 +133,8 @@ TEST_F(Commands, EveryCommandAnswersOrSaysWhyNot)
 {
     serve("people");
     const std::string unimplemented = "1417: UNIMPLEMENTED at commandtable.cpp:";
-    const std::string noId = "1442: Badly formated control query";
+    const std::string noId = "1442: Badly formated control query: it needs an element <Query id='NAME'/>, which no "
+                             "address can say (docs/control.md)";
     const std::map<std::string, std::string> failures = {
         {"getQuery", "1449: No query name specified"},
         {"getQueryWarningTime", noId},

@@ -110,8 +110,14 @@ TEST_F(ListenerTest, HttpConversations)
         {get("/any/foo?x=-1"), "500 Internal Server Error", xmlType,
          "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result>" + error(1999, "x too small") +
              "</Result></Results></fooResponse>"},
+        {get("/any/foo/jsn?x=1"), "400 Bad Request", xmlType,
+         "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result>" +
+             error(5302, "The address goes on with jsn: behind the query there can be json or xml") +
+             "</Result></Results></fooResponse>"},
         {get("/any"), "400 Bad Request", xmlType,
-         "<Response xmlns=\"urn:zorvsystems:oxt:\"><Results><Result>" + error(5302, "HTTP-GET Query not specified") +
+         "<Response xmlns=\"urn:zorvsystems:oxt:\"><Results><Result>" +
+             error(5302,
+                   "HTTP-GET Query not specified: the address of one is /QUERYSET/QUERY, such as /examples/hello") +
              "</Result></Results></Response>"},
         {post("/any", "application/soap+xml", "<foo/>"), "400 Bad Request", xmlType,
          "<fooResponse xmlns=\"urn:zorvsystems:oxt:foo\"><Results><Result>" + error(1409, "Malformed SOAP request") +
