@@ -44,12 +44,26 @@ TEST(House, ComponentsIncludeOnlyThoseBelow)
 // To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST(House, ErrorsAreDocumented)
 {
-    StringBuffer current("# Error codes\n\nMade from the table in `kzn/kzn/errors.h`; a test tells when it is out of "
-                         "date. The text that comes with a code says what happened in the case at hand. A code below "
-                         "1000 that is not listed is one of the operating system.\n\n| Code | Meaning |\n|---|---|\n");
+    StringBuffer current(
+        "# Error codes\n\nMade from the table in `kzn/kzn/errors.h`; a test tells when it is out of "
+        "date. The text that comes with a code says what happened in the case at hand. A code below "
+        "1000 that is not listed is one of the operating system.\n\n"
+        "Over HTTP the status tells who can help: 400, the request cannot be read or has values that do "
+        "not fit; 403, not permitted; 404, no such query; 413, the request is too large; 503, the node "
+        "is busy, leaving, or cannot run the query at present. What a query throws with a code of "
+        "its own comes with 500.\n\n| Code | Meaning |\n|---|---|\n");
 #define DESCRIBE_ERROR(name, code, meaning) current.appendFormat("| %d | %s |\n", code, meaning);
     QUIRN_ERRORS(DESCRIBE_ERROR)
 #undef DESCRIBE_ERROR
+    current.append("\nThese come from the libraries below the engine:\n\n| Code | Meaning |\n|---|---|\n"
+                   "| 1413 | An exception of C++ in a helper, or a fault of the engine itself |\n"
+                   "| 3010, 3011 | Text that is no XML, no JSON |\n"
+                   "| 3014 | A configuration that cannot be read |\n"
+                   "| 3021 | A secret that is missing, or that others may read |\n"
+                   "| 3103 | A row format that cannot be read, or that lacks a field |\n"
+                   "| 3105 | A filter that cannot be read |\n"
+                   "| 3109 | A number that its field cannot hold |\n"
+                   "| 4121 | The cluster store cannot be reached |\n");
     std::filesystem::path path = root / "docs/errors.md";
     if (getenv("QUIRN_WRITE_DOCS"))
         std::ofstream(path) << current.text();
