@@ -180,7 +180,7 @@ void Service::greet() const
     Owned<IPropertyTree> state;
     for (;; sleepMs(pauseMs)) {
         const bool isStarting = kill(arguments.greeted, 0) == 0; // who starts a daemon ends when that serves
-        state = node.ask("state", patienceMs);
+        state = node.ask("reload", patienceMs); // which names what cannot be served
         if (state)
             break;
         if (!isStarting)
