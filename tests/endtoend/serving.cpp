@@ -18,6 +18,7 @@ protected:
     void SetUp() override
     {
         NodeTest::SetUp();
+        ASSERT_EQ(run("quirnpublish", {"--config=node.yaml", "--remove=stock"}), 0); // which no server can run
         copyLibrary("editions_data");
         copyLibrary("editions");
         writeEdition(1);
