@@ -176,7 +176,7 @@ private:
 
 void Service::greet() const
 {
-    constexpr unsigned pauseMs = 100, patienceMs = 10000;
+    constexpr unsigned pauseMs = 100, patienceMs = 600000;
     Owned<IPropertyTree> state;
     for (;; sleepMs(pauseMs)) {
         const bool isStarting = kill(arguments.greeted, 0) == 0; // who starts a daemon ends when that serves
