@@ -205,14 +205,14 @@ public:
     bool isURL() const override { return false; }
     FileStamp getStamp() override
     {
-        const Descriptor file(openLocal(name.get(), O_RDONLY, 0));
+        const Descriptor file(openLocal(name.get(), O_RDONLY | O_NONBLOCK, 0));
         struct stat info;
         return file.query() >= 0 && fstat(file.query(), &info) == 0 ? stampOf(info) : FileStamp();
     }
-    offset_t size() override
+    offset_t size() override // who opened a pipe for its data would wait for a writer
     {
         struct stat info;
-        return stat(name.get(), &info) == 0 ? offset_t(info.st_size) : unknownFileSize;
+        return stat(name.get(), &info) == 0 && !S_ISFIFO(info.st_mode) ? offset_t(info.st_size) : unknownFileSize;
     }
     bool getModified(CDateTime &out) override
     {

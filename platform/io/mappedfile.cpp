@@ -115,7 +115,7 @@ public:
 
 IMappedFile *mapLocalFile(const char *name)
 {
-    Descriptor file(::open(name, O_RDONLY | O_CLOEXEC));
+    Descriptor file(::open(name, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     Descriptor::Use fd(file);
     struct stat info;
     if (fd < 0 || fstat(fd, &info) != 0)

@@ -128,6 +128,16 @@ TEST(Files, MappedFilesShowTheWholeContent)
     EXPECT_EQ(none->openMapped(), nullptr);
 }
 
+TEST(Files, PipesInThePlaceOfDataHoldNobodyUp)
+{
+    TestDirectory dir;
+    ASSERT_EQ(mkfifo((dir / "pipe").c_str(), 0600), 0);
+    Owned<IFile> pipe(createFileObject((dir / "pipe").c_str()));
+    EXPECT_EQ(pipe->size(), unknownFileSize);
+    EXPECT_EQ(pipe->openMapped(), nullptr);
+    EXPECT_TRUE(pipe->getStamp().exists());
+}
+
 TEST(Files, CopyHasTheSourcesTimeAndNoNameBeforeItIsWhole)
 {
     TestDirectory dir;

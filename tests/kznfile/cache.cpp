@@ -5,8 +5,7 @@
 #include "platform/store/filemark.h"
 #include "tests/kznfile/support.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
+#include <atomic>
 
 using testing::HasSubstr;
 
@@ -251,6 +250,33 @@ TEST_F(UntimedFiles, AreNotTakenFromOldCopiesOfPeers)
     }
 }
 
+/// Whoever asks another machine for a file waits.
+class SilentMachines
+{
+public:
+    SilentMachines()
+    {
+        areSilent = true;
+        setRemoteNameTranslator([](const char *, StringBuffer &) {
+            areSilent.wait(true);
+            return false;
+        });
+    }
+    ~SilentMachines()
+    {
+        answer();
+        setRemoteNameTranslator(nullptr);
+    }
+    void answer()
+    {
+        areSilent = false;
+        areSilent.notify_all();
+    }
+
+private:
+    static inline std::atomic<bool> areSilent;
+};
+
 TEST_F(UntimedFiles, StayWhileTheirMachinesAreSilent)
 {
     kestroveLookupTimeout = 300;
@@ -261,19 +287,16 @@ TEST_F(UntimedFiles, StayWhileTheirMachinesAreSilent)
         replace(name, "old", host);
         parts.push_back(find(host == peer ? *f : *g));
         EXPECT_EQ(readAll(*parts.back()), "old");
-        std::filesystem::remove(placeOf(name, host));
-        ASSERT_EQ(mkfifo(placeOf(name, host).c_str(), 0600), 0); // whoever opens it waits
     }
+    SilentMachines silent;
     ElapsedTimer timer;
     for (unsigned i = 0; i < 5; ++i)
         EXPECT_EQ(readNow(*f) + readNow(*g), "oldold");
     EXPECT_LT(timer.elapsedMs(), 600u) << "both at once, and once only";
 
-    for (const auto &[name, host] : places) {
-        const Descriptor answer(open(placeOf(name, host).c_str(), O_WRONLY | O_NONBLOCK));
-        EXPECT_GE(answer.query(), 0);
+    for (const auto &[name, host] : places)
         replace(name, "new", host);
-    }
+    silent.answer();
     EXPECT_TRUE(soon([&] { return readNow(*f) + readNow(*g) == "newnew"; }));
 }
 
