@@ -27,8 +27,9 @@ void CQuirnServerActionBaseActivity::execute(unsigned parentExtractSize, const b
             stop();
         });
     } catch (...) {
-        abort(); // first: what follows a failure could not run in an aborted query
-        ctx->notifyAbort(exception.get());
+        abort();      // first: what follows a failure could not run in an aborted query
+        if (isSink()) // else whoever runs it may deal with the failure
+            ctx->notifyAbort(exception.get());
         throw;
     }
 }

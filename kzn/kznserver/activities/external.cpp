@@ -86,7 +86,8 @@ private:
         } catch (...) {
             failure.take(takeCaught(errorInternal, "Unknown exception caught in embedded code"));
         }
-        ctx->notifyAbort(failure.get());
+        if (isSink()) // else whoever runs it may deal with the failure
+            ctx->notifyAbort(failure.get());
         abort();
     }
     void stopOutput()

@@ -158,7 +158,8 @@ public:
                     throw failure;
             });
         } catch (IException *e) {
-            ctx->notifyAbort(e);
+            if (isSink()) // else whoever runs it may deal with the failure
+                ctx->notifyAbort(e);
             throw;
         }
         processed += numSent;
