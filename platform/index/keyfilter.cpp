@@ -1,4 +1,5 @@
 #include "platform/index/keyfilter.h"
+#include "platform/index/table.h"
 #include "platform/runtime/filter.h"
 #include <cstring>
 
@@ -81,8 +82,8 @@ void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
     Condition condition{filter.getField(), offset, size, usedValues, 0};
     const unsigned numRanges = filter.getNumRanges();
     usedValues += 2 * size * numRanges;
-    if (values.size() < usedValues)
-        values.resize(usedValues);
+    if (values.size() < usedValues + 7)
+        values.resize(usedValues + 7);
     bool isSingle = false;
     for (unsigned i = 0; i < numRanges; i++) {
         byte *first = &values[condition.ranges + 2 * size_t(size) * condition.numRanges], *last = first + size;
@@ -148,6 +149,24 @@ KeyFilter::Lift KeyFilter::lift(byte *key) const
         }
     }
     return result;
+}
+
+bool KeyFilter::allows(const byte *key) const
+{
+    for (const Condition &c : conditions) {
+        const byte *value = key + c.offset;
+        if (c.numRanges == 1 && c.size && c.size <= 8) {
+            auto numberAt = [&](const byte *at) { return __builtin_bswap64(load<uint64_t>(at)) >> (64 - 8 * c.size); };
+            const uint64_t number = numberAt(value);
+            if (number < numberAt(low(c, 0)) || number > numberAt(high(c, 0)))
+                return false;
+            continue;
+        }
+        const unsigned range = findRange(c, value);
+        if (range == c.numRanges || memcmp(value, low(c, range), c.size) < 0)
+            return false;
+    }
+    return !allowsNothing;
 }
 
 void KeyFilter::findRunEnd(const byte *key, byte *last) const

@@ -29,6 +29,8 @@ public:
     };
     // To the lowest key that is allowed and not below this one.
     Lift lift(byte *key) const;
+    // Cheaper than `lift`. May read 7 bytes behind the key.
+    bool allows(const byte *key) const;
     // The last key up to which all are allowed, from an allowed one on.
     void findRunEnd(const byte *key, byte *last) const;
     // All that it allows lies between two keys, as for the lookup of one value.
@@ -57,7 +59,7 @@ private:
     bool onlyValues = false;  // each condition wants one value, and none went to the rest
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     std::vector<Condition> conditions;
-    std::vector<byte> values; // keeps its size from filter to filter
+    std::vector<byte> values; // keeps its size from filter to filter; ends with 7 bytes that `allows` may read
     size32_t usedValues = 0;
 };
 

@@ -63,6 +63,10 @@ public:
     void next()
     {
         readsOn = true;
+        pass();
+    }
+    void pass() // as `next`, where rows are not read one behind the other
+    {
         if (++row == leaf.count())
             nextLeaf();
     }

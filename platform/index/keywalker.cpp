@@ -12,6 +12,7 @@ void KeyWalker::attach(KeyFile *newFile)
     if (!newFile)
         return;
     keySize = newFile->tail.keyedSize;
+    rowsToTest = 0;
     keyRoom.grow(2 * size_t(keySize));
     wanted = keyRoom.get();
     runEnd = wanted + keySize;
@@ -95,6 +96,13 @@ bool KeyWalker::goToAllowed(bool isInRun)
     endsBehindThese = false;
     for (; !reader.atEnd(); isInRun = true) {
         checkStep();
+        if (rowsToTest && passForbidden()) {
+            reader.getKey(wanted);
+            filter.findRunEnd(wanted, runEnd);
+            return true;
+        }
+        if (reader.atEnd())
+            return false;
         reader.getKey(wanted);
         if (isInRun && memcmp(wanted, runEnd, keySize) <= 0)
             return true;
@@ -108,9 +116,28 @@ bool KeyWalker::goToAllowed(bool isInRun)
         reader.advance(wanted);
         stats.preFiltered++;
         stats.skips++;
-        stats.nullSkips += reader.rowNumber() == before + 1;
+        noteSkip(reader.rowNumber() - before);
     }
     return false;
+}
+
+/// True: the reader's row is allowed. False: not known.
+bool KeyWalker::passForbidden()
+{
+    for (unsigned left = rowsToTest; left && !reader.atEnd(); left--) {
+        if (filter.allows(reader.readKey()))
+            return true;
+        stats.preFiltered++;
+        reader.pass();
+    }
+    return false;
+}
+
+void KeyWalker::noteSkip(uint64_t passed)
+{
+    constexpr unsigned worthASearch = 8, mostToTest = 32; // rows
+    stats.nullSkips += passed == 1;
+    rowsToTest = passed < worthASearch ? std::min(2 * rowsToTest + 4, mostToTest) : rowsToTest / 2;
 }
 
 bool KeyWalker::findNext()

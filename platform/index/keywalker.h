@@ -2,7 +2,8 @@
 //
 // Allowed rows come in runs: all keys from one allowed key up to the end of its run are allowed. Within a run nothing
 // is compared; behind it the filter tells the next key that it allows, and the reader looks for that: nearby, then in
-// the same leaf, then from the root.
+// the same leaf, then from the root. Where that leads over few rows only, as for a range behind a range, the next ones
+// are tested one by one before.
 #pragma once
 
 #include "platform/index/keyfilter.h"
@@ -86,6 +87,8 @@ private:
     bool findNext();
     bool findAllowed(bool isInRun);
     bool goToAllowed(bool isInRun);
+    bool passForbidden();
+    void noteSkip(uint64_t passed);
 
     const KeyFilter &filter;
     IndexStats &stats;
@@ -94,6 +97,7 @@ private:
     bool knowsRun = false;  // else `runEnd` belongs to another place
     unsigned knownRows = 0; // right behind the current one, in this leaf, that are in the run
     bool endsBehindThese = false;
+    unsigned rowsToTest = 0;                   // before the next search
     bool aimsAtRun = false;                    // at the only one, from `wanted` to `runEnd`
     byte *wanted = nullptr, *runEnd = nullptr; // two keys in their room
     Room keyRoom;

@@ -121,10 +121,11 @@ private:
     /// several threads.
     void gatherRows()
     {
-        constexpr unsigned fewRows = 64;
-        const bool isBatchUseful = numLeft >= fewRows && !rootIndex && !childGraphs.length() && !debugging;
+        constexpr unsigned fewRows = 64, atOnce = 8; // of these, enough for each lookup to overlap with the next one
+        const bool isBatchUseful = !rootIndex && !childGraphs.length() && !debugging;
+        const uint64_t most = numLeft < fewRows ? atOnce : std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows);
         try {
-            puller.pullRecords(isBatchUseful ? unsigned(std::min<uint64_t>(3 * numLeft, ParallelLookup::maxRows)) : 1);
+            puller.pullRecords(isBatchUseful ? unsigned(most) : 1);
         } catch (...) {
             reportCurrent(*this); // behind the rows before it
         }
