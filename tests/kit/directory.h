@@ -23,6 +23,15 @@ public:
     std::string path;
 };
 
+/// The project's own folder, above that of the tests' programs.
+inline std::filesystem::path projectRoot()
+{
+    std::filesystem::path root = std::filesystem::read_symlink("/proc/self/exe");
+    while (root.has_relative_path() && !exists(root / "ARCHITECTURE.md"))
+        root = root.parent_path();
+    return root;
+}
+
 /// Empty when there is none.
 inline std::string readFile(const std::filesystem::path &path)
 {

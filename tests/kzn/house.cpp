@@ -12,7 +12,7 @@
 
 namespace {
 
-const std::filesystem::path root = std::filesystem::path(__FILE__).parent_path() / "../..";
+const std::filesystem::path root = projectRoot();
 
 /// Lowest first: a component includes headers of itself and of those before it.
 const std::vector<std::string> components{

@@ -281,7 +281,7 @@ TEST_F(Commands, AForcedReloadGivesLoadedQueriesTheChangedSettings)
 // To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST_F(Commands, ReferenceIsUpToDate)
 {
-    fs::path path = fs::path(__FILE__).parent_path() / "../../docs/control.md";
+    fs::path path = projectRoot() / "docs/control.md";
     StringBuffer current;
     describeControlCommands(current);
     if (getenv("QUIRN_WRITE_DOCS"))

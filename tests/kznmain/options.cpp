@@ -298,7 +298,7 @@ TEST_F(Options, AccessStatementsThatMightLetOthersInAreRefused)
 // To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST_F(Options, ReferenceIsUpToDate)
 {
-    std::filesystem::path path = std::filesystem::path(__FILE__).parent_path() / "../../docs/options.md";
+    std::filesystem::path path = projectRoot() / "docs/options.md";
     StringBuffer current;
     describeOptions(current);
     if (getenv("QUIRN_WRITE_DOCS"))

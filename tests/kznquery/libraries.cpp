@@ -34,7 +34,7 @@ std::string errorOfLoading(const char *name)
 
 TEST_F(Libraries, TheExampleLoadsOnceForAllAndIsChecked)
 {
-    fs::path root = fs::path(__FILE__).parent_path() / "../..";
+    fs::path root = projectRoot();
     setenv("CPLUS_INCLUDE_PATH", (root / "platform/loader").c_str(), true);
     compileQueryLibrary(directory, "people", readFile(root / "queries/people/people.xml").c_str(),
                         readFile(root / "queries/people/people.cpp"));

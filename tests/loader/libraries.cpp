@@ -268,7 +268,7 @@ TEST(HeaderStamp, ChangesWithSharedCodeAlone)
         writeFile(directory / "unshared.h", std::string("#include \"shared.h\"\n") + unshared);
         const std::string out = directory / "stamp.cpp";
         const std::string command = "cmake -D ROOT=" + directory.path + " -D HEADER=unshared.h -D UNSHARED=unshared.h" +
-                                    " -D COMPILER=g++ -D OUT=" + out + " -P '" + projectRoot() +
+                                    " -D COMPILER=g++ -D OUT=" + out + " -P '" + projectRoot().string() +
                                     "/cmake/HeaderStamp.cmake'";
         EXPECT_EQ(system(command.c_str()), 0);
         return readFile(out);

@@ -13,8 +13,6 @@
 #include <iterator>
 #include <string>
 
-inline std::string projectRoot() { return std::filesystem::path(__FILE__).parent_path().parent_path().parent_path(); }
-
 inline void writeFile(const std::filesystem::path &path, std::string_view text)
 {
     std::ofstream(path, std::ios::binary) << text;
@@ -30,8 +28,8 @@ inline void compileLibrary(const std::filesystem::path &library, const std::stri
 {
     std::string source = library.string() + ".cpp";
     writeFile(source, code);
-    std::string command =
-        "c++ -std=c++20 -shared -fPIC -I'" + projectRoot() + "' '" + source + "' -o '" + library.string() + "'";
+    std::string command = "c++ -std=c++20 -shared -fPIC -I'" + projectRoot().string() + "' '" + source + "' -o '" +
+                          library.string() + "'";
     ASSERT_EQ(system(command.c_str()), 0);
 }
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-const std::filesystem::path root = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+const std::filesystem::path root = projectRoot();
 
 /// Behind "<!-- FILE -->" stands the file, in a block of code.
 std::string withExamples(std::string text)
