@@ -1,9 +1,11 @@
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/datasetbuilder.h"
+#include "platform/runtime/scalar.h"
 #include "platform/runtime/transform.h"
 #include "platform/runtime/xmlwriter.h"
 #include "support.h"
 #include <cmath>
+#include <random>
 #include <vector>
 
 using quirnmem::OwnedRow;
@@ -275,6 +277,27 @@ TEST_F(RowTest, NumbersInTextsAreNumbersOfTheirFields)
         });
         EXPECT_EQ(out.str(), std::string(expected ? expected : "")) << type << " " << text;
         EXPECT_EQ(error.find("amount has to be") != error.npos, !expected) << type << " " << text << " " << error;
+    }
+}
+
+// Digits alone are read without a look at the field's type; a blank in front has the text read as that type's numbers
+// are.
+TEST(Numbers, OfDigitsAloneAreThoseOfAnyText)
+{
+    std::mt19937_64 random(1);
+    for (const char *type : {"bool", "int1", "unsigned3", "int8", "unsigned8", "bigint5", "bigunsigned8", "real4",
+                             "real8", "decimal5_2", "decimal32_0", "udecimal20_1", "udecimal32_30"}) {
+        Owned<IOutputMetaData> meta(createRecordMeta((std::string(type) + " n").c_str()));
+        const RtlFieldType &field = meta->queryTypeInfo()->typeOf(0);
+        for (unsigned i = 0; i < 5000; i++) {
+            std::string text = " ";
+            for (unsigned length = 1 + unsigned(random() % 21); length; length--)
+                text += char('0' + random() % 10 % (i % 2 ? 10 : 2));
+            byte digits[MaxDecimalBytes] = {}, any[MaxDecimalBytes] = {};
+            const bool fits = rtlStoreText(field, digits, text.data() + 1, size32_t(text.size() - 1));
+            ASSERT_EQ(rtlStoreText(field, any, text.data(), size32_t(text.size())), fits) << type << text;
+            ASSERT_EQ(memcmp(digits, any, sizeof(any)), 0) << type << text;
+        }
     }
 }
 
