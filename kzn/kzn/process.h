@@ -18,7 +18,7 @@ class SocketEndpoint;
 // a Setting.
 
 extern Owned<IPropertyTree> topology; // the configuration; control commands write changed attributes into it
-inline CriticalSection topologyCrit;  // for those, and for whoever reads all of it while the node serves
+inline Mutex topologyCrit;            // for those, and for whoever reads all of it while the node serves
 extern StringBuffer topologyFile;     // the legacy configuration file
 extern bool useOldTopology;           // that file exists and is the source
 extern StringBuffer codeDirectory;    // working directory at start; ends in a separator

@@ -79,7 +79,7 @@ private:
         return results[id];
     }
 
-    mutable CriticalSection lock;
+    mutable BriefMutex lock;
     /// An entry never moves or changes, so it is read without the lock.
     std::deque<StoredResult> results GUARDED_BY(lock);
 };

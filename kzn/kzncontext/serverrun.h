@@ -209,7 +209,7 @@ private:
     std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start
     std::atomic<LogActReset> actResetLogState{LogResetInit};
 
-    CriticalSection pilkUpdateCrit; // updates of the workunit's results, too
+    Mutex pilkUpdateCrit; // updates of the workunit's results, too
     Owned<IQuirnPilkHelper> pilkHelperLink GUARDED_BY(pilkUpdateCrit);
     Linked<IException> lostUpdate; // of results that go to the workunit alone; told when the run has ended
 
@@ -222,6 +222,6 @@ private:
     std::vector<StringAttr> clusterNames; // to be restored, the latest last; the last one is what the queries describe
     int clusterWidth = -1;                // its nodes, -1: not known yet
 
-    mutable CriticalSection callbacksCrit;
+    mutable BriefMutex callbacksCrit;
     mutable IArrayOf<TerminationCallbackInfo> callbacks GUARDED_BY(callbacksCrit); // called at the end of the context
 };

@@ -122,7 +122,7 @@ public:
     }
 
 private:
-    CriticalSection crit;
+    Mutex crit;
     StringBuffer &reply GUARDED_BY(crit);
     void (*merge)(IPropertyTree *merged, IPropertyTree *endpoint) = nullptr; // null: one behind another
     Owned<IPropertyTree> merged GUARDED_BY(crit);

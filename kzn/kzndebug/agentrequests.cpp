@@ -159,7 +159,7 @@ private:
         return nullptr;
     }
 
-    CriticalSection crit;
+    Mutex crit;
     std::deque<Entry> entries GUARDED_BY(crit); // the oldest first
 };
 

@@ -216,7 +216,7 @@ private:
 
     const unsigned id;
     const StringAttr idString;
-    CriticalSection crit;
+    Mutex crit;
     MapStringToMyClass<IActivityDebugContext> edges GUARDED_BY(crit);
 };
 

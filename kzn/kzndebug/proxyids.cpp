@@ -8,14 +8,14 @@ class ProxyTarget final : public CInterface
 public:
     ProxyTarget(IDebugGraphManager *graph, IActivityDebugContext *edge) : graph(graph), edge(edge) {}
 
-    CriticalSection crit;
+    Mutex crit;
     // Borrowed; one of the two, and neither when it was withdrawn
     IDebugGraphManager *graph GUARDED_BY(crit);
     IActivityDebugContext *edge GUARDED_BY(crit);
     uint64_t id = 0;
 };
 
-static CriticalSection proxyLock;
+static Mutex proxyLock;
 static uint64_t nextProxyId GUARDED_BY(proxyLock) = 1;
 static std::unordered_map<uint64_t, Linked<ProxyTarget>> proxies GUARDED_BY(proxyLock);
 

@@ -28,7 +28,7 @@ public:
 private:
     uint64_t get(IDebugGraphManager *graph, IActivityDebugContext *edge);
 
-    CriticalSection crit;
+    Mutex crit;
     Owned<ProxyTarget> target GUARDED_BY(crit);
     bool isWithdrawn GUARDED_BY(crit) = false;
 };

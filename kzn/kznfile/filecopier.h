@@ -31,7 +31,7 @@ private:
     bool copyData(IFile &source, CQuirnLazyFileIO &file, const char *what);
     void copyToTarget(CQuirnLazyFileIO &file, const char *what);
 
-    mutable CriticalSection crit;
+    mutable Mutex crit;
     UnownedArrayOf<CQuirnLazyFileIO> todo GUARDED_BY(crit); // the last is the next
     bool reportedFilesToCopy GUARDED_BY(crit) = false;      // and not yet that there are no more
 

@@ -88,7 +88,7 @@ private:
     };
 
     const std::unique_ptr<CacheReportingBuffer> buffer;
-    mutable CriticalSection crit;
+    mutable Mutex crit;
     std::vector<File> files GUARDED_BY(crit);
     /// Of names with their channels in `files`.
     std::map<std::pair<std::string, unsigned>, unsigned> indexes GUARDED_BY(crit);

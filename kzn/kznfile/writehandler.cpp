@@ -145,7 +145,7 @@ public:
     }
 
 private:
-    mutable CriticalSection crit;
+    mutable Mutex crit;
     CQuirnWriteHandler::Handlers handlers GUARDED_BY(crit);
 };
 

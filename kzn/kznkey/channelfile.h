@@ -43,7 +43,7 @@ private:
 
     const Linked<IFileIOArray> files;
     std::vector<Part> parts;
-    CriticalSection loading;
+    Mutex loading;
     std::unique_ptr<byte, Free> bytes GUARDED_BY(loading);
     std::atomic<const byte *> image{nullptr}; // `bytes`, once all is there
 };

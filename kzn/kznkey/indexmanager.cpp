@@ -71,7 +71,7 @@ private:
     const bool isOpt;
     const StringAttr fileName;
 
-    CriticalSection loading;
+    Mutex loading;
     bool loaded = false;
     Owned<ChannelFile> file; // without parts until it is loaded, which comes before any reader
 

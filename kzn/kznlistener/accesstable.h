@@ -30,5 +30,5 @@ public:
 private:
     struct Rule;
     std::atomic<Rule *> first{nullptr};
-    CriticalSection adding;
+    Mutex adding;
 };

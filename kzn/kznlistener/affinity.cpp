@@ -10,7 +10,7 @@ namespace {
 /// What the process may run on. Requests that bind themselves read it while an operator may change it.
 struct
 {
-    CriticalSection crit;
+    Mutex crit;
     CpuSet cpuMask GUARDED_BY(crit);
     unsigned cpuCores GUARDED_BY(crit) = 0;     // 0: unknown, no thread is bound
     unsigned lastCore[2] GUARDED_BY(crit) = {}; // where the next thread of each kind begins to look

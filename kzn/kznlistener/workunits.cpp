@@ -29,7 +29,7 @@ class QuirnWorkUnitListener;
 /// Those that exist: the store may be lost while the node's listeners are still being made, or have gone.
 struct
 {
-    CriticalSection crit;
+    Mutex crit;
     UnownedArrayOf<QuirnWorkUnitListener> listeners GUARDED_BY(crit);
 } existing;
 
@@ -72,7 +72,7 @@ private:
     std::atomic<bool> running{false};
     Semaphore stopping; // ends a pause
 
-    CriticalSection queueCrit;
+    Mutex queueCrit;
     Linked<IJobQueue> queue GUARDED_BY(queueCrit); // while this listens; the thread has a reference of its own
 };
 

@@ -93,7 +93,7 @@ void noteFirstFarm(const FarmOptions &farm)
 
 void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
 {
-    static CriticalSection reading; // the options are read into one place
+    static Mutex reading; // the options are read into one place
     LockScope block(reading);
     try {
         AccessOptions rule = readAccessOptions(element);

@@ -66,7 +66,7 @@ private:
     const StringAttr name, xpath;
     const bool below;
 
-    CriticalSection crit; // never held while the subscriber is called
+    Mutex crit; // never held while the subscriber is called
     ISafeSDSSubscription *subscriber GUARDED_BY(crit);
     SubscriptionId change GUARDED_BY(crit) = 0;
     SessionId session GUARDED_BY(crit) = 0; // in which `change` was made
@@ -74,7 +74,7 @@ private:
 
 struct Watchers
 {
-    CriticalSection crit; // never held while a watcher is called
+    Mutex crit; // never held while a watcher is called
     IArrayOf<CPilkPackageWatcher> all GUARDED_BY(crit);
 };
 Watchers &watchers = *new Watchers; // files are released until the very end

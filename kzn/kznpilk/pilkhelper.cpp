@@ -121,7 +121,7 @@ private:
     std::atomic<bool> usesSavedStateAlone{false};
 };
 
-CriticalSection pilkHelperCrit;
+Mutex pilkHelperCrit;
 CQuirnPilkHelper *pilkHelper GUARDED_BY(pilkHelperCrit) = nullptr; // not counted
 
 CQuirnPilkHelper::CQuirnPilkHelper()

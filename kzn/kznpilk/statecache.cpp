@@ -86,10 +86,10 @@ private:
     }
     IPropertyTree *build();
 
-    CriticalSection crit; // is not held while a file is written
+    Mutex crit; // is not held while a file is written
     Section sections[numSections] GUARDED_BY(crit);
     bool fileRead GUARDED_BY(crit) = false; // all that the file holds stands in `sections`, unless it is out of date
-    CriticalSection saving;
+    Mutex saving;
 };
 
 IPropertyTree *readStateFile()

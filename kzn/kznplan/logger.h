@@ -79,7 +79,7 @@ public:
     StringBuffer &getStats(StringBuffer &out) const override;
 
 protected:
-    mutable CriticalSection crit;
+    mutable BriefMutex crit;
     mutable BriefMutex statsLock; // changes of the statistics, and the slowest activities
     uint64_t start;               // cycles
     unsigned ctxTraceLevel;

@@ -60,6 +60,6 @@ public:
     void clear();
 
 private:
-    mutable CriticalSection cs;
+    mutable BriefMutex cs;
     IArrayOf<IGraphResult> results GUARDED_BY(cs); // no null entries
 };

@@ -81,7 +81,7 @@ private:
 
     const int watch, wakeUp; // descriptors
     const uint64_t limitNs[ClientSession::numWaits];
-    mutable CriticalSection crit;
+    mutable BriefMutex crit;
     List lists[ClientSession::numWaits] GUARDED_BY(crit);
     size_t unfinishedBytes GUARDED_BY(crit) = 0; // of requests
 };

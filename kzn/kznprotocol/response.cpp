@@ -97,7 +97,7 @@ protected:
     MemberTurns *const turns; // borrowed; null: whoever has ended answers
 
     CZorvNativeResultsWriter results;
-    CriticalSection contentsCrit;                                        // taken before the client's lock
+    BriefMutex contentsCrit;                                             // taken before the client's lock
     IArrayOf<FlushingStringBuffer> contentsMap GUARDED_BY(contentsCrit); // appended content, in order
 };
 

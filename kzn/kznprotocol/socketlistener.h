@@ -72,7 +72,7 @@ private:
     IdleClients::Sessions ready;                  // have said something, and are about to be served
     uint64_t lastRoomMade = 0, lastLook = 0;      // ns ticks
 
-    CriticalSection crit;
+    Mutex crit;
     IdleClients::Sessions waiting GUARDED_BY(crit); // for a worker, as all are taken
     unsigned numServing GUARDED_BY(crit) = 0;       // workers with a client
     std::atomic<bool> isCrowded{false};             // somebody is waiting

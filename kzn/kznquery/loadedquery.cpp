@@ -28,7 +28,7 @@ using QueryMap = CopyMapToMyClass<uint64_t, CQueryFactory>; // by hash and chann
 /// Every query that exists, so that a reload finds those that have not changed.
 struct QueryCache
 {
-    CriticalSection crit; // is never held while a query loads
+    Mutex crit; // is never held while a query loads
     QueryMap queries GUARDED_BY(crit);
 };
 /// Every query that has been loaded. Agents look here for each packet.

@@ -162,7 +162,7 @@ private:
     QueryOptions options;
     unsigned libraryInterfaceHash = 0;
 
-    CriticalSection errorCrit; // changes of what says whether it is suspended
+    Mutex errorCrit; // changes of what says whether it is suspended
     std::forward_list<std::string>
         allMessages GUARDED_BY(errorCrit); // latest first. Readers may still hold the older ones
     std::atomic<const char *> errorMessage{""};
@@ -174,7 +174,7 @@ private:
     std::once_flag started;
     Owned<IException> loadException;
 
-    mutable CriticalSection callbacksCrit;
+    mutable BriefMutex callbacksCrit;
     mutable IArrayOf<TerminationCallbackInfo>
         callbacks GUARDED_BY(callbacksCrit); // released, and thereby called, before the library goes
 };

@@ -37,7 +37,7 @@ private:
     /// Every library in use, by name. It holds no references.
     struct Cache
     {
-        CriticalSection crit;
+        Mutex crit;
         CopyMapStringToMyClass<CQueryDll> libraries GUARDED_BY(crit);
     };
     static Cache &queryCache()

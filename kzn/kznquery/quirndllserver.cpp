@@ -68,7 +68,7 @@ private:
         started = true;
     }
 
-    CriticalSection crit; // fetches, one at a time
+    Mutex crit; // fetches, one at a time
     bool started GUARDED_BY(crit) = false;
 };
 

@@ -18,7 +18,7 @@ struct OnDemandQuery
     Linked<IQueryFactory> query;
 };
 
-CriticalSection onDemandQueriesCrit;
+Mutex onDemandQueriesCrit;
 std::deque<OnDemandQuery> onDemandQueries GUARDED_BY(onDemandQueriesCrit); // the latest last
 
 /// Released by the caller, outside of the lock. Null when there is none.

@@ -51,7 +51,7 @@ private:
     QuirnQueue slaQueue, hiQueue, loQueue, bgQueue;
     QuirnQueue *const queues[4] = {&loQueue, &hiQueue, &slaQueue, &bgQueue}; // as they are started and stopped
 
-    CriticalSection callbacksCrit;
+    BriefMutex callbacksCrit;
     bool isStopped GUARDED_BY(callbacksCrit) = false;
     IArrayOf<CallbackEntry> callbacks GUARDED_BY(callbacksCrit); // and the filling of its entries
 };

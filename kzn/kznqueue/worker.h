@@ -79,8 +79,8 @@ private:
     QuirnQueue *queue = nullptr; // null: not a thread of one
     AgentContextLogger logctx;
 
-    mutable CriticalSection actCrit; // changes of the next five
-    QuirnPacketHeader packetHeader;  // what names the request; without one its uid is nobody's
+    mutable BriefMutex actCrit;     // changes of the next five
+    QuirnPacketHeader packetHeader; // what names the request; without one its uid is nobody's
     Owned<IQuirnQueryPacket> packet;
     Owned<IQuirnAgentActivity> activity; // while it runs
     unsigned retries = 0;                // of the server, while it was served

@@ -160,13 +160,13 @@ protected:
     Owned<CGraphResults> results;
     CGraphResults graphLoopResults;
     ActivityArray &graphDefinition; // the query factory's
-    CriticalSection evaluateCrit;
+    BriefMutex evaluateCrit;
     const Linked<IProbeManager> probeManager;
     IQuirnServerActivity *const parentActivity;
     const unsigned id;
     unsigned loopCounter = 0; // of an iteration graph
     const SinkMode sinkMode;
     Linked<IException> exception GUARDED_BY(eCrit); // the first
-    CriticalSection eCrit;
+    BriefMutex eCrit;
     std::atomic<bool> hasFailed{false}; // there is an exception; changed under eCrit
 };

@@ -53,7 +53,7 @@ private:
     }
 
     IQuirnAgentContext &ctx;
-    mutable CriticalSection graphCrit;
+    mutable BriefMutex graphCrit;
     IArrayOf<CActivityGraph> stack GUARDED_BY(graphCrit); // the idle ones; the last is taken first
 };
 

@@ -37,7 +37,7 @@ private:
         const Linked<RestartableThread> owner;
     };
 
-    CriticalSection crit;
+    BriefMutex crit;
     Owned<MyThread> thread GUARDED_BY(crit);
     const StringAttr name;
 };

@@ -59,8 +59,8 @@ MissingFiles &pilkMisses = *new MissingFiles;
 
 /// So that one name is not resolved twice at once.
 constexpr unsigned numLookupCrits = 64;
-CriticalSection pilkLookupCrits[numLookupCrits];
-CriticalSection &lookupCrit(const char *name)
+Mutex pilkLookupCrits[numLookupCrits];
+Mutex &lookupCrit(const char *name)
 {
     return pilkLookupCrits[hashcz(reinterpret_cast<const uint8_t *>(name), 0) % numLookupCrits];
 }
@@ -186,7 +186,7 @@ void refreshResolvedFiles()
 
 bool dropReplacedFiles()
 {
-    static CriticalSection lock;
+    static Mutex lock;
     static CatalogueChanges changes;
     LockScope block(lock);
     const unsigned unanswered = queryPilkLink().countUnanswered();

@@ -8,7 +8,7 @@ namespace {
 
 struct Caches
 {
-    CriticalSection lock;
+    Mutex lock;
     std::set<const CResolvedFileCache *> living GUARDED_BY(lock);
 };
 Caches &queryCaches() // packages are released until the very end of the process

@@ -157,14 +157,14 @@ private:
 
     Singleton<BloomFilters> blooms;
     std::atomic<uint64_t> refusedBranches{0}; // their size, when they did not fit into the cache
-    CriticalSection branchLock;               // held while they are loaded; taken before those of cores
+    Mutex branchLock;                         // held while they are loaded; taken before those of cores
     Owned<BranchBlock> branches GUARDED_BY(branchLock);
     struct alignas(coreSpacing) CoreBranches
     {
         BriefMutex lock;
         Owned<BranchUse> use GUARDED_BY(lock);
     } coreBranches[16];
-    alignas(coreSpacing) mutable CriticalSection lastBlockLock;
+    alignas(coreSpacing) mutable BriefMutex lastBlockLock;
     mutable std::shared_ptr<const Block> lastBlock GUARDED_BY(lastBlockLock);
 };
 

@@ -11,7 +11,7 @@ using namespace keyfile;
 // ---- One index file ------------------------------------------------------------------------------------------------
 
 namespace {
-CriticalSection livingLock;
+Mutex livingLock;
 std::unordered_set<OpenKey *> &living()
 {
     static auto *keys = new std::unordered_set<OpenKey *>;
@@ -164,7 +164,7 @@ private:
                dropped);
     }
 
-    CriticalSection lock;
+    Mutex lock;
     Keys keys GUARDED_BY(lock);
     uint64_t uses GUARDED_BY(lock) = 0;
 };

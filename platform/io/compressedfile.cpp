@@ -356,7 +356,7 @@ private:
     StringAttr name;
     Linked<IExpander> expander;
     Contents contents;
-    CriticalSection crit;
+    Mutex crit;
     Recent recent[8] GUARDED_BY(crit);
     uint64_t uses GUARDED_BY(crit) = 0;
 };

@@ -206,7 +206,7 @@ private:
         return false;
     }
 
-    CriticalSection crit;
+    Mutex crit;
     std::map<std::string, std::shared_ptr<const Secret>> secrets GUARDED_BY(crit);
 };
 
@@ -241,7 +241,7 @@ private:
     Semaphore stopping;
 };
 
-CriticalSection updaterCrit;
+Mutex updaterCrit;
 Owned<SecretUpdater> updater GUARDED_BY(updaterCrit);
 
 // 64 hexadecimal digits, with or without a line end; false: something else.

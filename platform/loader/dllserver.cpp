@@ -145,7 +145,7 @@ private:
         return !localDirectory.isEmpty() && stat(path.text(), &found) == 0;
     }
 
-    CriticalSection lock;
+    Mutex lock;
     MapStringToMyClass<ILoadedDllEntry> builtins GUARDED_BY(lock);
     StringArray allowedPaths GUARDED_BY(lock);
     StringBuffer localDirectory GUARDED_BY(lock); // ends in a separator; empty before initDllServer

@@ -331,10 +331,10 @@ private:
     std::atomic<State> state{State::beforeHandshake};
     bool hasBegun = false; // a server's handshake
 
-    CriticalSection sendLock; // before tlsLock
+    Mutex sendLock; // before tlsLock
     std::vector<byte> outgoing GUARDED_BY(sendLock);
 
-    CriticalSection tlsLock;
+    Mutex tlsLock;
     SSL *const tls;
     BIO *const arrived; // both owned by `tls`
     BIO *const leaving;
@@ -391,7 +391,7 @@ private:
     }
 
     const Linked<const ISyncedPropertyTree> config;
-    CriticalSection lock;
+    Mutex lock;
     unsigned version GUARDED_BY(lock);
     Owned<const TlsSettings> settings GUARDED_BY(lock);
 };

@@ -1,5 +1,16 @@
 #include "platform/threads/lock.h"
 
+#include <cstdio>
+#include <cstdlib>
+
+#ifdef QUIRN_CHECK_LOCKS
+void MutexHolder::endProcess()
+{
+    fputs("A thread enters a mutex that it holds. If it has to, that should be a CriticalSection\n", stderr);
+    abort();
+}
+#endif
+
 /// Whoever waited leaves the lock as wanted: there may be others.
 void BriefMutex::wait()
 {

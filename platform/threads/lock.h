@@ -27,18 +27,59 @@
 /// Every time-out is in ms; 0 looks without waiting.
 constexpr unsigned WAIT_FOREVER = 0xFFFFFFFF;
 
+/// Who holds a mutex, which only a debug build knows: a thread that enters again what it holds would wait for ever, so
+/// the process ends there.
+class MutexHolder
+{
+public:
+#ifdef QUIRN_CHECK_LOCKS
+    void expectOther() const
+    {
+        if (holder.load(std::memory_order_relaxed) == pthread_self())
+            endProcess();
+    }
+    void set() { holder.store(pthread_self(), std::memory_order_relaxed); }
+    void clear() { holder.store(0, std::memory_order_relaxed); }
+
+private:
+    [[noreturn]] static void endProcess();
+
+    std::atomic<pthread_t> holder{0};
+#else
+    void expectOther() const {}
+    void set() {}
+    void clear() {}
+#endif
+};
+
 /// The system's mutex, the only kind that a Condition works with.
 class LOCK_ATTRIBUTE(capability("mutex")) Mutex
 {
 public:
     constexpr Mutex() = default;
-    void enter() TAKES_LOCK() { mutex.lock(); }
-    bool tryEnter() TRIES_LOCK { return mutex.try_lock(); }
-    void leave() LEAVES_LOCK() { mutex.unlock(); }
+    void enter() TAKES_LOCK()
+    {
+        holder.expectOther();
+        mutex.lock();
+        holder.set();
+    }
+    bool tryEnter() TRIES_LOCK
+    {
+        if (!mutex.try_lock())
+            return false;
+        holder.set();
+        return true;
+    }
+    void leave() LEAVES_LOCK()
+    {
+        holder.clear();
+        mutex.unlock();
+    }
 
 private:
     friend class Condition;
     std::mutex mutex;
+    [[no_unique_address]] MutexHolder holder;
 };
 
 /// Where threads sleep until what a mutex guards has changed. They hold it, and leave it for that time.
@@ -73,8 +114,13 @@ public:
 private:
     struct Held : std::unique_lock<std::mutex>
     {
-        explicit Held(Mutex &held) : unique_lock(held.mutex, std::adopt_lock) {}
-        ~Held() { release(); }
+        explicit Held(Mutex &held) : unique_lock(held.mutex, std::adopt_lock), holder(held.holder) { holder.clear(); }
+        ~Held()
+        {
+            release();
+            holder.set();
+        }
+        MutexHolder &holder;
     };
 };
 
@@ -89,16 +135,23 @@ public:
 
     void enter() TAKES_LOCK()
     {
-        if (!tryEnter())
-            wait();
+        if (tryEnter())
+            return;
+        holder.expectOther();
+        wait();
+        holder.set();
     }
     bool tryEnter() TRIES_LOCK
     {
         State now = isFree;
-        return state.compare_exchange_strong(now, isHeld, std::memory_order_acquire, std::memory_order_relaxed);
+        if (!state.compare_exchange_strong(now, isHeld, std::memory_order_acquire, std::memory_order_relaxed))
+            return false;
+        holder.set();
+        return true;
     }
     void leave() LEAVES_LOCK()
     {
+        holder.clear();
         if (state.exchange(isFree, std::memory_order_release) == isWanted)
             wake();
     }
@@ -114,6 +167,7 @@ private:
     void wake();
 
     std::atomic<State> state{isFree};
+    [[no_unique_address]] MutexHolder holder;
 };
 
 /// A mutex that its holder may enter again; it is free once every enter has had its leave.
@@ -286,7 +340,7 @@ public:
 
 private:
     std::atomic<T *> instance{nullptr};
-    CriticalSection lock;
+    BriefMutex lock;
 };
 
 /// A queue of borrowed pointers with its own lock around each call. Null entries are real ones: whether the queue is
@@ -345,7 +399,7 @@ public:
     }
 
 private:
-    mutable CriticalSection lock;
+    mutable BriefMutex lock;
     QueueOf<T> queue GUARDED_BY(lock);
 };
 

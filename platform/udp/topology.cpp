@@ -195,7 +195,7 @@ public:
     Topologies() { replace(new StaticTopology({})); }
 
 private:
-    CriticalSection crit;
+    Mutex crit;
     std::vector<Owned<StaticTopology>> all GUARDED_BY(crit);
     std::atomic<const StaticTopology *> present{nullptr};
 };

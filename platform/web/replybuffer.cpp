@@ -262,7 +262,7 @@ void FlushingStringBuffer::close()
 void FlushingStringBuffer::send(unsigned length, bool last)
 {
     if (!client) {
-        static CriticalSection output;
+        static Mutex output;
         LockScope block(output);
         if (length) {
             fwrite(text.text(), 1, length, stdout);

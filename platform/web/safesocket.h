@@ -179,7 +179,7 @@ private:
 
     const Owned<ISocket> socket;
     const std::unique_ptr<SocketInput> input; // the reader's: the worker, or whoever asks the client
-    CriticalSection askCrit;                  // one question at a time; taken before `crit`
+    Mutex askCrit;                            // one question at a time; taken before `crit`
 
     CriticalSection crit; // one sender at a time
     const std::unique_ptr<HttpReply> reply;

@@ -18,7 +18,7 @@ namespace {
 /// Of all stored workunits in use. Under its lock an object is found or made, and taken out when it ends.
 struct Registry
 {
-    CriticalSection lock;
+    Mutex lock;
     CopyMapStringToMyClass<StoredWorkUnit> workunits GUARDED_BY(lock);
 };
 Registry &registry()

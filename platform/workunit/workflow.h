@@ -221,7 +221,7 @@ protected:
 
     Owned<CWorkflowItems> workflow;
     Owned<PersistVersion> persist;
-    CriticalSection finishPersistCritSec;
+    Mutex finishPersistCritSec;
     const IContextLogger &logctx;
 
 private:

@@ -31,7 +31,7 @@ protected:
         }
     }
 
-    CriticalSection ecrit;                          // held while it executes
+    Mutex ecrit;                                    // held while it executes
     bool executed GUARDED_BY(ecrit) = false;        // or begun
     Linked<IException> exception GUARDED_BY(ecrit); // of this run
 };

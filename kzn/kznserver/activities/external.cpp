@@ -107,7 +107,7 @@ private:
     Owned<IRowStream> rows;     // of this run; none of a sink
     const unsigned numUsers;
     std::atomic<unsigned> numStopped{0};
-    CriticalSection executeCrit;
+    Mutex executeCrit;
     bool executed GUARDED_BY(executeCrit) = false;
     Owned<IException> failure GUARDED_BY(executeCrit);
     WholeRun wholeRun{ctx};

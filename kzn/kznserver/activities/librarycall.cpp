@@ -210,7 +210,7 @@ private:
     UnownedArrayOf<IFinalQuirnInput> unusedOutputs; // of the library, that the call does not have
     rtlRowBuilder libraryExtract;
 
-    CriticalSection crit;                           // starts and stops, which may come from different threads
+    Mutex crit;                                     // starts and stops, which may come from different threads
     unsigned numUsedOutputs GUARDED_BY(crit) = 0;   // that have a consumer
     unsigned numActiveOutputs GUARDED_BY(crit) = 0; // of those, not stopped in this run
     bool started GUARDED_BY(crit) = false;

@@ -81,10 +81,7 @@ class CQuirnServerParallelLoopActivity : public CQuirnServerLoopActivity, public
 {
 public:
     using CQuirnServerLoopActivity::CQuirnServerLoopActivity;
-    ~CQuirnServerParallelLoopActivity() override
-    {
-        endExecutor();
-    }
+    ~CQuirnServerParallelLoopActivity() override { endExecutor(); }
 
     void setInput(unsigned idx, unsigned newSourceIdx, IFinalQuirnInput *borrowed) override
     {
@@ -203,8 +200,8 @@ private:
     InterruptableSemaphore recordsReady; // rows in `ready`, and one more at the end
     quirnmem::SharedRowQueue ready;      // for the consumer
     std::atomic<bool> stopping{false};   // nobody wants further rows
-    CriticalSection helperCrit;          // the helper's filter
-    CriticalSection startStopCrit;       // doStart and stop
+    Mutex helperCrit;                    // the helper's filter
+    Mutex startStopCrit;                 // doStart and stop
 
     // The executor's
     unsigned numParallel = 1;        // iterations in a pass

@@ -109,7 +109,7 @@ protected:
     std::atomic<bool> stopping{false};
 
 private:
-    CriticalSection programCrit; // held while a program is being started
+    Mutex programCrit; // held while a program is being started
     Linked<Program> running GUARDED_BY(programCrit);
 };
 
@@ -375,7 +375,7 @@ private:
     ProgramFeeder feeder;         // the puller's
     InterruptableSemaphore ready; // a program is offered, or the input has ended
     InterruptableSemaphore drained;
-    CriticalSection crit; // the next two, while the puller runs
+    Mutex crit; // the next two, while the puller runs
     Linked<Program> offered;
     Owned<IException> inputFailure;
     bool isForEachRow = false;

@@ -191,7 +191,7 @@ private:
 
     InterruptableSemaphore ready;
     InterruptableSemaphore space; // items that the puller may still queue before it waits
-    CriticalSection pulledCrit;
+    Mutex pulledCrit;
     std::deque<std::unique_ptr<PrefetchInfo>> pulled GUARDED_BY(pulledCrit); // null entries end groups
     uint64_t recordCount = 0;                                                // input rows of the group; the puller's
     Linked<IException> startFailure; // without a thread: of what was pulled at the start

@@ -156,16 +156,16 @@ private:
     unsigned numOutputs = 0;                // that have a consumer
     const unsigned numOriginalOutputs;
 
-    CriticalSection bufferLock; // starts and stops, positions, buffer
+    Mutex bufferLock; // starts and stops, positions, buffer
     quirnmem::RowArray buffer GUARDED_BY(bufferLock);
     uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
     std::atomic<uint64_t> headIdx{0};
     Linked<IException> startError GUARDED_BY(bufferLock);
 
     AllReaders allReaders{*this};
-    CriticalSection readersLock; // taken after all others
+    BriefMutex readersLock; // taken after all others
 
-    CriticalSection inputLock; // taken before bufferLock; reading the input
+    Mutex inputLock; // taken before bufferLock; reading the input
     Linked<IException> readError;
     quirnmem::RowArray unseen GUARDED_BY(inputLock);        // items from headIdx on, which only one output has
     OutputAdaptor *readsOn GUARDED_BY(inputLock) = nullptr; // that one, whose position is headIdx; null: there are none

@@ -69,6 +69,6 @@ protected:
     }
 
 private:
-    CriticalSection streamCrit; // a reset may come while another thread reads
+    BriefMutex streamCrit; // a reset may come while another thread reads
     Owned<Stream> stream GUARDED_BY(streamCrit);
 };

@@ -89,7 +89,7 @@ protected:
 
 private:
     const BlacklistHints &hints; // the factory's
-    CriticalSection inputCrit;
+    Mutex inputCrit;
     bool inputEnded GUARDED_BY(inputCrit) = false;
 };
 
