@@ -69,7 +69,7 @@ struct Mapping
 
 /// Held while a library is opened or closed: one may get the memory of another, whose end the thread sanitizer would
 /// take to go on beside it.
-Mutex loaderCrit;
+CriticalSection loaderCrit;
 
 struct HandleCloser
 {
