@@ -18,6 +18,7 @@ class IConstWorkUnit;
 class IWorkUnit;
 class IWorkUnitRowReader;
 enum WUState : int;
+class MemoryBuffer;
 class QuirnPacketHeader;
 struct IXmlWriter;
 struct LibraryCallFactoryExtra;
