@@ -14,12 +14,14 @@ struct AccessTable::Rule
     StringAttr errorMsg;
     int errorCode;
     std::atomic<Rule *> next{nullptr};
+    /// Not for names like `^control:`, so most requests are not written out for the rules.
+    const bool seeksText = queries.mayFindBehind('<');
 
     bool allows(bool isBlind) const { return isBlind ? allowBlind : allow; }
     bool fits(const char *queryName, const IRequestText &queryText, bool isBlind) const
     {
         // Whoever asks can put any word into the text: that may shut him out, but never let him in.
-        return finds(queryName) || (!allows(isBlind) && finds(queryText.whole()));
+        return finds(queryName) || (seeksText && !allows(isBlind) && finds(queryText.whole()));
     }
 
 private:

@@ -34,7 +34,7 @@ struct QueryRunFigures
     StringBuffer agentsText() const; ///< as summaries and log lines show them
 };
 
-/// A request as text. Written out when somebody first asks for it: most requests are neither logged nor searched.
+/// A request as XML, or nothing. Written out when somebody first asks for it: most are neither logged nor searched.
 class IRequestText
 {
 public:

@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <cstring>
 #include <vector>
 
 static re2::StringPiece pieceOf(size_t length, const char *text)
@@ -40,6 +41,28 @@ bool TextPattern::find(size_t length, const char *text, unsigned from, TextSpan 
             groups[i] = {NotFound, 0};
     }
     return true;
+}
+
+/// Whatever it finds begins where the text does. False when that takes more than a look.
+static bool isAnchored(const char *expression)
+{
+    if (*expression != '^' || strchr("*?+{", expression[1]) || strstr(expression, "(?"))
+        return false;
+    int depth = 0;
+    for (const char *c = expression; *c; c++) {
+        if (*c == '\\' || *c == '[' || (*c == '|' && depth == 0))
+            return false;
+        depth += (*c == '(') - (*c == ')');
+    }
+    return true;
+}
+
+bool TextPattern::mayFindBehind(char first) const
+{
+    std::string lowest, highest; // of what it finds, cut to one byte
+    if (!isAnchored(source()) || !engine->PossibleMatchRange(&lowest, &highest, 1) || lowest.empty())
+        return true;
+    return byte(first) >= byte(lowest[0]) && byte(first) <= byte(highest[0]);
 }
 
 int TextPattern::groupNumber(const char *name) const

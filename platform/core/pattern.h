@@ -28,6 +28,8 @@ public:
     bool found(size_t length, const char *text) const;
     /// groups[0] is the whole match; positions count from the start of the text.
     bool find(size_t length, const char *text, unsigned from, TextSpan *groups, unsigned maxGroups) const;
+    /// False only when it is found in no text that begins with this character.
+    bool mayFindBehind(char first) const;
     /// -1 when there is none.
     int groupNumber(const char *name) const;
     const char *source() const { return expression.get(); }

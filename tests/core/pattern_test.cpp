@@ -1,6 +1,7 @@
 #include "platform/core/pattern.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 namespace {
 
@@ -36,6 +37,38 @@ TEST(TextPattern, EmptyTextAndBadExpression)
         EXPECT_EQ(e->errorCode(), errorBadPattern);
         e->Release();
     }
+}
+
+/// What it says of a text without reading it holds for all texts up to four characters.
+TEST(TextPattern, KnowsWhereNothingIsFound)
+{
+    EXPECT_FALSE(Owned<TextPattern>(new TextPattern("^(control|debug):", true))->mayFindBehind('<'));
+    std::vector<std::string> texts = {"<"};
+    for (size_t i = 0; i < 40; i++)
+        for (char next : {'a', 'B', '<'})
+            texts.push_back(texts[i] + next);
+    const char *pieces[] = {"^", "a",   "b",    "<",   "(",   ")", "|", "*",   "?",
+                            "+", "{2}", "[^a]", "\\b", "\\|", ".", "$", "(?m)"};
+    std::mt19937 random(1);
+    unsigned numExcluded = 0;
+    for (int i = 0; i < 20000; i++) {
+        std::string expression = i % 4 ? "^" : "";
+        for (size_t n = 1 + random() % 7; n; n--)
+            expression += pieces[random() % std::size(pieces)];
+        Owned<TextPattern> pattern;
+        try {
+            pattern.take(new TextPattern(expression.c_str(), i % 2));
+        } catch (IException *e) {
+            e->Release();
+            continue;
+        }
+        if (pattern->mayFindBehind('<'))
+            continue;
+        numExcluded++;
+        for (const std::string &text : texts)
+            ASSERT_FALSE(pattern->found(text.size(), text.data())) << expression << " in " << text;
+    }
+    EXPECT_GT(numExcluded, 500u);
 }
 
 } // namespace
