@@ -1,5 +1,8 @@
 #include "kzn/kznserver/activity.h"
+#include "platform/core/runscope.h"
+#include "platform/runtime/activities/call.h"
 #include "platform/runtime/activities/control.h"
+#include "tests/kit/webserver.h"
 #include "tests/kznserver/ids.h"
 
 // Guards of a stream: limits, catches, traces.
@@ -142,6 +145,17 @@ TEST(Catch, TakesFailuresOfTheStart)
     EXPECT_EQ(run(At::foreignRow), "1413");
 }
 
+/// A call that fails gives the row 7 in its place.
+struct FailingCall : CVundArgOf<IHVundSoapCallArg>
+{
+    explicit FailingCall(const std::string &url) : CVundArgOf(idMeta()), url(url) {}
+    char *getHosts() override { return rtlCopyText(url.c_str()); }
+    const char *queryService() override { return "s"; }
+    unsigned getCallFlags() override { return SCFonfail; }
+    size32_t transformOnFail(ARowBuilder &out, const void *, IException *) override { return writeId(out, 7); }
+    const std::string url;
+};
+
 /// Each kind of activity that deals with failures, and what it makes of one.
 TEST(Catch, LeavesFailuresAloneWhenTheWholeRunEnds)
 {
@@ -154,32 +168,57 @@ TEST(Catch, LeavesFailuresAloneWhenTheWholeRunEnds)
         void execute(unsigned, const byte *) override { hasActed = true; }
         void stopSink(unsigned) override {}
     };
+    static std::atomic<bool> isLate;
+    struct : IRunCheck
+    {
+        void checkAbort() override
+        {
+            if (isLate)
+                throwError(1407, "late");
+        }
+    } limit;
+    RunScope run(&limit);
+    WebServer server;
+    bool isEnding;
+    server.answer = [&](const std::string &, const HttpHelper &) {
+        isLate = isEnding;
+        return http("404 Not Found", "text/xml", "");
+    };
+
+    const HelperMaker guard = [] { return new Catch; }, plain = [] { return new CVundArgOf<IHVundArg>(idMeta()); },
+                      action = [] { return new CVundSinkArgOf<IHVundArg>; },
+                      call = [&] { return new FailingCall(server.url("/")); };
     const struct
     {
-        const char *kind, *outcome;
-        bool acts;
-    } cases[] = {{"catch'", "ERROR 5: caught", false},
-                 {"skipcatch'", "", false},
-                 {"createrowcatch'", "42", false},
-                 {"when_dataset' after='4:-2'", "ERROR 42: cannot", true}};
+        const char *activity;
+        const HelperMaker &helper;
+        const char *outcome, *whenEnding;
+    } cases[] = {{"'catch' in='1'", guard, "ERROR 5: caught", "ERROR 1407: late"},
+                 {"'skipcatch' in='1'", guard, "", "ERROR 1407: late"},
+                 {"'createrowcatch' in='1'", guard, "42", "ERROR 1407: late"},
+                 {"'soap_rowdataset'", call, "7", "ERROR 1407: late (in soap_rowdataset 2)"},
+                 {"'when_dataset' in='1' after='4:-2'", plain, "acts ERROR 42: cannot", "ERROR 42: cannot"},
+                 {"'when_action' after='5:1,4:-2'", action, "acts ERROR 42: cannot", "ERROR 42: cannot"}};
     for (const auto &c : cases)
-        for (bool isEnding : {false, true}) {
-            TestGraph graph(("<Activity id='1' kind='inlinetable'/><Activity id='4' kind='sideeffect' _internal='1'/>"
-                             "<Activity id='2' in='1' kind='" +
-                             std::string(c.kind) + "/><Activity id='3' kind='workunitwrite' in='2'/>")
-                                .c_str());
-            graph.rows(1, idLayout, "1").failure(1, 42, "cannot");
+        for (bool ends : {false, true}) {
+            const std::string activity = c.activity;
+            const bool isAction = activity.find("_action") != activity.npos;
+            std::string text =
+                "<Activity id='4' kind='sideeffect' _internal='1'/><Activity id='2' kind=" + activity + "/>";
+            if (activity.find("in='1'") != activity.npos)
+                text = "<Activity id='1' kind='inlinetable'/>" + text;
+            text += isAction ? "<Activity id='5' kind='sideeffect' _internal='1'/>"
+                             : "<Activity id='3' kind='workunitwrite' in='2'/>";
+            TestGraph graph(text.c_str());
+            graph.rows(1, idLayout, "1").failure(1, 42, "cannot").helper(2, c.helper);
             graph.activity(4, [](auto... with) { return new Clause(with...); });
-            if (c.acts)
-                graph.helper(2, [] { return new CVundArgOf<IHVundArg>(idMeta()); });
-            else
-                graph.helper(2, [] { return new Catch(true); });
-            if (isEnding)
+            graph.activity(5, [](auto... with) { return new Failing(with..., Failing::At::execute); });
+            if (ends)
                 graph.ending(1407, "late");
-            hasActed = false;
-            const std::string ended = c.acts ? c.outcome : "ERROR 1407: late";
-            EXPECT_EQ(graph.run(), isEnding ? ended : c.outcome) << c.kind;
-            EXPECT_EQ(hasActed, c.acts && !isEnding) << c.kind;
+            isEnding = ends;
+            isLate = hasActed = false;
+            const std::string outcome = graph.run();
+            EXPECT_EQ((hasActed ? "acts " : "") + outcome, ends ? c.whenEnding : c.outcome) << c.activity;
         }
 }
 

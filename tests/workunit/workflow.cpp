@@ -1,5 +1,6 @@
 #include "platform/workunit/workflow.h"
 #include "platform/core/clock.h"
+#include "platform/core/runscope.h"
 #include "platform/runtime/codecontext.h"
 #include "platform/runtime/helperbase.h"
 #include "platform/tree/xml.h"
@@ -242,16 +243,46 @@ TEST(Workflow, FailureOfASuccessClauseIsReportedAlone)
     EXPECT_THAT(machine.query->ran, ElementsAre(1, 2, 3));
 }
 
-TEST(Workflow, AbortEndsRetriesAndClauses)
+/// Whoever ends a run, no clause deals with what fails then.
+TEST(Workflow, TheEndOfARunEndsRetriesAndClauses)
 {
-    Machine machine("<Workflow><Item wfid='1' recovery='2' retries='5' onFailure='3'/>"
-                    "<Item wfid='2'/><Item wfid='3'/></Workflow>");
-    machine.query->code[1] = [&] {
-        machine.abortAt = 1;
-        throw makeError(7, "too late");
-    };
-    EXPECT_EQ(machine.runAndFail(), "0: aborted");
-    EXPECT_THAT(machine.query->ran, ElementsAre(1));
+    static bool isLate;
+    struct : IRunCheck
+    {
+        void checkAbort() override
+        {
+            if (isLate)
+                throw makeError(1407, "late");
+        }
+    } limit;
+    RunScope run(&limit);
+    const struct
+    {
+        const char *item;
+        bool fails;    // of itself
+        unsigned last; // the item in which the run ends
+        std::vector<unsigned> ran;
+    } cases[] = {{"recovery='2' retries='2' onFailure='3'", false, 1, {1}},
+                 {"recovery='2' retries='2' onFailure='3'", true, 2, {1, 2}},
+                 {"onFailure='3'", true, 3, {1, 3}},
+                 {"onSuccess='3'", false, 3, {1, 3}}};
+    for (const auto &c : cases)
+        for (bool isAborted : {false, true}) {
+            Machine machine(("<Workflow><Item wfid='1' " + std::string(c.item) +
+                             "/><Item wfid='2'/><Item wfid='3'/><Item wfid='4'/></Workflow>")
+                                .c_str());
+            isLate = false;
+            if (c.fails)
+                machine.query->code[1] = failing("item");
+            machine.query->code[c.last] = [&] {
+                isLate = !isAborted;
+                machine.abortAt = isAborted ? c.last : 0;
+                throw makeError(7, "too late");
+            };
+            EXPECT_EQ(machine.runAndFail(), isAborted ? "0: aborted" : "7: too late") << c.item << c.last;
+            EXPECT_EQ(machine.query->ran, c.ran) << c.item << c.last;
+            EXPECT_THAT(machine.reports, ElementsAre()) << c.item << c.last;
+        }
 }
 
 TEST(Workflow, RefusesLoops)
