@@ -97,7 +97,7 @@ CQuirnContextBase::ValuePlace CQuirnContextBase::useScalar(const char *name, uns
     const IPropertyTree *element = tree.queryChildNamed(name);
     if (!element)
         return {tree, name}; // the name may be a path, too
-    if (viewValue(*element, nullptr).text.empty() && isClients(name, sequence) && element->queryChild("*"))
+    if (viewValue(*element, nullptr).text.empty() && isClients(name, sequence) && isObject(*element))
         throwErrorf(MSGAUD_user, errorDataValue, "%s has to be a single value", name);
     return {*element, nullptr};
 }

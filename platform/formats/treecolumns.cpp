@@ -1,6 +1,7 @@
 #include "platform/formats/treecolumns.h"
 #include "platform/core/text.h"
 #include "platform/tree/builder.h"
+#include "platform/tree/json.h"
 #include "platform/tree/xml.h"
 
 #include <algorithm>
@@ -67,7 +68,7 @@ public:
     }
     bool isObject(const char *path) override
     {
-        return walk(*row, path, [](PTree &element) { return element.forEachChild([](PTree &) { return true; }); });
+        return walk(*row, path, [](PTree &element) { return ::isObject(element); });
     }
 
 private:

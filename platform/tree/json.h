@@ -14,6 +14,8 @@ constexpr PTreeReaderOptions ptr_keepEmptyArrays = PTreeReaderOptions(0x400);
 /// Values may hold zero characters, for readers that go by their length.
 constexpr PTreeReaderOptions ptr_allowZeros = PTreeReaderOptions(0x1000);
 bool isNamelessJSON(std::string_view name); // one of those three
+/// Whether the element is no single value, but has members. The readers make [""] an element that holds a blank "Item".
+bool isObject(const IPropertyTree &element);
 IPropertyTree *createPTreeFromJSONString(const char *text, unsigned flags = ipt_none,
                                          PTreeReaderOptions options = ptr_ignoreWhiteSpace);
 IPropertyTree *createPTreeFromJSONString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options);

@@ -392,7 +392,7 @@ private:
     }
 
     // The only item of an array, when it is blank or empty, is an element within that of the array's name, which alone
-    // would say that there is none.
+    // would say that there is none (isObject).
     bool isLoneBlank()
     {
         return isFirstItem && isParameter(open.back().name) && text.find_first_not_of(" \t\r\n") == std::string::npos &&
@@ -513,6 +513,16 @@ private:
 };
 
 } // namespace
+
+bool isObject(const IPropertyTree &element)
+{
+    const PTree &tree = *PTree::of(&element);
+    const bool mayBeItem = tree.childCount() == 1;
+    return tree.forEachChild([mayBeItem](PTree &child) {
+        return !mayBeItem || child.nameView() != "Item" || child.childCount() ||
+               child.contentView().find_first_not_of(" \t\r\n") != std::string_view::npos;
+    });
+}
 
 IPropertyTree *createPTreeFromJSONString(size32_t len, const char *text, unsigned flags, PTreeReaderOptions options)
 {

@@ -212,6 +212,7 @@ TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
         {R"({"tags":[""]})", R"({"tags":{"Item":""}})"},
         {R"({"tags":["",""]})", R"({"tags":{"Item":["",""]}})"},
         {R"({"lines":[{}]})", R"({"lines":{"Row":{}}})"},
+        {R"({"lines":[{"sku":[""],"id":["5"]}]})", R"({"lines":{"Row":{"sku":"","id":5}}})"},
         {R"({"lines":[{},{}]})", R"({"lines":{"Row":[{},{}]}})"},
     };
     for (auto [plain, wrapped] : sameRows)
@@ -222,6 +223,7 @@ TEST_F(RowsTest, PlainArraysAreReadAtEveryDepth)
     EXPECT_EQ(read(R"({"lines":[{"sku":"a"},5]})"), "3002: lines is a dataset, and one of its values no row");
     EXPECT_EQ(read(R"({"lines":[{"sizes":[1,65536]}]})"), "3002: sizes has to be unsigned2, and \"65536\" is none");
     EXPECT_EQ(read(R"({"lines":[{"sku":{"a":1}}]})"), "3002: sku has to be a single value");
+    EXPECT_EQ(read(R"({"lines":[{"sku":[{"a":1}]}]})"), "3002: sku has to be a single value");
     EXPECT_EQ(read(R"({"lines":[{"sizes":[1,{"a":1}]}]})"), "3002: sizes has to be a single value");
     EXPECT_EQ(read(R"({"lines":[{"sku":"a","code":"zz"}]})"),
               "3002: code has to be hexadecimal digits, and \"zz\" is none");

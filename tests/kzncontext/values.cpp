@@ -111,10 +111,13 @@ TEST(StoredValues, NumbersOfARequestAreNumbers)
     RequestRun run(*query, "<Query><n><Row><a>1</a></Row></n></Query>");
     run.code().setResultReal("own", stored, 0.1);
     EXPECT_EQ(requestReal(&run.code(), "own"), 0.1);
-    const std::function<void()> reads[] = {[&] { requestInt(&run.code(), "n"); }, [&] { requestBool(&run.code(), "n"); },
+    const std::function<void()> reads[] = {[&] { requestInt(&run.code(), "n"); },
+                                           [&] { requestBool(&run.code(), "n"); },
                                            [&] { requestText(&run.code(), "n"); }};
     for (auto &read : reads)
         EXPECT_EQ(errorOf(read), "1409: n has to be a single value");
+    // As JSON has [""], which is no less a value than ["a"] is
+    EXPECT_EQ(requestInt(&RequestRun(*query, "<Query><n><Item/></n></Query>").code(), "n"), 0);
 }
 
 TEST(StoredValues, TheRunReadsBackWhatItWrote)
