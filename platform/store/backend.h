@@ -37,6 +37,13 @@ struct StoreEntry
     MemoryBuffer tree;
 };
 
+enum class StoreTry
+{
+    Once,
+    First, // of those who wait
+    Again
+};
+
 /// Somebody else has kept the store to himself for longer than a call waits. Nothing was done.
 class IStoreBusy : public IPilkClient_Exception
 {
@@ -66,10 +73,10 @@ public:
     /// already changes nothing. Not durable: a loss of power may undo it, and a busy store is not waited for as long.
     virtual bool write(const StoreWrite *writes, unsigned count, bool durable = true) = 0;
 
-    /// One try to take a lock, or to turn the one held into this mode. Blocked: false, and with `queue` the connection
-    /// keeps its place among the waiters until it gets the lock or leaves. StoreModeCreate makes the entry of that path
-    /// when it is missing; with StoreModeEphemeral that goes with the last connection that holds the path.
-    virtual bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, bool queue) = 0;
+    /// One try to take a lock, or to turn the one held into this mode. Blocked: false, and unless it tries but once the
+    /// connection keeps its place among the waiters until it gets the lock or leaves. StoreModeCreate makes the entry
+    /// of that path when it is missing; with StoreModeEphemeral that goes with the last connection that holds the path.
+    virtual bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, StoreTry kind) = 0;
     virtual void leaveQueue(const char *path, uint64_t connection) = 0;
     virtual void unlock(const char *path, uint64_t connection) = 0;
 

@@ -90,7 +90,7 @@ private:
     }
     void findEntry();
     void acquire(unsigned wanted, const Patience &patience);
-    bool tryLock(unsigned mode, bool queue);
+    bool tryLock(unsigned mode, StoreTry kind);
     void giveUpLock() noexcept;
     bool load();
     bool loadEntry();
@@ -151,10 +151,10 @@ bool StoreConnection::open(unsigned wanted, const Patience &patience)
 }
 
 /// A store that is busy is one more reason to wait.
-bool StoreConnection::tryLock(unsigned mode, bool queue)
+bool StoreConnection::tryLock(unsigned mode, StoreTry kind)
 {
     try {
-        return backend().lock(path.full.c_str(), id, client->querySession(), mode, queue);
+        return backend().lock(path.full.c_str(), id, client->querySession(), mode, kind);
     } catch (IStoreBusy *e) {
         e->Release();
         return false;
@@ -172,7 +172,7 @@ void StoreConnection::acquire(unsigned wanted, const Patience &patience)
     try {
         for (unsigned pause = 5;; pause = std::min(pause * 2, 100u)) {
             unsigned mark = backend().queryMark();
-            if (tryLock(mode, timeoutMs != 0))
+            if (tryLock(mode, !timeoutMs ? StoreTry::Once : queued ? StoreTry::Again : StoreTry::First))
                 break;
             queued = timeoutMs != 0;
             unsigned elapsed = timer.elapsedMs();

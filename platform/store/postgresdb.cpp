@@ -1,4 +1,5 @@
 #include "platform/store/postgresdb.h"
+#include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/store/backend.h"
 #include <endian.h>
@@ -79,12 +80,14 @@ void PostgresDb::waitForServer(short events, int64_t deadline)
     throwStoreError("the database does not answer");
 }
 
-// The last result, or the error.
-PGresult *PostgresDb::finish(int sent)
+void PostgresDb::checkLive() const
 {
-    if (!sent)
-        fail();
-    int64_t deadline = int64_t(nsTick() / 1000000) + patience;
+    if (isLost())
+        throwStoreError("the connection is lost");
+}
+
+void PostgresDb::flush(int64_t deadline)
+{
     for (int more; (more = PQflush(connection)) != 0;) {
         if (more < 0)
             fail();
@@ -92,20 +95,40 @@ PGresult *PostgresDb::finish(int sent)
         if (!PQconsumeInput(connection))
             fail();
     }
+}
+
+PGresult *PostgresDb::takeResult(int64_t deadline)
+{
+    while (PQisBusy(connection)) {
+        waitForServer(POLLIN, deadline);
+        if (!PQconsumeInput(connection))
+            fail();
+    }
+    PGresult *result = PQgetResult(connection);
+    if (!result && PQstatus(connection) != CONNECTION_OK)
+        fail();
+    return result;
+}
+
+// Waits for all that was sent. The last result, or the first error, after which the server has done nothing more.
+PGresult *PostgresDb::finish()
+{
+    int64_t deadline = int64_t(nsTick() / 1000000) + patience;
+    bool isRow = PQpipelineStatus(connection) != PQ_PIPELINE_OFF; // of several statements, up to a mark
+    if (isRow && !PQpipelineSync(connection))
+        fail();
+    flush(deadline);
     Result last;
     for (;;) {
-        while (PQisBusy(connection)) {
-            waitForServer(POLLIN, deadline);
-            if (!PQconsumeInput(connection))
-                fail();
-        }
-        Result next(PQgetResult(connection));
-        if (!next)
+        Result next(takeResult(deadline));
+        if (!next && isRow)
+            continue; // the next statement's results follow
+        if (!next || PQresultStatus(next.get()) == PGRES_PIPELINE_SYNC)
             break;
         if (!last || PQresultStatus(last.get()) != PGRES_FATAL_ERROR)
             last = std::move(next);
     }
-    if (!last || PQstatus(connection) != CONNECTION_OK)
+    if (!last || PQstatus(connection) != CONNECTION_OK || (isRow && !PQexitPipelineMode(connection)))
         fail();
     if (PQresultStatus(last.get()) == PGRES_FATAL_ERROR) {
         const char *state = PQresultErrorField(last.get(), PG_DIAG_SQLSTATE);
@@ -118,9 +141,27 @@ PGresult *PostgresDb::finish(int sent)
 
 void PostgresDb::execute(const char *sql)
 {
-    if (isLost())
-        throwStoreError("the connection is lost");
-    PQclear(finish(PQsendQuery(connection, sql)));
+    checkLive();
+    if (PQpipelineStatus(connection) != PQ_PIPELINE_OFF) { // a ROLLBACK: nobody asks any more how the rest went
+        try {
+            PQclear(finish());
+        } catch (...) {
+            dropCaught();
+        }
+        checkLive();
+    }
+    if (!PQsendQuery(connection, sql))
+        fail();
+    PQclear(finish());
+}
+
+// Without waiting.
+void PostgresDb::send(const char *literal, int count, const char *const *starts, const int *lengths, const int *formats)
+{
+    checkLive();
+    if (!PQenterPipelineMode(connection) ||
+        !PQsendQueryParams(connection, literal, count, nullptr, starts, lengths, formats, 1))
+        fail();
 }
 
 int PostgresDb::querySocket() const { return PQsocket(connection); }
@@ -136,10 +177,7 @@ void PostgresDb::takeNotices()
 class PostgresStatement final : public SqlStatement
 {
 public:
-    PostgresStatement(PostgresDb &db, const char *literal) : db(db), name("s" + std::to_string(++db.statements))
-    {
-        PQclear(db.finish(PQsendPrepare(db.connection, name.c_str(), literal, 0, nullptr)));
-    }
+    PostgresStatement(PostgresDb &db, const char *literal) : db(db), literal(literal) {}
 
     void bindText(int parameter, std::string_view text) override { bindBytes(parameter, text); }
     void bindBytes(int parameter, std::string_view bytes) override
@@ -157,9 +195,17 @@ public:
     }
     bool next() override
     {
-        if (!result)
-            run();
+        if (!result) {
+            send();
+            result.reset(db.finish());
+            row = -1;
+        }
         return ++row < PQntuples(result.get());
+    }
+    void run() override
+    {
+        if (!result)
+            send();
     }
     int64_t number(int column) const override
     {
@@ -201,10 +247,8 @@ private:
             values.resize(size_t(parameter));
         return values[size_t(parameter) - 1];
     }
-    void run()
+    void send()
     {
-        if (db.isLost())
-            throwStoreError("the connection is lost");
         std::vector<const char *> starts;
         std::vector<int> lengths, formats(values.size(), 1);
         for (const Value &value : values) {
@@ -213,13 +257,11 @@ private:
             starts.push_back(value.start ? value.start : reinterpret_cast<const char *>(&value.number));
             lengths.push_back(int(value.length));
         }
-        result.reset(db.finish(PQsendQueryPrepared(db.connection, name.c_str(), int(values.size()), starts.data(),
-                                                   lengths.data(), formats.data(), 1)));
-        row = -1;
+        db.send(literal, int(values.size()), starts.data(), lengths.data(), formats.data());
     }
 
     PostgresDb &db;
-    std::string name;
+    const char *literal;
     std::vector<Value> values;
     Result result;
     int row = -1;
@@ -227,7 +269,5 @@ private:
 
 std::unique_ptr<SqlStatement> PostgresDb::prepare(const char *literal)
 {
-    if (isLost())
-        throwStoreError("the connection is lost");
     return std::make_unique<PostgresStatement>(*this, literal);
 }

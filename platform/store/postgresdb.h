@@ -8,6 +8,9 @@ struct pg_result;
 
 /// Numbers travel as BIGINT, texts and bytes as BYTEA. A call that gets no answer for a while loses the connection, and
 /// with it whatever the server kept for it; a lost one stays lost.
+///
+/// The server may be far away, so what counts is how often somebody waits for it: statements whose rows nobody looks at
+/// go out together with the next one that is waited for, and none is prepared, which would be a way of its own.
 class PostgresDb final : public SqlDb
 {
 public:
@@ -24,11 +27,14 @@ public:
 private:
     friend class PostgresStatement;
     std::unique_ptr<SqlStatement> prepare(const char *literal) override;
-    pg_result *finish(int sent);
+    void send(const char *literal, int count, const char *const *starts, const int *lengths, const int *formats);
+    pg_result *finish();
+    pg_result *takeResult(int64_t deadline);
+    void flush(int64_t deadline);
     void waitForServer(short events, int64_t deadline);
     [[noreturn]] void fail();
+    void checkLive() const;
 
     pg_conn *connection = nullptr;
     std::atomic<bool> lost{false};
-    unsigned statements = 0;
 };

@@ -19,11 +19,11 @@ namespace {
 constexpr int postgresSchemaVersion = 1;
 
 // The lock of (1363762542, 0) is held by whoever writes, that of (1363762543, N) by session N.
-constexpr const char *beginWriting = "BEGIN; SELECT pg_advisory_xact_lock(1363762542, 0)";
-constexpr const char *beginWritingLightly =
-    "BEGIN; SET LOCAL synchronous_commit=off; SELECT pg_advisory_xact_lock(1363762542, 0)";
+constexpr const char *waitForTurn = "SELECT pg_advisory_xact_lock(1363762542, 0)";
 
-constexpr const char *postgresSchema = R"(
+constexpr const char *makeTables = R"(
+BEGIN;
+SELECT pg_advisory_xact_lock(1363762542, 0);
 CREATE SCHEMA IF NOT EXISTS quirn;
 CREATE TABLE IF NOT EXISTS quirn.meta(schema BIGINT NOT NULL);
 CREATE TABLE IF NOT EXISTS quirn.entry(path BYTEA PRIMARY KEY, version BIGINT NOT NULL, ephemeral BIGINT NOT NULL,
@@ -40,7 +40,7 @@ CREATE TABLE IF NOT EXISTS quirn.change(seq BIGINT PRIMARY KEY, path BYTEA NOT N
 CREATE TABLE IF NOT EXISTS quirn.counter(next BIGINT NOT NULL);
 INSERT INTO quirn.counter SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.counter);
 INSERT INTO quirn.meta SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.meta);
-)";
+COMMIT)";
 
 // One who is stopped while he writes would hold up the whole cluster. Who waits for one who writes much hears so before
 // he takes the server for dead.
@@ -162,21 +162,32 @@ public:
 
 private:
     std::unique_ptr<SqlDb> connect() override { return access.open(); }
-    void begin(SqlDb &db, bool durable) override { db.execute(durable ? beginWriting : beginWritingLightly); }
-    void commit(SqlDb &db) override { db.execute("NOTIFY quirn; COMMIT"); }
+    void begin(SqlDb &db, bool durable) override
+    {
+        SqlQuery(db, "BEGIN").run();
+        if (!durable)
+            SqlQuery(db, "SET LOCAL synchronous_commit=off").run();
+        SqlQuery(db, waitForTurn).run();
+    }
+    void commit(SqlDb &db) override
+    {
+        SqlQuery(db, "NOTIFY quirn").run();
+        SqlQuery(db, "COMMIT").next();
+    }
     bool isThere() override
     {
         pollfd server{writerSocket, POLLRDHUP, 0};
         return !writer->isLost() && poll(&server, 1, 0) <= 0;
     }
     bool isAlive(SqlDb &db, SessionId session) override;
+    std::vector<SessionId> findDead(SqlDb &db) override;
     void markAlive(SqlDb &db, SessionId session) override
     {
         SqlQuery(db, "SELECT pg_advisory_lock(1363762543, $1::BIGINT::INTEGER)").bind(session).run();
     }
     void markEnded(SqlDb &db, SessionId session) override
     {
-        SqlQuery(db, "SELECT pg_advisory_unlock(1363762543, $1::BIGINT::INTEGER)").bind(session).run();
+        SqlQuery(db, "SELECT pg_advisory_unlock(1363762543, $1::BIGINT::INTEGER)").bind(session).next();
     }
 
     Access access;
@@ -189,11 +200,11 @@ PostgresStore::PostgresStore(const Access &_access, bool mustExist) : access(_ac
     std::unique_ptr<PostgresDb> db = access.open();
     writerSocket = db->querySocket();
     writer = std::move(db);
-    if (mustExist && !SqlQuery(*writer, "SELECT 1 FROM pg_namespace WHERE nspname='quirn'").next())
-        throwStoreError("the database holds no store");
-    writer->execute(beginWriting);
-    writer->execute(postgresSchema);
-    writer->execute("COMMIT");
+    if (!SqlQuery(*writer, "SELECT 1 FROM pg_tables WHERE schemaname='quirn' AND tablename='meta'").next()) {
+        if (mustExist)
+            throwStoreError("the database holds no store");
+        writer->execute(makeTables);
+    }
     SqlQuery version(*writer, "SELECT schema FROM meta");
     if (!version.next() || version.number(0) != postgresSchemaVersion)
         throwStoreError("the store in the database has another version than this program");
@@ -207,6 +218,17 @@ bool PostgresStore::isAlive(SqlDb &db, SessionId session)
         return true; // it would get its own lock once more
     SqlQuery tried(db, "SELECT pg_try_advisory_xact_lock_shared(1363762543, $1::BIGINT::INTEGER)::INTEGER");
     return tried.bind(session).next() && !tried.number(0);
+}
+
+std::vector<SessionId> PostgresStore::findDead(SqlDb &db)
+{
+    std::vector<SessionId> dead;
+    SqlQuery tried(db, "SELECT id FROM session WHERE CASE WHEN id=$1 THEN FALSE ELSE "
+                       "pg_try_advisory_xact_lock_shared(1363762543, id::INTEGER) END");
+    tried.bind(ownSession.load());
+    while (tried.next())
+        dead.push_back(tried.number(0));
+    return dead;
 }
 
 } // namespace

@@ -15,6 +15,7 @@ public:
     virtual void bindBytes(int parameter, std::string_view bytes) = 0;
     virtual void bindNumber(int parameter, int64_t value) = 0;
     virtual bool next() = 0;
+    virtual void run() = 0; // to its end; a database that is far away may do it with the next that is waited for
     virtual int64_t number(int column) const = 0; // 0 for null
     virtual std::string_view bytes(int column) const = 0;
     virtual void reset() = 0;
@@ -81,11 +82,9 @@ public:
     }
 
     bool next() { return statement.next(); } // false: no further row
-    void run()
-    {
-        while (next()) {
-        }
-    }
+    /// For what nobody waits for, inside a transaction: if it fails, a later call may be the one to say so, at the
+    /// latest the commit.
+    void run() { statement.run(); }
     int64_t number(int column) const { return statement.number(column); }
     std::string_view bytes(int column) const { return statement.bytes(column); }
     std::string text(int column) const { return std::string(bytes(column)); }

@@ -81,6 +81,11 @@ public:
             fail(db);
         return result == SQLITE_ROW;
     }
+    void run() override
+    {
+        while (next()) {
+        }
+    }
     int64_t number(int column) const override { return sqlite3_column_int64(statement, column); }
     std::string_view bytes(int column) const override
     {

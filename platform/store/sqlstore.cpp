@@ -89,19 +89,22 @@ template <class Work> auto SqlStore::read(Work work)
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
+std::vector<SessionId> SqlStore::findDead(SqlDb &db)
+{
+    std::vector<SessionId> dead;
+    SqlQuery sessions(db, "SELECT id FROM session");
+    while (sessions.next())
+        if (!isAlive(db, sessions.number(0)))
+            dead.push_back(sessions.number(0));
+    return dead;
+}
+
 SessionId SqlStore::openSession(const char *info)
 {
     Transaction transaction(*this, false);
     SqlDb &db = transaction.db();
-    std::vector<SessionId> known;
-    {
-        SqlQuery sessions(db, "SELECT id FROM session");
-        while (sessions.next())
-            known.push_back(sessions.number(0));
-    }
-    for (SessionId session : known)
-        if (!isAlive(db, session))
-            dropSession(db, session);
+    for (SessionId dead : findDead(db))
+        dropSession(db, dead);
 
     SessionId session;
     {
@@ -158,37 +161,31 @@ void SqlStore::dropSession(SqlDb &db, SessionId session)
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
-uint64_t SqlStore::noteChange(SqlDb &db, std::string_view path, StoreChange kind)
+// Numbers of changes serve as versions of entries: they are never given twice.
+#define NOTE_CHANGE                                                                                                    \
+    "INSERT INTO change(seq, path, kind, time) SELECT coalesce((SELECT max(seq) FROM change), 0) + 1, $1, $2, $3"
+#define NEWEST_CHANGE "(SELECT max(seq) FROM change)"
+
+void SqlStore::noteChange(SqlDb &db, const char *statement, std::string_view path, StoreChange kind)
 {
-    int64_t now = time(nullptr), seq;
-    {
-        SqlQuery noted(db, "INSERT INTO change(seq, path, kind, time) "
-                           "VALUES((SELECT coalesce(max(seq), 0) + 1 FROM change), $1, $2, $3) RETURNING seq");
-        REQUIRE(noted.bind(path).bind(int64_t(kind)).bind(now).next());
-        seq = noted.number(0);
-        noted.run();
-    }
+    int64_t now = time(nullptr);
+    SqlQuery(db, statement).bind(path).bind(int64_t(kind)).bind(now).run();
     if (++changesSinceTrim >= trimEvery) { // the newest stays: readers tell by it whether they missed some
         changesSinceTrim = 0;
         SqlQuery(db, "DELETE FROM change WHERE seq IN (SELECT seq FROM change ORDER BY seq LIMIT 256) AND time<$1 AND "
-                     "seq<$2")
+                     "seq<" NEWEST_CHANGE)
             .bind(now - changesKeptFor)
-            .bind(seq)
             .run();
     }
-    return uint64_t(seq);
 }
 
-bool SqlStore::deleteEntry(SqlDb &db, std::string_view path)
+void SqlStore::deleteEntry(SqlDb &db, std::string_view path)
 {
-    {
-        SqlQuery deleted(db, "DELETE FROM entry WHERE path=$1 RETURNING 1");
-        if (!deleted.bind(path).next())
-            return false;
-        deleted.run();
-    }
-    noteChange(db, path, StoreDeleted);
-    return true;
+    noteChange(db,
+               NOTE_CHANGE " WHERE EXISTS "
+                           "(SELECT 1 FROM entry WHERE path=$1)",
+               path, StoreDeleted);
+    SqlQuery(db, "DELETE FROM entry WHERE path=$1").bind(path).run();
 }
 
 bool SqlStore::read(const char *entry, MemoryBuffer &tree, uint64_t &version)
@@ -255,12 +252,10 @@ bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, bool &changed)
         deleteEntry(db, write.entry);
         return true;
     }
-    // Numbers of changes serve as versions: they are never given twice.
-    uint64_t version = noteChange(db, write.entry, StoreChanged);
-    SqlQuery(db, "INSERT INTO entry(path, version, ephemeral, tree) VALUES($1,$2,0,$3) "
+    noteChange(db, NOTE_CHANGE, write.entry, StoreChanged);
+    SqlQuery(db, "INSERT INTO entry(path, version, ephemeral, tree) VALUES($1," NEWEST_CHANGE ",0,$2) "
                  "ON CONFLICT(path) DO UPDATE SET version=excluded.version, tree=excluded.tree")
         .bind(write.entry)
-        .bind(int64_t(version))
         .bind(*write.tree)
         .run();
     return true;
@@ -317,31 +312,31 @@ SqlStore::Standing SqlStore::lookAtQueue(SqlDb &db, const char *path, uint64_t c
         if (!standing.dead && !isAlive(db, owner))
             standing.dead = owner;
     };
-    SqlQuery locks(db, "SELECT connection, session, mode FROM lock WHERE path=$1");
-    locks.bind(path);
-    while (locks.next()) {
-        if (uint64_t(locks.number(0)) == connection)
-            holds = locks.number(2) & lockBits;
-        else if (excludes(mode, unsigned(locks.number(2))))
-            meet(locks.number(1));
-    }
-    SqlQuery waiters(db, "SELECT connection, session, mode FROM waiter WHERE path=$1 ORDER BY seq");
-    waiters.bind(path);
-    while (!standing.queued && waiters.next()) {
-        if (uint64_t(waiters.number(0)) == connection)
+    SqlQuery others(db, "SELECT 0 AS seq, connection, session, mode FROM lock WHERE path=$1 UNION ALL "
+                        "SELECT seq, connection, session, mode FROM waiter WHERE path=$1 ORDER BY seq");
+    others.bind(path);
+    while (!standing.queued && others.next()) {
+        bool waits = others.number(0), isOwn = uint64_t(others.number(1)) == connection;
+        if (isOwn && waits)
             standing.queued = true;
-        else if (!holds &&
-                 excludes(mode, unsigned(waiters.number(2)))) // they may wait for what a holder has: it goes first
-            meet(waiters.number(1));
+        else if (isOwn)
+            holds = others.number(3) & lockBits;
+        else if (excludes(mode, unsigned(others.number(3))) &&
+                 !(waits && holds)) // they may wait for what a holder has: it goes first
+            meet(others.number(2));
     }
     return standing;
 }
 
-bool SqlStore::lock(const char *path, uint64_t connection, SessionId session, unsigned mode, bool queue)
+bool SqlStore::lock(const char *path, uint64_t connection, SessionId session, unsigned mode, StoreTry kind)
 {
-    Standing standing = read([&](SqlDb &db) { return lookAtQueue(db, path, connection, mode); });
-    if (standing.blocked && !standing.dead && (standing.queued || !queue))
-        return false; // as most tries of waiters end
+    Standing standing;
+    const bool queue = kind != StoreTry::Once;
+    if (kind != StoreTry::First) { // most tries of waiters end here, and keep no writer waiting
+        standing = read([&](SqlDb &db) { return lookAtQueue(db, path, connection, mode); });
+        if (standing.blocked && !standing.dead && (standing.queued || !queue))
+            return false;
+    }
     Transaction transaction(*this, false);
     SqlDb &db = transaction.db();
     standing = lookAtQueue(db, path, connection, mode);
@@ -370,14 +365,16 @@ bool SqlStore::lock(const char *path, uint64_t connection, SessionId session, un
         .bind(int64_t(mode & (lockBits | StoreModeEphemeral)))
         .run();
     if (mode & StoreModeCreate) {
-        bool missing = !SqlQuery(db, "SELECT 1 FROM entry WHERE path=$1").bind(path).next();
-        if (missing)
-            SqlQuery(db, "INSERT INTO entry(path, version, ephemeral, tree) VALUES($1,$2,$3,$4)")
-                .bind(path)
-                .bind(int64_t(noteChange(db, path, StoreChanged)))
-                .bind(int64_t(mode & StoreModeEphemeral ? 1 : 0))
-                .bind(MemoryBuffer())
-                .run();
+        noteChange(db,
+                   NOTE_CHANGE " WHERE NOT EXISTS "
+                               "(SELECT 1 FROM entry WHERE path=$1)",
+                   path, StoreChanged);
+        SqlQuery(db, "INSERT INTO entry(path, version, ephemeral, tree) VALUES($1," NEWEST_CHANGE ",$2,$3) "
+                     "ON CONFLICT(path) DO NOTHING")
+            .bind(path)
+            .bind(int64_t(mode & StoreModeEphemeral ? 1 : 0))
+            .bind(MemoryBuffer())
+            .run();
     }
     transaction.commit();
     return true;
@@ -404,14 +401,13 @@ void SqlStore::unlock(const char *path, uint64_t connection)
     transaction.commit();
 }
 
+#define LEFT_OVER                                                                                                      \
+    "EXISTS (SELECT 1 FROM entry WHERE path=$1 AND ephemeral=1) AND NOT EXISTS (SELECT 1 FROM lock WHERE path=$1)"
+
 void SqlStore::dropEphemeral(SqlDb &db, const std::string &path)
 {
-    bool left = SqlQuery(db, "SELECT 1 FROM entry WHERE path=$1 AND ephemeral=1 AND "
-                             "NOT EXISTS (SELECT 1 FROM lock WHERE path=$1)")
-                    .bind(path)
-                    .next();
-    if (left)
-        deleteEntry(db, path);
+    noteChange(db, NOTE_CHANGE " WHERE " LEFT_OVER, path, StoreDeleted);
+    SqlQuery(db, "DELETE FROM entry WHERE path=$1 AND " LEFT_OVER).bind(path).run();
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------

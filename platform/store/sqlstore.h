@@ -3,6 +3,8 @@
 //
 // One transaction writes at a time, in all processes together. So the numbers of changes grow without gaps in the order
 // in which they can be read, and a blocker that was found dead is removed in the transaction that found it.
+//
+// A database may be far away: a transaction asks once, and what it writes needs no answer before the commit.
 #pragma once
 #include "platform/store/backend.h"
 #include "platform/store/sqldb.h"
@@ -18,7 +20,7 @@ public:
     void readAll(const char *prefix, std::vector<StoreEntry> &entries) override;
     void list(const char *prefix, StringArray &entries) override;
     bool write(const StoreWrite *writes, unsigned count, bool durable) override;
-    bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, bool queue) override;
+    bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, StoreTry kind) override;
     void leaveQueue(const char *path, uint64_t connection) override;
     void unlock(const char *path, uint64_t connection) override;
     StoreMoment lastChange() override;
@@ -30,6 +32,7 @@ protected:
     virtual void begin(SqlDb &db, bool durable) = 0;
     virtual void commit(SqlDb &db) = 0; // also wakes those who wait for changes
     virtual bool isAlive(SqlDb &db, SessionId session) = 0;
+    virtual std::vector<SessionId> findDead(SqlDb &db);       // of all sessions
     virtual void markAlive(SqlDb &db, SessionId session) = 0; // until markEnded, or until this process ends in any way
     virtual void markEnded(SqlDb &db, SessionId session) = 0;
     virtual void forget(SessionId) {} // what is kept of a dead session outside the tables
@@ -79,8 +82,8 @@ private:
 
     void dropSession(SqlDb &db, SessionId session) NEEDS_LOCK(writeLock);
     void dropEphemeral(SqlDb &db, const std::string &path) NEEDS_LOCK(writeLock);
-    uint64_t noteChange(SqlDb &db, std::string_view path, StoreChange kind) NEEDS_LOCK(writeLock);
-    bool deleteEntry(SqlDb &db, std::string_view path) NEEDS_LOCK(writeLock);
+    void noteChange(SqlDb &db, const char *statement, std::string_view path, StoreChange kind) NEEDS_LOCK(writeLock);
+    void deleteEntry(SqlDb &db, std::string_view path) NEEDS_LOCK(writeLock);
     bool applyWrite(SqlDb &db, const StoreWrite &write, bool &changed) NEEDS_LOCK(writeLock);
     bool tryWrite(const StoreWrite *writes, unsigned count, bool durable);
 
