@@ -150,6 +150,43 @@ uint64_t useRow(const RtlRecord &record, const IKeyManager &manager)
     return useRow(record, manager.queryRow()) + manager.queryFilePosition();
 }
 
+struct AllRows
+{
+    std::string bytes;
+    bool wereRefused; // at some place behind them
+};
+
+AllRows rowsOf(const RtlRecord &record, IKeyIndex *key, unsigned most)
+{
+    AllRows all;
+    all.wereRefused = !reads([&] {
+        Owned<IKeyManager> manager(createLocalKeyManager(record, key, nullptr, true, true));
+        manager->sealFilter();
+        manager->rewind(false);
+        const auto add = [&](const byte *row) {
+            all.bytes.append(reinterpret_cast<const char *>(row), manager->queryRowSize());
+        };
+        if (most == 1)
+            while (manager->nextMatch())
+                add(manager->queryRow());
+        else
+            for (KeyRows rows = manager->nextRows(most); rows.count; rows = manager->nextRows(most))
+                for (unsigned i = 0; i < rows.count; i++)
+                    add(rows[i]);
+    });
+    return all;
+}
+
+/// However many are read at once, they are the same; a damage may be noticed some rows earlier.
+void compareWays(const RtlRecord &record, IKeyIndex *key)
+{
+    const AllRows single = rowsOf(record, key, 1), many = rowsOf(record, key, 50);
+    MUST_HOLD(single.wereRefused == many.wereRefused);
+    const size_t both = std::min(single.bytes.size(), many.bytes.size());
+    MUST_HOLD(single.wereRefused || single.bytes.size() == many.bytes.size());
+    MUST_HOLD(!single.bytes.compare(0, both, many.bytes, 0, both));
+}
+
 void readAll(const RtlRecord &record, IKeyIndex *key, uint64_t build, MemoryBuffer &cursorEnd)
 {
     uint64_t sum = 0;
@@ -235,6 +272,7 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         useMemoryMappedIndexes = isMapped;
         Owned<IKeyIndex> key(createKeyIndex("fuzzed", 0, delayed.get(), 7, false, 0));
         const RtlRecord &record = *sample.meta->queryTypeInfo();
+        compareWays(record, key.get());
         readAll(record, key.get(), load<FileHead>(Sample::asBytes(sample.bytes)).build, cursorEnd);
         clearKeyStoreCache(true);
     }

@@ -20,6 +20,9 @@ void readPacket(const IQuirnQueryPacket &packet)
     touch(packet.querySmartStepInfoData(), packet.getSmartStepInfoLength());
     touch(packet.queryTraceInfo(), packet.getTraceLength());
     touch(packet.queryContextData(), packet.getContextLength());
+    const PacketContext parts = splitContext(packet);
+    touch(parts.once.data, parts.once.length);
+    touch(parts.context.data, parts.context.length);
     StringBuffer text = packet.queryHeader().toString();
     if (packet.getTraceLength())
         text.append(findTracePrefix(packet.queryTraceInfo(), packet.getTraceLength()).text);

@@ -2,6 +2,7 @@
 #include "platform/runtime/order.h"
 #include "platform/runtime/rowcopier.h"
 #include "support.h"
+#include <algorithm>
 #include <cmath>
 #include <gmock/gmock.h>
 #include <random>
@@ -280,6 +281,73 @@ TEST_F(RowTest, FieldsComeFromTheFirstRowThatHasThem)
             OwnedRow row(builder.finish(
                 sources.convert(builder, output.get(), {left.get(), leftRow.get()}, {right.get(), rightRow.get()})));
             EXPECT_EQ(textOf(output.get(), row.get()), expected) << layout;
+        }
+    }
+}
+
+// Where all of a row can be copied, that is done; the row writer tells what has to come out.
+TEST_F(RowTest, CopiedFieldsAreThoseThatAreWrittenOneByOne)
+{
+    std::mt19937 random(1);
+    const auto randomFormat = [&] {
+        static constexpr const char *types[] = {"bool",      "int1",       "int4",         "unsigned1",    "unsigned4",
+                                                "unsigned8", "bigint4",    "bigunsigned3", "bigunsigned4", "real4",
+                                                "real8",     "decimal5_2", "decimal9_2",   "udecimal4_2",  "string",
+                                                "string3",   "string5",    "data",         "data2",        "set<int2>"};
+        std::string layout, names = "abcdefgh";
+        const bool isFixed = random() % 2;
+        std::shuffle(names.begin(), names.end(), random);
+        for (unsigned i = 0, count = 1 + random() % names.size(); i < count; i++) {
+            std::string type = types[random() % std::size(types)];
+            if (isFixed && !isdigit(type.back()))
+                type = "unsigned2";
+            layout += type + " " + names[i] + "; ";
+        }
+        return Owned<IOutputMetaData>(createRecordMeta(layout.c_str()));
+    };
+    const auto randomRow = [&](IOutputMetaData *format) {
+        return make(format, [&](RtlRowWriter &out) {
+            for (const RtlField &field : format->queryTypeInfo()->queryFields())
+                if (field.type.isSingle() && random() % 8)
+                    out.put(std::string_view(std::to_string(random() % (random() % 2 ? 100 : 10))));
+                else
+                    out.skip();
+            return out.finish();
+        });
+    };
+    for (unsigned i = 0; i < 300; i++) {
+        const Owned<IOutputMetaData> output = randomFormat(), formats[] = {randomFormat(), randomFormat()};
+        const auto byOne = [&](RtlRowWriter &out, const OwnedRow *rows) {
+            for (const RtlField &field : output->queryTypeInfo()->queryFields()) {
+                unsigned row = 0, source = NotFound;
+                for (; row < 2 && source == NotFound; row += source == NotFound)
+                    source = formats[row]->queryTypeInfo()->findField(field.name.c_str());
+                if (source == NotFound) {
+                    out.skip();
+                    continue;
+                }
+                const RtlDynRow view(*formats[row]->queryTypeInfo(), rows[row].get());
+                out.putField(view.queryRecord().typeOf(source), view.queryField(source));
+            }
+            return out.finish();
+        };
+        RtlFieldSources sources;
+        for (unsigned again = 0; again < 3; again++) {
+            const OwnedRow rows[] = {randomRow(formats[0].get()), randomRow(formats[1].get())};
+            std::string wanted, found;
+            const std::string refusal = errorOf([&] {
+                wanted = storedBytes(output.get(),
+                                     make(output.get(), [&](RtlRowWriter &out) { return byOne(out, rows); }).get());
+            });
+            const std::string foundRefusal = errorOf([&] {
+                RtlDynamicRowBuilder builder(&allocatorOf(output.get()));
+                const OwnedRow row(builder.finish(sources.convert(
+                    builder, output.get(), {formats[0].get(), rows[0].get()}, {formats[1].get(), rows[1].get()})));
+                found = storedBytes(output.get(), row.get());
+            });
+            ASSERT_EQ(foundRefusal, refusal);
+            ASSERT_EQ(found, wanted) << rtlLayoutText(output.get()) << " from " << rtlLayoutText(formats[0].get())
+                                     << " and " << rtlLayoutText(formats[1].get());
         }
     }
 }
