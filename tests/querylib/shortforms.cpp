@@ -1,6 +1,7 @@
 // The short forms for authors of queries on fields of all types, against plain loops.
 
 #include "platform/loader/querylib.h"
+#include "tests/kit/datafile.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/package.h"
@@ -58,7 +59,7 @@ Column wholeNumbers(const char *type, unsigned size)
     return {name, {-end / 2, -100.0L, -1.0L, 0.0L, 1.0L, end / 2 - 1}};
 }
 
-const Values texts{"", "a", "ab", "abc", "ab\t", "b", "\x01", "\xc3\xa9"};
+const Values texts{"", "a", "ab", "abc", "ab\t", "b", " b", "\x01", "\xc3\xa9", "\",<", "\\\n&"};
 
 /// Key fields are of fixed size, and have the order of their bytes.
 std::vector<Column> columns(bool areKeys)
@@ -325,6 +326,12 @@ Value valueOf(const RtlDynRow &row, unsigned field)
     return type.isSigned ? Value(row.getInt(field) + 0.0L) : Value(row.getUInt(field) + 0.0L);
 }
 
+bool same(const RtlDynRow &row, unsigned field, const Value &expected)
+{
+    const Value value = valueOf(row, field);
+    return expected.isText ? !value.compare(expected) : double(value.number) == double(expected.number);
+}
+
 /// The fields in their order, under other names.
 struct Renamed : CVundArgOf<IHVundProjectArg>
 {
@@ -367,11 +374,6 @@ struct CheckedTotal : CVundArgOf<IHVundProjectArg>
             isRight = std::fabs(total.getReal(4) - sum) <= size * 1e-15L &&
                       std::fabs(total.getReal(5) - sum / count) <= size * 1e-15L;
         return number.write(out).put(isRight ? count : 0).finish();
-    }
-    static bool same(const RtlDynRow &total, unsigned field, const Value &expected)
-    {
-        const Value value = valueOf(total, field);
-        return expected.isText ? !value.compare(expected) : double(value.number) == double(expected.number);
     }
     const RowFormat &totals;
     const std::vector<Row> &rows;
@@ -506,6 +508,170 @@ TEST_F(ShortForms, OrderAndJoinRowsOfAllTypes)
             });
             EXPECT_EQ(graph.run(), pairs) << kind << ": " << layout;
         }
+    }
+}
+
+namespace {
+
+/// Gives the id of a row that has the key and the value of the test's row, else none.
+struct CheckedRow : CVundArgOf<IHVundProjectArg>
+{
+    CheckedRow(const RowFormat &format, const std::vector<Row> &rows) : CVundArgOf(number), format(format), rows(rows)
+    {
+    }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        const RtlDynRow found = format.read(row);
+        const auto id = found.getUInt(2);
+        const auto expected = std::find_if(rows.begin(), rows.end(), [id](auto &one) { return one.id == id; });
+        const bool isRight = expected != rows.end() && same(found, 0, expected->key) && same(found, 1, expected->more);
+        return isRight ? number.write(out).put(id).finish() : 0;
+    }
+    const RowFormat &format;
+    const std::vector<Row> &rows;
+};
+
+std::string textOf(const Value &value)
+{
+    if (value.isText)
+        return value.text;
+    char text[100];
+    if (Choice::isWhole(value))
+        snprintf(text, sizeof(text), "%.0Lf", value.number);
+    else
+        *std::to_chars(text, std::end(text), double(value.number)).ptr = 0;
+    return text;
+}
+
+std::string replaced(std::string text, std::initializer_list<std::pair<char, const char *>> characters)
+{
+    std::string out;
+    for (char c : text) {
+        const auto found =
+            std::find_if(characters.begin(), characters.end(), [c](auto &one) { return one.first == c; });
+        found == characters.end() ? out += c : out += found->second;
+    }
+    return out;
+}
+
+std::string csvOf(const Value &value) { return '"' + replaced(textOf(value), {{'"', "\"\""}}) + '"'; }
+std::string xmlOf(const Value &value) { return replaced(textOf(value), {{'<', "&lt;"}, {'&', "&amp;"}}); }
+std::string jsonOf(const Value &value)
+{
+    const std::string text =
+        replaced(textOf(value), {{'"', "\\\""}, {'\\', "\\\\"}, {'\n', "\\n"}, {'\t', "\\t"}, {'\1', "\\u0001"}});
+    return value.isText ? '"' + text + '"' : text;
+}
+
+} // namespace
+
+TEST_F(ShortForms, WriteAndReadFilesOfAllTypes)
+{
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(5000));
+    for (const Column &keys : columns(true)) {
+        const Column others = random.oneOf(columns(false));
+        makeIndex(keys, others);
+        const std::string fields = keys.type + " key; " + others.type + " more; unsigned4 id";
+        const RowFormat row(fields.c_str()), placed((fields + "; unsigned8 place @fileposition").c_str()),
+            byId("bigunsigned4 id; payload: bigunsigned8 place @fileposition");
+
+        const auto source = [&] { return rtlShowClass(new IndexRead("index", *key, row)); };
+        const auto write = [&](const std::string &activities, const char *name, const HelperMaker &reader,
+                               const HelperMaker &writer) {
+            TestGraph graph(activities.c_str());
+            graph.helper(1, reader).helper(2, [&] { return new Sort(placed, "id"); }).helper(3, writer).files(package);
+            EXPECT_EQ(graph.run(), "") << layout;
+            package.files[name].take(
+                queryRootQuirnPackage().lookupFileName(name, false, false, false, nullptr, true, true));
+        };
+        const auto read = [&](const char *kind, const HelperMaker &reader, bool isChecked = true) {
+            TestGraph graph(("<Activity id='1' kind='" + std::string(kind) + "'/>" +
+                             (isChecked ? "<Activity id='2' kind='project' in='1'/>" : "") +
+                             "<Activity id='3' kind='workunitwrite' in='" + (isChecked ? "2'/>" : "1'/>"))
+                                .c_str());
+            graph.helper(1, reader).helper(2, [&] { return new CheckedRow(row, rows); }).files(package);
+            return graph.run();
+        };
+        const std::string indexTo = "<Activity id='1' kind='indexread'/><Activity id='3' in='1' kind=";
+
+        // Written by plain loops
+        std::string csv = "a heading\n", xml = "<Some>", json = "{\"rows\": [", all, allOfXml;
+        for (const Row &one : rows) {
+            const std::string id = std::to_string(one.id);
+            csv += csvOf(one.key) + "," + csvOf(one.more) + "," + id + ",further\n";
+            json += (all.empty() ? "{\"key\": " : ",\n{\"key\": ") + jsonOf(one.key) +
+                    ",\"more\": " + jsonOf(one.more) + ",\"id\": " + id + "}";
+            all += (all.empty() ? "" : "; ") + id;
+            if (one.key.text != "\1" && one.more.text != "\1") { // which XML has not
+                xml += "<row><key>" + xmlOf(one.key) + "</key><more>" + xmlOf(one.more) + "</more><id>" + id +
+                       "</id></row>";
+                allOfXml += (allOfXml.empty() ? "" : "; ") + id;
+            }
+        }
+        package.files["csv"].take(writeDataFile(directory, {csv}).detach());
+        package.files["xml"].take(writeDataFile(directory, {xml + "</Some>"}).detach());
+        package.files["json"].take(writeDataFile(directory, {json + "]}"}).detach());
+        EXPECT_EQ(read("csvread", [&] { return new CsvRead("csv", ",", 1, row); }), all) << layout << "\n" << csv;
+        EXPECT_EQ(read("xmlread", [&] { return new XmlRead("xml", "/Some/row", row); }), allOfXml) << xml;
+        EXPECT_EQ(read("jsonread", [&] { return new JsonRead("json", "/rows", row); }), all) << json;
+
+        if (random.below(4)) // each write waits for the disk
+            continue;
+        write(indexTo + "'csvwrite'/>", "a::csv", source, [&] { return new CsvWrite("a::csv", ";", "k;m;i", row); });
+        EXPECT_EQ(read("csvread", [&] { return new CsvRead("a::csv", ";", 1, row); }), all) << layout;
+
+        // And an index over the positions of a flat file
+        write(indexTo + "'diskwrite'/>", "a::flat", source, [&] { return new DiskWrite("a::flat", row); });
+        EXPECT_EQ(read("diskread", [&] { return rtlShowClass(new DiskRead("a::flat", row, row)); }), all) << layout;
+        write(
+            "<Activity id='1' kind='diskread'/><Activity id='2' kind='sort' in='1'/>"
+            "<Activity id='3' kind='indexwrite' in='2'/>",
+            "a::index", [&] { return rtlShowClass(new DiskRead("a::flat", row, placed)); },
+            [&] { return rtlShowClass(new IndexWrite("a::index", byId, placed)); });
+        const RowFormat ofIndex("unsigned4 id; unsigned8 place"), ofFile("unsigned4 id; unsigned8 place @fileposition");
+        EXPECT_EQ(rowsOf(read(
+                      "indexread", [&] { return rtlShowClass(new IndexRead("a::index", byId, ofIndex)); }, false)),
+                  rowsOf(read(
+                      "diskread", [&] { return rtlShowClass(new DiskRead("a::flat", row, ofFile)); }, false)))
+            << layout;
+    }
+}
+
+TEST_F(ShortForms, GiveRowsWhatTheirChildQueryFinds)
+{
+    struct Same : IndexRead // rows with the key of the parent's
+    {
+        Same(IOutputMetaData *key, const RowFormat &parent) : IndexRead("index", key, number), parent(parent) {}
+        void choose(Conditions &conditions) override
+        {
+            Choice same;
+            same.kind = Choice::equal;
+            same.low = valueOf(parent.read(parentExtract), 0);
+            same.choose(conditions, "key");
+        }
+        const RowFormat &parent;
+    };
+    for (const Column &keys : columns(true)) {
+        makeIndex(keys, random.oneOf(columns(false)));
+        const RowFormat row((keys.type + " key; unsigned4 id").c_str()),
+            whole("dataset{unsigned4 id} same; unsigned4 id");
+        std::string expected;
+        for (const Row &one : rows) {
+            Choice same;
+            same.kind = Choice::equal;
+            same.low = one.key;
+            expected += (expected.empty() ? "{" : "; {") + idsOf(same, {}) + "}," + std::to_string(one.id);
+        }
+        TestGraph graph(R"(<Activity id='1' kind='indexread'/><Activity id='2' kind='project' in='1'/>
+            <ChildQuery id='20' of='2'><Activity id='21' kind='indexread'/>
+            <Activity id='22' kind='localresultwrite' in='21'/></ChildQuery>
+            <Activity id='3' kind='workunitwrite' in='2'/>)");
+        graph.helper(1, [&] { return rtlShowClass(new IndexRead("index", *key, row)); })
+            .helper(2, [&] { return new WithChildren(row, 20, whole); })
+            .helper(21, [&] { return rtlShowClass(new Same(*key, row)); })
+            .helper(22, [] { return new GraphOutput(number, 0); })
+            .files(package);
+        EXPECT_EQ(graph.run(), expected) << layout;
     }
 }
 
