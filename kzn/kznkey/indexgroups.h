@@ -4,7 +4,7 @@
 #include "platform/runtime/activities/index.h"
 #include "platform/runtime/kinds.h"
 #include "platform/streams/aggregator.h"
-#include "platform/streams/runreader.h"
+#include "platform/streams/rowbatch.h"
 
 /// Adds the matches of the keys to the groups, until isStopped(). Answers how many rows it read: where the leading
 /// fields of the keys make the groups, and only their number matters or that there are any, one of each group is

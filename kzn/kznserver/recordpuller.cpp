@@ -1,7 +1,7 @@
 #include "kzn/kznserver/recordpuller.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kznserver/rowruns.h"
+#include "kzn/kznserver/batches.h"
 #include "platform/core/caught.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/row.h"
@@ -135,10 +135,10 @@ void RecordPullerThread::reset()
 
 void RecordPullerThread::pullRecords(unsigned preload)
 {
-    // Without a limit each row is wanted as soon as it is there.
-    RunReader rows(*inputStream, preload > 1 && preload != NotFound);
+    BatchReader rows(*inputStream);
     while (preload && !eof) {
-        if (const void *row = rows.nextRow(preload)) {
+        // Without a limit each row is wanted as soon as it is there.
+        if (const void *row = rows.nextRow(preload == NotFound ? 1 : preload)) {
             eog = false;
             helper->processRow(row);
         } else if (!eog) {

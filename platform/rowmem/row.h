@@ -221,6 +221,23 @@ public:
     const void **begin() { return rows + first; }
     const void **end() { return rows + last; }
     void removeFirst(size_t count); // releases them
+    /// Releases the entries that `accept` does not want. When it throws, the rest goes, too.
+    template <class Accept> void keepOnly(Accept accept)
+    {
+        size_t kept = first, next = first;
+        try {
+            for (; next != last; ++next)
+                if (accept(rows[next]))
+                    rows[kept++] = rows[next];
+                else
+                    releaseRow(rows[next]);
+        } catch (...) {
+            releaseRows(last - next, rows + next);
+            last = kept;
+            throw;
+        }
+        last = kept;
+    }
     void clear();
     void swap(RowArray &other) noexcept;
 

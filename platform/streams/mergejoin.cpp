@@ -3,6 +3,7 @@
 #include "platform/core/runscope.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
+#include "platform/streams/rowbatch.h"
 
 using quirnmem::OwnedRow;
 
@@ -33,8 +34,8 @@ public:
         peek();
         return next.detach();
     }
-    /// Null: it is read row by row.
-    IRowRuns *queryRuns() const { return next || ended || assertsOrder ? nullptr : stream->queryRowRuns(); }
+    /// Null: they have to be taken one by one.
+    IEngineRowStream *queryRows() const { return next || ended || assertsOrder ? nullptr : stream->queryRows(); }
     /// Moves to the first row whose first fields are not before those of `key`.
     void seek(const void *key, unsigned keyFields)
     {
@@ -304,12 +305,12 @@ const void *CMergeJoinProcessor::nextRow()
     }
 }
 
-void CMergeJoinProcessor::nextRows(quirnmem::RowArray &taken, unsigned most)
+void CMergeJoinProcessor::nextBatch(RowBatch &batch, const RowDemand &wanted)
 {
-    if (IRowRuns *runs = passesRows ? inputs.front()->queryRuns() : nullptr)
-        runs->nextRows(taken, most);
+    if (IEngineRowStream *rows = passesRows ? inputs.front()->queryRows() : nullptr)
+        batch.fill(*rows, wanted);
     else
-        appendRun(taken, most, [this] { return nextRow(); });
+        batch.addFrom(wanted.most, [this] { return nextRow(); });
 }
 
 const void *CMergeJoinProcessor::nextGE(const void *seek, unsigned seekFields, bool &, const SmartStepExtra &)

@@ -28,8 +28,8 @@ public:
     virtual bool gatherConjunctions(ISteppedConjunctionCollector &collector) = 0;
     virtual IInputSteppingMeta *queryInputSteppingMeta() = 0;
     virtual void resetEOF() = 0;
-    virtual IRowRuns *queryRowRuns() { return nullptr; }   // null: it has its rows only one by one
-    virtual IKeySteps *queryKeySteps() { return nullptr; } // null: it can only be sought by making rows
+    virtual IEngineRowStream *queryRows() { return nullptr; } // as nextInputRow returns them; null: only that has them
+    virtual IKeySteps *queryKeySteps() { return nullptr; }    // null: it can only be sought by making rows
 };
 
 class CMergeJoinProcessor
@@ -41,7 +41,7 @@ public:
     void addInput(ISteppedInput *input); // links; in input order
     void beforeProcessing(IEngineRowAllocator *inputAllocator, IEngineRowAllocator *outputAllocator);
     const void *nextRow();
-    void nextRows(quirnmem::RowArray &taken, unsigned most); // as IRowRuns
+    void nextBatch(RowBatch &batch, const RowDemand &wanted); // as a stream's
     const void *nextGE(const void *seek, unsigned numFields, bool &wasCompleteMatch, const SmartStepExtra &extra);
     IInputSteppingMeta *queryInputSteppingMeta(); // null: cannot be sought
     bool gatherConjunctions(ISteppedConjunctionCollector &) { return false; }

@@ -1,66 +1,177 @@
 #pragma once
 
-#include "platform/core/buffer.h"
-#include "platform/runtime/rowbuilder.h"
+#include "platform/core/keptfailure.h"
+#include "platform/rowmem/row.h"
+#include "platform/streams/streams.h"
+#include "platform/streams/writtenrows.h"
 
-/// Rows for a reader who looks at each of them once. They stand behind each other in one piece of memory: nobody counts
-/// references, and they own no other rows. It is the builder of its next row.
-class RowBatch final : private ARowBuilder
+#include <algorithm>
+
+// Several rows of a stream at once: they pay only once for its clocks, locks and calls.
+//
+// A reader says what he wants, and the stream puts rows into his batch. Who only chooses rows, or joins streams, has
+// his input fill that same batch, and works on what is there.
+
+/// What a reader wants of the next rows of a stream. A source has to heed `most`; the rest may save it work. Who hands
+/// a demand on to his input hands on what is true of the input's rows: not `last` when rows that are left out would
+/// count.
+struct RowDemand
+{
+    unsigned most;                   // he takes as many in any case
+    bool areKept = true;             // false: he looks at each of them once, in order
+    const ICompare *order = nullptr; // not null: rows that do not come before `last` in it may be left out
+    const void *last = nullptr;      // borrowed
+};
+
+/// The next rows of a stream, as its source has them: in row memory, or written here for a reader who does not keep
+/// them. Behind them stands nothing, the null that nextRow would return, or a failure.
+class RowBatch
 {
 public:
-    size32_t length() const { return end; } // in bytes
-    void clear() { end = readTo = 0; }
-    /// `write` puts a row into the builder, which has room for `initialSize` bytes, and returns its size. False: that
-    /// was 0, there is no row.
-    template <class Write> bool add(size32_t initialSize, Write write)
+    // For the reader
+    bool isEmpty() const { return !rows.length() && written.isEmpty() && !isEnded; }
+    /// Reads at least one entry into the batch, which has no rows. What fails behind rows is thrown after them, and
+    /// from then on: the stream is not read again.
+    void fill(IEngineRowStream &from, const RowDemand &wanted)
     {
-        beginRow(initialSize);
-        const size32_t size = write(static_cast<ARowBuilder &>(*this));
-        if (!size)
-            return false;
-        if (size > known)
-            rtlThrowFieldOverflow(size, known, "row");
-        const size32_t next = end + size32_t(sizeof(Head)) + roundUp(size);
-        reinterpret_cast<Head *>(self)[-1].next = next;
-        end = next;
-        return true;
+        failure.throwIfAny();
+        clearRows();
+        if (wanted.areKept)
+            rows.ensure(wanted.most);
+        try {
+            from.nextBatch(*this, wanted);
+        } catch (...) {
+            failure.keepCurrent();
+            if (isEmpty())
+                failure.throwAgain();
+        }
     }
-    /// Null behind the last one.
-    const byte *next()
+    /// The next entry, which is the caller's. Of rows that are kept.
+    const void *take()
     {
-        if (readTo == end)
-            return nullptr;
-        const auto *head = reinterpret_cast<const Head *>(bytes.toByteArray() + readTo);
-        readTo = head->next;
-        return reinterpret_cast<const byte *>(head + 1);
+        if (rows.length())
+            return rows.takeFirst();
+        isEnded = false;
+        return nullptr;
+    }
+    /// The next entry, valid until the next call.
+    const void *look()
+    {
+        if (const void *row = written.next())
+            return row;
+        seen.take(take());
+        return seen.get();
+    }
+    /// All entries, in place of what is in that array.
+    void takeAll(quirnmem::RowArray &out)
+    {
+        out.clear();
+        out.swap(rows);
+        if (std::exchange(isEnded, false))
+            out.append(nullptr);
+    }
+    /// Also forgets a failure.
+    void clear()
+    {
+        clearRows();
+        seen.clear();
+        failure.clear();
+    }
+
+    // For the source
+    void add(const void *taken)
+    {
+        quirnmem::OwnedRow row(taken);
+        rows.append(taken);
+        (void)row.detach();
+    }
+    void addEnd() { isEnded = true; }
+    /// What `nextRow` returns, up to a null.
+    template <class NextRow> void addFrom(unsigned most, NextRow nextRow)
+    {
+        for (; most && !isEnded; --most)
+            if (const void *row = nextRow())
+                add(row);
+            else
+                isEnded = true;
+    }
+    /// `write` puts a row into a builder and returns its size. Without an allocator that row stands here, which is for
+    /// readers who do not keep it, and for rows that own no others. False: the size was 0, there is no row.
+    template <class Write> bool make(IEngineRowAllocator *allocator, size32_t initialSize, Write write)
+    {
+        if (!allocator)
+            return written.add(initialSize, write);
+        RtlDynamicRowBuilder builder(allocator);
+        const size32_t size = write(static_cast<ARowBuilder &>(builder));
+        if (size)
+            add(builder.finish(size));
+        return size;
+    }
+
+    // For who works on the rows of his input
+    unsigned countRows() const { return unsigned(rows.length()) + written.countRows(); }
+    bool hasEnd() const { return isEnded; }
+    void dropEnd() { isEnded = false; }
+    /// Leaves out the rows that `accept` does not want. When it throws, that is the failure behind the rows before. For
+    /// rows that are kept.
+    template <class Accept> void keepOnly(Accept accept)
+    {
+        try {
+            rows.keepOnly(accept);
+        } catch (...) {
+            isEnded = false;
+            failure.clear(); // which came later
+            throw;
+        }
     }
 
 private:
-    struct Head // before each row, which is aligned as in row memory
+    void clearRows()
     {
-        uint64_t next; // where the next head stands
-    };
-    static constexpr size32_t usualSize = 1024;
-    static uint64_t roundUp(uint64_t size) { return (size + sizeof(Head) - 1) & ~(sizeof(Head) - 1); }
-
-    byte *createSelf() override { return self; } // which is always there
-    byte *ensureCapacity(size32_t required, const char *) override
-    {
-        if (required > known)
-            beginRow(required);
-        return self;
-    }
-    IEngineRowAllocator *queryAllocator() const override { return nullptr; }
-    /// Also for a row that is there and has to grow.
-    void beginRow(size32_t size)
-    {
-        const uint64_t start = end + sizeof(Head), wanted = start + roundUp(size);
-        if (wanted > bytes.length())
-            bytes.reserve(std::max<uint64_t>({wanted, 2 * uint64_t(bytes.length()), usualSize}) - bytes.length());
-        self = const_cast<byte *>(bytes.toByteArray()) + start;
-        known = size32_t(bytes.length() - start);
+        written.clear();
+        rows.clear();
+        isEnded = false;
     }
 
-    MemoryBuffer bytes; // all that it has room for
-    size32_t end = 0, readTo = 0;
+    WrittenRows written; // or
+    quirnmem::RowArray rows;
+    bool isEnded = false; // a null comes behind them
+    KeptFailure failure;
+    quirnmem::OwnedRow seen;
+};
+
+constexpr unsigned allRows = ~0u; // of a stream or group: the caller wants them to the end
+
+/// Reads a stream row by row, but in batches. What was not taken in the end is released.
+class BatchReader
+{
+public:
+    explicit BatchReader(IEngineRowStream &stream, bool areKept = true)
+        : stream(stream), areKept(areKept) {} // borrowed
+
+    /// `most`: no more than the caller will still take, for what he leaves is lost.
+    const void *nextRow(unsigned most)
+    {
+        readAhead(most);
+        return batch.take();
+    }
+    /// The same for rows that are not kept. Valid until the next call.
+    const void *lookAtNext(unsigned most)
+    {
+        readAhead(most);
+        return batch.look();
+    }
+
+private:
+    static constexpr unsigned longestBatch = 256; // callers may ask for any number
+
+    void readAhead(unsigned most)
+    {
+        if (batch.isEmpty())
+            batch.fill(stream, {.most = std::min(most, longestBatch), .areKept = areKept});
+    }
+
+    IEngineRowStream &stream;
+    const bool areKept;
+    RowBatch batch;
 };

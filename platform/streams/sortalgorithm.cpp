@@ -11,7 +11,7 @@
 #include "platform/runtime/meta.h"
 #include "platform/runtime/rowbuilder.h"
 #include "platform/runtime/serialize.h"
-#include "platform/streams/runreader.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/threads/cpu.h"
 
 #include <algorithm>
@@ -45,7 +45,7 @@ public:
     void takeGroup(IEngineRowStream *input) override
     {
         reset();
-        RunReader unsorted(*input, true);
+        BatchReader unsorted(*input);
         while (const void *row = unsorted.nextRow(allRows)) {
             OwnedRow owned(row);
             add(row);

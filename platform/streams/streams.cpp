@@ -2,6 +2,12 @@
 #include "platform/core/error.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/datasetbuilder.h"
+#include "platform/streams/rowbatch.h"
+
+void IEngineRowStream::nextBatch(RowBatch &batch, const RowDemand &)
+{
+    batch.addFrom(1, [this] { return nextRow(); });
+}
 
 bool IEngineRowStream::nextGroup(ConstPointerArray &group)
 {

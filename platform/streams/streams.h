@@ -10,53 +10,7 @@ class ICompare;
 class RowBatch;
 class RtlLinkedDatasetBuilder;
 struct IOutputMetaData;
-
-/// A stream that also returns several rows at once, and pays only once for its clocks and locks.
-class IRowRuns
-{
-public:
-    /// Appends what nextRow would return: up to `most` entries, none behind a null. When it throws, the rows before the
-    /// failure are there.
-    virtual void nextRows(quirnmem::RowArray &taken, unsigned most) = 0;
-
-protected:
-    ~IRowRuns() = default;
-};
-
-/// A stream that can write its rows for a reader who looks at each of them once, without row memory. Not for groups,
-/// nor for rows that own others.
-class IPassingRows
-{
-public:
-    /// Adds that many rows. False: there were fewer, and no more will come. When it throws, the rows before the failure
-    /// are there.
-    virtual bool passRows(RowBatch &out, unsigned count) = 0;
-
-protected:
-    ~IPassingRows() = default;
-};
-
-/// For producers that make one row at a time: what `nextRow` returns.
-template <class NextRow> void appendRun(quirnmem::RowArray &taken, unsigned most, NextRow nextRow)
-{
-    taken.ensure(taken.length() + most);
-    const void *row;
-    do {
-        row = nextRow();
-        taken.append(row);
-    } while (row && --most);
-}
-
-/// A stream that can look at its rows before it makes them.
-class IRowsBefore
-{
-public:
-    /// The next row that comes before `last` in the order. Those between are passed over, and count as returned.
-    virtual const void *nextRowBefore(const void *last, const ICompare &order) = 0;
-
-protected:
-    ~IRowsBefore() = default;
-};
+struct RowDemand;
 
 /// A stream whose next row's place can be looked at before the row is made. Its rows have the bytes by which it is
 /// sought side by side at the offset of the first stepping field, and these order it.
@@ -74,6 +28,19 @@ protected:
 
 /// Rows as activities pass them on. Null ends a group, a second null the stream, and after that null comes for ever; an
 /// ungrouped stream is rows, then nulls. An empty group would look like the end, so no producer passes one on.
+///
+/// There are two ways to take rows, and four that are made from these where a stream has nothing better:
+///
+///     way        who offers it                 who asks for it             what it is for
+///     nextRow    every stream                  whoever needs a row now     one row
+///     nextBatch  who can make several at once  BatchReader, RowBatch       many rows, or a part of them (rowbatch.h)
+///     nextGroup  the base                      nobody at present           the rows up to the next null
+///     readAll    the base                      results of graphs           all rows, into a dataset
+///     nextRowGE  who is sorted by fields       merges, merge joins         the next row from certain values on
+///     skipRows   index reads; the base         firstn                      pages far behind: a tenth of the work
+///
+/// And one that takes none: seekKey of index reads tells merge joins where the next row stands before it is made, which
+/// saves them a seventh.
 class IEngineRowStream : public IRowStream
 {
 public:
@@ -91,12 +58,17 @@ public:
     /// Passes over that many rows, which it need not make. Returns how many there were: fewer when a null came next,
     /// which is then read.
     virtual uint64_t skipRows(uint64_t count);
-    virtual IRowRuns *queryRowRuns() { return nullptr; }         // null: it has its rows only one by one
-    virtual IPassingRows *queryPassingRows() { return nullptr; } // null: its rows have to be taken over
-    /// Asked for before the start, by who wants few of the rows. Null: it makes every row.
-    virtual IRowsBefore *queryRowsBefore() { return nullptr; }
+    /// Before the start: its reader will only want the rows that come before others in an order.
+    virtual void expectFewRows() {}
     /// From its start on. Null: it can only be sought by making rows.
     virtual IKeySteps *queryKeySteps() { return nullptr; }
+
+protected:
+    friend class RowBatch; // which alone calls it, and keeps a failure behind the rows before it
+    /// Puts into the batch, which has no rows, what nextRow would return: up to `most` entries, at least one, and none
+    /// behind a null. When it throws, the rows before the failure are there. The base's takes one from nextRow: who
+    /// overrides one of the two in a class that has both overrides the other.
+    virtual void nextBatch(RowBatch &batch, const RowDemand &wanted);
 };
 
 /// Stands in a strand's rows between two sections of ordered rows. Compared by address, never linked or released.

@@ -7,7 +7,7 @@
 #include "platform/loader/embed.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/kinds.h"
-#include "platform/streams/runreader.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/agents.h"
 #include "tests/kit/context.h"
@@ -153,14 +153,19 @@ public:
     const void *nextRow() override { throwInternalError(); }
 
 private:
+    /// As results are written, but for some rows that are taken by themselves.
     void collect()
     {
-        if (IPassingRows *passing = inputStream->queryPassingRows())
-            return collectPassing(*passing);
         const char *separator = "";
-        RunReader rows(*inputStream, true); // as results are written
+        RowBatch batch;
+        unsigned numBatches = 0;
         for (bool atEnd = false;;) {
-            quirnmem::OwnedRow row(rows.nextRow(32));
+            quirnmem::OwnedRow single;
+            if (batch.isEmpty() && ++numBatches % 3 == 0)
+                single.take(inputStream->nextRow());
+            else if (batch.isEmpty())
+                batch.fill(*inputStream, {.most = 2 * numBatches, .areKept = false});
+            const void *row = numBatches % 3 ? batch.look() : single.get();
             if (!row) {
                 if (atEnd)
                     return;
@@ -172,31 +177,8 @@ private:
             atEnd = false;
             collected += separator;
             separator = "; ";
-            appendRow(collected, rtlNeedMeta(input->queryOutputMeta()), row.get());
+            appendRow(collected, rtlNeedMeta(input->queryOutputMeta()), row);
             processed++;
-        }
-    }
-
-    /// Takes some rows in one way, some in the other.
-    void collectPassing(IPassingRows &passing)
-    {
-        IOutputMetaData &format = rtlNeedMeta(input->queryOutputMeta());
-        const char *separator = "";
-        auto add = [&](const void *row) {
-            collected += std::exchange(separator, "; ");
-            appendRow(collected, format, row);
-            processed++;
-        };
-        for (bool hasMore = true; hasMore;) {
-            RowBatch rows;
-            hasMore = passing.passRows(rows, 2);
-            while (const byte *row = rows.next())
-                add(row);
-            const quirnmem::OwnedRow kept(hasMore ? inputStream->nextRow() : nullptr);
-            if (kept)
-                add(kept.get());
-            else
-                hasMore = false;
         }
     }
 

@@ -1,7 +1,7 @@
 #include "kzn/kznserver/readahead.h"
 #include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/inputadaptors.h"
-#include "kzn/kznserver/rowruns.h"
 #include "platform/rowmem/row.h"
 #include "tests/kznserver/ids.h"
 
@@ -32,16 +32,12 @@ private:
     Owned<quirnmem::IRowManager> manager{quirnmem::createRowManager()};
 };
 
-class DigitRuns : public Digits, public IRowRuns
+class DigitBatches : public Digits
 {
-public:
     using Digits::Digits;
-    IRowRuns *queryRowRuns() override { return this; }
-    void nextRows(quirnmem::RowArray &taken, unsigned most) override
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
-        do
-            taken.append(nextRow());
-        while (taken.end()[-1] && --most);
+        batch.addFrom(wanted.most, [this] { return nextRow(); });
     }
 };
 
@@ -101,7 +97,7 @@ TEST(RecordPuller, PullsWhatItIsAskedFor)
     }
 }
 
-TEST(RecordPuller, GetsTheSameInRuns)
+TEST(RecordPuller, GetsTheSameInBatches)
 {
     auto pullTwice = [](Digits &input, unsigned items) {
         Receiver receiver;
@@ -119,8 +115,8 @@ TEST(RecordPuller, GetsTheSameInRuns)
     };
     for (const char *text : {"12|34|", "12|3!4|", "1234!", "!12"})
         for (unsigned items = 1; items < 9; ++items) {
-            Owned<Digits> single(new Digits(text)), runs(new DigitRuns(text));
-            EXPECT_EQ(pullTwice(*runs, items), pullTwice(*single, items)) << text << " by " << items;
+            Owned<Digits> single(new Digits(text)), batches(new DigitBatches(text));
+            EXPECT_EQ(pullTwice(*batches, items), pullTwice(*single, items)) << text << " by " << items;
         }
 }
 

@@ -1,7 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/rowruns.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/strands.h"
 #include "platform/core/caught.h"
 #include "platform/rowmem/row.h"
@@ -64,7 +64,7 @@ public:
 private:
     const void *aggregateGroup(bool evenWithoutRows)
     {
-        RunReader rows(*inputStream, !abortEarly);
+        BatchReader rows(*inputStream);
         quirnmem::OwnedRow row(nextRowOf(rows));
         eof = evenWithoutRows || !row;
         if (!row && !evenWithoutRows)
@@ -82,10 +82,11 @@ private:
         return builder.finish(size);
     }
     /// Null at the end of a group, or of all rows when nobody told of groups.
-    const void *nextRowOf(RunReader &rows) const
+    const void *nextRowOf(BatchReader &rows) const
     {
-        const void *row = rows.nextRow(allRows);
-        return row || isInputGrouped ? row : rows.nextRow(allRows);
+        const unsigned most = abortEarly ? 1 : allRows;
+        const void *row = rows.nextRow(most);
+        return row || isInputGrouped ? row : rows.nextRow(most);
     }
 
     IHVundAggregateArg &helper;

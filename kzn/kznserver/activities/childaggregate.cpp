@@ -1,5 +1,5 @@
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/groupruns.h"
+#include "kzn/kznserver/grouptotals.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/rowbuilder.h"
@@ -40,18 +40,18 @@ private:
 };
 
 /// One row for each key.
-class CQuirnServerChildGroupAggregateActivity final : public ReturnsGroups<IHVundChildGroupAggregateArg>,
+class CQuirnServerChildGroupAggregateActivity final : public ReturnsTotals<IHVundChildGroupAggregateArg>,
                                                       private IHVundGroupAggregateCallback
 {
 public:
-    using ReturnsGroups::ReturnsGroups;
+    using ReturnsTotals::ReturnsTotals;
 
 protected:
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         gathered = false;
-        ReturnsGroups::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsTotals::doStart(parentExtractSize, parentExtract, paused);
         startGroups();
     }
     bool gather() override

@@ -1,7 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/pieces.h"
-#include "kzn/kznserver/rowruns.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 
@@ -15,7 +15,7 @@ namespace {
 ///
 /// It cannot be sought: nobody knows by which fields the query matches, and a jump by more of them could miss the first
 /// row of a run, so that a later one would be kept.
-class CQuirnServerDedupKeepLeftActivity : public CQuirnServerActivity, public IRowRuns
+class CQuirnServerDedupKeepLeftActivity : public CQuirnServerActivity
 {
 public:
     using CQuirnServerActivity::CQuirnServerActivity;
@@ -29,23 +29,6 @@ public:
                 return returned(next);
         }
     }
-    IRowRuns *queryRowRuns() override { return this; }
-    void nextRows(quirnmem::RowArray &taken, unsigned most) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        taken.ensure(taken.length() + most);
-        const void *last = prev.get();                    // or of those that were taken
-        for (RunReader rows(*inputStream, true); most;) { // it reads no row that would not be looked at
-            quirnmem::OwnedRow next(rows.nextRow(most));
-            if (!isKept(last, next.get()))
-                continue;
-            last = next.get();
-            most = last ? most - 1 : 0;
-            processed += last != nullptr;
-            taken.append(next.detach());
-        }
-        prev.link(last);
-    }
     void reset() override
     {
         prev.clear();
@@ -53,6 +36,23 @@ public:
     }
 
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        const void *last = prev.get(); // or in the batch
+        do {
+            batch.fill(*inputStream, {.most = wanted.most});
+            batch.keepOnly([&](const void *row) {
+                checkStep();
+                if (!isKept(last, row))
+                    return false;
+                last = row;
+                return true;
+            });
+        } while (batch.isEmpty());
+        processed += batch.countRows();
+        prev.link(batch.hasEnd() ? nullptr : last);
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         prev.clear();

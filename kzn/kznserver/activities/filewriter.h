@@ -10,7 +10,7 @@
 #include "platform/runtime/storedlayout.h"
 #include "platform/store/filedesc.h"
 #include "platform/store/planes.h"
-#include "platform/streams/runreader.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/workunit/workunit.h"
 
 #include <optional>
@@ -28,7 +28,7 @@ public:
     void onExecute() final
     {
         numRows = 0;
-        rows.emplace(*inputStream, true);
+        rows.emplace(*inputStream);
         writeFile();
         rows.reset();
         isWritten = true;
@@ -140,7 +140,7 @@ protected:
     Helper &helper = helperOf<Helper>();
     Owned<IQuirnWriteHandler> writer; // from the start to the stop
     uint64_t numRows = 0;             // of this run
-    std::optional<RunReader> rows;    // of the input, while the file is written
+    std::optional<BatchReader> rows;  // of the input, while the file is written
 
 private:
     void end()

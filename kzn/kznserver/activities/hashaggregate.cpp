@@ -1,5 +1,5 @@
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/groupruns.h"
+#include "kzn/kznserver/grouptotals.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 
@@ -7,12 +7,12 @@
 
 namespace {
 
-class CQuirnServerHashAggregateActivity final : public ReturnsGroups<IHVundHashAggregateArg>
+class CQuirnServerHashAggregateActivity final : public ReturnsTotals<IHVundHashAggregateArg>
 {
 public:
     CQuirnServerHashAggregateActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                       IProbeManager *probeManager, bool isGroupedAggregate)
-        : ReturnsGroups(ctx, factory, probeManager), isGroupedAggregate(isGroupedAggregate)
+        : ReturnsTotals(ctx, factory, probeManager), isGroupedAggregate(isGroupedAggregate)
     {
     }
 
@@ -21,7 +21,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         eof = gathered = false;
-        ReturnsGroups::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsTotals::doStart(parentExtractSize, parentExtract, paused);
     }
     bool gather() override
     {
@@ -40,7 +40,7 @@ private:
     void readGroups()
     {
         startGroups();
-        RunReader rows(*inputStream, true);
+        BatchReader rows(*inputStream);
         for (bool anyRows = false;; anyRows = true) {
             quirnmem::OwnedRow row(rows.nextRow(allRows));
             if (!row && isGroupedAggregate) {

@@ -1,7 +1,7 @@
 #include "kzn/kznkey/indexgroups.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/remoteindex.h"
-#include "kzn/kznserver/groupruns.h"
+#include "kzn/kznserver/grouptotals.h"
 #include "platform/runtime/rowbuilder.h"
 
 // Counts and aggregates of indexes. Each key that is read here and each agent gives a part, and all are put together
@@ -172,10 +172,10 @@ private:
 };
 
 class CQuirnServerIndexGroupAggregateActivity final
-    : public ReturnsGroups<IHVundIndexGroupAggregateArg, CQuirnServerIndexActivity>
+    : public ReturnsTotals<IHVundIndexGroupAggregateArg, CQuirnServerIndexActivity>
 {
 public:
-    using ReturnsGroups::ReturnsGroups;
+    using ReturnsTotals::ReturnsTotals;
 
 protected:
     bool gather() override
@@ -188,7 +188,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         gathered = false;
-        ReturnsGroups::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsTotals::doStart(parentExtractSize, parentExtract, paused);
         startGroups();
         processAllKeys(noRowLimit, noRowLimit, noStopAfter);
     }

@@ -1,6 +1,6 @@
 #include "kzn/kznserver/activities/keyedjoin.h"
 #include "kzn/kznserver/activities/parallellookup.h"
-#include "kzn/kznserver/rowruns.h"
+#include "kzn/kznserver/batches.h"
 
 #include <optional>
 
@@ -12,7 +12,7 @@
 
 namespace {
 
-class LocalKeyedJoin final : public CQuirnServerKeyedJoinBase, public IRowRuns
+class LocalKeyedJoin final : public CQuirnServerKeyedJoinBase
 {
 public:
     using CQuirnServerKeyedJoinBase::CQuirnServerKeyedJoinBase;
@@ -30,19 +30,6 @@ public:
             batch->clear();
         numLeft = 0;
         failure.clear();
-    }
-
-    IRowRuns *queryRowRuns() override { return this; }
-    /// Ends with the rows that were looked up already, so that none is kept back for long.
-    void nextRows(quirnmem::RowArray &taken, unsigned most) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        taken.ensure(taken.length() + most);
-        const void *row;
-        do {
-            row = nextCounted();
-            taken.append(row);
-        } while (row && --most && (hasMatches() || batch->hasNext()));
     }
 
     // Left rows
@@ -64,6 +51,15 @@ public:
     }
 
 protected:
+    /// Ends with the rows that were looked up already, so that none is kept back for long.
+    void nextBatch(RowBatch &rows, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        unsigned most = wanted.most;
+        do
+            rows.addFrom(1, [this] { return nextCounted(); });
+        while (!rows.hasEnd() && --most && (hasMatches() || batch->hasNext()));
+    }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override
     {
         CQuirnServerKeyedJoinBase::doStart(parentExtractSize, newParentExtract, paused);

@@ -5,6 +5,7 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/streams/mergejoin.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/streams/streammerger.h"
 
 // N-way activities: their inputs may each stand for several, which are only known at each start.
@@ -221,10 +222,7 @@ public:
     }
     IInputSteppingMeta *queryInputSteppingMeta() override { return input->querySteppingMeta(); }
     void resetEOF() override { inputStream->resetEOF(); }
-    IRowRuns *queryRowRuns() override
-    {
-        return input->queryOutputMeta()->isGrouped() ? nullptr : inputStream->queryRowRuns();
-    }
+    IEngineRowStream *queryRows() override { return input->queryOutputMeta()->isGrouped() ? nullptr : inputStream; }
     IKeySteps *queryKeySteps() override { return inputStream->queryKeySteps(); }
 
 private:
@@ -232,7 +230,7 @@ private:
     IEngineRowStream *const inputStream;
 };
 
-template <class Processor> class CQuirnServerNWayMergeJoinActivity : public CQuirnServerNaryActivity, public IRowRuns
+template <class Processor> class CQuirnServerNWayMergeJoinActivity : public CQuirnServerNaryActivity
 {
 public:
     using CQuirnServerNaryActivity::CQuirnServerNaryActivity;
@@ -247,15 +245,6 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         return counted(processor.nextRow());
-    }
-    IRowRuns *queryRowRuns() override { return this; }
-    void nextRows(quirnmem::RowArray &taken, unsigned most) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        const size_t before = taken.length();
-        processor.nextRows(taken, most);
-        const size_t more = taken.length() - before;
-        processed += unsigned(more) - (more && !taken.item(taken.length() - 1));
     }
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                           const SmartStepExtra &stepExtra) override
@@ -284,6 +273,12 @@ public:
     }
 
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        processor.nextBatch(batch, wanted);
+        processed += batch.countRows();
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         CQuirnServerNaryActivity::doStart(parentExtractSize, parentExtract, paused);

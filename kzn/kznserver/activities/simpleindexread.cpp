@@ -1,7 +1,6 @@
 #include "kzn/kznserver/activities/indexsource.h"
-#include "kzn/kznserver/rowruns.h"
+#include "kzn/kznserver/batches.h"
 #include "platform/runtime/rowbuilder.h"
-#include "platform/streams/rowbatch.h"
 
 // An index read without agents: all keys that it needs are open in this process.
 //
@@ -10,14 +9,13 @@
 
 namespace {
 
-class CQuirnServerSimpleIndexReadActivity final : public ReturnsRuns<IndexReadWithInfo<IndexSourceActivity>>,
-                                                  public IKeySteps,
-                                                  public IPassingRows
+class CQuirnServerSimpleIndexReadActivity final : public ReturnsBatches<IndexReadWithInfo<IndexSourceActivity>>,
+                                                  public IKeySteps
 {
 public:
     CQuirnServerSimpleIndexReadActivity(IQuirnAgentContext *ctx, const CQuirnServerBaseIndexActivityFactory *factory,
                                         IProbeManager *probeManager)
-        : ReturnsRuns(ctx, factory, probeManager), stepping(helper, factory->flags)
+        : ReturnsBatches(ctx, factory, probeManager), stepping(helper, factory->flags)
     {
     }
 
@@ -59,42 +57,14 @@ public:
             accepted += passed;
             processed += passed;
         }
-        return passed + ReturnsRuns::skipRows(count - passed);
-    }
-    void nextRows(quirnmem::RowArray &taken, unsigned most) override
-    {
-        if (nextKey)
-            return ReturnsRuns::nextRows(taken, most);
-        taken.ensure(taken.length() + most);
-        bool isMatch = true;
-        const auto take = [&](const byte *keyRow) {
-            const void *row = makeRow(keyRow, Seek(), false, isMatch);
-            if (row)
-                taken.append(row);
-            return row != nullptr;
-        };
-        if (!readRows(most, take))
-            taken.append(nullptr);
-    }
-    IPassingRows *queryPassingRows() override { return meta.getMetaFlags() & MDFneeddestruct ? nullptr : this; }
-    bool passRows(RowBatch &out, unsigned count) override
-    {
-        return readRows(count, [&](const byte *keyRow) {
-            const bool isMade = out.add(meta.getInitialSize(), [&](ARowBuilder &row) {
-                bool isCandidate;
-                return writeRow(row, keyRow, isCandidate);
-            });
-            callback.finishedRow();
-            rejected += !isMade;
-            return isMade;
-        });
+        return passed + ReturnsBatches::skipRows(count - passed);
     }
     void reset() override
     {
         releaseKeys();
         if (indexFactory.variableFileName)
             keys.clear();
-        ReturnsRuns::reset();
+        ReturnsBatches::reset();
     }
 
     IInputSteppingMeta *querySteppingMeta() override { return stepping.queryOffered(); }
@@ -106,13 +76,34 @@ protected:
         firstRead = true;
         nextKey = nullptr;
         keyedCount = 0;
-        ReturnsRuns::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
         rowLimit = helper.getRowLimit();
         chooseNLimit = helper.getChooseNLimit();
         stepping.start(helper.querySteppedExtra(), chooseNLimit);
         eof = !helper.canMatchAny();
     }
-
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        if (nextKey)
+            return ReturnsBatches::nextBatch(batch, wanted);
+        ActivityTimer timer(activityStats, timeActivities);
+        const bool isWritten = !wanted.areKept && !(meta.getMetaFlags() & MDFneeddestruct);
+        IEngineRowAllocator *allocator = isWritten ? nullptr : useAllocator();
+        const auto take = [&](const byte *keyRow) {
+            const bool isMade = batch.make(allocator, meta.getInitialSize(), [&](ARowBuilder &row) {
+                bool isCandidate;
+                return writeRow(row, keyRow, isCandidate);
+            });
+            callback.finishedRow();
+            rejected += !isMade;
+            return isMade;
+        };
+        for (unsigned left = wanted.most; left;)
+            if (!readSome(left, take)) {
+                endOfData();
+                return batch.addEnd();
+            }
+    }
     const void *makeNext() override
     {
         bool wasCompleteMatch = true;
@@ -142,19 +133,9 @@ private:
         return std::min(
             {keyedLimit - keyedCount, rowLimit - accepted, chooseNLimit - std::min(chooseNLimit, accepted)});
     }
-    /// Hands keys to `take`, which tells whether they made a row, until that many did. False: there are no more.
-    template <class Take> bool readRows(unsigned count, Take take)
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        while (count)
-            if (!readSome(count, take)) {
-                endOfData();
-                return false;
-            }
-        return true;
-    }
-    /// Reads several keys at once, but none that might not be wanted. False: there are no more.
-    template <class Take> bool readSome(unsigned &count, Take &take)
+    /// Hands several keys to `take`, but none that might not be wanted. It tells whether they made a row, of which that
+    /// many are. False: there are no more.
+    template <class Take> bool readSome(unsigned &count, const Take &take)
     {
         if (!isReadable())
             return false;
@@ -198,12 +179,16 @@ private:
         }
         return size;
     }
-    /// Null: the row is not wanted.
-    const void *makeRow(const byte *keyRow, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
+    IEngineRowAllocator *useAllocator()
     {
         if (!rowAllocator)
             ensureRowAllocator();
-        RtlDynamicRowBuilder builder(rowAllocator.get());
+        return rowAllocator.get();
+    }
+    /// Null: the row is not wanted.
+    const void *makeRow(const byte *keyRow, const Seek &wanted, bool returnMismatches, bool &wasCompleteMatch)
+    {
+        RtlDynamicRowBuilder builder(useAllocator());
         bool isCandidate;
         size32_t size = writeRow(builder, keyRow, isCandidate);
         if (!size && isCandidate && returnMismatches && wanted.value && (indexFactory.flags & VIRunfilteredtransform) &&

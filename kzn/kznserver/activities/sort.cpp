@@ -3,7 +3,7 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
-#include "kzn/kznserver/rowruns.h"
+#include "kzn/kznserver/batches.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/streams/sortalgorithm.h"
 
@@ -51,26 +51,26 @@ QuirnSortAlgorithm useAlgorithm(const char *name, unsigned flags)
     return getDefaultAlgorithm(flags);
 }
 
-class CQuirnServerSortActivity : public ReturnsRuns<>
+class CQuirnServerSortActivity : public ReturnsBatches<>
 {
 public:
     /// algorithm: unknown when the query names it only while it runs.
     CQuirnServerSortActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                              IProbeManager *probeManager, QuirnSortAlgorithm algorithm, unsigned sortFlags)
-        : ReturnsRuns(ctx, factory, probeManager), sortAlgorithm(algorithm), sortFlags(sortFlags)
+        : ReturnsBatches(ctx, factory, probeManager), sortAlgorithm(algorithm), sortFlags(sortFlags)
     {
     }
 
     void onCreate(IHVundArg *newColocalParent) override
     {
-        ReturnsRuns::onCreate(newColocalParent);
+        ReturnsBatches::onCreate(newColocalParent);
         sorter.clear();
         if (sortAlgorithm != unknownSortAlgorithm)
             createSorter();
     }
     void reset() override
     {
-        ReturnsRuns::reset();
+        ReturnsBatches::reset();
         endGroup();
     }
 
@@ -89,7 +89,7 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         REQUIRE(!readInput);
-        ReturnsRuns::doStart(parentExtractSize, parentExtract, paused);
+        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:

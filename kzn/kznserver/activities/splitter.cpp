@@ -5,6 +5,7 @@
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/framework.h"
+#include "platform/streams/rowbatch.h"
 #include "platform/threads/semaphore.h"
 
 // SPLIT and the spills whose readers are in the same graph: several consumers read the rows of one input, each at its
@@ -47,15 +48,14 @@ public:
 
 private:
     /// What one consumer reads.
-    class OutputAdaptor : public CInterface, public IEngineRowStream, public IFinalQuirnInput, public IRowRuns
+    class OutputAdaptor : public CInterface, public IEngineRowStream, public IFinalQuirnInput
     {
     public:
         COUNT_THROUGH(CInterface)
         OutputAdaptor(CQuirnServerThroughSpillActivity &parent, unsigned oid) : parent(parent), oid(oid) {}
 
         const void *nextRow() override;
-        IRowRuns *queryRowRuns() override { return this; }
-        void nextRows(quirnmem::RowArray &rows, unsigned most) override;
+        void nextBatch(RowBatch &batch, const RowDemand &wanted) override;
         void stop() override { parent.stopOutput(*this); }
         void resetEOF() override { parent.resetEOF(); }
         void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
@@ -165,8 +165,9 @@ private:
     AllReaders allReaders{*this};
     BriefMutex readersLock; // taken after all others
 
-    Mutex inputLock; // taken before bufferLock; reading the input
-    Linked<IException> readError;
+    RowBatch ofInput; // empty but for a failure; under inputLock, at a start and a reset nobody reads
+
+    Mutex inputLock;                                        // taken before bufferLock; reading the input
     quirnmem::RowArray unseen GUARDED_BY(inputLock);        // items from headIdx on, which only one output has
     OutputAdaptor *readsOn GUARDED_BY(inputLock) = nullptr; // that one, whose position is headIdx; null: there are none
 };
@@ -180,14 +181,12 @@ const void *CQuirnServerThroughSpillActivity::OutputAdaptor::nextRow()
 }
 
 /// Ends with what was taken at once.
-void CQuirnServerThroughSpillActivity::OutputAdaptor::nextRows(quirnmem::RowArray &rows, unsigned most)
+void CQuirnServerThroughSpillActivity::OutputAdaptor::nextBatch(RowBatch &batch, const RowDemand &wanted)
 {
     checkStep();
-    if (eof || (!taken.length() && !parent.takeMore(*this, most))) {
-        rows.append(nullptr);
-        return;
-    }
-    appendRun(rows, unsigned(std::min<size_t>(most, taken.length())), [this] { return takeNext(); });
+    if (eof || (!taken.length() && !parent.takeMore(*this, wanted.most)))
+        return batch.addEnd();
+    batch.addFrom(unsigned(std::min<size_t>(wanted.most, taken.length())), [this] { return takeNext(); });
 }
 
 const void *CQuirnServerThroughSpillActivity::OutputAdaptor::takeNext()
@@ -234,7 +233,6 @@ void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned 
         showUnseen();
     unseen.ensure(unseen.length() + most); // before there are rows that could get lost
     quirnmem::RowArray &taken = output.taken;
-    taken.clear();
     const uint64_t cyclesBefore = activityStats.totalCycles;
     readInput(taken, most);
     output.totalCycles += activityStats.totalCycles - cyclesBefore;
@@ -268,27 +266,19 @@ void CQuirnServerThroughSpillActivity::showUnseen()
     output.position = headIdx += count;
 }
 
-/// A failure is kept for who reads behind the rows before it.
+/// Each output gets a failure behind the rows before it.
 void CQuirnServerThroughSpillActivity::readInput(quirnmem::RowArray &taken, unsigned most)
 {
-    if (readError)
-        throw readError.getLink();
     ActivityTimer timer(activityStats, timeActivities);
     RunScope scope(&allReaders);
-    taken.ensure(most);
     try {
-        if (IRowRuns *runs = inputStream->queryRowRuns())
-            runs->nextRows(taken, most);
-        else
-            appendRun(taken, most, [this] { return inputStream->nextRow(); });
-    } catch (IException *e) {
-        readError.take(e);
+        ofInput.fill(*inputStream, {.most = most});
+    } catch (IException *) {
+        throw;
     } catch (...) {
-        readError.take(
-            takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered"));
+        throw takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered");
     }
-    if (!taken.length())
-        throw readError.getLink();
+    ofInput.takeAll(taken);
 }
 
 void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
@@ -368,7 +358,7 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
     if (state != STATEstarting) // else outputs that have stopped already are counted
         initOutputs();
     headIdx = tailIdx = 0;
-    readError.clear();
+    ofInput.clear();
     RunScope scope(&allReaders);
     try {
         doStart(parentExtractSize, parentExtract, paused);
@@ -418,7 +408,7 @@ void CQuirnServerThroughSpillActivity::reset()
     activeOutputs = numOutputs;
     releaseBuffer();
     startError.clear();
-    readError.clear();
+    ofInput.clear();
 }
 
 void CQuirnServerThroughSpillActivity::releaseBuffer()

@@ -2,8 +2,8 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/pieces.h"
-#include "kzn/kznserver/rowruns.h"
 
 // What the readers of stored rows share: results of graphs, of runs and of workunits.
 
@@ -27,7 +27,7 @@ private:
 };
 
 /// Returns the rows of a stream that the kind sets at each start. Without one there are none.
-template <class Stream> class StoredRowsReader : public SourceActivity<>, public IRowRuns
+template <class Stream> class StoredRowsReader : public SourceActivity<>
 {
 public:
     using SourceActivity<>::SourceActivity;
@@ -38,17 +38,6 @@ public:
         Linked<Stream> reading = getStream();
         return counted(reading ? reading->nextRow() : nullptr);
     }
-    IRowRuns *queryRowRuns() override { return this; }
-    void nextRows(quirnmem::RowArray &taken, unsigned most) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        Linked<Stream> reading = getStream();
-        appendRun(taken, most, [&] {
-            const void *row = reading ? reading->nextRow() : nullptr;
-            processed += row != nullptr;
-            return row;
-        });
-    }
     void reset() override
     {
         CQuirnServerActivity::reset();
@@ -56,6 +45,12 @@ public:
     }
 
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        Linked<Stream> reading = getStream();
+        batch.addFrom(wanted.most, [&] { return counted(reading ? reading->nextRow() : nullptr); });
+    }
     void setStream(Stream *taken)
     {
         Owned<Stream> other(taken);

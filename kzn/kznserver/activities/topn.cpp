@@ -1,7 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/latestart.h"
-#include "kzn/kznserver/rowruns.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 
@@ -39,7 +39,7 @@ public:
     void connectInputStreams(bool consumerOrdered) override
     {
         CQuirnServerLateStartActivity::connectInputStreams(consumerOrdered);
-        rowsBefore = inputStream->queryRowsBefore();
+        inputStream->expectFewRows();
     }
     void reset() override
     {
@@ -61,11 +61,11 @@ private:
     void gatherGroup()
     {
         forgetRows();
-        RunReader rows(*inputStream, !hasBest); // else it may want but a part of them
-        IRowsBefore *const source = hasBest ? nullptr : rowsBefore;
+        RowBatch batch;
         while (!eoi) {
-            quirnmem::OwnedRow row(source && kept == limit ? source->nextRowBefore(sorted.item(limit - 1), compare)
-                                                           : rows.nextRow(source ? numMissing() : allRows));
+            if (batch.isEmpty())
+                batch.fill(*inputStream, nextDemand());
+            quirnmem::OwnedRow row(batch.take());
             if (!row)
                 return;
             if (kept == limit && compare.docompare(sorted.item(limit - 1), row.get()) <= 0)
@@ -80,7 +80,16 @@ private:
             }
         }
     }
-    unsigned numMissing() const { return unsigned(std::min<size_t>(limit - kept, allRows)); }
+    /// While rows are missing each of them is kept. Once all are the best, no further one may be read.
+    RowDemand nextDemand() const
+    {
+        constexpr size_t atOnce = 256;
+        if (hasBest)
+            return {.most = 1};
+        if (kept < limit)
+            return {.most = unsigned(std::min(limit - kept, atOnce))};
+        return {.most = atOnce, .order = &compare, .last = sorted.item(limit - 1)};
+    }
     /// `sorted` has an empty place behind the rows once one was pushed out.
     void insert(quirnmem::OwnedRow &row)
     {
@@ -113,7 +122,6 @@ private:
 
     IHVundTopNArg &helper = helperOf<IHVundTopNArg>();
     const ICompare &compare = *helper.queryRowCompare();
-    IRowsBefore *rowsBefore = nullptr; // of the input; null: it has none
     quirnmem::RowArray sorted{&ctx->queryRowManager(), activityId};
     size_t kept = 0; // rows in front of `sorted`
     size_t limit = 0;

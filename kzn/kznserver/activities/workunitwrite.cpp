@@ -3,8 +3,8 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznprotocol/response.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/internalsink.h"
-#include "kzn/kznserver/rowruns.h"
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/core/buffer.h"
 #include "platform/rowmem/row.h"
@@ -164,15 +164,13 @@ public:
     }
 
     bool keepsRows() const { return kept.has_value(); }
-    void addRow(const quirnmem::OwnedRow &row)
+    void addRow(const void *row)
     {
-        if (kept)
-            kept->append(row.getLink());
-        writeRow(static_cast<const byte *>(row.get()));
-    }
-    /// A row that is not to be kept.
-    void writeRow(const byte *content)
-    {
+        if (kept) {
+            quirnmem::linkRow(row);
+            kept->append(row);
+        }
+        const auto *content = static_cast<const byte *>(row);
         if (!serializer) {
             client.addRow(content);
             return;
@@ -264,24 +262,15 @@ public:
         const bool grouped = helper.getFlags() & POFgrouped;
         const unsigned initialProcessed = processed;
         constexpr unsigned rowsAtOnce = 32; // few enough to stay in the processor's cache
-        if (IPassingRows *passing = grouped || output.keepsRows() ? nullptr : inputStream->queryPassingRows()) {
-            PassingReader rows(*passing);
-            while (const byte *row = rows.nextRow(rowsAtOnce)) {
-                ++processed;
-                output.writeRow(row);
-            }
-            return output.finish(processed - initialProcessed, meta);
-        }
-        RunReader rows(*inputStream, true);
+        BatchReader rows(*inputStream, output.keepsRows());
         for (;;) {
-            quirnmem::OwnedRow row(rows.nextRow(rowsAtOnce));
+            const void *row = rows.lookAtNext(rowsAtOnce);
             if (grouped && processed != initialProcessed)
                 output.addBoundary(!row);
-            if (!row) {
-                row.take(rows.nextRow(rowsAtOnce));
-                if (!row)
-                    break;
-            }
+            if (!row)
+                row = rows.lookAtNext(rowsAtOnce);
+            if (!row)
+                break;
             ++processed;
             output.addRow(row);
         }

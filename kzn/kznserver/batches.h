@@ -1,11 +1,11 @@
 #pragma once
 
 #include "kzn/kznserver/activity.h"
-#include "platform/streams/runreader.h"
+#include "platform/streams/rowbatch.h"
 
 /// An activity that makes one row at a time, and hands out several at once to those who want them. In place of nextRow
 /// it has `makeNext`.
-template <class Base = CQuirnServerActivity> class ReturnsRuns : public Base, public IRowRuns
+template <class Base = CQuirnServerActivity> class ReturnsBatches : public Base
 {
 public:
     using Base::Base;
@@ -14,13 +14,12 @@ public:
         ActivityTimer timer(this->activityStats, this->timeActivities);
         return makeNext();
     }
-    IRowRuns *queryRowRuns() override { return this; }
-    void nextRows(quirnmem::RowArray &taken, unsigned most) override
-    {
-        ActivityTimer timer(this->activityStats, this->timeActivities);
-        appendRun(taken, most, [this] { return makeNext(); });
-    }
 
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(this->activityStats, this->timeActivities);
+        batch.addFrom(wanted.most, [this] { return makeNext(); });
+    }
     virtual const void *makeNext() = 0;
 };

@@ -1,13 +1,13 @@
-#include "platform/streams/rowbatch.h"
+#include "platform/streams/writtenrows.h"
 #include "platform/runtime/basics.h"
 #include "tests/kit/errors.h"
 
 #include <gtest/gtest.h>
 #include <string>
 
-TEST(RowBatch, HoldsRowsOfAllSizes)
+TEST(WrittenRows, HoldsRowsOfAllSizes)
 {
-    RowBatch rows;
+    WrittenRows rows;
     std::vector<std::string> wanted;
     auto add = [&](unsigned size, size32_t answer) {
         return rows.add(8, [&](ARowBuilder &row) {
