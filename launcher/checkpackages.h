@@ -3,6 +3,7 @@
 // Whether engines can load a package map, found out before any of them tries.
 
 #include "platform/packagemap/packagemap.h"
+#include "platform/store/catalogue.h"
 #include "platform/workunit/queryregistry.h"
 
 #include <cstdio>
@@ -15,17 +16,57 @@ public:
     void checkPreload() override {} // its files need not be on this machine
 };
 
+/// Nodes leave out sub files that they do not find.
+inline bool isKnownFile(const CheckedPackage &package, const char *name)
+{
+    if (!*name || package.resolveLocally() || package.defines("File", name) ||
+        package.defines("SuperFile", skipForeignOrRemote(name)))
+        return true;
+    CDfsLogicalFileName logical;
+    logical.set(name, false, true);
+    constexpr unsigned timeoutMs = 30000;
+    return logical.isOsPath() || logical.namesOtherStore() || logical.namesRemoteStorage() ||
+           Owned<IDistributedFile>(queryDistributedFileDirectory().lookup(logical, nullptr, AccessMode::readRandom,
+                                                                          false, false, nullptr, true, timeoutMs));
+}
+
+inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)
+{
+    for (const IPropertyTree &superFile : eachMatch(package.queryTree(), "SuperFile")) {
+        const char *id = superFile.queryAttribute("@id");
+        Owned<ISimpleNameList> names(package.resolveSuperFile(id));
+        for (unsigned i = 0; names && i < names->count(); ++i) {
+            const char *name = names->item(i) ? names->item(i) : "";
+            name += *name == '~';
+            StringBuffer error;
+            if (id && equalNoCase(name, id))
+                error.appendFormat("the superfile %s holds itself", id);
+            else if (!isKnownFile(package, name))
+                error.appendFormat("there is no file %s, which the superfile %s names", name, id);
+            if (!error.isEmpty())
+                errors.append(error.text());
+        }
+    }
+}
+
 /// Throws what is wrong; says on the standard error what may be.
 inline void checkPackageMap(const IPropertyTree &tree, const char *file, const char *querySet, const char *id)
 {
     Owned<CPackageMapOf<CheckedPackage, CheckedPackage>> map(
         new CPackageMapOf<CheckedPackage, CheckedPackage>(id, querySet, true));
     map->load(&tree);
-    if (!Owned<IPropertyTree>(getQueryRegistry(querySet, true)))
-        return; // no queries yet
     StringArray all, none, warnings, errors, unmatchedQueries, unusedPackages, unmatchedFiles;
-    const bool isSound =
-        map->validate(all, none, warnings, errors, unmatchedQueries, unusedPackages, unmatchedFiles, true);
+    const bool hasQueries = bool(Owned<IPropertyTree>(getQueryRegistry(querySet, true)));
+    for (const IPropertyTree &element : eachMatch(tree, "//Package")) {
+        const CheckedPackage *package = map->queryResolvedPackage(element.queryAttribute("@id"));
+        if (!package)
+            continue;
+        checkSubFiles(*package, errors);
+        if (!hasQueries)
+            package->validate(warnings, errors);
+    }
+    const bool isSound = !hasQueries || map->validate(all, none, warnings, errors, unmatchedQueries, unusedPackages,
+                                                      unmatchedFiles, true);
     for (unsigned i = 0; i < warnings.length(); ++i)
         fprintf(stderr, "Note: %s\n", warnings.item(i));
     if (isSound && !errors.length())

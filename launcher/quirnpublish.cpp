@@ -11,6 +11,8 @@
 
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,9 +25,20 @@ static constexpr char usage[] =
 
 static std::string queryIdOf(const char *library)
 {
+    const std::string original = findOriginalName(library);
     StringBuffer name, extension;
-    splitFilename(library, nullptr, nullptr, &name, &extension);
+    splitFilename(original.empty() ? library : original.c_str(), nullptr, nullptr, &name, &extension);
     return name.text() + (strncmp(name.text(), "lib", 3) == 0 ? 3 : 0);
+}
+
+/// What earlier calls have installed beside libraries is no query of its own, as long as these are there, too.
+static void leaveOutCopies(std::vector<const char *> &libraries)
+{
+    const std::set<std::filesystem::path> all(libraries.begin(), libraries.end());
+    std::erase_if(libraries, [&](const std::filesystem::path file) {
+        const std::string original = findOriginalName(file);
+        return !original.empty() && all.count(file.parent_path() / original);
+    });
 }
 
 /// Empty: none is named anywhere.
@@ -81,9 +94,20 @@ static void publishPackages(const char *file, const char *querySet, const char *
     publishPackageMap(*map, querySet, id);
 }
 
-/// False: the arguments ask for nothing, or for too much.
-static bool work(const IPropertyTree &options, const std::vector<const char *> &libraries)
+/// What it leaves goes with a later publication.
+static void tidyUp()
 {
+    try {
+        removeUnusedLibraries();
+    } catch (IPilkClient_Exception *e) {
+        e->Release();
+    }
+}
+
+/// False: the arguments ask for nothing, or for too much.
+static bool work(const IPropertyTree &options, std::vector<const char *> libraries)
+{
+    leaveOutCopies(libraries);
     const std::string querySet = chooseQuerySet(options);
     const char *id = options.queryAttribute("@id");
     const char *packages = options.queryAttribute("@packages");
@@ -118,6 +142,7 @@ static bool work(const IPropertyTree &options, const std::vector<const char *> &
     if (removed)
         published.push_back(removed);
     nodes.waitUntilServed(published);
+    tidyUp();
     return true;
 }
 

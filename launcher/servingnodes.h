@@ -45,7 +45,7 @@ public:
         if (!published)
             return;
         for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
-            const Missing missing = findMissing(published, queries);
+            const Missing missing = tryFindMissing(published, queries);
             if (missing.text.empty())
                 return;
             if (timer.elapsedMs() > (missing.mayFollow ? patienceMs : withFailuresMs))
@@ -62,6 +62,17 @@ private:
         bool mayFollow = false; // else they have tried
     };
 
+    /// All is in the store by now: when that goes away, it is only waited for.
+    Missing tryFindMissing(uint64_t published, const std::vector<std::string> &queries) const
+    {
+        try {
+            return findMissing(published, queries);
+        } catch (IPilkClient_Exception *e) {
+            Owned<IException> failure(e);
+            StringBuffer text("\n  the nodes cannot be asked: ");
+            return {e->errorMessage(text).text(), true};
+        }
+    }
     Missing findMissing(uint64_t published, const std::vector<std::string> &queries) const
     {
         Missing missing;

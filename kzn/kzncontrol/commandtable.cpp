@@ -62,7 +62,7 @@ const std::vector<ControlGroup> controlTable = {
           "Loads all query sets anew and waits for that. `@forceRetry`: also queries that failed, or that are older "
           "than a "
           "changed setting. `Failed` elements name what stays as it was and which queries cannot run, and why"},
-         {"waitForReload", "", waitForReload, "Waits while a reload is due"},
+         {"waitForReload", "", waitForReload, "Waits until this node serves what was published before"},
          {"lockPilk", "", lockPilk, "Leaves the cluster store and works from the saved state"},
          {"unlockPilk", "", unlockPilk, "Lets the node connect again"},
          {"resetremotepilkcache", "", resetGroups, "Forgets what is known of node groups"},

@@ -123,10 +123,23 @@ void reload(const ControlCall &call)
     getState(call);
 }
 
+/// This node does not serve yet what is published.
+static bool isBehind()
+{
+    if (fileNameServicePilk.isEmpty() || isPilkLocked())
+        return false;
+    const SessionId session = querySessionManager().queryOwnSession();
+    if (!session)
+        throwStoreAway();
+    const NodeRecords nodes = readNodeRecords(quirnName.text());
+    auto own = std::find_if(nodes.begin(), nodes.end(), [&](auto &node) { return node.second.session == session; });
+    return own == nodes.end() || own->second.servedChange < findLastPublished();
+}
+
 void waitForReload(const ControlCall &)
 {
-    if (queryReloadQueue().isPending())
-        globalPackageSetManager->requestReload(true, false, true); // joins what is pending
+    if (queryReloadQueue().isPending() || isBehind())
+        globalPackageSetManager->requestReload(true, false, false);
 }
 
 void resetGroups(const ControlCall &) { queryNamedGroupStore().resetCache(); }

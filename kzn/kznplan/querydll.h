@@ -25,6 +25,7 @@ IQueryDll *createQueryDll(const char *name);
 IArrayOf<const IQueryDll> openQueryDlls(const StringArray &names);
 /// The query compiled into a program.
 IQueryDll *createExeQueryDll(const char *exeName);
+bool isQueryDllInUse(const char *name); ///< by anybody in this process
 /// The library that the workunit names.
 IQueryDll *createWuQueryDll(IConstWorkUnit *wu);
 /// The query compiled into the program at `path` (its first argument), or null when it carries none.

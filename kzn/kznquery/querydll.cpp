@@ -19,6 +19,11 @@ public:
 
     static CQueryDll *find(const char *name);                 ///< the one object of that name: new reference
     static IQueryDll *obtain(const char *name, Opener *open); ///< the same with its workunit; throws why there is none
+    static bool isInUse(const char *name)
+    {
+        LockScope block(queryCache().crit);
+        return queryCache().libraries.getValue(name) != nullptr;
+    }
     void ensureOpen(Opener *open);
 
     HelperFactory getFactory(const char *helperName) const override
@@ -122,6 +127,8 @@ IArrayOf<const IQueryDll> openQueryDlls(const StringArray &names)
     }
     return libraries;
 }
+
+bool isQueryDllInUse(const char *name) { return CQueryDll::isInUse(name); }
 
 IQueryDll *createExeQueryDll(const char *exeName) { return CQueryDll::obtain(exeName, createExeDllEntry); }
 

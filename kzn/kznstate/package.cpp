@@ -52,8 +52,8 @@ const IResolvedFile *CQuirnPackageNode::lookupFile(const char *fileName, const F
     Owned<const IResolvedFile> file;
     if (Owned<ISimpleNameList> subNames{resolveSuperFile(fileName)})
         file.take(createSuperFile(fileName, *subNames, how, depth));
-    else if (node && node->findChild("File", "@id", fileName))
-        file.take(createFile(fileName));
+    else if (IPropertyTree *own = findOwn("File", fileName))
+        file.take(createFile(fileName, *own));
     else
         return lookupInBases(fileName, how, depth);
     if (file && how.cacheResult)
@@ -70,9 +70,9 @@ const IResolvedFile *CQuirnPackageNode::lookupInBases(const char *fileName, cons
     return nullptr;
 }
 
-const IResolvedFile *CQuirnPackageNode::createFile(const char *fileName) const
+const IResolvedFile *CQuirnPackageNode::createFile(const char *fileName, IPropertyTree &element) const
 {
-    Owned<IFileDescriptor> parts(createFileDescriptorFromQuirnXML(node->findChild("File", "@id", fileName), nullptr));
+    Owned<IFileDescriptor> parts(createFileDescriptorFromQuirnXML(&element, nullptr));
     Owned<IResolvedFileCreator> file(createResolvedFile(fileName, nullptr, false));
     file->addSubFile(parts.get(), nullptr);
     return file.detach();
@@ -110,10 +110,7 @@ IPTreeIterator *CQuirnPackageNode::getInMemoryIndexInfo(const IPropertyTree &gra
 {
     auto kind = VundActivityKind(graphNode.readInt("att[@name='_kind']/@value"));
     const char *fileName = queryNodeFileName(graphNode, kind);
-    if (!fileName)
-        return nullptr;
-    StringBuffer path("SuperFile[@id=");
-    return lookupElements(appendPathValue(path, fileName).append(']').text(), "MemIndex");
+    return fileName ? lookupElements("SuperFile", fileName, "MemIndex") : nullptr;
 }
 
 RecordTranslationMode CQuirnPackageNode::getSysFieldTranslationEnabled() const { return fieldTranslationEnabled; }

@@ -29,7 +29,7 @@ private:
     /// What this package and its bases define: new, or null. `depth`: of the superfiles that it is looked up for.
     const IResolvedFile *lookupFile(const char *fileName, const FileLookup &how, unsigned depth = 0) const;
     const IResolvedFile *lookupInBases(const char *fileName, const FileLookup &how, unsigned depth) const;
-    const IResolvedFile *createFile(const char *fileName) const;
+    const IResolvedFile *createFile(const char *fileName, IPropertyTree &element) const;
     const IResolvedFile *createSuperFile(const char *name, const ISimpleNameList &subNames, const FileLookup &how,
                                          unsigned depth) const;
     void preload(const char *fileName, bool isPrivilegedUser);

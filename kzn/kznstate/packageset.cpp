@@ -88,10 +88,11 @@ private:
     void serveWhatCanBe();
     void loadSaved();
     void saveState();
-    void reload(bool forceRetry, uint64_t change);
+    void reload(Retry retry, uint64_t change);
     CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
     void reloadIncremental(uint64_t change);
     void finishReload();
+    void removeOldLibraries();
     void awaitWork();
     static uint64_t queryLastChange();
     Owned<IException> serve(const ReloadQueue::Batch &batch);
@@ -131,10 +132,10 @@ void CQuirnPackageSetManager::load()
     try {
         if (!standAloneDll && !oneShotQuirn && pilkHelper->connected() && hasSavedStateCache())
             loadSaved();
-        reload(false, queryLastChange());
+        reload(Retry::none, queryLastChange());
         while (!allQueryPackages.isSet()) { // there is something newer already
             awaitCommonMoment();
-            reload(false, queryLastChange());
+            reload(Retry::none, queryLastChange());
         }
     } catch (IException *e) {
         logException(e, "No configuration could be loaded");
@@ -156,7 +157,7 @@ void CQuirnPackageSetManager::loadSaved()
     };
     try {
         const Scope scope(*pilkHelper);
-        Owned<const CQuirnPackageSetWatcher> saved(loadPackageSets(*pilkHelper, numChannels, nullptr, false));
+        Owned<const CQuirnPackageSetWatcher> saved(loadPackageSets(*pilkHelper, numChannels, nullptr, Retry::none));
         versions.startFrom(saved.get());
     } catch (IException *e) {
         Owned<IException> failure(e);
@@ -175,15 +176,15 @@ void CQuirnPackageSetManager::beforeDispose()
 
 // ---- Reloading ------------------------------------------------------------------------------------------------------
 
-void CQuirnPackageSetManager::reload(bool forceRetry, uint64_t change)
+void CQuirnPackageSetManager::reload(Retry retry, uint64_t change)
 {
     refreshResolvedFiles();
     if (standAloneDll) {
-        publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, forceRetry));
+        publish(loadStandAlone(standAloneDll->queryDll()->queryName(), numChannels, retry != Retry::none));
     } else {
         const CQuirnPackageSetWatcher *old = versions.queryLatest();
         const unsigned missed = missedLibraries;
-        addLoaded(settleFiles(loadPackageSets(*pilkHelper, numChannels, old, forceRetry)), missed, change);
+        addLoaded(settleFiles(loadPackageSets(*pilkHelper, numChannels, old, retry)), missed, change);
         serveLoaded();
     }
     if (allQueryPackages.isSet()) // else there is something newer to load first
@@ -195,12 +196,13 @@ void CQuirnPackageSetManager::reload(bool forceRetry, uint64_t change)
 CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWatcher *taken) const
 {
     constexpr unsigned maxTries = 5;
+    const unsigned failedBefore = versions.queryLatest() ? versions.queryLatest()->countFailedQueries() : 0;
     Owned<CQuirnPackageSetWatcher> next(taken);
     for (unsigned tries = 0; tries < maxTries; ++tries) {
-        const bool mayHaveMissed = !tries && next->hasFailedQueries();
+        const bool mayHaveMissed = !tries && next->countFailedQueries() > failedBefore;
         if (!dropReplacedFiles() && !mayHaveMissed)
             break;
-        next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), true));
+        next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), Retry::failed));
     }
     return next.detach();
 }
@@ -222,7 +224,7 @@ void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned
         const hash64_t hash = next->queryHash();
         nextQueryPackages.publish(next.getLink());
         try {
-            next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), true));
+            next.take(loadPackageSets(*pilkHelper, numChannels, next.get(), Retry::failed));
         } catch (...) {
             nextQueryPackages.publish(nullptr);
             throw;
@@ -294,6 +296,20 @@ void CQuirnPackageSetManager::finishReload()
         return;
     clearKeyStoreCache(false);
     queryFileCache()->removeOldCopies();
+    removeOldLibraries();
+}
+
+/// Other processes may have the query directory in common with a node, but look after none of it.
+void CQuirnPackageSetManager::removeOldLibraries()
+{
+    if (standAloneDll || oneShotQuirn || versions.keepsOld()) // the saved state may name others than those in use
+        return;
+    try {
+        removeFetchedDlls(isQueryDllInUse);
+    } catch (IException *e) {
+        Owned<IException> failure(e);
+        logException(MCoperatorError, e, "Old query libraries cannot be removed");
+    }
 }
 
 /// Of the cluster store; 0 without it.
@@ -337,6 +353,7 @@ void CQuirnPackageSetManager::awaitWork()
         try {
             serveWhatCanBe();
             clearKeyStoreCache(false);
+            removeOldLibraries();
         } catch (...) {
             logCaught("Following the other nodes");
         }
@@ -357,9 +374,9 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
 {
     if (traceLevel)
         DBGLOG("AutoReload: [%s] %u changes (%u waits) delayed %ums",
-               batch.forceRetry    ? "force"
-               : batch.incremental ? "incremental"
-                                   : "reload",
+               batch.retry == Retry::outdated ? "force"
+               : batch.incremental            ? "incremental"
+                                              : "reload",
                batch.changes, batch.waits, batch.delayedMs);
     ElapsedTimer timer;
     try {
@@ -370,7 +387,7 @@ Owned<IException> CQuirnPackageSetManager::serve(const ReloadQueue::Batch &batch
         if (batch.incremental && !isBehind)
             reloadIncremental(change);
         else
-            reload(batch.forceRetry, change);
+            reload(batch.retry, change);
     } catch (...) {
         return Owned<IException>(takeCaught());
     }

@@ -53,11 +53,14 @@ void CQuirnPackageSetWatcher::preloadOnce() const
         }
 }
 
-bool CQuirnPackageSetWatcher::hasFailedQueries() const
+unsigned CQuirnPackageSetWatcher::countFailedQueries() const
 {
-    return std::any_of(bindings.begin(), bindings.end(), [](const Binding &binding) {
-        return binding.isActive() && binding.queries->server->hasFailedQueries();
-    });
+    unsigned count = 0;
+    for (const Binding &binding : bindings)
+        if (binding.isActive())
+            binding.queries->server->forEachQuery(
+                [&](const char *, const IQueryFactory *query) { count += query->loadFailed(); });
+    return count;
 }
 
 bool CQuirnPackageSetWatcher::canServe() const
@@ -81,8 +84,8 @@ class PackageSetLoader
 {
 public:
     PackageSetLoader(IQuirnPilkHelper &pilkHelper, unsigned numChannels, const CQuirnPackageSetWatcher *old,
-                     bool forceReload)
-        : pilkHelper(pilkHelper), numChannels(numChannels), old(old), forceReload(forceReload),
+                     Retry retry)
+        : pilkHelper(pilkHelper), numChannels(numChannels), old(old), retry(retry),
           packageSets(pilkHelper.getPackageSets())
     {
     }
@@ -117,7 +120,7 @@ private:
     IQuirnPilkHelper &pilkHelper;
     const unsigned numChannels;
     const CQuirnPackageSetWatcher *const old;
-    const bool forceReload;
+    const Retry retry;
     const Owned<IPropertyTree> packageSets;
     Owned<CQuirnPackageSetWatcher> made{new CQuirnPackageSetWatcher};
     unsigned loadedPackages = 0, activePackages = 0; // of the present query set
@@ -250,9 +253,9 @@ bool PackageSetLoader::reuse(const char *querySet, const char *id, hash64_t xmlH
 
 void PackageSetLoader::carryOver(CQuirnQueryPackageManager &manager)
 {
-    const bool retryFailed = reloadRetriesFailed && manager.queryLoaded()->server->hasFailedQueries();
+    const bool retriesFailed = reloadRetriesFailed && manager.queryLoaded()->server->hasFailedQueries();
     try {
-        manager.reloadIncremental(forceReload || retryFailed);
+        manager.reloadIncremental(std::max(retry, retriesFailed ? Retry::failed : Retry::none));
     } catch (IException *e) { // it goes on as it was
         Owned<IException> failure(e);
         logException(e, "Failed to reload query set %s", manager.queryQuerySetName());
@@ -266,7 +269,7 @@ void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packa
 {
     Owned<CQuirnPilkQueryPackageManager> manager(
         new CQuirnPilkQueryPackageManager(numChannels, querySet, packages, source));
-    manager->load(forceReload);
+    manager->load(retry != Retry::none);
     isComplete &= manager->isComplete();
     made->append(manager.get());
 }
@@ -274,9 +277,9 @@ void PackageSetLoader::loadBinding(const char *querySet, CQuirnPackageMap *packa
 } // namespace
 
 CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, unsigned numChannels,
-                                         const CQuirnPackageSetWatcher *old, bool forceReload)
+                                         const CQuirnPackageSetWatcher *old, Retry retry)
 {
-    return PackageSetLoader(pilkHelper, numChannels, old, forceReload).load();
+    return PackageSetLoader(pilkHelper, numChannels, old, retry).load();
 }
 
 CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old)
@@ -284,7 +287,7 @@ CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old
     Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher);
     for (const CQuirnPackageSetWatcher::Binding &binding : old.queryBindings()) {
         try {
-            binding.manager->reloadIncremental(false);
+            binding.manager->reloadIncremental(Retry::none);
         } catch (IException *e) { // the others go on, and this one as it was
             Owned<IException> failure(e);
             logException(e, "Failed to reload query set %s", binding.manager->queryQuerySetName());

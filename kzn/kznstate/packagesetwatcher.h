@@ -31,7 +31,7 @@ public:
     hash64_t queryHash() const { return stateHash; }  // of all queries, and of their order
     void addAgentsVersions(QueryVersions &out) const; // those that this node's agents have loaded
     void preloadOnce() const;
-    bool hasFailedQueries() const;
+    unsigned countFailedQueries() const;
     bool canServe() const; // any query at all
 
     void append(CQuirnQueryPackageManager *manager); // links; it has been loaded
@@ -53,7 +53,7 @@ private:
 /// `allQuerySetNames` with the package maps that the cluster store binds to them. `old` may be null; else it has to go
 /// on when the store gives no answer, which is an error then.
 CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, unsigned numChannels,
-                                         const CQuirnPackageSetWatcher *old, bool forceReload);
+                                         const CQuirnPackageSetWatcher *old, Retry retry);
 /// The same bindings, with those query sets loaded anew that have changed.
 CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old);
 constexpr char standAloneQuerySet[] = "quirn"; // has the query of a node that has one alone

@@ -46,36 +46,36 @@ void throwStoreAway()
 void CQuirnPilkQueryPackageManager::load(bool forceRetry)
 {
     notifier.take(pilkHelper->getQuerySetSubscription(queryQuerySetName(), this)); // first: no change is missed
-    reload(forceRetry, false);
+    reload(forceRetry ? Retry::outdated : Retry::none, false);
 }
 
 /// What the store was not there to tell about could be missing from the queries: those that run are better. The next
 /// session with the store brings the next try.
-void CQuirnPilkQueryPackageManager::reload(bool forceRetry, bool reuse)
+void CQuirnPilkQueryPackageManager::reload(Retry retry, bool reuse)
 {
     const unsigned changes = countResolvedFileChanges(), unanswered = queryPilkLink().countUnanswered();
     const unsigned options = countOptionChanges();
     Owned<IPropertyTree> tree(pilkHelper->getQuerySet(queryQuerySetName()));
-    Owned<const CLoadedQueries> next = loadFrom(*tree, forceRetry, reuse && complete);
+    Owned<const CLoadedQueries> next = loadFrom(*tree, retry != Retry::none, reuse && complete);
     const bool isAnswered = unanswered == queryPilkLink().countUnanswered();
     if (loaded && !isAnswered)
         throwStoreAway();
     loaded = std::move(next);
     complete = isAnswered;
     fileChanges = changes;
-    if (forceRetry)
+    if (retry == Retry::outdated)
         optionChanges = options;
 }
 
-bool CQuirnPilkQueryPackageManager::reloadIncremental(bool forceRetry)
+bool CQuirnPilkQueryPackageManager::reloadIncremental(Retry retry)
 {
     bool filesChanged = fileChanges != countResolvedFileChanges();
-    bool optionsChanged = forceRetry && optionChanges != countOptionChanges();
+    bool optionsChanged = retry == Retry::outdated && optionChanges != countOptionChanges();
     bool wasDirty = dirty.exchange(false);
-    if (!wasDirty && !filesChanged && !forceRetry && complete)
+    if (!wasDirty && !filesChanged && retry == Retry::none && complete)
         return false;
     try {
-        reload(forceRetry, !filesChanged && !optionsChanged);
+        reload(retry, !filesChanged && !optionsChanged);
     } catch (...) {
         dirty = true;
         throw;

@@ -4,6 +4,7 @@
 #include "kzn/kznpilk/packagewatcher.h"
 #include "kzn/kznpilk/pilkhelper.h"
 #include "kzn/kznstate/queryset.h"
+#include "kzn/kznstate/reloadqueue.h"
 
 #include <atomic>
 
@@ -45,7 +46,7 @@ public:
 
     virtual void load(bool forceRetry) = 0;
     /// True when there was anything to do. A failure leaves the binding as it was, and to be tried again.
-    virtual bool reloadIncremental(bool forceRetry) { return false; }
+    virtual bool reloadIncremental(Retry) { return false; }
 
     const CLoadedQueries *queryLoaded() const { return loaded.get(); } // null before the first load
     const CQuirnPackageMap &queryPackages() const { return *packages; }
@@ -80,14 +81,14 @@ public:
     void beforeDispose() override;
 
     void load(bool forceRetry) override;
-    bool reloadIncremental(bool forceRetry) override;
+    bool reloadIncremental(Retry retry) override;
     bool isComplete() const { return complete; }
 
     ISafeSDSSubscription *linkIfAlive() override { return isAliveAndLink() ? this : nullptr; }
     void notify(SubscriptionId, const char *, int, unsigned, const void *) override;
 
 private:
-    void reload(bool forceRetry, bool reuse);
+    void reload(Retry retry, bool reuse);
 
     const Owned<IQuirnPilkHelper> pilkHelper{connectToPilk(0)};
     Owned<IPilkPackageWatcher> notifier;

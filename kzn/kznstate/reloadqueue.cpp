@@ -26,7 +26,8 @@ void ReloadQueue::request(bool waitUntilComplete, bool forceRetry, bool incremen
     }
     pending.changes++;
     pending.incremental &= incremental;
-    pending.forceRetry |= forceRetry;
+    if (forceRetry)
+        pending.retry = Retry::outdated;
     if (waitUntilComplete)
         pending.waiters.push_back(&waiter);
     requested.notify_all();
@@ -64,7 +65,7 @@ bool ReloadQueue::take(Batch &batch)
         awaitChange(unsigned(std::max(int(*retryAt - msTick()), 0)));
         pending.changes++;
         pending.incremental = false;
-        pending.forceRetry = true;
+        pending.retry = std::max(pending.retry, Retry::failed);
     }
     awaitChange(WAIT_FOREVER);
     mergeBurst(batch);

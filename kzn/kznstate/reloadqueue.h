@@ -8,6 +8,14 @@
 #include <optional>
 #include <vector>
 
+/// What is loaded anew although it has not changed. Each one goes further than the one before it.
+enum class Retry
+{
+    none,
+    failed,
+    outdated // also what is older than a changed option
+};
+
 class ReloadQueue
 {
 public:
@@ -22,7 +30,7 @@ public:
     {
         unsigned changes = 0;
         bool incremental = true; // every one of them concerns a query set alone
-        bool forceRetry = false;
+        Retry retry = Retry::none;
         std::vector<Waiter *> waiters;
         unsigned waits = 0;     // until no more requests came
         unsigned delayedMs = 0; // since the first one was seen

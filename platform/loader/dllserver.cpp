@@ -3,10 +3,12 @@
 #include "platform/core/hash.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllentry.h"
+#include "platform/loader/publish.h"
 #include "platform/store/backend.h"
 #include "platform/threads/lock.h"
 
 #include <cerrno>
+#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -126,6 +128,7 @@ public:
         fetch(name, path.append(name).text());
         return true;
     }
+    void removeFetched(bool (*isInUse)(const char *name));
     void registerBuiltin(const char *name, ILoadedDllEntry *entry)
     {
         LockScope block(lock);
@@ -197,15 +200,16 @@ void DllServer::registerDll(const char *name, const char *kind, const char *dllP
 {
     checkName(name);
     const StringBuffer bytes = readLibrary(dllPath);
-    if (querySessionManager().queryOwnSession() && getStoreBackend()->isForManyMachines()) {
+    Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite | StoreModeCreate); // its lock is for both
+    if (!entry)
+        throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s cannot be published without a cluster store",
+                    name);
+    if (getStoreBackend()->isForManyMachines()) {
         Owned<IRemoteConnection> stored = connectToDll(name, StoreModeWrite | StoreModeCreate, "DllFiles");
         stored->queryTree()->writeBinary(nullptr, bytes.length(), bytes.text());
         stored->commit();
     }
-    Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite | StoreModeCreate);
-    if (!entry)
-        throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s cannot be published without a cluster store",
-                    name);
+    entry->queryTree()->writeText("@unusedSince", nullptr);
     entry->queryTree()->setAttribute("@kind", kind);
     entry->queryTree()->setAttribute("@path", dllPath);
     entry->queryTree()->setAttribute("@hash", hashOf(bytes).text());
@@ -225,6 +229,25 @@ void DllServer::removeDll(const char *name, bool removeDlls, bool)
         unlink(path.text());
 }
 
+/// Who begins to use a library counts as a user before he asks for its file, and that has to wait for this.
+void DllServer::removeFetched(bool (*isInUse)(const char *name))
+{
+    LockScope block(lock);
+    if (localDirectory.isEmpty() || !querySessionManager().queryOwnSession())
+        return;
+    std::error_code unreadable;
+    for (const auto &file : std::filesystem::directory_iterator(localDirectory.text(), unreadable)) {
+        const std::string name = file.path().filename();
+        if (isInUse(name.c_str()) || findOriginalName(file.path()).empty())
+            continue;
+        Owned<IRemoteConnection> registered = findRegistered(name.c_str());
+        const char *source = registered ? registered->queryTree()->queryAttribute("@path") : nullptr;
+        std::error_code missing;
+        if (!source || !std::filesystem::equivalent(source, file.path(), missing))
+            unlink(file.path().c_str());
+    }
+}
+
 DllServer &server()
 {
     static DllServer &instance = *new DllServer; // libraries must not be unloaded by static destructors
@@ -235,6 +258,7 @@ DllServer &server()
 void initDllServer(const char *localRootDir) { server().setDirectory(localRootDir); }
 IDllServer &queryDllServer() { return server(); }
 bool refetchDll(const char *name) { return server().refetch(name); }
+void removeFetchedDlls(bool (*isInUse)(const char *name)) { server().removeFetched(isInUse); }
 void closeDllServer() {}
 
 bool isPlainDllName(const char *name)

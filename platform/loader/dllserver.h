@@ -83,6 +83,8 @@ void initDllServer(const char *localRootDir); // directory into which libraries 
 IDllServer &queryDllServer();
 /// Replaces the copy here by the published library of that name. False, and nothing has changed, when there is none.
 bool refetchDll(const char *name);
+/// Removes the copies here of published libraries, but those in use. They can be fetched again.
+void removeFetchedDlls(bool (*isInUse)(const char *name));
 void closeDllServer(); // gives up the cluster store; repeatable
 
 // Names come from workunits, query sets and the store, and are opened as code.

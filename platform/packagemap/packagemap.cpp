@@ -18,6 +18,21 @@ const char *firstAttribute(const IPropertyTree &element, const char *name, const
     return value ? value : element.queryAttribute(otherwise);
 }
 
+/// False: there are others, which nobody would read.
+bool checkKinds(const IPropertyTree &parent, std::initializer_list<std::string_view> known, const char *packageId,
+                StringArray &err)
+{
+    bool ok = true;
+    for (const IPropertyTree &element : eachMatch(parent, "*"))
+        if (std::find(known.begin(), known.end(), element.queryName()) == known.end()) {
+            StringBuffer text;
+            text.appendFormat("Package '%s' contains an unknown element '%s'", packageId, element.queryName());
+            err.append(text.text());
+            ok = false;
+        }
+    return ok;
+}
+
 bool hasId(const IPropertyTree &element)
 {
     const char *id = element.queryAttribute("@id");
@@ -88,13 +103,13 @@ ISimpleNameList *CPackageNode::resolveSuperFile(const char *name) const
     return nullptr;
 }
 
-bool CPackageNode::definesItself(const char *kind, const char *id) const
+IPropertyTree *CPackageNode::findOwn(const char *kind, const char *id) const
 {
     if (node)
-        for (const IPropertyTree &element : eachMatch(*node, kind))
+        for (IPropertyTree &element : eachMatch(*node, kind))
             if (const char *own = element.queryAttribute("@id"); own && equalNoCase(own, id))
-                return true;
-    return false;
+                return &element;
+    return nullptr;
 }
 
 const char *CPackageNode::queryEnv(const char *name) const
@@ -119,7 +134,9 @@ bool CPackageNode::validate(StringArray &warn, StringArray &err) const
         return true;
     const char *packageId = hasId(*node) ? queryId() : "";
     StringBuffer text;
-    bool ok = true;
+    bool ok = checkKinds(*node, {"Base", "Environment", "File", "SuperFile", "att"}, packageId, err);
+    for (const IPropertyTree &superFile : eachMatch(*node, "SuperFile"))
+        ok &= checkKinds(superFile, {"SubFile", "MemIndex"}, packageId, err);
     for (const char *kind : {"SuperFile", "File"}) {
         for (const IPropertyTree &file : eachMatch(*node, kind)) {
             text.clear();

@@ -92,11 +92,11 @@ public:
     void setHash(hash64_t value) { hash = value; }
     const char *queryId() const { return node ? node->queryAttribute("@id") : nullptr; }
 
-    /// The elements `xpath2` below the first `xpath` of this package, else of its bases, depth first. Null when none
-    /// has an `xpath`.
-    virtual IPTreeIterator *lookupElements(const char *xpath, const char *xpath2) const = 0;
+    /// The elements `path` below the element of that kind with that "@id" in any case of letters, of this package, else
+    /// of its bases, depth first. Null when none has it.
+    virtual IPTreeIterator *lookupElements(const char *kind, const char *id, const char *path) const = 0;
     /// This package, or a base at any depth, has an element of that kind with that "@id", in any case of letters.
-    virtual bool defines(const char *kind, const char *id) const { return definesItself(kind, id); }
+    virtual bool defines(const char *kind, const char *id) const { return findOwn(kind, id) != nullptr; }
     virtual bool resolveLocally() const;
     virtual RecordTranslationMode getSysFieldTranslationEnabled() const = 0; // where the package says nothing
     virtual const CPackageNode *queryRootPackage() const { return nullptr; }
@@ -104,7 +104,8 @@ public:
     virtual bool validate(StringArray &warn, StringArray &err) const;
 
 protected:
-    bool definesItself(const char *kind, const char *id) const;
+    /// The element of that kind with that "@id" in any case of letters, or null.
+    IPropertyTree *findOwn(const char *kind, const char *id) const;
 
     Linked<const IPropertyTree> node;
     std::map<std::string, std::string, std::less<>> environment;
@@ -153,18 +154,18 @@ public:
         return idx < bases.length() ? bases.item(idx) : nullptr;
     }
 
-    IPTreeIterator *lookupElements(const char *xpath, const char *xpath2) const override
+    IPTreeIterator *lookupElements(const char *kind, const char *id, const char *path) const override
     {
-        if (const IPropertyTree *found = this->node ? this->node->queryChild(xpath) : nullptr)
-            return found->getMatches(xpath2);
+        if (const IPropertyTree *found = this->findOwn(kind, id))
+            return found->getMatches(path);
         for (const CResolvedPackage *base : bases)
-            if (IPTreeIterator *found = base->lookupElements(xpath, xpath2))
+            if (IPTreeIterator *found = base->lookupElements(kind, id, path))
                 return found;
         return nullptr;
     }
     bool defines(const char *kind, const char *id) const override
     {
-        return this->definesItself(kind, id) ||
+        return this->findOwn(kind, id) ||
                std::any_of(bases.begin(), bases.end(), [&](auto *base) { return base->defines(kind, id); });
     }
     /// Looks into this package and the bases it names itself, not into theirs.
@@ -173,10 +174,10 @@ public:
         if (!name || !*name)
             return nullptr;
         const char *id = skipForeignOrRemote(name);
-        if (this->definesItself("SuperFile", id))
+        if (this->findOwn("SuperFile", id))
             return this->queryId();
         for (const CResolvedPackage *base : bases)
-            if (base->definesItself("SuperFile", id))
+            if (base->findOwn("SuperFile", id))
                 return base->queryId();
         return nullptr;
     }

@@ -135,7 +135,7 @@ void StoreClient::end()
     try {
         backend->closeSession(session);
     } catch (...) { // the others find out that this process has gone
-        logCaught("While ending the session with the cluster store");
+        dropCaught();
     }
 }
 

@@ -24,7 +24,7 @@ protected:
               <SuperFile id="s::super"><SubFile value="~s::one"/><SubFile value="s::none"/><SubFile value="s::two"/></SuperFile>
               <SuperFile id="s::empty"><SubFile value="s::none"/></SuperFile>
               <SuperFile id="s::loop"><SubFile value="s::loop"/></SuperFile>
-              <File id="s::own" numparts="3"/>
+              <File id="s::Own" numparts="3"/>
              </Package>
              <Package id="user" preload="1"><Base id="BASE"/><SuperFile id="s::three"><SubFile value="s::super"/></SuperFile></Package>
              <Package id="strict" compulsory="1"><Base id="base"/></Package>

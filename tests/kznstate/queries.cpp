@@ -434,7 +434,7 @@ TEST(Reloads, ABurstIsOneReloadAndWaitersGetItsFailure)
         closed = errorOf([&] { queue.request(true, false, false); });
     });
     ASSERT_TRUE(queue.take(batch));
-    EXPECT_TRUE(batch.forceRetry);
+    EXPECT_EQ(batch.retry, Retry::outdated);
     EXPECT_LT(batch.delayedMs, 400u);
     Owned<IException> error(makeError(1401, "no channels"));
     queue.finish(batch, error.get());

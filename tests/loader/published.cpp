@@ -63,6 +63,45 @@ TEST_F(Published, LibrariesAreFetchedByNameAndChecked)
     EXPECT_TRUE(std::filesystem::is_empty(local));
 }
 
+TEST_F(Published, LibrariesThatNothingNamesGoAway)
+{
+    ASSERT_TRUE(connectStore());
+    const std::filesystem::path published = directory + "/published", local = directory + "/local";
+    std::filesystem::create_directories(published);
+    std::filesystem::create_directories(local);
+    initDllServer(local.c_str());
+    static StringBuffer old, latest;
+    for (StringBuffer *name : {&old, &latest}) {
+        const std::string number = name == &old ? "1" : "2";
+        compileQueryLibrary(published, "sales", ("<Query><Option name='a' value='" + number + "'/></Query>").c_str());
+        name->clear();
+        publishLibrary(*name, (published / "libsales.so").c_str(), "main", "sales", "ann");
+        queryDllServer().ensureAvailable(name->text(), DllLocationDirectory);
+    }
+    std::ofstream(local / "libmine.so") << "mine";
+    EXPECT_EQ(findOriginalName(published / latest.text()), "libsales.so");
+    EXPECT_EQ(findOriginalName(published / "libsales.so"), "");
+
+    removeFetchedDlls([](const char *name) { return !strcmp(latest.text(), name); });
+    EXPECT_FALSE(std::filesystem::exists(local / old.text()));
+    EXPECT_TRUE(std::filesystem::exists(local / latest.text()));
+    EXPECT_TRUE(std::filesystem::exists(local / "libmine.so"));
+
+    removeUnusedLibraries();
+    EXPECT_TRUE(queryDllServer().isAvailable(old.text())) << "somebody may still ask for it";
+    {
+        const std::string path = "Dlls/Dll[@name='" + std::string(old.text()) + "']";
+        Owned<IRemoteConnection> entry(querySDS().connect(path.c_str(), 0, StoreModeWrite, 5000));
+        entry->queryTree()->writeInt64("@unusedSince", entry->queryTree()->readInt64("@unusedSince") - 2 * 24 * 3600);
+        entry->commit();
+    }
+    removeUnusedLibraries();
+    EXPECT_FALSE(queryDllServer().isAvailable(old.text()));
+    EXPECT_TRUE(queryDllServer().isAvailable(latest.text()));
+    EXPECT_FALSE(std::filesystem::exists(published / old.text()));
+    EXPECT_TRUE(std::filesystem::exists(published / latest.text()));
+}
+
 TEST_F(Published, PackageMapsReplaceThoseOfTheirName)
 {
     ASSERT_TRUE(connectStore());

@@ -77,6 +77,16 @@ TEST_F(PackageMapChecks, TellWhatDoesNotFit)
     EXPECT_THAT(textsOf(files), ElementsAre("free/elsewhere"));
 }
 
+TEST_F(PackageMapChecks, KnowAllElements)
+{
+    publish("q", {});
+    Owned<TestMap> map(new TestMap(R"(<PackageMap><Package id='q'><Superfile id='a'/>
+        <SuperFile id='b'><Subfile value='c'/></SuperFile></Package></PackageMap>)"));
+    EXPECT_FALSE(validate(*map));
+    EXPECT_THAT(textsOf(err), ElementsAre("Package 'q' contains an unknown element 'Superfile'",
+                                          "Package 'q' contains an unknown element 'Subfile'"));
+}
+
 TEST_F(PackageMapChecks, NeedAQuerySet)
 {
     Owned<TestMap> map(new TestMap("<PackageMap><Package id='a'/></PackageMap>", "nowhere"));

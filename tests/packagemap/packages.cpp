@@ -72,13 +72,13 @@ TEST(PackageMap, BasesAnswerForWhatAPackageLacks)
     EXPECT_FALSE(Owned<ISimpleNameList>(top->resolveSuperFile("middle")));
 
     // The first that has the superfile answers, also when it lacks what is asked for.
-    Owned<IPTreeIterator> deep(top->lookupElements("SuperFile[@id='deep']", "MemIndex"));
+    Owned<IPTreeIterator> deep(top->lookupElements("SuperFile", "Deep", "MemIndex"));
     ASSERT_TRUE(deep);
     EXPECT_TRUE(deep->first());
-    Owned<IPTreeIterator> middle(top->lookupElements("SuperFile[@id='middle']", "MemIndex"));
+    Owned<IPTreeIterator> middle(top->lookupElements("SuperFile", "middle", "MemIndex"));
     ASSERT_TRUE(middle);
     EXPECT_FALSE(middle->first());
-    EXPECT_FALSE(Owned<IPTreeIterator>(top->lookupElements("SuperFile[@id='none']", "MemIndex")));
+    EXPECT_FALSE(Owned<IPTreeIterator>(top->lookupElements("SuperFile", "none", "MemIndex")));
 }
 
 TEST(PackageMap, HashesFollowTheBases)
