@@ -204,6 +204,8 @@ void getAccessList(const char *name, const IPropertyTree *topology, IPropertyTre
     const IPropertyTree *list = topology->findChild("ACL", "@name", name);
     if (!list)
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s not found", name);
+    if (const char *single = list->queryAttribute("@Access"); single && !*single)
+        throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s has no Access statements", name);
     if (list->queryAttribute("@Access") || list->countMatches("*") != list->countMatches("Access"))
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s has more than Access statements",
                     name);

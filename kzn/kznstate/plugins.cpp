@@ -34,7 +34,7 @@ void loadPlugins()
     }
     for (const IPropertyTree &preload : eachMatch(topology.get(), "preload")) {
         const char *name = preload.queryText(nullptr);
-        if (!name || !strcmp(name, "none"))
+        if (!name || !*name || !strcmp(name, "none"))
             continue;
         StringBuffer library("lib");
         library.append(name).append(".so");

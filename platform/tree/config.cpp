@@ -36,6 +36,19 @@ void requireName(const char *source, const std::string &name)
 
 // ---- YAML ----------------------------------------------------------------------------------------------------------
 
+/// Who gets in: left out, everybody does, so one of these with nothing behind it is an empty list. Other options that
+/// say nothing are as good as absent.
+constexpr const char *closedWhenEmpty[] = {"trusted_peers", "tokenHosts", "Access"};
+
+bool isEmptyList(const std::string &name, const YAML::Node &value)
+{
+    if (value.IsNull())
+        return std::any_of(std::begin(closedWhenEmpty), std::end(closedWhenEmpty),
+                           [&](const char *option) { return equalNoCase(option, name.c_str()); });
+    return value.IsSequence() &&
+           std::all_of(value.begin(), value.end(), [](const auto &item) { return item.IsNull(); });
+}
+
 class YAMLSource
 {
 public:
@@ -85,7 +98,9 @@ private:
             const std::string &name = entry.first.Scalar();
             requireName(source, name);
             const YAML::Node &value = entry.second;
-            if (value.IsScalar())
+            if (isEmptyList(name, value))
+                applyEmptyList(element, name);
+            else if (value.IsScalar())
                 element.setAttribute(("@" + name).c_str(), value.Scalar().c_str());
             else if (value.IsMap())
                 applyMap(*element.ensureChild(name.c_str()), value, depth + 1);
@@ -94,11 +109,24 @@ private:
         }
     }
 
-    // A later list stands for all elements of that name.
+    static void removeAll(IPropertyTree &element, const std::string &name)
+    {
+        element.setAttribute(("@" + name).c_str(), nullptr);
+        while (IPropertyTree *old = element.queryChildNamed(name.c_str()))
+            element.removeChild(old);
+    }
+
+    // Without elements nothing would tell it from an option that was left out.
+    static void applyEmptyList(IPropertyTree &element, const std::string &name)
+    {
+        removeAll(element, name);
+        element.setAttribute(("@" + name).c_str(), "");
+    }
+
+    // A later list stands for all that had its name.
     void applyList(IPropertyTree &element, const char *name, const YAML::Node &list, unsigned depth)
     {
-        while (IPropertyTree *old = element.queryChildNamed(name))
-            element.removeChild(old);
+        removeAll(element, name);
         for (const YAML::Node &item : list) {
             if (item.IsNull())
                 continue;

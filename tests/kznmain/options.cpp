@@ -1,6 +1,7 @@
 #include "kzn/kznmain/options.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznmain/optiontable.h"
+#include "kzn/kznmain/topology.h"
 #include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/rowmem/blocks.h"
@@ -286,6 +287,24 @@ TEST_F(Options, SingleValuesAndListsMeanTheSame)
         EXPECT_STREQ(topology->queryText("preload"), "none");
         EXPECT_STREQ(readFarmOptions(*topology->queryChild("QuirnFarmProcess")).trustedPeers.get(), "a,b");
     }
+}
+
+TEST_F(Options, AnEmptyListNamesNobody)
+{
+    for (const char *empty : {" []", " [~]", "", " ''"}) {
+        const std::string yaml = std::string("quirn:\n  tokenHosts:") + empty +
+                                 "\n  QuirnFarmProcess:\n    - trusted_peers:" + empty +
+                                 "\n  ACL:\n    - name: clients\n      Access:" + empty + "\n";
+        topology.take(loadConfiguration(yaml.c_str(), nullptr, "quirn", nullptr, nullptr));
+        readAll();
+        EXPECT_STREQ(topology->queryText("@tokenHosts"), "") << yaml;
+        const StringAttr trusted = readFarmOptions(*topology->queryChild("QuirnFarmProcess")).trustedPeers;
+        EXPECT_STREQ(trusted.get(), "") << yaml;
+        Owned<IPropertyTree> rules(createPTree("AccessInfo"));
+        EXPECT_EQ(errorOf([&] { getAccessList("clients", topology.get(), rules.get()); }),
+                  "1401: Invalid topology file - acl clients has no Access statements");
+    }
+    releaseComponentConfig();
 }
 
 /// Steps of a path to an attribute, joined as one of the forms has it.
