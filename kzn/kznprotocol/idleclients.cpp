@@ -87,7 +87,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         added.since = nsTick();
         added.place = list.insert(list.end(), std::move(session));
         ++numIdle;
-        unfinishedBytes += added.unfinished.bytes.size();
+        unfinishedBytes += added.unfinished.size();
         isWatched = fd >= 0 && watchReadable(watch, fd, &added);
         if (!isWatched)
             session = takeOut(added);
@@ -101,7 +101,7 @@ std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
     std::unique_ptr<ClientSession> taken = std::move(*session.place);
     lists[taken->wait].erase(taken->place);
     --numIdle;
-    unfinishedBytes -= taken->unfinished.bytes.size();
+    unfinishedBytes -= taken->unfinished.size();
     epoll_ctl(watch, EPOLL_CTL_DEL, taken->socket->queryHandle(), nullptr);
     return taken;
 }

@@ -253,14 +253,16 @@ bool ProtocolSocketListener::stop()
         waiting.clear();
         noteWaiting();
     }
-    constexpr unsigned roundMs = 100, roundsBetweenLines = 100;
-    unsigned round = 0;
-    for (unsigned waitMs = finishReplyMs; !pool->joinAll(waitMs); waitMs = roundMs) {
-        isEndDue = true;
-        const bool isLogged = round++ % roundsBetweenLines == 0;
-        pool->forEachRunning([isLogged](IPooledThread &running) {
+    constexpr unsigned roundMs = 100, roundsBetweenLines = 100, firstRounds = finishReplyMs / roundMs;
+    for (unsigned round = 0; !pool->joinAll(roundMs); ++round) {
+        const bool isDue = round >= firstRounds, isLogged = isDue && (round - firstRounds) % roundsBetweenLines == 0;
+        if (isDue)
+            isEndDue = true;
+        pool->forEachRunning([isDue, isLogged](IPooledThread &running) {
             auto &worker = static_cast<QuirnSocketWorker &>(running);
-            worker.endStalled(0);
+            worker.endSilent(finishReplyMs * 1000000ull);
+            if (isDue)
+                worker.endStalled(0);
             if (isLogged)
                 worker.logQuery();
             return true;

@@ -122,6 +122,18 @@ bool QuirnSocketWorker::endStalled(uint64_t ns)
     return true;
 }
 
+void QuirnSocketWorker::endSilent(uint64_t ns)
+{
+    LockScope block(clientCrit);
+    const uint64_t out = client ? client->bytesOut() : 0, now = nsTick();
+    if (!client || !client->isSending() || out != seenOut || !seenSince) {
+        seenOut = out;
+        seenSince = now;
+    } else if (now - seenSince >= ns) {
+        client->querySocket()->shutdown();
+    }
+}
+
 void QuirnSocketWorker::noteQuery(const char *name)
 {
     LockScope block(clientCrit);

@@ -25,6 +25,9 @@ public:
     uint64_t stalledNs();
     /// Ends its connection if it is that long. False: it is not.
     bool endStalled(uint64_t ns);
+    /// Ends its connection when the client has read nothing of its reply between two calls that are `ns` apart, however
+    /// much it had read before.
+    void endSilent(uint64_t ns);
     /// Tells a run that lasts longer than that when its client has left.
     void lookForClient(unsigned ms);
     void logQuery(); // what the listener's stop waits for
@@ -50,6 +53,7 @@ private:
 
     CriticalSection clientCrit;
     SafeSocket *client GUARDED_BY(clientCrit) = nullptr;
-    StringBuffer queryName GUARDED_BY(clientCrit);  // of the latest request
-    uint64_t queryStart GUARDED_BY(clientCrit) = 0; // ns tick
+    StringBuffer queryName GUARDED_BY(clientCrit);                                     // of the latest request
+    uint64_t queryStart GUARDED_BY(clientCrit) = 0;                                    // ns tick
+    uint64_t seenOut GUARDED_BY(clientCrit) = 0, seenSince GUARDED_BY(clientCrit) = 0; // bytes of a reply; ns tick
 };

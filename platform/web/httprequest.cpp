@@ -214,49 +214,84 @@ void HttpRequestReader::readFraming()
 
 // ---- The body --------------------------------------------------------------------------------------------------
 
-void HttpRequestReader::readBody()
+static void readPieces(SocketInput &input, RequestRoom &room, UnfinishedRequest::Body &body)
 {
-    StringBuffer ofGet; // which may have parameters, too
-    StringBuffer &body = request.method == HttpMethod::GET ? ofGet : text;
-    if (isChunked)
-        readChunks(body);
-    else
-        appendBody(contentLength, body);
-    request.findMarkup(!body.isEmpty());
-    if (request.isForm())
-        readParameters({body.text(), body.length()}, request.formFields);
-}
-
-void HttpRequestReader::appendBody(uint64_t length, StringBuffer &body)
-{
-    input.readPieces(length, [&](size_t piece, const byte *bytes) {
-        request.room.addWithinLimit(piece);
-        body.append(piece, reinterpret_cast<const char *>(bytes));
+    input.readPieces(body.left, [&](size_t piece, const byte *bytes) {
+        room.addWithinLimit(piece);
+        body.text.append(piece, reinterpret_cast<const char *>(bytes));
+        body.left -= piece;
     });
 }
 
-void HttpRequestReader::readChunks(StringBuffer &body)
+static void begin(SocketInput &input, RequestRoom &room, uint64_t length, UnfinishedRequest::Body &body)
 {
+    input.pass();
+    if (body.hasBegun)
+        return room.addWithinLimit(body.text.length());
+    body.text.clear();
+    body.left = length;
+    body.hasBegun = true;
+}
+
+void readRequestBody(SocketInput &input, RequestRoom &room, uint64_t length, UnfinishedRequest::Body &body)
+{
+    begin(input, room, length, body);
+    readPieces(input, room, body);
+    body.hasBegun = false;
+}
+
+void HttpRequestReader::readBody()
+{
+    if (isChunked)
+        readChunks();
+    else
+        readRequestBody(input, request.room, contentLength, body);
+    if (request.method == HttpMethod::POST) // a GET may have parameters there, too
+        std::swap(text, body.text);
+    const StringBuffer &content = request.method == HttpMethod::POST ? text : body.text;
+    request.findMarkup(!content.isEmpty());
+    if (request.isForm())
+        readParameters({content.text(), content.length()}, request.formFields);
+}
+
+/// 0: that was the last one.
+uint64_t HttpRequestReader::readChunkSize()
+{
+    headLeft = 4096;
+    const std::string_view line = readLine();
+    uint64_t length = 0;
+    size_t digits = 0;
+    for (; digits < line.size() && isxdigit(byte(line[digits])) && length <= maxBody; ++digits) {
+        const char digit = line[digits];
+        length = length * 16 + unsigned(digit <= '9' ? digit - '0' : (digit | 32) - 'a' + 10);
+    }
+    if (body.text.length() + length > maxBody)
+        throw contentTooLarge;
+    if (!digits || (digits < line.size() && !strchr("; \t", line[digits])))
+        throw badRequest;
+    return length;
+}
+
+void HttpRequestReader::readChunks()
+{
+    begin(input, request.room, 0, body);
     for (;;) {
-        headLeft = 4096;
-        const std::string_view line = readLine();
-        uint64_t length = 0;
-        size_t digits = 0;
-        for (; digits < line.size() && isxdigit(byte(line[digits])) && length <= maxBody; ++digits) {
-            const char digit = line[digits];
-            length = length * 16 + unsigned(digit <= '9' ? digit - '0' : (digit | 32) - 'a' + 10);
+        if (!body.isInChunk) {
+            body.left = readChunkSize();
+            if (!body.left)
+                break;
+            body.isInChunk = true;
+            input.pass();
         }
-        if (body.length() + length > maxBody)
-            throw contentTooLarge;
-        if (!digits || (digits < line.size() && !strchr("; \t", line[digits])))
-            throw badRequest;
-        if (!length)
-            break;
-        appendBody(length, body);
+        readPieces(input, request.room, body);
+        headLeft = 4096;
         if (!readLine().empty())
             throw badRequest;
+        body.isInChunk = false;
+        input.pass();
     }
-    headLeft = 65536;
+    headLeft = 4096;
     while (!readLine().empty()) { // trailers
     }
+    body.hasBegun = false;
 }

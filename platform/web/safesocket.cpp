@@ -125,13 +125,17 @@ void CSafeSocket::setRestWait(unsigned ms) { input->keepBeginning(ms); }
 bool CSafeSocket::takeUnfinished(UnfinishedRequest &out)
 {
     out.isContinued = isContinued;
-    return input->takeUnfinished(out);
+    if (!input->takeUnfinished(out))
+        return false;
+    out.body = std::exchange(body, {});
+    return true;
 }
 
-void CSafeSocket::goOnWith(const UnfinishedRequest &begun)
+void CSafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
     isContinued = begun.isContinued;
     input->goOnWith(begun);
+    body = std::move(begun.body);
 }
 
 void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
@@ -139,9 +143,9 @@ void CSafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus,
     HttpRefusal refusal{"400 Bad Request"};
     try {
         if (http) {
-            HttpRequestReader reader(*input, *http, text, maxBlockSize);
+            HttpRequestReader reader(*input, *http, text, body, maxBlockSize);
             reader.readHead();
-            if (reader.expectsContinue() && !isContinued && !hasInput()) {
+            if (reader.expectsContinue() && !isContinued && !body.hasBegun && !hasInput()) {
                 isContinued = true;
                 send(25, "HTTP/1.1 100 Continue\r\n\r\n");
             }
@@ -173,11 +177,9 @@ void CSafeSocket::readNative(uint32_t head, StringBuffer &text, HttpHelper *http
         continuationNeeded = true;
         --length;
     }
-    input->readPieces(length, [&](size_t piece, const byte *bytes) {
-        if (http)
-            http->memory().addWithinLimit(piece);
-        text.append(piece, reinterpret_cast<const char *>(bytes));
-    });
+    RequestRoom other;
+    readRequestBody(*input, http ? http->memory() : other, length, body);
+    std::swap(text, body.text);
 }
 
 void CSafeSocket::refuse(const char *reason)

@@ -45,7 +45,17 @@ struct NativeReplyBlock
 /// What has come of a request whose client lets others wait for the rest.
 struct UnfinishedRequest
 {
+    /// What has been read of it, and will not be again.
+    struct Body
+    {
+        StringBuffer text;
+        uint64_t left = 0; // of all, or of the present chunk
+        bool hasBegun = false, isInChunk = false;
+    };
+    size_t size() const { return bytes.size() + body.text.length(); }
+
     std::string bytes;
+    Body body;
     uint64_t firstWait = 0, deadline = 0; // ns ticks
     bool isContinued = false;             // the client knows that the body is wanted
 };
@@ -64,11 +74,10 @@ public:
     virtual bool readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
                               bool &isStatus, unsigned maxBlockSize) = 0;
     /// For a server that does not wait for the rest of a request, either: after so many ms readBlocktms throws
-    /// SocketTimeout, and if this returns true another socket on the same connection can go on. A request that is
-    /// longer than the room for its beginning is read to its end.
+    /// SocketTimeout, and if this returns true another socket on the same connection can go on.
     virtual void setRestWait(unsigned ms) = 0;
     virtual bool takeUnfinished(UnfinishedRequest &out) = 0;
-    virtual void goOnWith(const UnfinishedRequest &begun) = 0; // before the first read
+    virtual void goOnWith(UnfinishedRequest &&begun) = 0; // before the first read
     /// Asks a native client for the bytes of a stored value. False: there are no more. Else `block` is malloc memory of
     /// the caller: 'D', the offset, the id with its zero byte, the data.
     virtual bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) = 0;
@@ -134,7 +143,7 @@ public:
                       unsigned maxBlockSize) override;
     void setRestWait(unsigned ms) override;
     bool takeUnfinished(UnfinishedRequest &out) override;
-    void goOnWith(const UnfinishedRequest &begun) override;
+    void goOnWith(UnfinishedRequest &&begun) override;
     bool askClient(const char *id, uint64_t offset, unsigned waitMs, unsigned &length, void *&block) override;
 
     void setHttpMode(const char *queryName, bool isArray, const HttpHelper &http) override;
@@ -190,6 +199,7 @@ private:
     // The reader's
     bool hasUnreadRequest = false;       // one that was refused
     bool isContinued = false;            // the present one was, and is not complete
+    UnfinishedRequest::Body body;        // of the present one
     OwnCount sentBytes, writes, writeNs; // the sender's
 };
 

@@ -13,8 +13,9 @@ SocketInput::SocketInput(ISocket &socket, bool readsAhead)
 
 bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
 {
+    head.clear();
     if (used == filled) {
-        used = filled = start = 0;
+        used = filled = kept = 0;
         try {
             filled = socket.read(1, readsAhead ? room : headSize, buffer.get(), waitMs);
         } catch (ISocketException *e) {
@@ -27,13 +28,16 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
         reads += 1;
     }
     restNs = restMs * 1000000ull;
-    start = used;
+    start = kept = used;
+    headLength = 0;
     isKept = patienceMs != WAIT_FOREVER;
-    if (!std::exchange(goesOn, false)) {
+    patienceEnd = 0;
+    const uint64_t begun = std::exchange(begunBytes, 0);
+    if (!begun) {
         deadline = 0;
     } else {
         ns = nsTick() - firstWait;
-        bytes = filled;
+        bytes = begun;
         reads = 1;
     }
     return true;
@@ -41,9 +45,10 @@ bool SocketInput::waitForMessage(unsigned waitMs, unsigned restMs)
 
 bool SocketInput::takeUnfinished(UnfinishedRequest &out) const
 {
-    if (!isKept || filled == start)
+    if (!isKept || (head.empty() && filled == kept))
         return false;
-    out.bytes.assign(reinterpret_cast<const char *>(buffer.get()) + start, filled - start);
+    out.bytes = head;
+    out.bytes.append(reinterpret_cast<const char *>(buffer.get()) + kept, filled - kept);
     out.firstWait = firstWait;
     out.deadline = deadline;
     return true;
@@ -51,21 +56,24 @@ bool SocketInput::takeUnfinished(UnfinishedRequest &out) const
 
 void SocketInput::goOnWith(const UnfinishedRequest &begun)
 {
+    REQUIRE(begun.bytes.size() <= room);
     filled = begun.bytes.size();
     memcpy(buffer.get(), begun.bytes.data(), filled);
     firstWait = begun.firstWait;
     deadline = begun.deadline;
-    goesOn = true;
+    begunBytes = begun.size();
 }
 
 void SocketInput::fill(uint64_t wanted)
 {
-    isKept = isKept && filled - start < room;
-    const size_t from = isKept ? start : used, rest = filled - from;
+    if (isKept && headLength && head.empty())
+        head.assign(reinterpret_cast<const char *>(buffer.get()) + start, headLength);
+    isKept = isKept && head.size() + filled - kept < room;
+    const size_t from = isKept ? kept : used, rest = filled - from;
     memmove(buffer.get(), buffer.get() + from, rest);
     used -= from;
     filled = rest;
-    start = 0;
+    start = kept = 0;
     uint64_t begun = nsTick();
     if (!deadline) {
         deadline = begun + restNs;
@@ -73,8 +81,11 @@ void SocketInput::fill(uint64_t wanted)
     }
     const Waiting waiting(*this, isKept ? 0 : firstWait); // nobody needs to end a short wait
     unsigned ms = begun < deadline ? unsigned(std::min<uint64_t>((deadline - begun) / 1000000 + 1, UINT32_MAX - 1)) : 0;
-    if (isKept)
-        ms = std::min(ms, patienceMs);
+    if (isKept) {
+        if (!patienceEnd)
+            patienceEnd = begun + patienceMs * 1000000ull;
+        ms = std::min(ms, begun < patienceEnd ? unsigned((patienceEnd - begun) / 1000000) + 1 : 0);
+    }
     const size_t most = readsAhead ? room : size_t(std::min<uint64_t>(wanted, room));
     const size32_t got = socket.read(1, size32_t(most - rest), buffer.get() + rest, ms);
     filled += got;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <string>
 #include <string_view>
 
 class ISocket;
@@ -25,9 +26,17 @@ public:
     explicit SocketInput(ISocket &socket, bool readsAhead = true);
 
     void setReadsAhead(bool on) { readsAhead = on; }
-    /// From the next message on: its beginning stays here as long as there is room, and its reader waits for at most so
-    /// many ms, then SocketTimeout. Another object can go on with what has come, and read it from the start.
+    /// From the next message on: its reader waits for at most so many ms, then SocketTimeout. Another object can go on
+    /// with what has come, and read it from the start, but for what was passed.
     void keepBeginning(unsigned ms) { patienceMs = ms; }
+    /// What was read up to the first call, the head, will be read again by whoever goes on. What comes between two
+    /// calls will not: its reader has it, and hands it over. So has each piece of readPieces.
+    void pass()
+    {
+        if (!headLength)
+            headLength = used - start;
+        kept = used;
+    }
     bool takeUnfinished(UnfinishedRequest &out) const; ///< after that time-out; false: there is none
     void goOnWith(const UnfinishedRequest &begun);     // first of all
     /// False: closed before the first byte. Afterwards the rest of the message has to come in `restMs`, and 100 ms more
@@ -72,6 +81,7 @@ public:
             take(piece, buffer.get() + used);
             used += piece;
             length -= piece;
+            pass();
         }
     }
 
@@ -100,8 +110,8 @@ public:
     uint64_t numReads() const { return reads; }
 
 private:
-    static constexpr size_t room = 0x10000;
-    static constexpr size_t headSize = 4; // what every message of a native server has at least
+    static constexpr size_t room = 0x14000; // for the longest head, and the lines between two chunks
+    static constexpr size_t headSize = 4;   // what every message of a native server has at least
 
     /// Receives more, behind what nobody has read yet. `wanted`: of all.
     void fill(uint64_t wanted);
@@ -109,10 +119,15 @@ private:
     ISocket &socket;
     const std::unique_ptr<byte[]> buffer;
     size_t used = 0, filled = 0;
-    size_t start = 0;                   // of the message, when it is kept
-    unsigned patienceMs = WAIT_FOREVER; // to keep no beginning
-    bool isKept = false, goesOn = false;
-    uint64_t deadline = 0; // ns tick; 0 as long as the message has not had to wait
+    // Of a message that another object may have to read
+    size_t start = 0, headLength = 0;   // 0: nothing was passed
+    size_t kept = 0;                    // from here on
+    std::string head;                   // once the buffer has no place for it
+    unsigned patienceMs = WAIT_FOREVER; // to keep nothing
+    uint64_t patienceEnd = 0;           // ns tick; 0 as long as its present reader has not had to wait
+    bool isKept = false;
+    uint64_t begunBytes = 0; // of a message that this object goes on with
+    uint64_t deadline = 0;   // ns tick; 0 as long as the message has not had to wait
     uint64_t restNs = 0;
     uint64_t firstWait = 0; // ns tick, of the message
     bool readsAhead;

@@ -12,9 +12,14 @@ namespace {
 class SocketOverBytes final : public CInterfaceOf<ISocket>
 {
 public:
-    explicit SocketOverBytes(std::string_view left, size_t atOnce = SIZE_MAX) : left(left), atOnce(atOnce) {}
+    explicit SocketOverBytes(std::string_view left, size_t atOnce = SIZE_MAX, bool hasPauses = false)
+        : left(left), atOnce(atOnce), hasPauses(hasPauses)
+    {
+    }
     size32_t read(size32_t least, size32_t most, void *data, unsigned) override
     {
+        if (hasPauses && (isPausing = !isPausing))
+            throw makeSocketError(SocketTimeout, "silent");
         if (left.size() < least)
             throw makeSocketError(SocketClosedByPeer, "closed");
         size_t taken = left.copy(static_cast<char *>(data), std::min<size_t>(most, std::max<size_t>(least, atOnce)));
@@ -35,7 +40,20 @@ public:
 private:
     std::string_view left;
     const size_t atOnce; // at most
+    const bool hasPauses;
+    bool isPausing = false;
 };
+
+/// Whoever falls silent meets another reader each time. False: it has failed in another way.
+bool goOnElsewhere(Owned<SafeSocket> &client, const ISocketException &failure)
+{
+    UnfinishedRequest unfinished;
+    if (client->takeUnfinished(unfinished)) {
+        client.take(new CSafeSocket(linked(client->querySocket())));
+        client->goOnWith(std::move(unfinished));
+    }
+    return failure.errorCode() == SocketTimeout;
+}
 
 std::string readRequest(HttpHelper &http, const StringBuffer &text)
 {
@@ -52,20 +70,28 @@ std::string readRequest(HttpHelper &http, const StringBuffer &text)
 }
 
 /// All requests of the connection, one a line.
-std::string readAll(std::string_view bytes, size_t atOnce)
+std::string readAll(std::string_view bytes, size_t atOnce, bool hasPauses = false)
 {
     static StringArray targets;
     static NameValueSet aliases;
     constexpr unsigned maxRequest = 100000;
     std::string found;
-    Owned<SafeSocket> client(new CSafeSocket(new SocketOverBytes(bytes, atOnce)));
+    Owned<SafeSocket> client(new CSafeSocket(new SocketOverBytes(bytes, atOnce, hasPauses)));
     reads([&] {
         for (;;) {
             HttpHelper http(targets, aliases);
             StringBuffer text;
             bool more, isStatus;
-            if (!client->readBlocktms(text, 0, &http, more, isStatus, maxRequest))
-                break;
+            client->setRestWait(0);
+            try {
+                if (!client->readBlocktms(text, 0, &http, more, isStatus, maxRequest))
+                    break;
+            } catch (ISocketException *e) {
+                if (!goOnElsewhere(client, *e))
+                    throw;
+                e->Release();
+                continue;
+            }
             MUST_HOLD(text.length() <= std::max<size_t>(maxRequest, 0x10000));
             found.append(isStatus ? "status" : "").append(text.text(), text.length()).append("\n");
             if (!isStatus && !reads([&] { found += readRequest(http, text); }))
@@ -83,7 +109,9 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     constexpr unsigned maxRequest = 100000;
     // Whether they come at once or little by little.
     const std::string_view bytes = asText(data, size);
-    MUST_HOLD(readAll(bytes, SIZE_MAX) == readAll(bytes, size % 7 + 1));
+    const std::string all = readAll(bytes, SIZE_MAX);
+    MUST_HOLD(readAll(bytes, size % 7 + 1) == all);
+    MUST_HOLD(readAll(bytes, size % 50 + 1, true) == all);
 
     // The same bytes as a reply, and as the answer to a question.
     Owned<SafeSocket> server(new CSafeSocket(new SocketOverBytes(asText(data, size))));

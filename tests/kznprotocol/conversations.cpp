@@ -411,20 +411,24 @@ TEST_F(ListenerTest, StopsWithSilentClientsAndWithoutWorkersToSpare)
 TEST_F(ListenerTest, HalfARequestTakesNoWorker)
 {
     serve({}, 1);
-    const std::string request = post("/any", "text/xml", "<foo><x>1</x></foo>");
+    const std::string requests[] = {
+        post("/any", "text/xml", "<foo><x>1</x></foo>"),
+        post("/any", "text/xml", "<foo><x>1</x>" + std::string(200000, ' ') + "</foo>"),
+    };
     const std::string answer = reply("200 OK", xmlType, xmlReply);
-    auto cutOf = [&](size_t i) { return 1 + i % (request.size() - 1); };
+    auto requestOf = [&](size_t i) -> const std::string & { return requests[i % 2]; };
+    auto cutOf = [&](size_t i) { return i % 2 ? i * 2000 : 1 + i % (requests[0].size() - 1); };
     std::vector<Owned<ISocket>> slow;
     for (size_t i = 0; i < 100; i++) { // many more than there are threads
         slow.emplace_back(connect());
-        say(*slow.back(), request.substr(0, cutOf(i)));
+        say(*slow.back(), requestOf(i).substr(0, cutOf(i)));
     }
     ElapsedTimer timer;
-    EXPECT_EQ(ask(request), answer);
+    EXPECT_EQ(ask(requests[0]), answer);
     EXPECT_LT(timer.elapsedMs(), 1000u);
     sleepMs(1200); // nobody is cut off
     for (size_t i = 0; i < slow.size(); i++) {
-        say(*slow[i], request.substr(cutOf(i)));
+        say(*slow[i], requestOf(i).substr(cutOf(i)));
         EXPECT_EQ(hearAll(*slow[i]), answer);
     }
 }
@@ -508,7 +512,7 @@ TEST_F(ListenerTest, StopsThoughAClientDoesNotRead)
     hear(*client, 10);
     ElapsedTimer stopping;
     EXPECT_TRUE(listener->stop());
-    EXPECT_LT(stopping.elapsedMs(), 60000u);
+    EXPECT_LT(stopping.elapsedMs(), 15000u);
 }
 
 TEST_F(ListenerTest, BlindRequestsHideTheirValuesInTheLog)

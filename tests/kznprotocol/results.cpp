@@ -45,7 +45,7 @@ private:
     bool askClient(const char *, uint64_t, unsigned, unsigned &, void *&) override { return false; }
     void setRestWait(unsigned) override {}
     bool takeUnfinished(UnfinishedRequest &) override { return false; }
-    void goOnWith(const UnfinishedRequest &) override {}
+    void goOnWith(UnfinishedRequest &&) override {}
     void setHttpMode(const char *, bool, const HttpHelper &) override {}
     void setHttpKeepAlive(bool) override {}
     void setHttpMode(bool) override {}

@@ -3,6 +3,7 @@
 #include "tests/streams/support.h"
 
 #include <atomic>
+#include <random>
 #include <sys/socket.h>
 #include <thread>
 
@@ -509,7 +510,7 @@ TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
             UnfinishedRequest unfinished;
             if (server->takeUnfinished(unfinished)) { // else it was the empty line
                 server.take(new CSafeSocket(linked(server->querySocket())));
-                server->goOnWith(unfinished);
+                server->goOnWith(std::move(unfinished));
             }
             say(request.substr(cut) + next);
             ASSERT_TRUE(read(&second));
@@ -519,6 +520,52 @@ TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
             const bool isContinued = request.find("Expect") != request.npos && cut == request.find(end) + 4;
             EXPECT_EQ(hear(isContinued ? 25 : 0), isContinued ? "HTTP/1.1 100 Continue\r\n\r\n" : "") << request << cut;
         }
+    }
+}
+
+// The body is longer than the room for a head, so it moves on from socket to socket as it comes.
+TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
+{
+    std::mt19937 random(1);
+    std::string body, chunks;
+    for (unsigned i = 0; body.size() < 300000; i++)
+        body += std::to_string(i) + (i % 7 ? " " : "\r\n");
+    for (size_t at = 0, length; at < body.size(); at += length) {
+        length = std::min<size_t>(body.size() - at, 1 + random() % (random() % 3 ? 40 : 90000));
+        StringBuffer size;
+        chunks += size.appendFormat("%zx\r\n", length).text() + body.substr(at, length) + "\r\n";
+    }
+    const uint32_t native = __builtin_bswap32(uint32_t(body.size()));
+    const std::string requests[] = {
+        "POST /any/foo HTTP/1.1\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body,
+        "POST /any/foo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n" + chunks + "0\r\nT: x\r\n\r\n",
+        std::string(reinterpret_cast<const char *>(&native), 4) + body,
+    };
+    for (const std::string &request : requests) {
+        connect();
+        unsigned numSockets = 1;
+        for (size_t at = 0, length; at < request.size(); at += length) {
+            length = std::min<size_t>(request.size() - at, 1 + random() % 20000);
+            const bool isLast = at + length == request.size();
+            say(request.substr(at, length));
+            server->setRestWait(isLast ? 1000 : 0);
+            HttpHelper helper(targets, aliases);
+            if (isLast) {
+                ASSERT_TRUE(read(&helper, 1000000));
+                break;
+            }
+            ASSERT_EQ(
+                codeOf([&] { (void)server->readBlocktms(text, 10, &helper, continuationNeeded, isStatus, 1000000); }),
+                SocketTimeout);
+            UnfinishedRequest unfinished;
+            ASSERT_TRUE(server->takeUnfinished(unfinished));
+            EXPECT_LT(unfinished.bytes.size(), 200u);
+            server.take(new CSafeSocket(linked(server->querySocket())));
+            server->goOnWith(std::move(unfinished));
+            numSockets++;
+        }
+        EXPECT_TRUE(body == text.text());
+        EXPECT_GT(numSockets, 10u);
     }
 }
 
