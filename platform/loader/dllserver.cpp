@@ -235,16 +235,17 @@ void DllServer::removeFetched(bool (*isInUse)(const char *name))
     LockScope block(lock);
     if (localDirectory.isEmpty() || !querySessionManager().queryOwnSession())
         return;
-    std::error_code unreadable;
-    for (const auto &file : std::filesystem::directory_iterator(localDirectory.text(), unreadable)) {
-        const std::string name = file.path().filename();
-        if (isInUse(name.c_str()) || findOriginalName(file.path()).empty())
+    StringArray files; // the standard library ends the process where it has no memory for an entry
+    Owned<IFile>(createFileObject(localDirectory.text()))->getEntries(files);
+    for (unsigned i = 0; i < files.length(); i++) {
+        const std::string file = files.item(i), name = file.substr(file.rfind('/') + 1);
+        if (isInUse(name.c_str()) || findOriginalName(file).empty())
             continue;
         Owned<IRemoteConnection> registered = findRegistered(name.c_str());
         const char *source = registered ? registered->queryTree()->queryAttribute("@path") : nullptr;
         std::error_code missing;
-        if (!source || !std::filesystem::equivalent(source, file.path(), missing))
-            unlink(file.path().c_str());
+        if (!source || !std::filesystem::equivalent(source, file, missing))
+            unlink(file.c_str());
     }
 }
 
