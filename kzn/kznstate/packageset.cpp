@@ -245,16 +245,16 @@ void CQuirnPackageSetManager::publish(const CQuirnPackageSetWatcher *taken)
 }
 
 /// Until the latest is served, or there is something newer to load. Who does not follow is not waited for any longer
-/// than it takes to go on without him.
+/// than it takes to go on without him; and not by a node that starts, which has to serve what it can.
 void CQuirnPackageSetManager::serveLoaded()
 {
     constexpr unsigned shortestPauseMs = 10, longestPauseMs = 200, patienceMs = 65000;
     const ElapsedTimer timer;
     for (unsigned pauseMs = shortestPauseMs;; pauseMs = std::min(2 * pauseMs, longestPauseMs)) {
         serveWhatCanBe();
-        if (!versions.isWaiting() || queryReloadQueue().awaitRequest(pauseMs))
+        if (allQueryPackages.isSet() && (!autoReloadThread || timer.elapsedMs() > patienceMs))
             return;
-        if (allQueryPackages.isSet() && timer.elapsedMs() > patienceMs)
+        if (!versions.isWaiting() || queryReloadQueue().awaitRequest(pauseMs))
             return;
     }
 }
