@@ -36,7 +36,7 @@ protected:
     /// All groups were returned.
     virtual void endGroups() {}
 
-    Helper &groupHelper = this->template helperOf<Helper>();
+    Helper &groupHelper = this->template kindHelper<Helper>();
     RowAggregator groups{groupHelper, groupHelper};
 
 private:

@@ -4,10 +4,14 @@
 
 #include <array>
 #include <bit>
+#include <cstring>
 #include <utility>
 
 void IndexStats::flush(const IContextLogger *logger)
 {
+    constexpr IndexStats nothing;
+    if (memcmp(this, &nothing, sizeof(nothing)) == 0) // as often as not
+        return;
     const IndexStats noted = std::exchange(*this, {});
     for (unsigned i = 0; i < NumNodeCaches; i++) {
         if (noted.caches[i].hits)

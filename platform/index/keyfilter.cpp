@@ -29,6 +29,19 @@ static bool decrement(byte *value, size32_t size)
     return true;
 }
 
+/// Values of up to 8 bytes in their order. Reads 8 bytes.
+static uint64_t numberOf(const byte *value, size32_t size)
+{
+    return __builtin_bswap64(load<uint64_t>(value)) >> (64 - 8 * size);
+}
+
+void KeyFilter::noteNumbers(Condition &c) const
+{
+    const bool isNumber = c.numRanges == 1 && c.size && c.size <= 8;
+    c.least = isNumber ? numberOf(low(c, 0), c.size) : 1;
+    c.most = isNumber ? numberOf(high(c, 0), c.size) : 0;
+}
+
 void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size32_t keySize, RowFilter &rest)
 {
     if (onlyValues && keySize == keyedSize && replaceValues(filters))
@@ -66,20 +79,22 @@ bool KeyFilter::replaceValues(const RowFilter &filters)
     if (filters.numFilters() != conditions.size())
         return false;
     for (unsigned i = 0; i < filters.numFilters(); i++) {
-        const Condition &c = conditions[i];
+        Condition &c = conditions[i];
         const IFieldFilter *filter = filters.queryFilter(i);
         const byte *value = filter->querySingleValue();
         if (!value || filter->getField() != c.field)
             return false;
         memcpy(&values[c.ranges], value, c.size);
         memcpy(&values[c.ranges + c.size], value, c.size);
+        if (!oneRun) // else nobody asks `allows`
+            noteNumbers(c);
     }
     return true;
 }
 
 void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
 {
-    Condition condition{filter.getField(), offset, size, usedValues, 0};
+    Condition condition{filter.getField(), offset, size, usedValues, 0, 1, 0};
     const unsigned numRanges = filter.getNumRanges();
     usedValues += 2 * size * numRanges;
     if (values.size() < usedValues + 7)
@@ -106,6 +121,7 @@ void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
         }
     }
     allowsNothing = allowsNothing || !condition.numRanges;
+    noteNumbers(condition);
     conditions.push_back(condition);
     oneRun = oneRun && condition.numRanges == 1 && offset == singleBytes;
     if (oneRun && isSingle)
@@ -155,10 +171,9 @@ bool KeyFilter::allows(const byte *key) const
 {
     for (const Condition &c : conditions) {
         const byte *value = key + c.offset;
-        if (c.numRanges == 1 && c.size && c.size <= 8) {
-            auto numberAt = [&](const byte *at) { return __builtin_bswap64(load<uint64_t>(at)) >> (64 - 8 * c.size); };
-            const uint64_t number = numberAt(value);
-            if (number < numberAt(low(c, 0)) || number > numberAt(high(c, 0)))
+        if (c.least <= c.most) {
+            const uint64_t number = numberOf(value, c.size);
+            if (number < c.least || number > c.most)
                 return false;
             continue;
         }

@@ -47,19 +47,21 @@ private:
         unsigned field;
         size32_t offset, size;
         size32_t ranges, numRanges; // in `values`: lowest and highest value of each, ascending
+        uint64_t least, most;       // of one range of up to 8 bytes, as numbers; else `least` is above `most`
     };
     bool replaceValues(const RowFilter &filters);
     void add(const IFieldFilter &filter, size32_t offset, size32_t size);
     const byte *low(const Condition &c, unsigned range) const { return &values[c.ranges + 2 * size_t(range) * c.size]; }
     const byte *high(const Condition &c, unsigned range) const { return low(c, range) + c.size; }
     unsigned findRange(const Condition &c, const byte *value) const;
+    void noteNumbers(Condition &c) const;
 
     size32_t keyedSize = 0;
     bool allowsNothing = false, oneRun = true;
     bool onlyValues = false;  // each condition wants one value, and none went to the rest
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     std::vector<Condition> conditions;
-    std::vector<byte> values; // keeps its size from filter to filter; ends with 7 bytes that `allows` may read
+    std::vector<byte> values; // keeps its size from filter to filter; ends with 7 bytes that `numberOf` may read
     size32_t usedValues = 0;
 };
 

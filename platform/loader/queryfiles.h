@@ -58,12 +58,7 @@ public:
     template <class N>
     requires std::is_arithmetic_v<N> Conditions &equals(const char *field, N value)
     {
-        if constexpr (std::is_integral_v<N>)
-            if (value <= N(0) || uint64_t(value) <= uint64_t(INT64_MAX)) {
-                filters.emplace_back(createIntegerFilter(record, field, int64_t(value)));
-                return *this;
-            }
-        return where(field, textOf(value));
+        return between(field, value, value);
     }
     Conditions &equals(const char *field, const std::string &text) { return between(field, text, text); }
     Conditions &beginsWith(const char *field, const std::string &text)
@@ -75,7 +70,12 @@ public:
     template <class N>
     requires std::is_arithmetic_v<N> Conditions &between(const char *field, N from, N to)
     {
-        return where(field, textOf(from) + ".." + textOf(to));
+        if constexpr (std::is_integral_v<N>)
+            if (isInt(from) && isInt(to)) {
+                filters.emplace_back(createIntegerFilter(record, field, int64_t(from), int64_t(to)));
+                return *this;
+            }
+        return where(field, from == to ? textOf(from) : textOf(from) + ".." + textOf(to));
     }
     Conditions &between(const char *field, const std::string &from, const std::string &to)
     {
@@ -100,6 +100,7 @@ public:
     }
 
 private:
+    template <class N> static bool isInt(N value) { return value <= N(0) || uint64_t(value) <= uint64_t(INT64_MAX); }
     /// The shortest one that is read as the same number.
     template <class N> static std::string textOf(N value)
     {

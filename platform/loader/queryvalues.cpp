@@ -29,9 +29,15 @@ template <class N> static bool readNumber(std::string_view text, N &value)
 
 int64_t requestInt(ICodeContext *ctx, const char *name)
 {
-    const std::string text = requestText(ctx, name);
-    const std::string_view number = trimmed(text);
+    unsigned length;
+    char *given;
+    ctx->getResultString(length, given, name, unsigned(ResultSequenceStored));
+    const RtlText owned(given);
     int64_t value = 0;
+    if (readNumber({given, length}, value))
+        return value;
+    const std::string text(given, length);
+    const std::string_view number = trimmed(text);
     if (number.empty() || readNumber(number, value))
         return value;
     double real; // such as 5.0 and 1e3

@@ -204,28 +204,23 @@ size32_t RtlFieldType::measure(const byte *value, size32_t available) const
     return length <= available - headerSize ? headerSize + length : NotFound;
 }
 
-int64_t RtlFieldType::getInt(const byte *value) const
+/// Apart, so that the usual way keeps few registers.
+[[gnu::noinline]] static int64_t convertToInt(const RtlFieldType &type, const byte *value)
 {
-    switch (kind) {
-    case RtlTypeKind::boolean:
-    case RtlTypeKind::integer:
-    case RtlTypeKind::bigInteger: {
-        RtlInteger v = rtlLoadInteger(*this, value);
-        return !v.negative && v.magnitude > INT64_MAX ? INT64_MAX : int64_t(v.bits());
-    }
+    switch (type.kind) {
     case RtlTypeKind::real: {
-        double v = rtlLoadReal(*this, value);
+        double v = rtlLoadReal(type, value);
         return std::isnan(v) ? 0 : v >= 0x1p63 ? INT64_MAX : v < -0x1p63 ? INT64_MIN : int64_t(v);
     }
     case RtlTypeKind::decimal: {
-        RtlDecimal v = rtlLoadDecimal(value, size, precision, isSigned);
-        unsigned __int128 whole = v.digits / rtlPowerOf10(precision);
+        RtlDecimal v = rtlLoadDecimal(value, type.size, type.precision, type.isSigned);
+        unsigned __int128 whole = v.digits / rtlPowerOf10(type.precision);
         if (whole > uint64_t(INT64_MAX))
             return v.negative ? INT64_MIN : INT64_MAX;
         return v.negative ? -int64_t(whole) : int64_t(whole);
     }
     case RtlTypeKind::text: {
-        std::string_view text = getText(value);
+        std::string_view text = type.getText(value);
         return rtlStrToInt8(text.size(), text.data());
     }
     default:
@@ -233,22 +228,34 @@ int64_t RtlFieldType::getInt(const byte *value) const
     }
 }
 
-uint64_t RtlFieldType::getUInt(const byte *value) const
+[[gnu::noinline]] static uint64_t convertToUInt(const RtlFieldType &type, const byte *value)
 {
-    if (kind <= RtlTypeKind::bigInteger) {
-        RtlInteger v = rtlLoadInteger(*this, value);
-        return v.negative ? 0 : v.magnitude;
-    }
-    if (kind == RtlTypeKind::real) {
-        double v = rtlLoadReal(*this, value);
+    if (type.kind == RtlTypeKind::real) {
+        double v = rtlLoadReal(type, value);
         return !(v > 0) ? 0 : v >= 0x1p64 ? UINT64_MAX : uint64_t(v);
     }
-    if (kind == RtlTypeKind::decimal) {
-        RtlDecimal v = rtlLoadDecimal(value, size, precision, isSigned);
-        unsigned __int128 whole = v.digits / rtlPowerOf10(precision);
+    if (type.kind == RtlTypeKind::decimal) {
+        RtlDecimal v = rtlLoadDecimal(value, type.size, type.precision, type.isSigned);
+        unsigned __int128 whole = v.digits / rtlPowerOf10(type.precision);
         return v.negative ? 0 : whole > UINT64_MAX ? UINT64_MAX : uint64_t(whole);
     }
-    return uint64_t(std::max<int64_t>(0, getInt(value)));
+    return uint64_t(std::max<int64_t>(0, convertToInt(type, value)));
+}
+
+int64_t RtlFieldType::getInt(const byte *value) const
+{
+    if (kind > RtlTypeKind::bigInteger)
+        return convertToInt(*this, value);
+    const uint64_t whole = rtlLoadWhole(*this, value);
+    return isSigned || whole <= INT64_MAX ? int64_t(whole) : INT64_MAX;
+}
+
+uint64_t RtlFieldType::getUInt(const byte *value) const
+{
+    if (kind > RtlTypeKind::bigInteger)
+        return convertToUInt(*this, value);
+    const uint64_t whole = rtlLoadWhole(*this, value);
+    return isSigned && int64_t(whole) < 0 ? 0 : whole;
 }
 
 /// The number that a text begins with
@@ -519,7 +526,7 @@ int RtlFieldType::compare(const RtlFieldType &leftType, const byte *left, const 
 hash64_t RtlFieldType::hash(const byte *value, hash64_t seed) const
 {
     if (kind <= RtlTypeKind::bigInteger)
-        return mix(rtlLoadInteger(*this, value).bits(), seed);
+        return mix(rtlLoadWhole(*this, value), seed);
     if (isNumber()) {
         Number number = loadNumber(*this, value);
         if (number.whole)

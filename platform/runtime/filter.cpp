@@ -486,18 +486,27 @@ IFieldFilter *createFieldFilter(const RtlRecord &record, const char *condition)
     return ConditionParser(record, condition).parse();
 }
 
-IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int64_t value)
+IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int64_t low, int64_t high)
 {
     const unsigned field = record.findField(name);
-    if (field != NotFound) {
+    if (field != NotFound && low <= high) {
         const RtlFieldType &type = record.typeOf(field);
-        byte stored[sizeof(value)];
+        byte lowest[sizeof(low)], highest[sizeof(high)];
         if ((type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) &&
-            rtlStoreNumber(type, stored, RtlInteger::of(value)))
-            return new ValueFilter(record, field, type.size, stored);
+            rtlStoreNumber(type, lowest, RtlInteger::of(low)) && rtlStoreNumber(type, highest, RtlInteger::of(high))) {
+            if (low == high)
+                return new ValueFilter(record, field, type.size, lowest);
+            std::vector<Range> ranges(1);
+            ranges[0].low.value.assign(lowest, lowest + type.size);
+            ranges[0].high.value.assign(highest, highest + type.size);
+            return new FieldFilter(record, field, std::move(ranges));
+        }
     }
     StringBuffer condition(name); // what no field of the type can equal, and names that there are not
-    return createFieldFilter(record, condition.append('=').append(value).text());
+    condition.append('=').append(low);
+    if (low != high)
+        condition.append("..").append(high);
+    return createFieldFilter(record, condition.text());
 }
 
 IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::string_view low, std::string_view high)

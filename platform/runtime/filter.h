@@ -27,8 +27,8 @@ struct IFieldFilter : IInterface
     virtual StringBuffer &describe(StringBuffer &out) const = 0; // "surname=a..f,smith"
 };
 IFieldFilter *createFieldFilter(const RtlRecord &, const char *condition);
-// As the condition "FIELD=NUMBER".
-IFieldFilter *createIntegerFilter(const RtlRecord &, const char *field, int64_t value);
+// As the condition "FIELD=LOW..HIGH", or "FIELD=LOW" where they are the same.
+IFieldFilter *createIntegerFilter(const RtlRecord &, const char *field, int64_t low, int64_t high);
 // As the condition "FIELD='LOW'..'HIGH'", or "FIELD='LOW'" where they are the same.
 IFieldFilter *createTextFilter(const RtlRecord &, const char *field, std::string_view low, std::string_view high);
 // Texts that begin so, whatever they go on with.

@@ -74,7 +74,8 @@ template <class N> [[noreturn, gnu::noinline, gnu::cold]] static void failNumber
                 field.type.queryText(), textOf(value).c_str());
 }
 
-template <class N> inline RtlRowWriter &RtlRowWriter::putNumber(const N &value)
+/// Any number into any field.
+template <class N> [[gnu::noinline]] RtlRowWriter &RtlRowWriter::putNumber(const N &value)
 {
     const RtlFieldType &type = next();
     if (!type.isNumber())
@@ -84,8 +85,20 @@ template <class N> inline RtlRowWriter &RtlRowWriter::putNumber(const N &value)
     return *this;
 }
 
-RtlRowWriter &RtlRowWriter::putInt(int64_t value) { return putNumber(RtlInteger::of(value)); }
-RtlRowWriter &RtlRowWriter::putUInt(uint64_t value) { return putNumber(RtlInteger::of(value)); }
+RtlRowWriter &RtlRowWriter::putInt(int64_t value)
+{
+    return value < 0 ? putNumber(RtlInteger::of(value)) : putUInt(uint64_t(value));
+}
+
+RtlRowWriter &RtlRowWriter::putUInt(uint64_t value)
+{
+    const RtlFieldType &type = next();
+    if (type.kind != RtlTypeKind::integer && type.kind != RtlTypeKind::bigInteger)
+        return putNumber(RtlInteger::of(value));
+    if (!rtlStoreWhole(type, place(type.size), value))
+        failNumber(field[-1], RtlInteger::of(value));
+    return *this;
+}
 RtlRowWriter &RtlRowWriter::putReal(double value) { return putNumber(value); }
 RtlRowWriter &RtlRowWriter::put(const RtlDecimal &value) { return putNumber(value); }
 

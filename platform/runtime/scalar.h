@@ -69,18 +69,30 @@ inline uint64_t rtlLoadBig(const byte *at, unsigned size)
 inline int64_t rtlExtendSign(uint64_t v, unsigned size) { return int64_t(v << (64 - 8 * size)) >> (64 - 8 * size); }
 inline uint64_t rtlSignBit(unsigned size) { return 1ULL << (8 * size - 1); }
 
-// The value of a bool or an integer field
+// The value of a bool or an integer field as 64 bits: of signed ones the sign reaches up to the last
+inline uint64_t rtlLoadWhole(const RtlFieldType &type, const byte *at)
+{
+    const unsigned unused = 64 - 8 * type.size;
+    uint64_t v = rtlLoadLittle(at, type.size);
+    if (type.kind == RtlTypeKind::bigInteger)
+        v = (__builtin_bswap64(v) >> unused) ^ (type.isSigned ? rtlSignBit(type.size) : 0);
+    return type.isSigned ? uint64_t(int64_t(v << unused) >> unused) : v;
+}
 inline RtlInteger rtlLoadInteger(const RtlFieldType &type, const byte *at)
 {
-    uint64_t v;
-    if (type.kind == RtlTypeKind::bigInteger) {
-        v = rtlLoadBig(at, type.size);
-        if (type.isSigned)
-            v ^= rtlSignBit(type.size);
-    } else {
-        v = rtlLoadLittle(at, type.size);
-    }
-    return type.isSigned ? RtlInteger::of(rtlExtendSign(v, type.size)) : RtlInteger::of(v);
+    const uint64_t v = rtlLoadWhole(type, at);
+    return type.isSigned ? RtlInteger::of(int64_t(v)) : RtlInteger::of(v);
+}
+// Into an integer field. False: it does not fit, and the field stays as it is.
+inline bool rtlStoreWhole(const RtlFieldType &type, byte *at, uint64_t value)
+{
+    const unsigned unused = 64 - 8 * type.size;
+    if (value > ~uint64_t(0) >> (unused + type.isSigned))
+        return false;
+    if (type.kind == RtlTypeKind::bigInteger)
+        value = __builtin_bswap64((value ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << unused);
+    rtlStoreLittle(at, type.size, value);
+    return true;
 }
 double rtlLoadReal(const RtlFieldType &type, const byte *at); // of a real field
 RtlDecimal rtlLoadDecimal(const byte *at, unsigned len, unsigned precision, bool isSigned);

@@ -201,17 +201,38 @@ private:
         rows.append(row);
         return 0;
     }
-    /// The larger array may need memory for which the rows have to go to disk. Then the present one does.
+    /// The larger array may need memory for which the rows have to go to disk. Then the present one does, and so it
+    /// has to where that much is not to be had in one piece.
     void growRows(size_t wanted)
     {
         RowArray larger(&manager, activityId);
-        larger.ensure(wanted);
+        Owned<IException> lack = tryToMake(larger, wanted);
         Work work(*this);
+        failure.throwIfAny();
         if (!rows.isFull())
             return;
+        if (lack) {
+            if (wanted <= manyRows)
+                throw lack.detach();
+            if (rows.length()) // else they went for this one
+                spill();
+            return;
+        }
         while (rows.length())
             larger.append(rows.takeFirst());
         rows.swap(larger);
+    }
+    static Owned<IException> tryToMake(RowArray &array, size_t length)
+    {
+        try {
+            array.ensure(length);
+        } catch (IException *e) {
+            Owned<IException> lack(e);
+            if (e->errorCode() != errorOutOfMemory)
+                throw lack.detach();
+            return lack;
+        }
+        return {};
     }
     void finishGroup() override
     {
@@ -284,7 +305,7 @@ private:
     /// A few small rows free next to nothing.
     bool isWorthSpilling()
     {
-        constexpr size_t manyRows = 64, manyBytes = 0x40000;
+        constexpr size_t manyBytes = 0x40000;
         size_t bytes = 0;
         if (rows.length() < manyRows)
             for (const void *row : rows)
@@ -316,6 +337,7 @@ private:
         rows.clear();
     }
 
+    static constexpr size_t manyRows = 64; // whatever their size, it is worth writing them
     quirnmem::IRowManager &manager;
     const StringAttr directory;
     const Owned<IEngineRowAllocator> allocator;

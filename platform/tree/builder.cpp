@@ -9,7 +9,7 @@ TreeBuilder::~TreeBuilder()
 /// Few are better off as elements, and a second list, too: an element has one packed.
 bool TreeBuilder::isToPack(std::string_view name) const
 {
-    constexpr size_t few = 64;
+    constexpr size_t few = 4;
     const Open &parent = open.back();
     const size_t before = childCount - parent.children;
     if (parent.packed)

@@ -172,7 +172,7 @@ PTree *PTree::create(const ElementParts &parts, unsigned flags, ElementRoom *roo
     }
     countElement(flags, 1);
 
-    if (!contentInside || parts.children.size() >= indexFrom) {
+    if (!contentInside || parts.packed || parts.children.size() >= indexFrom) {
         Owned<PTree> guard(element);
         if (!contentInside)
             element->setContent(parts.content, parts.binary);
@@ -654,8 +654,8 @@ Linked<const PackedElements> PTree::getChildren(std::vector<Linked<PTree>> &made
 void PTree::addPacked(const PackedElements &packed, size_t position)
 {
     REQUIRE(children);
-    if (!children->index)
-        throwOutOfMemory(sizeof(NameIndex));
+    if (!children->index) // of a short list, or there was no memory
+        children->index = makeIndex();
     children->index->packed.set(&packed);
     children->index->packedAt = position;
     mark(markPacked);

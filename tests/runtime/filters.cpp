@@ -217,21 +217,25 @@ TEST(Filters, OfNumbersAreThoseOfTheirText)
 {
     Owned<IOutputMetaData> meta(createRecordMeta("unsigned1 a; int2 b; bigunsigned4 c; real8 d; string e; bigint8 f"));
     const RtlRecord &record = *meta->queryTypeInfo();
-    for (int64_t value : {int64_t(0), int64_t(7), int64_t(255), int64_t(256), int64_t(-1), INT64_MIN, INT64_MAX})
-        for (const char *field : {"a", "b", "c", "d", "e", "f"}) {
-            const std::string condition = field + ("=" + std::to_string(value));
-            SCOPED_TRACE(condition);
-            Owned<IFieldFilter> direct(createIntegerFilter(record, field, value));
-            Owned<IFieldFilter> parsed(createFieldFilter(record, condition.c_str()));
-            StringBuffer directText, parsedText;
-            EXPECT_STREQ(direct->describe(directText).text(), parsed->describe(parsedText).text());
-            ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
-            bool included;
-            if (parsed->getNumRanges()) {
-                EXPECT_EQ(direct->compareWithRange(parsed->queryLow(0, included), 0), 0);
+    const int64_t values[] = {0, 7, 255, 256, -1, INT64_MIN, INT64_MAX};
+    for (int64_t low : values)
+        for (int64_t high : values)
+            for (const char *field : {"a", "b", "c", "d", "e", "f"}) {
+                const std::string condition =
+                    field + ("=" + std::to_string(low)) + (low == high ? "" : ".." + std::to_string(high));
+                SCOPED_TRACE(condition);
+                Owned<IFieldFilter> direct(createIntegerFilter(record, field, low, high));
+                Owned<IFieldFilter> parsed(createFieldFilter(record, condition.c_str()));
+                StringBuffer directText, parsedText;
+                EXPECT_STREQ(direct->describe(directText).text(), parsed->describe(parsedText).text());
+                ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
+                bool included;
+                if (parsed->getNumRanges()) {
+                    for (const byte *end : {parsed->queryLow(0, included), parsed->queryHigh(0, included)})
+                        EXPECT_TRUE(!end || direct->compareWithRange(end, 0) == 0);
+                }
             }
-        }
-    EXPECT_TRUE(errorOf([&] { createIntegerFilter(record, "missing", 1); }).starts_with("3105: Field filter"));
+    EXPECT_TRUE(errorOf([&] { createIntegerFilter(record, "missing", 1, 1); }).starts_with("3105: Field filter"));
 }
 
 TEST(Filters, OfTextsAreThoseOfTheirCondition)

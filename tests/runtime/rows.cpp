@@ -45,6 +45,42 @@ TEST_F(RowTest, ValuesConvertToTheFieldsType)
               "true|-7|0|12|-300|18446744073709551615|100|-0.01|100.0|1|2|6162");
 }
 
+/// They have quick ways of their own. Texts and decimals go the long way.
+TEST_F(RowTest, WholeNumbersGoInAndOutAsTheirTextsDo)
+{
+    std::mt19937_64 random(3);
+    for (const char *kind : {"int", "unsigned", "bigint", "bigunsigned"})
+        for (int size = 1; size <= 8; size++) {
+            const std::string layout = "bool before; " + (kind + std::to_string(size)) + " n";
+            SCOPED_TRACE(layout);
+            Owned<IOutputMetaData> meta(createRecordMeta(layout.c_str()));
+            const RtlFieldType &type = meta->queryTypeInfo()->typeOf(1);
+            const auto rowOf = [&](auto value) {
+                OwnedRow row;
+                errorOf(
+                    [&] { row = make(meta.get(), [&](RtlRowWriter &out) { return out.put(1).put(value).finish(); }); });
+                return row;
+            };
+            for (int i = 0; i < 200; i++) {
+                const int64_t value = int64_t(random()) >> random() % 64;
+                const bool isUnsigned = i % 2;
+                const std::string text = isUnsigned ? std::to_string(uint64_t(value)) : std::to_string(value);
+                const OwnedRow row = isUnsigned ? rowOf(uint64_t(value)) : rowOf(value),
+                               read = rowOf(std::string_view(text));
+                ASSERT_EQ(bool(row), bool(read)) << text;
+                if (!row)
+                    continue;
+                EXPECT_EQ(textOf(meta.get(), row.get()), "true|" + text);
+                const byte *stored = static_cast<const byte *>(row.get()) + 1;
+                const RtlDecimal exact = type.getDecimal(stored);
+                const auto digits = uint64_t(exact.digits);
+                EXPECT_EQ(type.getUInt(stored), exact.negative ? 0 : digits);
+                EXPECT_EQ(type.getInt(stored),
+                          exact.negative ? int64_t(0 - digits) : int64_t(std::min<uint64_t>(digits, INT64_MAX)));
+            }
+        }
+}
+
 TEST_F(RowTest, ANumberThatDoesNotFitFailsTheRow)
 {
     using Value = std::variant<int64_t, uint64_t, double, std::string_view>;

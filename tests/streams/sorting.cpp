@@ -232,6 +232,23 @@ TEST_F(SortingTest, RowsThatDoNotFitGoToDisk)
     }
 }
 
+/// A long array of rows needs memory in one piece, which there may not be even when all rows are on disk.
+TEST_F(SortingTest, ShortArraysDoWhereMemoryIsInPieces)
+{
+    std::vector<OwnedRow> others;
+    while (errorOf([&] { others.emplace_back(manager->allocate(50000, 2)); }).empty()) {
+    }
+    for (size_t i = 0; i < others.size(); i += 2)
+        others[i].clear();
+    Numbers values = randomRows(100000, 1000000), expected = values;
+    std::sort(expected.begin(), expected.end());
+    Owned<Source> source(new Source(*this, values));
+    Owned<ISortAlgorithm> sorter(
+        createSortAlgorithm(spillingMergeSortAlgorithm, &keys, *manager, numbers.get(), &context, "/tmp", 1));
+    ASSERT_EQ(errorOf([&] { sorter->takeGroup(source.get()); }), "");
+    EXPECT_EQ(collect([&] { return sorter->nextSorted(); }), rows(expected));
+}
+
 TEST_F(SortingTest, ReadersRegroup)
 {
     Numbers values{3001, endOfGroup, 1002, 3003, endOfGroup, 1004, 2005, endOfGroup};

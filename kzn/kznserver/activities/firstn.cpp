@@ -81,7 +81,7 @@ private:
         return true;
     }
 
-    IHVundFirstNArg &helper = helperOf<IHVundFirstNArg>();
+    IHVundFirstNArg &helper = kindHelper<IHVundFirstNArg>();
     bool grouped = false;
     uint64_t skip = 0;
     uint64_t last = 0;          // number of the last row to return, from 1 in each group

@@ -109,7 +109,7 @@ protected:
         CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
     }
 
-    IHVundHashDedupArg &helper = helperOf<IHVundHashDedupArg>();
+    IHVundHashDedupArg &helper = kindHelper<IHVundHashDedupArg>();
     const IHash &hasher = *helper.queryHash();
     HashDedupTable table{ctx->queryRowManager(), activityId, *helper.queryKeyCompare()};
     bool eof = false;

@@ -220,7 +220,7 @@ protected:
         return row;
     }
 
-    Helper &helper = this->template helperOf<Helper>();
+    Helper &helper = this->template kindHelper<Helper>();
     const unsigned joinFlags = helper.getJoinFlags();
     const bool leftOuterJoin = joinFlags & JFleftouter;
     const bool rightOuterJoin = joinFlags & JFrightouter;

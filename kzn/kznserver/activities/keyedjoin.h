@@ -76,7 +76,7 @@ protected:
     bool hasMatches() const { return current && nextRight < current->numMatches && kept < keepLimit; }
     bool has(unsigned flag) const { return factory.joinFlags & flag; }
 
-    IHVundKeyedJoinArg &helper = helperOf<IHVundKeyedJoinArg>();
+    IHVundKeyedJoinArg &helper = kindHelper<IHVundKeyedJoinArg>();
     const CQuirnServerKeyedJoinActivityFactory &factory;
     KeyedLookup lookup;
     const Owned<CPrefixedOutputMeta> matchMeta; // a header and the join's fields; its allocators outlive the activity

@@ -116,7 +116,7 @@ private:
         readInput = false;
     }
 
-    IHVundSortArg &helper = helperOf<IHVundSortArg>();
+    IHVundSortArg &helper = kindHelper<IHVundSortArg>();
     Owned<ISortAlgorithm> sorter;
     QuirnSortAlgorithm sortAlgorithm;
     const unsigned sortFlags;

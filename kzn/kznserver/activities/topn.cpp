@@ -120,7 +120,7 @@ private:
         kept = 0;
     }
 
-    IHVundTopNArg &helper = helperOf<IHVundTopNArg>();
+    IHVundTopNArg &helper = kindHelper<IHVundTopNArg>();
     const ICompare &compare = *helper.queryRowCompare();
     quirnmem::RowArray sorted{&ctx->queryRowManager(), activityId};
     size_t kept = 0; // rows in front of `sorted`

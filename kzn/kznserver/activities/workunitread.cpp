@@ -31,7 +31,7 @@ protected:
     }
 
 private:
-    IHVundWorkunitReadArg &helper = helperOf<IHVundWorkunitReadArg>();
+    IHVundWorkunitReadArg &helper = kindHelper<IHVundWorkunitReadArg>();
 };
 
 } // namespace
