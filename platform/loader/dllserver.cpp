@@ -26,16 +26,20 @@ void checkName(const char *name)
         throwErrorf(MSGAUD_operator, DllErrInvalidName, "Invalid query library name %s", name ? name : "");
 }
 
+StringBuffer entryOfDll(const char *collection, const char *name)
+{
+    StringBuffer entry(collection);
+    appendPathValue(entry.append("/Dll[@name="), name).append(']');
+    return entry;
+}
+
 /// "Dlls/Dll[@name='...']" in the cluster store: @path, where it was published from, and @hash. Null: none, or no
 /// store. "DllFiles/Dll[@name='...']" holds the file itself where machines share no disk.
 Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode, const char *collection = "Dlls")
 {
     if (!querySessionManager().queryOwnSession())
         return {};
-    StringBuffer entry(collection);
-    entry.append("/Dll[@name=");
-    appendPathValue(entry, name).append(']');
-    return Owned<IRemoteConnection>(querySDS().connect(entry.text(), 0, mode, storeTimeoutMs));
+    return Owned<IRemoteConnection>(querySDS().connect(entryOfDll(collection, name).text(), 0, mode, storeTimeoutMs));
 }
 Owned<IRemoteConnection> findRegistered(const char *name) { return connectToDll(name, StoreModeNone); }
 
@@ -205,9 +209,14 @@ void DllServer::registerDll(const char *name, const char *kind, const char *dllP
         throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s cannot be published without a cluster store",
                     name);
     if (getStoreBackend()->isForManyMachines()) {
-        Owned<IRemoteConnection> stored = connectToDll(name, StoreModeWrite | StoreModeCreate, "DllFiles");
-        stored->queryTree()->writeBinary(nullptr, bytes.length(), bytes.text());
-        stored->commit();
+        Owned<IPropertyTree> stored(createPTree("Dll"));
+        stored->setAttribute("@name", name);
+        stored->writeBinary(nullptr, bytes.length(), bytes.text());
+        MemoryBuffer file;
+        serializePTree(stored.get(), file);
+        const StringBuffer path = entryOfDll("DllFiles", name);
+        const StoreWrite write{path.text(), -1, &file};
+        getStoreBackend()->write(&write, 1);
     }
     entry->queryTree()->writeText("@unusedSince", nullptr);
     entry->queryTree()->setAttribute("@kind", kind);

@@ -63,9 +63,8 @@ StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const
     query->queryTree()->setAttribute("@library", name.c_str());
     queryDllServer().registerDll(name.c_str(), "query", file.c_str());
     if (!isPublished(querySet, queryId, name.c_str())) {
-        Owned<IWorkUnit> stored(createQueryWorkUnit(*query, user));
-        if (const IPropertyTree *graphs = query->queryTree()->queryChildNamed("Graphs"))
-            stored->queryTree()->addChild(nullptr, copyPTree(graphs)); // checks of packages read which files they name
+        Owned<IWorkUnit> stored(
+            createQueryWorkUnit(*query, user, true)); // checks of packages read which files it names
         publishQuery(querySet, queryId, name.c_str(), stored->queryId());
     }
     return installed.append(name.c_str());

@@ -187,7 +187,7 @@ private:
     }
     void markEnded(SqlDb &db, SessionId session) override
     {
-        SqlQuery(db, "SELECT pg_advisory_unlock(1363762543, $1::BIGINT::INTEGER)").bind(session).next();
+        SqlQuery(db, "SELECT pg_advisory_unlock(1363762543, $1::BIGINT::INTEGER)").bind(session).run();
     }
 
     Access access;

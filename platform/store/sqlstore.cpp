@@ -123,11 +123,11 @@ void SqlStore::closeSession(SessionId session)
 {
     Transaction transaction(*this, false);
     dropSession(transaction.db(), session);
-    transaction.commit();
     if (ownSession == session) {
         ownSession = 0;
         markEnded(transaction.db(), session);
     }
+    transaction.commit();
 }
 
 bool SqlStore::getSession(SessionId session, StringBuffer &info)

@@ -56,11 +56,11 @@ public:
 
 IWorkUnitFactory *getWorkUnitFactory() { return new Factory; }
 
-IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user)
+IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user, bool withGraphs)
 {
     Owned<IPropertyTree> tree(query.getTree());
     for (const char *part : {"Graphs", "Statistics", "Exceptions"})
-        while (tree->remove(part)) {
+        while ((!withGraphs || strcmp(part, "Graphs") != 0) && tree->remove(part)) {
         }
     return storeNew(tree.detach(), user);
 }

@@ -217,9 +217,9 @@ public:
 };
 /// New reference. Its calls need a session with the cluster store.
 [[nodiscard]] IWorkUnitFactory *getWorkUnitFactory();
-/// Stored: a copy of the query's own workunit without its graphs, which the run takes from the library. What is put on
-/// a job queue.
-IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user);
+/// Stored: a copy of the query's own workunit. What is put on a job queue needs no graphs, as the run takes them from
+/// the library.
+IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user, bool withGraphs = false);
 
 /// In memory only; takes the tree over.
 IWorkUnit *createLocalWorkUnit(IPropertyTree *tree);
