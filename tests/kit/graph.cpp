@@ -304,14 +304,15 @@ struct TestGraph::Parts
     {
         Owned<IPropertyTree> workunit(compileGraph(activities, flags));
         const IPropertyTree &graph = *workunit->queryChild("Graphs/Graph/graph");
-        loaded.take(new ActivityArray({.sequential = graph.readBool("@sequential")}, 1));
+        Owned<ActivityArray> made(new ActivityArray({.sequential = graph.readBool("@sequential")}, 1));
         for (const IPropertyTree &subgraph : eachMatch(graph, "node"))
-            loadNodes(*subgraph.queryChild("att/graph"), unsigned(subgraph.readInt("@id")), *loaded);
+            loadNodes(*subgraph.queryChild("att/graph"), unsigned(subgraph.readInt("@id")), *made);
         for (const IPropertyTree &edge : eachMatch(graph, "edge"))
-            REQUIRE(addDependency(edge, *loaded));
+            REQUIRE(addDependency(edge, *made));
         if (activityMakers.empty()) // else the test knows what it does
-            checkGraph(*loaded);
-        settleFormats(*loaded);
+            checkGraph(*made);
+        settleFormats(*made);
+        loaded = std::move(made); // one that is refused never runs
     }
 
     void loadNodes(const IPropertyTree &graph, unsigned subgraphId, ActivityArray &into)
