@@ -56,7 +56,8 @@ ResultPart &CZorvNativeResultsWriter::addPart(unsigned sequence, unsigned place)
             if (part->at.sequence == sequence && part->at.graph == graph && part->at.begun != ResultPlace::notBegun)
                 at.place = std::max(at.place, part->at.place);
     }
-    return *parts.emplace_back(new ResultPart(*this, at, runningItem ? runningItem : graphItem));
+    parts.push_back(Owned<ResultPart>(new ResultPart(*this, at, runningItem ? runningItem : graphItem)));
+    return *parts.back();
 }
 
 IZorvResultRows *CZorvNativeResultsWriter::createRows(unsigned sequence, unsigned place)

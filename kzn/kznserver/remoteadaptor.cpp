@@ -406,11 +406,12 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
     std::vector<Owned<Record>> records;
     if (header.channel) {
         QOQ->address(header); // who stops the run reads it
-        records.emplace_back(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++));
+        records.push_back(Owned<Record>(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++)));
         records.back()->hasSlot = hasSlot;
     } else // it is sent once, and each channel answers for itself
         for (unsigned channel = 1; channel <= numChannels; ++channel) {
-            records.emplace_back(new Record(Owned<IQuirnQueryPacket>(packet->clonePacket(channel)), sentSequence++));
+            records.push_back(
+                Owned<Record>(new Record(Owned<IQuirnQueryPacket>(packet->clonePacket(channel)), sentSequence++)));
             records.back()->packet->noteTimeSent();
         }
     if (append(records.data(), records.size()))

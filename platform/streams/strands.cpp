@@ -71,7 +71,7 @@ public:
         Owned<StrandThread> thread(new StrandThread(*this, strand));
         {
             LockScope block(lock);
-            threads.emplace_back(thread.getLink());
+            threads.push_back(Owned<StrandThread>(thread.getLink()));
         }
         RunScope scope(&reading);
         thread->start(true);

@@ -232,9 +232,8 @@ void WebCalls::abort()
         thread->client.wakeUp();
     for (auto &thread : threads)
         thread->join();
-    std::deque<OwnedRow> dropped;
     LockScope block(lock);
-    dropped.swap(rows);
+    rows.clear(); // needs no memory, as a queue to swap with would
 }
 
 template <class F> void WebCalls::waitFor(F isReady)

@@ -205,7 +205,7 @@ protected:
 private:
     struct Output
     {
-        explicit Output(CGraphIterationInfo *taken) : result(taken) {}
+        explicit Output(Owned<CGraphIterationInfo> result) : result(std::move(result)) {}
         Owned<CGraphIterationInfo> result;
         bool isRead = false;
     };
@@ -228,14 +228,15 @@ private:
 void CQuirnServerParallelGraphLoopActivity::createIterations()
 {
     loopInput->connect(input, inputStream);
-    outputs.emplace_back(new CGraphIterationInfo(loopInput->queryActivity(), loopInput.get(), 0, 0));
+    outputs.emplace_back(
+        Owned<CGraphIterationInfo>(new CGraphIterationInfo(loopInput->queryActivity(), loopInput.get(), 0, 0)));
     for (unsigned iteration = 1; iteration <= maxIterations; ++iteration) {
         IQuirnServerChildGraph *graph =
             bodyQuery->createGraphLoopInstance(ctx, iteration, bodyExtract.size(), bodyExtract.bytes());
         iterationGraphs.append(graph);
         graph->beforeExecute();
         graph->gatherIterationUsage(*this);
-        outputs.emplace_back(graph->selectGraphLoopOutput());
+        outputs.emplace_back(Owned<CGraphIterationInfo>(graph->selectGraphLoopOutput()));
     }
 }
 

@@ -226,9 +226,10 @@ CQuirnServerLibraryCallActivity::CQuirnServerLibraryCallActivity(IQuirnAgentCont
     : CQuirnServerActivity(ctx, factory, probeManager), extra(factory->extra)
 {
     for (unsigned i = 0; i < factory->numInputs(); ++i)
-        inputAdaptors.emplace_back(new InputAdaptor);
+        inputAdaptors.push_back(Owned<InputAdaptor>(new InputAdaptor));
     for (unsigned i = 0; i < extra.outputs.length(); ++i)
-        outputAdaptors.emplace_back(new OutputAdaptor(*this, i, helper.queryOutputMeta(extra.outputs.item(i))));
+        outputAdaptors.push_back(
+            Owned<OutputAdaptor>(new OutputAdaptor(*this, i, helper.queryOutputMeta(extra.outputs.item(i)))));
 }
 
 void CQuirnServerLibraryCallActivity::onCreate(IHVundArg *newColocalParent)

@@ -29,7 +29,7 @@ public:
         : CQuirnServerActivity(ctx, factory, probeManager), numOriginalOutputs(num)
     {
         for (unsigned oid = 0; oid < num; ++oid)
-            adaptors.emplace_back(new OutputAdaptor(*this, oid));
+            adaptors.push_back(Owned<OutputAdaptor>(new OutputAdaptor(*this, oid)));
     }
 
     IFinalQuirnInput *queryOutput(unsigned idx) override
