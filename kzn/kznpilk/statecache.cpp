@@ -17,7 +17,12 @@ namespace {
 
 constexpr const char *stateFileName = "QuirnLocalState.xml";
 constexpr size_t numSections = size_t(StateSection::count);
-constexpr const char *sectionNames[numSections] = {"QuerySets", "PackageSets", "PackageMaps", "Files"};
+constexpr const char *sectionNames[numSections] = {"QuerySets", "PackageSets", "PackageMaps", "Files", "Versions"};
+
+bool isOneTree(StateSection section)
+{
+    return section == StateSection::PackageSets || section == StateSection::Versions;
+}
 
 std::string stateFile(const char *suffix = "") { return queryDirectory.text() + std::string(stateFileName) + suffix; }
 
@@ -121,8 +126,9 @@ void StateCache::readFile()
             for (IPropertyTree &tree : eachMatch(parent, "*"))
                 if (const char *id = tree.queryAttribute("@id"))
                     addSaved(section, id, tree);
-    if (IPropertyTree *packageSets = saved->queryChildNamed("PackageSets"))
-        addSaved(StateSection::PackageSets, "", *packageSets);
+    for (StateSection section : {StateSection::PackageSets, StateSection::Versions})
+        if (IPropertyTree *tree = saved->queryChildNamed(sectionNames[size_t(section)]))
+            addSaved(section, "", *tree);
     if (const IPropertyTree *files = saved->queryChildNamed("Files"))
         for (IPropertyTree &file : eachMatch(files, "*"))
             addSaved(StateSection::Files, file.queryName(), file);
@@ -136,7 +142,7 @@ IPropertyTree *StateCache::build()
     for (Section &section : sections)
         std::erase_if(section, [](const auto &entry) { return !entry.second; });
     for (size_t i = 0; i < numSections; ++i) {
-        if (StateSection(i) == StateSection::PackageSets) {
+        if (isOneTree(StateSection(i))) {
             auto tree = sections[i].find("");
             bool known = tree != sections[i].end();
             root->addChild(nullptr, known ? tree->second.getLink() : createPTree(sectionNames[i]));

@@ -10,6 +10,7 @@ enum class StateSection
     PackageSets, ///< one tree without a key
     PackageMaps, ///< by id
     Files,       ///< descriptors, by logical name
+    Versions,    ///< of queries beside the latest: one tree without a key
     count
 };
 

@@ -10,6 +10,7 @@
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kznstate/published.h"
 #include "kzn/kznstate/reloadqueue.h"
+#include "kzn/kznstate/savedversions.h"
 #include "kzn/kznstate/servedversions.h"
 #include "platform/core/clock.h"
 #include "platform/index/keycache.h"
@@ -17,8 +18,10 @@
 #include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
+#include "platform/runtime/conversions.h"
 #include "platform/store/backend.h"
 #include "platform/threads/thread.h"
+#include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
 #include "platform/udp/transport.h"
 
@@ -102,6 +105,7 @@ private:
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
     ServedVersions versions;    // for the reload thread alone, once load() has ended
+    hash64_t savedVersions = 0; // of their description; 0: what is published has to be saved, too
     Snapshot allQueryPackages;  // changed by that thread, too
     Snapshot nextQueryPackages; // null but while it is loaded: its queries may need libraries that come with them
     mutable std::atomic<unsigned> missedLibraries{0};
@@ -130,7 +134,7 @@ CQuirnPackageSetManager::CQuirnPackageSetManager(IQueryDll *taken)
 void CQuirnPackageSetManager::load()
 {
     try {
-        if (!standAloneDll && !oneShotQuirn && pilkHelper->connected() && hasSavedStateCache())
+        if (!standAloneDll && !oneShotQuirn && hasSavedStateCache())
             loadSaved();
         reload(Retry::none, queryLastChange());
         while (!allQueryPackages.isSet()) { // there is something newer already
@@ -157,8 +161,7 @@ void CQuirnPackageSetManager::loadSaved()
     };
     try {
         const Scope scope(*pilkHelper);
-        Owned<const CQuirnPackageSetWatcher> saved(loadPackageSets(*pilkHelper, numChannels, nullptr, Retry::none));
-        versions.startFrom(saved.get());
+        versions.startFrom(loadSavedVersions(*pilkHelper, numChannels).get());
     } catch (IException *e) {
         Owned<IException> failure(e);
         logException(MCoperatorError, e, "What the node had when it ended cannot be loaded");
@@ -233,6 +236,7 @@ void CQuirnPackageSetManager::addLoaded(CQuirnPackageSetWatcher *taken, unsigned
             break;
     }
     versions.setLatest(next.get(), change);
+    savedVersions = 0;
     nextQueryPackages.publish(nullptr);
 }
 
@@ -259,20 +263,29 @@ void CQuirnPackageSetManager::serveLoaded()
     }
 }
 
+/// Others count on it that the node comes back with all that it has told them.
 void CQuirnPackageSetManager::serveWhatCanBe()
 {
+    saveState();
     if (Owned<const CQuirnPackageSetWatcher> next = versions.choose()) {
         publish(next.detach());
-        saveState(); // first: who publishes counts on it that the node does not come back with the old
+        saveState();
     }
     versions.tellServed();
 }
 
-/// The copy on disk is for times without the store. Without it the node serves as well.
+/// When it has changed. The copy on disk is for a start, and for times without the store; without it the node serves as
+/// well.
 void CQuirnPackageSetManager::saveState()
 {
-    if (versions.keepsOld()) // which the node would not have after a restart
+    Owned<IPropertyTree> described(versions.describe());
+    StringBuffer text;
+    toXML(described.get(), text, 0, ptw_oneLine);
+    const hash64_t hash = rtlHash64Data(text.length(), text.text(), 1);
+    if (hash == savedVersions)
         return;
+    savedVersions = hash;
+    setStateCacheEntry(StateSection::Versions, nullptr, described.detach());
     try {
         pilkHelper->commitCache();
     } catch (IException *e) {
@@ -302,7 +315,7 @@ void CQuirnPackageSetManager::finishReload()
 /// Other processes may have the query directory in common with a node, but look after none of it.
 void CQuirnPackageSetManager::removeOldLibraries()
 {
-    if (standAloneDll || oneShotQuirn || versions.keepsOld()) // the saved state may name others than those in use
+    if (standAloneDll || oneShotQuirn)
         return;
     try {
         removeFetchedDlls(isQueryDllInUse);

@@ -44,6 +44,15 @@ CQuirnPackageSetWatcher *CQuirnPackageSetWatcher::createMixed(const std::vector<
     return mixed.detach();
 }
 
+const SharedQuery *CQuirnPackageSetWatcher::findWorking(const char *querySet, const char *id) const
+{
+    for (const Binding &binding : bindings)
+        if (binding.isActive() && !strcmp(binding.queries->server->queryId(), querySet))
+            if (const SharedQuery *found = binding.queries->server->findById(id); found && !found->query->loadFailed())
+                return found;
+    return nullptr;
+}
+
 void CQuirnPackageSetWatcher::preloadOnce() const
 {
     for (const Binding &binding : bindings)
@@ -300,8 +309,13 @@ CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old
 CQuirnPackageSetWatcher *loadStandAlone(const char *library, unsigned numChannels, bool forceReload)
 {
     Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher);
-    Owned<CStandaloneQueryPackageManager> manager(
-        new CStandaloneQueryPackageManager(numChannels, standAloneQuerySet, library));
+    Owned<IPropertyTree> tree(createPTree("QuerySet"));
+    tree->setAttribute("@name", "_standalone");
+    IPropertyTree *query = tree->addChild(nullptr, createPTree("Query"));
+    query->setAttribute("@id", "quirn");
+    query->setAttribute("@dll", library);
+    Owned<CFixedQueryPackageManager> manager(
+        new CFixedQueryPackageManager(numChannels, &queryEmptyQuirnPackageMap(), {}, standAloneQuerySet, tree.get()));
     manager->load(forceReload);
     made->append(manager.get());
     return made.detach();

@@ -30,6 +30,7 @@ public:
     const std::vector<Failure> &queryFailures() const { return failures; }
     hash64_t queryHash() const { return stateHash; }  // of all queries, and of their order
     void addAgentsVersions(QueryVersions &out) const; // those that this node's agents have loaded
+    const SharedQuery *findWorking(const char *querySet, const char *id) const; // borrowed; null: none, or it failed
     void preloadOnce() const;
     unsigned countFailedQueries() const;
     bool canServe() const; // any query at all

@@ -8,6 +8,13 @@
 #include "kzn/kznstate/replacedagents.h"
 #include "platform/runtime/conversions.h"
 
+CLoadedQueries::CLoadedQueries(const char *querySetName, unsigned numChannels, IPropertyTree *origin)
+    : server(new CQuirnServerQuerySetManager(querySetName)),
+      agents(Owned<CQuirnAgentQuerySetManagerSet>(new CQuirnAgentQuerySetManagerSet(numChannels, querySetName, origin))
+                 .get())
+{
+}
+
 CLoadedQueries::CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySetManager::Pick &pick)
     : server(new CQuirnServerQuerySetManager(latest.server->queryId())), agents(latest.agents), hash(latest.hash)
 {
@@ -23,10 +30,16 @@ CLoadedQueries::CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySe
 
 CLoadedQueries::~CLoadedQueries() { queryReplacedAgents().add(agents.get()); }
 
-Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(const IPropertyTree &tree, bool forceRetry,
-                                                                bool reuse) const
+Owned<const CLoadedQueries> CQuirnQueryPackageManager::loadFrom(IPropertyTree &tree, bool forceRetry, bool reuse) const
 {
-    Owned<CLoadedQueries> next(new CLoadedQueries(querySet.get(), numChannels));
+    Owned<IPropertyTree> origin(createPTree("Queries"));
+    origin->setAttribute("@querySet", querySet.get());
+    origin->setAttribute("@packageMap", packages->queryPackageId());
+    origin->writeBool("@active", packages->isActive());
+    origin->addChild(nullptr, linked(&tree));
+    if (mapTree)
+        origin->addChild(nullptr, mapTree.getLink());
+    Owned<CLoadedQueries> next(new CLoadedQueries(querySet.get(), numChannels, origin.get()));
     const CLoadedQueries *previous = reuse ? loaded.get() : nullptr;
     QuerySetSource source{tree, *packages, forceRetry, withheld.get()};
     next->hash = numChannels;
@@ -90,15 +103,3 @@ void CQuirnPilkQueryPackageManager::notify(SubscriptionId, const char *, int, un
 }
 
 void CQuirnPilkQueryPackageManager::beforeDispose() { pilkHelper->releaseSubscription(notifier.detach()); }
-
-// ---- From the command line ------------------------------------------------------------------------------------------
-
-CStandaloneQueryPackageManager::CStandaloneQueryPackageManager(unsigned numChannels, const char *querySet,
-                                                               const char *library)
-    : CQuirnQueryPackageManager(numChannels, querySet, &queryEmptyQuirnPackageMap(), {}), tree(createPTree("QuerySet"))
-{
-    tree->setAttribute("@name", "_standalone");
-    IPropertyTree *query = tree->addChild(nullptr, createPTree("Query"));
-    query->setAttribute("@id", "quirn");
-    query->setAttribute("@dll", library);
-}

@@ -12,12 +12,7 @@
 class CLoadedQueries final : public CInterface
 {
 public:
-    CLoadedQueries(const char *querySetName, unsigned numChannels)
-        : server(new CQuirnServerQuerySetManager(querySetName)),
-          agents(
-              Owned<CQuirnAgentQuerySetManagerSet>(new CQuirnAgentQuerySetManagerSet(numChannels, querySetName)).get())
-    {
-    }
+    CLoadedQueries(const char *querySetName, unsigned numChannels, IPropertyTree *origin);
     /// The server's queries as `pick` gives them, beside the latest of the agents.
     CLoadedQueries(const CLoadedQueries &latest, const CQuirnQuerySetManager::Pick &pick);
     ~CLoadedQueries() override; // servers may still ask this node's agents for a while
@@ -57,7 +52,7 @@ public:
 
 protected:
     /// `reuse`: queries whose entries are the same need not be looked at.
-    Owned<const CLoadedQueries> loadFrom(const IPropertyTree &tree, bool forceRetry, bool reuse) const;
+    Owned<const CLoadedQueries> loadFrom(IPropertyTree &tree, bool forceRetry, bool reuse) const;
 
     Owned<const CLoadedQueries> loaded;
 
@@ -98,11 +93,15 @@ private:
     bool complete = false;      // the store answered all that the last load asked
 };
 
-/// The one query that a process was started for.
-class CStandaloneQueryPackageManager final : public CQuirnQueryPackageManager
+/// A query set that stays as it is: that of a process which was started for one query, or what a node had before.
+class CFixedQueryPackageManager final : public CQuirnQueryPackageManager
 {
 public:
-    CStandaloneQueryPackageManager(unsigned numChannels, const char *querySet, const char *library);
+    CFixedQueryPackageManager(unsigned numChannels, CQuirnPackageMap *packages, const MapSource &source,
+                              const char *querySet, IPropertyTree *tree)
+        : CQuirnQueryPackageManager(numChannels, querySet, packages, source), tree(linked(tree))
+    {
+    }
     void load(bool forceRetry) override { loaded = loadFrom(*tree, forceRetry, false); }
 
 private:

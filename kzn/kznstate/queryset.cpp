@@ -190,8 +190,9 @@ void CQuirnQuerySetManager::preloadOnce() const
 
 // ---- The agents' side -----------------------------------------------------------------------------------------------
 
-CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName)
-    : managers(numChannels)
+CQuirnAgentQuerySetManagerSet::CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName,
+                                                             IPropertyTree *origin)
+    : origin(origin), managers(numChannels)
 {
     for (unsigned channel : Owned<const ITopologyServer>(getTopology())->queryChannels()) {
         REQUIRE(channel >= 1 && channel <= numChannels);

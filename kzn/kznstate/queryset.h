@@ -105,8 +105,10 @@ protected:
 class CQuirnAgentQuerySetManagerSet final : public CInterfaceOf<IInterface>
 {
 public:
-    CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName);
+    /// `origin`: what they are loaded from, to be saved by savedversions.
+    CQuirnAgentQuerySetManagerSet(unsigned numChannels, const char *querySetName, IPropertyTree *origin);
 
+    IPropertyTree *queryOrigin() const { return origin.get(); }
     void load(const QuerySetSource &source, hash64_t &hash, const CQuirnAgentQuerySetManagerSet *previous);
     void getQueries(const char *id, IArrayOf<IQueryFactory> &out) const; // appends what the channels have
     void addVersions(QueryVersions &out) const;                          // that all channels have loaded
@@ -119,5 +121,6 @@ public:
     }
 
 private:
+    const Linked<IPropertyTree> origin;
     std::vector<Owned<CQuirnAgentQuerySetManager>> managers; // at channel - 1
 };

@@ -43,6 +43,15 @@ bool ReplacedAgents::isEmpty() const
     return items.empty();
 }
 
+std::vector<ReplacedAgents::Agents> ReplacedAgents::getAll() const
+{
+    std::vector<Agents> all;
+    LockScope block(lock);
+    for (const Item &item : items)
+        all.push_back(item.agents);
+    return all;
+}
+
 static bool contains(const std::vector<ReplacedAgents::Agents> &all, const ReplacedAgents::Agents &one)
 {
     return std::any_of(all.begin(), all.end(), [&](const auto &agents) { return agents.get() == one.get(); });

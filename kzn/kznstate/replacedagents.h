@@ -17,6 +17,7 @@ public:
     void open();
     void close(); // releases all: nobody can ask for them any more. Repeatable
     bool isEmpty() const;
+    std::vector<Agents> getAll() const;
     QueryVersions getVersions(const std::vector<Agents> &besides) const;
     /// Those that have been here for long enough and have no version that is needed, but for what `present` has, too.
     std::vector<Agents> findUnneeded(const QueryVersions &needed, const QueryVersions &present) const;

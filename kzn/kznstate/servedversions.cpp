@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/pilklink.h"
 #include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznstate/savedversions.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/observe/log.h"
 #include "platform/udp/topology.h"
@@ -117,7 +118,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         picked = pickAll(others);
         NodeRecord &own = records[ownAddress()];
         fillRecord(own);
-        QueryVersions needed;
+        needed.clear();
         for (const auto &[address, record] : records)
             needed.insert(record.needs.begin(), record.needs.end());
         unneeded = queryReplacedAgents().findUnneeded(needed, present);
@@ -148,12 +149,13 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
     return serve(picked);
 }
 
-/// Null when that is served already, or when some queries cannot even begin.
+/// Null when that is served already, or when some queries cannot even begin. A node that had others before goes on with
+/// them meanwhile.
 Owned<const CQuirnPackageSetWatcher> ServedVersions::serve(const std::vector<const SharedQuery *> &picked)
 {
     const bool lacksAny = std::count(picked.begin(), picked.end(), nullptr);
     const bool isSame = hasBegun && latest.get() == servedFrom.get() && picked == servedQueries;
-    if (hasBegun ? isSame && behind == served->queryBehind() : lacksAny)
+    if (hasBegun ? isSame && behind == served->queryBehind() : lacksAny && !(served && served->canServe()))
         return {};
     Owned<const CQuirnPackageSetWatcher> next(latest.getLink());
     if (!behind.empty())
@@ -183,7 +185,6 @@ std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
     std::map<hash64_t, uint64_t> waitedBefore;
     waitedBefore.swap(waitingSinceNs);
     behind.clear();
-    keeps = false;
     for (const CQuirnPackageSetWatcher::Binding &binding : latest->queryBindings())
         binding.queries->server->forEachShared([&](const char *id, const SharedQuery *newest) {
             picked.push_back(binding.isActive() ? pick(*binding.queries, id, *newest, others, waitedBefore) : newest);
@@ -198,7 +199,7 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
     const char *querySet = queries.server->queryId();
     const IQueryFactory &query = *newest.query;
     const hash64_t version = query.queryHash();
-    const SharedQuery *before = findServed(querySet, id);
+    const SharedQuery *before = (served ? served->findWorking(querySet, id) : nullptr);
     std::string reason = query.loadFailed() ? query.queryErrorMessage() : queries.agents->findFailure(id, version);
     const bool isFailure = query.loadFailed() || !reason.empty();
     if (!isFailure) {
@@ -212,19 +213,7 @@ const SharedQuery *ServedVersions::pick(const CLoadedQueries &queries, const cha
         waitingSinceNs[version] = sinceNs;
     }
     behind.push_back({querySet, id, reason, isFailure});
-    keeps |= before != nullptr;
     return before ? before : isFailure ? &newest : nullptr;
-}
-
-const SharedQuery *ServedVersions::findServed(const char *querySet, const char *id) const
-{
-    if (served)
-        for (const CQuirnPackageSetWatcher::Binding &binding : served->queryBindings())
-            if (binding.isActive() && !strcmp(binding.queries->server->queryId(), querySet))
-                if (const SharedQuery *found = binding.queries->server->findById(id);
-                    found && !found->query->loadFailed())
-                    return found;
-    return nullptr;
 }
 
 /// Why agents cannot be asked for a version yet; empty: they can. `isFirst`: there is none before it, so that any part
@@ -275,6 +264,11 @@ void ServedVersions::fillRecord(NodeRecord &own) const
     own.loadedChange = loadedChange;
     own.needs.clear();
     forEachVersionInUse([&](hash64_t version) { own.needs.insert(version); });
+}
+
+IPropertyTree *ServedVersions::describe() const
+{
+    return describeVersions(*latest, served.get(), hasBegun ? &needed : nullptr);
 }
 
 void ServedVersions::tellServed()

@@ -30,8 +30,9 @@ public:
     /// What to serve from now on; null: what is served stays, or there is nothing to begin with yet.
     Owned<const CQuirnPackageSetWatcher> choose();
     void tellServed(); // after that is published
+    /// New: what has to be saved for a start beside the latest.
+    [[nodiscard]] IPropertyTree *describe() const;
 
-    bool keepsOld() const { return keeps; }  // in the place of something that cannot be had, or not yet
     bool isWaiting() const { return waits; } // for others to load what this node has loaded
     /// Though nothing is published there may be something to do: others follow, or need less.
     bool mayChange() const { return waits || !queryReplacedAgents().isEmpty(); }
@@ -43,7 +44,6 @@ private:
     std::vector<const SharedQuery *> pickAll(const Others &others);
     const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &newest,
                             const Others &others, const std::map<hash64_t, uint64_t> &waitedBefore);
-    const SharedQuery *findServed(const char *querySet, const char *id) const;
     std::string findHindrance(hash64_t version, const Others &others, uint64_t waitedMs, bool isFirst);
     bool canGoOnWithout(const NodeRecord &node, const std::string &address, bool isConnected, uint64_t waitedMs);
     Owned<const Configuration> serve(const std::vector<const SharedQuery *> &picked);
@@ -59,7 +59,8 @@ private:
 
     // As of the last choice
     std::vector<NodeRecord::Behind> behind;
-    bool waits = false, keeps = false;
+    QueryVersions needed; // by the servers of all nodes
+    bool waits = false;
     std::map<hash64_t, uint64_t> waitingSinceNs; // for others, by version
 
     SessionId session = 0;

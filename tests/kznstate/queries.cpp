@@ -72,6 +72,32 @@ protected:
         edit(*connection->queryTree());
         connection->commit();
     }
+    /// One channel, with a copy on another node
+    static void shareAgents()
+    {
+        localAgent = false;
+        SocketEndpoint self, other;
+        self.set("127.0.0.1:9876");
+        other.set("127.0.0.2:9876");
+        createStaticTopology({{QuirnEndpointInfo::QuirnServer, 0, self, 0},
+                              {QuirnEndpointInfo::QuirnServer, 0, other, 0},
+                              {QuirnEndpointInfo::QuirnAgent, 1, self, 0},
+                              {QuirnEndpointInfo::QuirnAgent, 1, other, 1}},
+                             0);
+    }
+    static NodeRecord ownRecord() { return readNodeRecords(quirnName.text())["127.0.0.1"]; }
+    /// As the other node does
+    static void follow(const QueryVersions &besides = {})
+    {
+        changeNodeRecords(quirnName.text(), [&](NodeRecords &nodes) {
+            NodeRecord &node = nodes["127.0.0.2"];
+            node.session = querySessionManager().queryOwnSession();
+            node.isShared = true;
+            node.has = nodes["127.0.0.1"].has;
+            for (hash64_t version : besides)
+                node.has.erase(version);
+        });
+    }
     Owned<IQueryFactory> find(const char *id, const char *querySet = "")
     {
         answered = StringBuffer(querySet);
@@ -389,23 +415,7 @@ TEST_F(Served, AgentsKeepAVersionWhileARunNeedsIt)
 TEST_F(Served, AVersionIsServedWhenTheAgentsOfAllNodesHaveIt)
 {
     connect();
-    localAgent = false;
-    SocketEndpoint self, other;
-    self.set("127.0.0.1:9876");
-    other.set("127.0.0.2:9876");
-    createStaticTopology({{QuirnEndpointInfo::QuirnServer, 0, self, 0},
-                          {QuirnEndpointInfo::QuirnServer, 0, other, 0},
-                          {QuirnEndpointInfo::QuirnAgent, 1, self, 0},
-                          {QuirnEndpointInfo::QuirnAgent, 1, other, 1}},
-                         0);
-    auto follow = [] { // as the other node does
-        changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
-            NodeRecord &node = nodes["127.0.0.2"];
-            node.session = querySessionManager().queryOwnSession();
-            node.isShared = true;
-            node.has = nodes["127.0.0.1"].has;
-        });
-    };
+    shareAgents();
     const std::string first = publish("sales", "people");
     start();
     follow();
@@ -414,6 +424,44 @@ TEST_F(Served, AVersionIsServedWhenTheAgentsOfAllNodesHaveIt)
     EXPECT_EQ(libraryOf("people"), first);
     follow();
     EXPECT_TRUE(soon([&] { return libraryOf("people") == second; }));
+}
+
+TEST_F(Served, ANodeThatWasKilledHasAllThatItHadTold)
+{
+    connect();
+    shareAgents();
+    queryReplacedAgents().open();
+    const std::string held = publish("sales", "people");
+    publish("sales", "others");
+    start();
+    follow();
+    const QueryVersions before = ownRecord().has;
+    publish("sales", "people", 1);
+    EXPECT_TRUE(soon([&] { return ownRecord().has.size() > before.size(); }));
+    QueryVersions tooNew = ownRecord().has;
+    std::erase_if(tooNew, [&](hash64_t version) { return before.count(version); });
+    const std::string taken = publish("sales", "others", 2);
+    EXPECT_TRUE(soon([&] {
+        follow(tooNew);
+        return libraryOf("others") == taken;
+    }));
+    const QueryVersions told = ownRecord().needs;
+    for (bool isStoreThere : {true, false}) {
+        globalPackageSetManager.clear();
+        queryReplacedAgents().close();
+        releaseQuirnStateCache();
+        if (!isStoreThere) {
+            closedownClientProcess();
+            fs::rename(storeDirectory(), directory + "/away");
+        }
+        queryReplacedAgents().open();
+        start();
+        EXPECT_EQ(libraryOf("people"), held) << isStoreThere;
+        EXPECT_EQ(libraryOf("others"), taken) << isStoreThere;
+        for (hash64_t version : told)
+            EXPECT_TRUE(Owned<IQueryFactory>(getQueryFactory(version, 1))) << isStoreThere;
+    }
+    queryReplacedAgents().close();
 }
 
 TEST(Reloads, ABurstIsOneReloadAndWaitersGetItsFailure)

@@ -1,0 +1,120 @@
+#include "kzn/kznstate/savedversions.h"
+#include "kzn/kznpilk/pilkhelper.h"
+#include "kzn/kznpilk/statecache.h"
+#include "kzn/kznstate/replacedagents.h"
+#include "platform/observe/log.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+// The tree: "Queries" elements, each what one query set was loaded from, and a "Serves" for each query that is not
+// served as in the latest configuration, with the version in its place, or 0 for none.
+
+namespace {
+
+void addServed(IPropertyTree &out, const char *querySet, const char *id, hash64_t version)
+{
+    StringBuffer text;
+    IPropertyTree &serves = *out.addChild("Serves", createPTree("Serves"));
+    serves.setAttribute("@querySet", querySet);
+    serves.setAttribute("@query", id);
+    serves.setAttribute("@version", text.appendFormat("%llx", (unsigned long long)version).text());
+}
+
+void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, unsigned numChannels)
+{
+    IPropertyTree *querySet = origin.queryChildNamed("QuerySet"), *map = origin.queryChildNamed("PackageMap");
+    const char *name = origin.queryAttribute("@querySet");
+    if (!querySet || !name)
+        return;
+    Owned<CQuirnPackageMap> packages(
+        new CQuirnPackageMap(origin.queryAttribute("@packageMap"), name, origin.readBool("@active", true)));
+    if (map)
+        packages->load(map);
+    Owned<CFixedQueryPackageManager> manager(new CFixedQueryPackageManager(
+        numChannels, map ? packages.get() : &queryEmptyQuirnPackageMap(), {map}, name, querySet));
+    manager->load(false);
+    into.append(manager.get());
+}
+
+Owned<const CQuirnPackageSetWatcher> loadOld(const IPropertyTree &saved, unsigned numChannels)
+{
+    Owned<CQuirnPackageSetWatcher> old(new CQuirnPackageSetWatcher);
+    for (IPropertyTree &origin : eachMatch(saved, "Queries")) {
+        try {
+            loadQueries(*old, origin, numChannels);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(e, "Old versions of queries cannot be loaded");
+        }
+    }
+    return Owned<const CQuirnPackageSetWatcher>(old.detach());
+}
+
+const SharedQuery *findVersion(const CQuirnPackageSetWatcher &old, const char *querySet, const char *id,
+                               hash64_t version)
+{
+    for (const CQuirnPackageSetWatcher::Binding &binding : old.queryBindings())
+        if (const SharedQuery *found = binding.queries->server->findById(id);
+            found && found->query->queryHash() == version && !strcmp(binding.queries->server->queryId(), querySet))
+            return found;
+    return nullptr;
+}
+
+} // namespace
+
+IPropertyTree *describeVersions(const CQuirnPackageSetWatcher &latest, const CQuirnPackageSetWatcher *served,
+                                const QueryVersions *needed)
+{
+    Owned<IPropertyTree> out(createPTree("Versions"));
+    QueryVersions present;
+    latest.addAgentsVersions(present);
+    auto add = [&](const CQuirnAgentQuerySetManagerSet &agents) {
+        QueryVersions versions;
+        agents.addVersions(versions);
+        if (std::any_of(versions.begin(), versions.end(), [&](hash64_t version) {
+                return !present.count(version) && (!needed || needed->count(version));
+            })) {
+            out->addChild(nullptr, linked(agents.queryOrigin()));
+            present.insert(versions.begin(), versions.end());
+        }
+    };
+    if (served)
+        for (const CQuirnPackageSetWatcher::Binding &binding : served->queryBindings())
+            add(*binding.queries->agents);
+    for (const ReplacedAgents::Agents &agents : queryReplacedAgents().getAll())
+        add(*agents);
+    for (const CQuirnPackageSetWatcher::Binding &binding : latest.queryBindings()) {
+        const char *querySet = binding.queries->server->queryId();
+        if (binding.isActive())
+            binding.queries->server->forEachQuery([&](const char *id, const IQueryFactory *newest) {
+                const SharedQuery *now = served ? served->findWorking(querySet, id) : nullptr;
+                const hash64_t version = now ? now->query->queryHash() : 0;
+                if (version != newest->queryHash())
+                    addServed(*out, querySet, id, version);
+            });
+    }
+    return out.detach();
+}
+
+Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk, unsigned numChannels)
+{
+    Owned<const CQuirnPackageSetWatcher> latest(loadPackageSets(pilk, numChannels, nullptr, Retry::none));
+    Owned<IPropertyTree> saved(getStateCacheEntry(StateSection::Versions, nullptr));
+    if (!saved)
+        return latest;
+    const Owned<const CQuirnPackageSetWatcher> old = loadOld(*saved, numChannels);
+    std::map<std::pair<std::string, std::string>, hash64_t> served;
+    for (const IPropertyTree &serves : eachMatch(*saved, "Serves"))
+        served[{serves.queryAttribute("@querySet"), serves.queryAttribute("@query")}] =
+            strtoull(serves.queryAttribute("@version"), nullptr, 16);
+    std::vector<const SharedQuery *> picked;
+    for (const CQuirnPackageSetWatcher::Binding &binding : latest->queryBindings()) {
+        const char *querySet = binding.queries->server->queryId();
+        binding.queries->server->forEachShared([&](const char *id, const SharedQuery *newest) {
+            auto other = served.find({querySet, id});
+            picked.push_back(other == served.end() ? newest : findVersion(*old, querySet, id, other->second));
+        });
+    }
+    return Owned<const CQuirnPackageSetWatcher>(latest->createMixed(picked, {}));
+}
