@@ -45,7 +45,9 @@ public:
         if (!Owned<ISocket>(connect()))
             return false;
         if (!ask("alive", patienceMs))
-            throwErrorf(MSGAUD_user, -1, "Port %u is in use by another program: choose another with --port=N",
+            throwErrorf(MSGAUD_user, -1,
+                        "Port %u is in use by another program, or by a node of another configuration: choose another "
+                        "with --port=N, or name the node's with --config=FILE",
                         farm.port);
         return true;
     }

@@ -21,7 +21,8 @@ static constexpr char usage[] =
     "       quirnpublish [--querySet=SET] --remove=QUERY [--servers=HOST,...] [--config=FILE]\n"
     "       quirnpublish [--querySet=SET] --packages=FILE [--id=MAP] [--servers=HOST,...] [--config=FILE]\n"
     "Without --querySet it is the first that the configuration serves.\n"
-    "  --createStore makes the cluster store when there is none yet\n";
+    "  --createStore makes the cluster store when there is none yet\n"
+    "  --wait=false leaves it to the caller to ask the nodes (control/reload)\n";
 
 static std::string queryIdOf(const char *library)
 {
@@ -141,8 +142,10 @@ static bool work(const IPropertyTree &options, std::vector<const char *> librari
     }
     if (removed)
         published.push_back(removed);
-    nodes.waitUntilServed(published);
-    tidyUp();
+    if (options.readBool("@wait", true)) {
+        nodes.waitUntilServed(published);
+        tidyUp();
+    }
     return true;
 }
 

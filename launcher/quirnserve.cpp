@@ -6,6 +6,7 @@
 #include "launcher/nodearguments.h"
 #include "launcher/ownnode.h"
 #include "launcher/storeclient.h"
+#include "platform/loader/publish.h"
 
 #include <csignal>
 #include <cstdio>
@@ -88,7 +89,8 @@ bool reportFailures(const IPropertyTree &answer, const std::vector<std::string> 
         const bool isLeftOver = query && std::none_of(libraries.begin(), libraries.end(), [&](const std::string &one) {
                                     return equalNoCase(nameOf(one).c_str(), (std::string("lib") + query).c_str());
                                 });
-        fprintf(stderr, "Not served: %s: %s\n", query ? query : map, failed.queryAttribute("@reason"));
+        fprintf(stderr, "%s: %s: %s\n", failed.readBool("@servedAsBefore") ? "Served as it was before" : "Not served",
+                query ? query : map, failed.queryAttribute("@reason"));
         if (isLeftOver)
             fprintf(stderr,
                     "  Its library is not here any more. To take it away: quirnpublish --config=FILE --remove=%s\n",
@@ -124,6 +126,7 @@ public:
             reload(isPublished);
         if (!isPublished)
             throwError(MSGAUD_user, -1, "Not all queries are published");
+        removeUnusedLibraries();
         return isRunning;
     }
     /// Waits for the node that this process has become, and says what can be asked.
@@ -151,6 +154,7 @@ private:
     bool publish() const
     {
         std::vector<std::string> call(arguments.options.begin() + 1, arguments.options.end());
+        call.push_back("--wait=false"); // `reload` does
         const size_t numOptions = call.size();
         for (const std::string &library : arguments.libraries)
             if (!writesData(library))
@@ -180,7 +184,7 @@ void Service::greet() const
     Owned<IPropertyTree> state;
     for (;; sleepMs(pauseMs)) {
         const bool isStarting = kill(arguments.greeted, 0) == 0; // who starts a daemon ends when that serves
-        state = node.ask("reload", patienceMs); // which names what cannot be served
+        state = node.ask("reload", patienceMs);                  // which names what cannot be served
         if (state)
             break;
         if (!isStarting)

@@ -7,11 +7,14 @@
 #include "platform/observe/traceflags.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/store.h"
+#include "platform/store/storeplace.h"
 #include "platform/tree/config.h"
 #include "platform/workunit/workunit.h"
 
 #include <cstdio>
 #include <cstring>
+#include <exception>
+#include <unistd.h>
 #include <vector>
 
 /// `mayCreate`: an option allows to make a new store.
@@ -25,9 +28,12 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
     Owned<IGroup> group(createIGroup(servers ? servers : ".", storePort));
     // In place of one that is only away, a new store would take all other queries from the nodes.
     const bool mustExist = !mayCreate || !options.readBool("@createStore");
-    if (!initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
-        throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s",
-                    mayCreate && mustExist ? " (if there is none yet, --createStore makes one)" : "");
+    if (initClientProcess(group.get(), StoreRoleTool, 0, nullptr, nullptr, connectTimeoutMs, mustExist))
+        return;
+    StringBuffer place;
+    const bool isMissing = access(getStorePlace(place).append("/store.db").text(), F_OK) != 0 && errno == ENOENT;
+    throwErrorf(MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached%s",
+                mayCreate && mustExist && isMissing ? " (if there is none yet, --createStore makes one)" : "");
 }
 
 /// Calls `work` with the options and the other arguments. The program's exit code: 1 when it throws or answers false.
@@ -46,6 +52,8 @@ template <class Work> int withOptions(char **argv, Work work)
         Owned<IException> failure(e);
         StringBuffer message;
         fprintf(stderr, "%s\n", e->errorMessage(message).text());
+    } catch (const std::exception &e) { // such as a folder that may not be read
+        fprintf(stderr, "%s\n", e.what());
     }
     clientShutdownWorkUnit();
     closedownClientProcess();

@@ -50,6 +50,8 @@ build() {
   local preset=$1; shift
   local log="build/$preset.log"
   mkdir -p build
+  local cache=build/$preset/CMakeCache.txt # which names the folder that it was made for
+  [ ! -f "$cache" ] || [ "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$cache")" -ef . ] || rm -r "build/$preset"
   say "Building ($preset)"
   if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
     grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/' | head -n 60 >&2

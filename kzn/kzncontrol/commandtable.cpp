@@ -60,8 +60,8 @@ const std::vector<ControlGroup> controlTable = {
           onlyTells},
          {"reload", "`@forceRetry` bool (false)", reload,
           "Loads all query sets anew and waits for that. `@forceRetry`: also queries that failed, or that are older "
-          "than a "
-          "changed setting. `Failed` elements name what stays as it was and which queries cannot run, and why"},
+          "than a changed setting. `Failed` elements name which queries cannot run, and why; with `servedAsBefore`, "
+          "their last version goes on"},
          {"waitForReload", "", waitForReload, "Waits until this node serves what was published before"},
          {"lockPilk", "", lockPilk, "Leaves the cluster store and works from the saved state"},
          {"unlockPilk", "", unlockPilk, "Lets the node connect again"},

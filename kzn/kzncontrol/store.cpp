@@ -17,11 +17,22 @@
 #include <algorithm>
 
 static void appendFailure(StringBuffer &reply, const char *querySet, const char *kind, const char *name,
-                          const char *reason)
+                          const char *reason, bool isServedAsBefore = false)
 {
     encodeXML(querySet, reply.append("<Failed querySet='"));
     encodeXML(name, reply.appendFormat("' %s='", kind));
-    encodeXML(reason, reply.append("' reason='")).append("'/>");
+    encodeXML(reason, reply.append("' reason='"));
+    reply.append(isServedAsBefore ? "' servedAsBefore='1'/>" : "'/>");
+}
+
+static bool isServed(const CQuirnPackageSetWatcher &configuration, const NodeRecord::Behind &query)
+{
+    for (const CQuirnPackageSetWatcher::Binding &binding : configuration.queryBindings())
+        if (binding.isActive() && query.querySet == binding.queries->server->queryId())
+            if (const SharedQuery *found = binding.queries->server->findById(query.query.c_str());
+                found && !found->query->loadFailed())
+                return true;
+    return false;
 }
 
 static void appendFailures(StringBuffer &reply)
@@ -34,7 +45,8 @@ static void appendFailures(StringBuffer &reply)
                       failure.reason.c_str());
     const std::vector<NodeRecord::Behind> &all = configuration->queryBehind();
     for (const NodeRecord::Behind &behind : all)
-        appendFailure(reply, behind.querySet.c_str(), "query", behind.query.c_str(), behind.reason.c_str());
+        appendFailure(reply, behind.querySet.c_str(), "query", behind.query.c_str(), behind.reason.c_str(),
+                      isServed(*configuration, behind));
     for (const CQuirnPackageSetWatcher::Binding &binding : configuration->queryBindings()) {
         if (!binding.isActive())
             continue;

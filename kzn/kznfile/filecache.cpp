@@ -410,6 +410,8 @@ Owned<CQuirnLazyFileIO> CQuirnFileCache::createFile(const Wanted &wanted) const
         logLocations("Failed to open file", peers);
         logLocations("Or", wanted.remoteLocations);
     }
+    if (access(name, F_OK) != 0 && errno == EACCES) // it may well be there
+        throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s (%s)", name, strerrordesc_np(EACCES));
     throwErrorf(MSGAUD_operator, errorFileOpen, "Could not open file %s", name);
 }
 

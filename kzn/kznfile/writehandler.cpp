@@ -161,7 +161,8 @@ CQuirnWriteHandler::CQuirnWriteHandler(IQuirnPilkHelper *pilkHelper, ILocalOrDis
         throwUnimplemented("Writing a file only on other nodes than this");
     StringBuffer path(Owned<IFile>(dFile->getPartFile(0))->queryFilename());
     if (!makeDirectoryOf(path.text()))
-        throwErrorf(MSGAUD_operator, errorFile, "Cannot create directory for file %s", path.text());
+        throwErrorf(MSGAUD_operator, errorFile, "Cannot create directory for file %s (%s)", path.text(),
+                    strerrordesc_np(errno));
     const StringBuffer directory = getDirectoryOf(path.text());
     clearAbandonedFiles(directory.text());
     mark.emplace(directory.text(), suffix.text(), false);

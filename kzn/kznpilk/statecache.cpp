@@ -158,7 +158,8 @@ IPropertyTree *StateCache::build()
 void StateCache::save()
 {
     if (!makeDirectoryPath(queryDirectory.text()))
-        throwErrorf(MSGAUD_operator, errorFile, "Unable to create directory %s", queryDirectory.text());
+        throwErrorf(MSGAUD_operator, errorFile, "Unable to create directory %s (%s)", queryDirectory.text(),
+                    strerrordesc_np(errno));
     LockScope block(saving);
     Owned<IPropertyTree> tree(build());
     std::string present = stateFile(), next = stateFile(".new"), before = stateFile(".bak");

@@ -63,7 +63,8 @@ private:
         if (started || queryDirectory.isEmpty())
             return;
         if (!makeDirectoryPath(queryDirectory.text()))
-            throwErrorf(MSGAUD_operator, errorFile, "Unable to create directory %s", queryDirectory.text());
+            throwErrorf(MSGAUD_operator, errorFile, "Unable to create directory %s (%s)", queryDirectory.text(),
+                        strerrordesc_np(errno));
         initDllServer(queryDirectory.text());
         started = true;
     }

@@ -495,8 +495,11 @@ bool makeDirectoryPath(const char *path)
         if (mkdir(path, newDirectoryMode) == 0)
             return true;
     }
+    const int error = errno;
     struct stat info; // another process may have made it meanwhile
-    return stat(path, &info) == 0 && S_ISDIR(info.st_mode);
+    const bool isThere = stat(path, &info) == 0 && S_ISDIR(info.st_mode);
+    errno = error;
+    return isThere;
 }
 
 IFileIO *createUnlinkedFile(const char *directory)

@@ -64,6 +64,11 @@ TEST_F(ServingTest, WritesDataAgainWhenItIsGoneOrMadeFromSomethingElse)
     expect(2, serve(), true);
     fs::remove_all(directory + "/data");
     expect(2, serve(), true);
+    fs::rename(copyLibrary("characters"), libraryPath("editions")); // whose data nobody has written
+    const Outcome outcome = serve();
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_NE(outcome.says.find("Served as it was before: editions: "), outcome.says.npos) << outcome.says;
+    EXPECT_NE(ask(port).find("\"edition\": 2}"), std::string::npos);
 }
 
 TEST_F(ServingTest, NamesWhatCannotRun)

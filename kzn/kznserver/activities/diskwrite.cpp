@@ -131,11 +131,11 @@ private:
                               ? createCompressedFileWriter(file, getRecordSize(), extend, true, encryption.get())
                               : file->open(extend ? IFOwrite : IFOcreate));
         if (!io)
-            throwErrorf(errno, "Failed to create%s file %s for writing",
+            throwErrorf(errno, "Failed to create%s file %s for writing (%s)",
                         isEncrypted    ? " encrypted"
                         : isCompressed ? " compressed"
                                        : "",
-                        file->queryFilename());
+                        file->queryFilename(), strerrordesc_np(errno));
         diskout.take(createBufferedIOStream(io.get()));
         if (extend)
             diskout->seek(0, IFSend);

@@ -144,7 +144,7 @@ Owned<IFileIO> CQuirnServerIndexWriteActivity::openFile() const
         io.take(file->open(IFOcreate));
     }
     if (!io)
-        throwErrorf(errno, "Failed to create file %s for writing", file->queryFilename());
+        throwErrorf(errno, "Failed to create file %s for writing (%s)", file->queryFilename(), strerrordesc_np(errno));
     return io;
 }
 
