@@ -115,6 +115,8 @@ public:
         run("VACUUM ANALYZE r");
     }
 
+    pid_t queryProcess() const { return PQbackendPID(connection); } // its own, in the server
+
 protected:
     [[noreturn]] void fail() { throw std::runtime_error(PQerrorMessage(connection)); }
 
@@ -122,7 +124,8 @@ protected:
 };
 
 /// Its buffers hold the table and its index. All of its processes get as much time as one other program: see
-/// preload/onesession.cpp.
+/// preload/onesession.cpp. They keep the memory of a query for the next one, as mapping it anew takes long in some
+/// virtual machines.
 inline void keepInMemory(PrivatePostgres &server, uint16_t port = 0)
 {
     const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
@@ -131,9 +134,15 @@ inline void keepInMemory(PrivatePostgres &server, uint16_t port = 0)
     server.stop();
     if (port)
         server.listenOn(port);
-    setenv("LD_PRELOAD", (build / "lib/libbenchonesession.so").c_str(), 1);
+    const std::pair<const char *, std::string> environment[] = {{"LD_PRELOAD", build / "lib/libbenchonesession.so"},
+                                                                {"MALLOC_TRIM_THRESHOLD_", "268435456"},
+                                                                {"MALLOC_TOP_PAD_", "16777216"},
+                                                                {"MALLOC_MMAP_THRESHOLD_", "268435456"}};
+    for (const auto &[name, value] : environment)
+        setenv(name, value.c_str(), 1);
     server.start();
-    unsetenv("LD_PRELOAD");
+    for (const auto &each : environment)
+        unsetenv(each.first);
 }
 
 /// A connection to Redis.

@@ -1,79 +1,28 @@
 // What a library asks of its catalogue: books by several words, in pages and with their numbers by subject and year,
-// what readers of a book borrowed, too, authors by the beginnings of their names, and fees. Six queries for 16 clients
-// at once, and the loading of the data, beside PostgreSQL with prepared statements and beside SQLite behind a small
-// HTTP server with a connection for each client. All are asked by TCP, have all in memory, and share the machine with
-// their clients.
+// what readers of a book borrowed, too, authors by the beginnings of their names, and fees; and three queries about the
+// buses that go there. Beside PostgreSQL with prepared statements and beside SQLite behind a small HTTP server with a
+// connection for each client. All are asked by TCP, have all in memory, and share the machine with their clients.
+//
+// What counts is the processor time that a server needs for a request of one client: with 16 of them PostgreSQL needs
+// some times as much in virtual machines where a change of processes takes long, which says nothing of others.
 //
 // library [thousand books]
 
-#include "bench/databases.h"
 #include "bench/lookupnode.h"
+#include "bench/timetable.h"
 #include "platform/core/clock.h"
 
-#include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <functional>
-#include <map>
-#include <set>
 #include <sqlite3.h>
 
 namespace {
 
 unsigned numBooks = 200000;
 constexpr unsigned loansOfBook = 4, numClients = 16, rounds = 3, requestsOfKind = 500;
-constexpr std::chrono::milliseconds roundTime(700);
+constexpr std::chrono::milliseconds roundTime(700), roundTimeOfOne(200);
 
 // ---- The catalogue -------------------------------------------------------------------------------------------------
-
-uint64_t below(uint64_t n)
-{
-    static uint64_t number = 0;
-    return mix(number++) % n;
-}
-/// Few are frequent, many are rare. The lower the exponent, the more even.
-uint64_t skewed(uint64_t n, double exponent)
-{
-    const double place = double(below(1 << 30)) / (1 << 30);
-    return std::min<uint64_t>(n - 1, uint64_t(std::exp(std::pow(place, exponent) * std::log(double(n) + 1)) - 1));
-}
-
-std::vector<std::string> makeNames(size_t count)
-{
-    static const char *const syllables[] = {"ba",  "ri",  "to",  "mel", "an", "dor", "si", "ka",
-                                            "ver", "lin", "mo",  "shu", "pe", "gu",  "en", "ost",
-                                            "wa",  "fri", "cho", "de",  "lé", "ñu",  "rø", "ter"};
-    std::set<std::string> names;
-    while (names.size() < count) {
-        std::string name;
-        for (uint64_t left = 2 + below(3); left--;)
-            name += syllables[below(std::size(syllables))];
-        names.insert(name);
-    }
-    std::vector<std::string> mixed(names.begin(), names.end());
-    for (size_t i = mixed.size(); i > 1; --i)
-        std::swap(mixed[i - 1], mixed[below(i)]);
-    return mixed;
-}
-
-struct Request
-{
-    std::vector<std::pair<const char *, std::string>> values;
-    std::string query() const // as a part of a URL
-    {
-        std::string text;
-        char code[4];
-        for (const auto &[name, value] : values) {
-            text.append(text.empty() ? "?" : "&").append(name).append("=");
-            for (const unsigned char c : value) {
-                snprintf(code, sizeof(code), "%%%02X", c);
-                text += code;
-            }
-        }
-        return text;
-    }
-};
-using Requests = std::map<std::string, std::vector<Request>>; // by the name of their query
 
 std::string dayAt(uint64_t i) // of ten years
 {
@@ -157,7 +106,10 @@ const std::map<std::string, const char *> statements = {
     {"authors", "SELECT author, books FROM authors WHERE author >= $1 AND author < $1 || U&'\\+10FFFF' ORDER BY author "
                 "LIMIT 10"},
     {"fees", "SELECT reader, sum(fee), count(*) FROM loans WHERE day BETWEEN $1::date AND $2::date GROUP BY reader "
-             "ORDER BY 2 DESC, 1 LIMIT 20"}};
+             "ORDER BY 2 DESC, 1 LIMIT 20"},
+    {"departures", timetable::departures},
+    {"direct", timetable::direct},
+    {"nearby", timetable::nearby}};
 
 class CatalogueDatabase : public Database
 {
@@ -169,8 +121,10 @@ public:
         run("SET maintenance_work_mem = '512MB'");
         run("CREATE TABLE books(id int PRIMARY KEY, title text, author text, subject text, year int, words text)");
         run("CREATE TABLE loans(reader int, book int, day date, fee numeric(7,2))");
-        run(("COPY books FROM '" + folder + "/books.csv' (FORMAT csv, HEADER)").c_str());
-        run(("COPY loans FROM '" + folder + "/loans.csv' (FORMAT csv, HEADER)").c_str());
+        run(timetable::tables);
+        for (const std::string table : {"books", "loans", "stops", "trips", "calls"})
+            run(("COPY " + table + " FROM '" + folder + "/" + table + ".csv' (FORMAT csv, HEADER)").c_str());
+        run(timetable::indexes);
         run("CREATE INDEX ON books USING gin (string_to_array(words, ' ')) WITH (fastupdate = off)");
         run("CREATE INDEX ON books(subject, title, id)");
         run("CREATE TABLE authors AS SELECT author, count(*)::int AS books FROM books GROUP BY author");
@@ -184,7 +138,7 @@ public:
     {
         if (prepared.insert(kind).second)
             PQclear(PQprepare(connection, kind.c_str(), statements.at(kind), 0, nullptr));
-        const char *values[2] = {};
+        const char *values[3] = {};
         for (size_t i = 0; i < request.values.size(); ++i)
             values[i] = request.values[i].second.c_str();
         std::unique_ptr<PGresult, void (*)(PGresult *)> result(
@@ -221,7 +175,10 @@ const std::map<std::string, const char *> statementsOfSqlite = {
     {"authors", "SELECT author, books FROM authors WHERE author >= ?1 AND author < ?1 || char(1114111) ORDER BY author "
                 "LIMIT 10"},
     {"fees", "SELECT reader, printf('%d.%02d', c / 100, c % 100), n FROM (SELECT reader, sum(cents) c, count(*) n FROM "
-             "loans WHERE day BETWEEN ?1 AND ?2 GROUP BY reader ORDER BY 2 DESC, 1 LIMIT 20)"}};
+             "loans WHERE day BETWEEN ?1 AND ?2 GROUP BY reader ORDER BY 2 DESC, 1 LIMIT 20)"},
+    {"departures", timetable::departures},
+    {"direct", timetable::direct},
+    {"nearby", timetable::nearby}};
 
 class Sqlite
 {
@@ -270,6 +227,11 @@ public:
             "tokenize='unicode61 remove_diacritics 0');");
         copy(directory.place / "books.csv", "INSERT INTO books VALUES(?,?,?,?,?,?)");
         copy(directory.place / "loans.csv", "INSERT INTO loans VALUES(?,?,?,round(?*100))");
+        run(timetable::tables);
+        copy(directory.place / "stops.csv", "INSERT INTO stops VALUES(?,?,?,?)");
+        copy(directory.place / "trips.csv", "INSERT INTO trips VALUES(?,?,?)");
+        copy(directory.place / "calls.csv", "INSERT INTO calls VALUES(?,?,?,?,?)");
+        run(timetable::indexes);
         run("INSERT INTO found(rowid, words) SELECT id, words FROM books; INSERT INTO found(found) VALUES('optimize');"
             "CREATE INDEX by_subject ON books(subject, title, id);"
             "CREATE TABLE authors(author text PRIMARY KEY, books int) WITHOUT ROWID;"
@@ -358,14 +320,21 @@ using Ask = std::function<std::string(const std::string &kind, const Request &)>
 struct Contender
 {
     /// A new connection to PostgreSQL takes seconds to map its buffers: all of them are made once.
-    Contender(const char *name, const std::function<Ask()> &connect) : name(name)
+    Contender(const char *name, const std::function<Ask()> &connect, std::function<double()> cpuSeconds)
+        : name(name), cpuSeconds(std::move(cpuSeconds))
     {
         for (unsigned i = 0; i < numClients; ++i)
             clients.push_back(connect());
     }
     const char *const name;
+    const std::function<double()> cpuSeconds; // of what serves the first client
     std::vector<Ask> clients;
-    std::map<std::string, double> rates; // of its best rounds
+    struct Figures // of its best rounds
+    {
+        double requestsPerSecond = 0;
+        double cpuMs = 1e9; // for a request of one client
+    };
+    std::map<std::string, Figures> figures; // by the name of the query
 };
 
 Ask connectTo(uint16_t port, const std::string &prefix, const std::string &suffix)
@@ -399,21 +368,34 @@ void compareAnswers(const std::vector<Contender> &contenders, const Requests &re
         }
 }
 
-double requestsPerSecond(const Contender &contender, const std::string &kind, const std::vector<Request> &requests)
+/// How many requests they send within that time.
+unsigned ask(const Contender &contender, unsigned clients, const std::string &kind,
+             const std::vector<Request> &requests, std::chrono::milliseconds time)
 {
     std::atomic<unsigned> count{0};
-    for (const Ask &ask : contender.clients)
-        ask(kind, requests[0]); // also prepares
     const auto begun = std::chrono::steady_clock::now();
     std::vector<std::jthread> threads;
-    for (unsigned i = 0; i < numClients; ++i)
+    for (unsigned i = 0; i < clients; ++i)
         threads.emplace_back([&, i] {
-            for (size_t at = i * requests.size() / numClients; std::chrono::steady_clock::now() - begun < roundTime;
+            for (size_t at = i * requests.size() / numClients; std::chrono::steady_clock::now() - begun < time;
                  ++at, ++count)
                 contender.clients[i](kind, requests[at % requests.size()]);
         });
     threads.clear();
-    return count / std::chrono::duration<double>(std::chrono::steady_clock::now() - begun).count();
+    return count;
+}
+
+void measureRound(Contender &contender, const std::string &kind, const std::vector<Request> &requests)
+{
+    Contender::Figures &best = contender.figures[kind];
+    for (const Ask &client : contender.clients)
+        client(kind, requests[0]); // also prepares
+    const double before = contender.cpuSeconds();
+    if (const unsigned count = ask(contender, 1, kind, requests, roundTimeOfOne))
+        best.cpuMs = std::min(best.cpuMs, (contender.cpuSeconds() - before) * 1000 / count);
+    const uint64_t begun = nsTick();
+    const unsigned count = ask(contender, numClients, kind, requests, roundTime);
+    best.requestsPerSecond = std::max(best.requestsPerSecond, count * 1e9 / double(nsTick() - begun));
 }
 
 double secondsOf(const std::function<void()> &work)
@@ -423,10 +405,40 @@ double secondsOf(const std::function<void()> &work)
     return double(nsTick() - begun) / 1e9;
 }
 
+void printFigures(std::vector<Contender> &contenders)
+{
+    static const struct
+    {
+        const char *kind;
+        double byPostgres, bySqlite;
+    } bounds[] = {{"search", 2, 2},  {"facets", 2, 2},     {"also", 2, 2},   {"page", 1, 1},  {"fees", 2, 2},
+                  {"authors", 1, 1}, {"departures", 1, 1}, {"nearby", 1, 1}, {"direct", 1, 1}};
+    printf("# %-11s microseconds of a processor for a request   requests a second of %u clients\n# %11s", "",
+           numClients, "");
+    for (int i = 0; i < 2; ++i)
+        for (const Contender &contender : contenders)
+            printf(" %12s", contender.name);
+    for (const auto &bound : bounds) {
+        printf("\n# %-11s", bound.kind);
+        for (Contender &contender : contenders)
+            printf(" %12.0f", contender.figures[bound.kind].cpuMs * 1000);
+        for (Contender &contender : contenders)
+            printf(" %12.0f", contender.figures[bound.kind].requestsPerSecond);
+    }
+    printf("\n");
+    for (const auto &[kind, byPostgres, bySqlite] : bounds) {
+        const std::string name = std::string("library.") + kind;
+        const double ofNode = contenders[0].figures[kind].cpuMs;
+        report((name + "_by_postgresql").c_str(), contenders[1].figures[kind].cpuMs / ofNode, atLeast, byPostgres);
+        report((name + "_by_sqlite").c_str(), contenders[2].figures[kind].cpuMs / ofNode, atLeast, bySqlite);
+    }
+}
+
 void measure()
 {
     Directory directory;
-    const Requests requests = writeCatalogue(directory);
+    Requests requests = writeCatalogue(directory);
+    timetable::write(directory, requests, requestsOfKind);
     PrivatePostgres postgres;
     keepInMemory(postgres, findPort());
     NodeProgram node(directory, numClients);
@@ -450,36 +462,27 @@ void measure()
     askUntilServed(node.port, "/control/queries/json");
     askUntilServed(port, "/authors" + requests.at("authors")[0].query());
 
-    std::vector<Contender> contenders = {
-        {"node", [&] { return connectTo(node.port, "/bench/benchlibrary_", "/json"); }},
-        {"PostgreSQL",
-         [&]() -> Ask {
-             return [database = std::make_shared<CatalogueDatabase>(postgres.settings())](
-                        const std::string &kind, const Request &request) { return database->ask(kind, request); };
-         }},
-        {"SQLite", [&] { return connectTo(port, "/", ""); }}};
+    std::vector<std::shared_ptr<CatalogueDatabase>> databases;
+    const auto connectToPostgres = [&]() -> Ask {
+        databases.push_back(std::make_shared<CatalogueDatabase>(postgres.settings()));
+        return [database = databases.back()](const std::string &kind, const Request &request) {
+            return database->ask(kind, request);
+        };
+    };
+    std::vector<Contender> contenders;
+    contenders.emplace_back(
+        "node", [&] { return connectTo(node.port, "/bench/benchlibrary_", "/json"); },
+        [&] { return node.server->cpuSeconds(); });
+    contenders.emplace_back("PostgreSQL", connectToPostgres,
+                            [&] { return cpuSecondsOf(databases[0]->queryProcess()); });
+    contenders.emplace_back(
+        "SQLite", [&] { return connectTo(port, "/", ""); }, [&] { return sqlite.cpuSeconds(); });
     compareAnswers(contenders, requests);
     for (unsigned round = 0; round < rounds; ++round)
         for (const auto &[kind, all] : requests)
-            for (Contender &contender : contenders) {
-                double &best = contender.rates[kind];
-                best = std::max(best, requestsPerSecond(contender, kind, all));
-            }
-
-    static const struct
-    {
-        const char *kind;
-        double byPostgres, bySqlite;
-    } bounds[] = {{"search", 4, 4}, {"facets", 4, 4}, {"also", 4, 3},
-                  {"page", 2, 1},   {"fees", 4, 2},   {"authors", 1.2, 1.2}};
-    for (const auto &[kind, byPostgres, bySqlite] : bounds) {
-        const double ofNode = contenders[0].rates[kind];
-        printf("# %s: %.0f requests a second; PostgreSQL %.0f, SQLite %.0f\n", kind, ofNode, contenders[1].rates[kind],
-               contenders[2].rates[kind]);
-        const std::string name = std::string("library.") + kind;
-        report((name + "_by_postgresql").c_str(), ofNode / contenders[1].rates[kind], atLeast, byPostgres);
-        report((name + "_by_sqlite").c_str(), ofNode / contenders[2].rates[kind], atLeast, bySqlite);
-    }
+            for (Contender &contender : contenders)
+                measureRound(contender, kind, all);
+    printFigures(contenders);
     printf("# Loading takes %.1f s; PostgreSQL %.1f s, SQLite %.1f s\n", loadOfNode, loadOfPostgres, loadOfSqlite);
     report("library.loading_by_postgresql", loadOfNode / loadOfPostgres, atMost, 0.7);
     report("library.loading_by_sqlite", loadOfNode / loadOfSqlite, atMost, 0.3);

@@ -37,6 +37,16 @@ struct Directory
     std::filesystem::path place;
 };
 
+/// Of all threads of a process so far.
+inline double cpuSecondsOf(pid_t process)
+{
+    clockid_t clock;
+    timespec time{};
+    if (clock_getcpuclockid(process, &clock) == 0)
+        clock_gettime(clock, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+}
+
 /// A program with its output in a file; ended with the object.
 class Program
 {
@@ -78,15 +88,7 @@ public:
         waitpid(std::exchange(pid, 0), &status, 0);
         return status;
     }
-    /// Of all its threads so far.
-    double cpuSeconds() const
-    {
-        clockid_t clock;
-        timespec time{};
-        if (clock_getcpuclockid(pid, &clock) == 0)
-            clock_gettime(clock, &time);
-        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-    }
+    double cpuSeconds() const { return cpuSecondsOf(pid); }
 
 private:
     pid_t pid = 0;

@@ -1,9 +1,11 @@
-// Reads books.csv and loans.csv of the folder that it runs in, and writes the indexes.
+// Reads the CSV files of the folder that it runs in, and writes the indexes.
 #include "catalogue.h"
+#include "timetable.h"
 #include <filesystem>
 
-static const std::string books = std::filesystem::current_path() / "books.csv",
-                         loans = std::filesystem::current_path() / "loans.csv";
+static const std::filesystem::path folder = std::filesystem::current_path();
+static const std::string books = folder / "books.csv", loans = folder / "loans.csv", stops = folder / "stops.csv",
+                         trips = folder / "trips.csv", calls = folder / "calls.csv";
 static const RowFormat wordRow("string word; int2 newest; unsigned4 id; unsigned2 year; string subject"),
     authorRow("string author; unsigned4 books"), loan("unsigned4 reader; unsigned4 book; string10 day; decimal7_2 fee");
 
@@ -49,4 +51,18 @@ QUIRN_HELPER(24, Sort(loan, "reader, book"))
 QUIRN_HELPER(25, IndexWrite("library::loans_by_reader", loansByReader, loan))
 QUIRN_HELPER(26, Sort(loan, "day"))
 QUIRN_HELPER(27, IndexWrite("library::loans_by_day", loansByDay, loan))
+
+QUIRN_HELPER(30, CsvRead(stops.c_str(), ",", 1, stop))
+QUIRN_HELPER(31, Split(stop, 2))
+QUIRN_HELPER(32, IndexWrite("library::stops", stopById, stop))
+QUIRN_HELPER(33, Sort(stop, "y, x, id"))
+QUIRN_HELPER(34, IndexWrite("library::places", stopByPlace, stop))
+QUIRN_HELPER(35, CsvRead(trips.c_str(), ",", 1, trip))
+QUIRN_HELPER(36, IndexWrite("library::trips", tripById, trip))
+QUIRN_HELPER(40, CsvRead(calls.c_str(), ",", 1, call))
+QUIRN_HELPER(41, Split(call, 2))
+QUIRN_HELPER(42, Sort(call, "stop, minute, trip"))
+QUIRN_HELPER(43, IndexWrite("library::calls_by_minute", callByMinute, call))
+QUIRN_HELPER(44, Sort(call, "stop, trip"))
+QUIRN_HELPER(45, IndexWrite("library::calls_by_trip", callByTrip, call))
 QUIRN_PROCESS("graph1")

@@ -67,15 +67,16 @@ public:
         return *this;
     }
     // Both ends are in it, and texts may be shorter than the field: between("day", "2020-03", "2020-03-31")
-    template <class N>
-    requires std::is_arithmetic_v<N> Conditions &between(const char *field, N from, N to)
+    template <class From, class To>
+    requires std::is_arithmetic_v<std::common_type_t<From, To>> Conditions &between(const char *field, From from, To to)
     {
-        if constexpr (std::is_integral_v<N>)
+        if constexpr (std::is_integral_v<From> && std::is_integral_v<To>)
             if (isInt(from) && isInt(to)) {
                 filters.emplace_back(createIntegerFilter(record, field, int64_t(from), int64_t(to)));
                 return *this;
             }
-        return where(field, from == to ? textOf(from) : textOf(from) + ".." + textOf(to));
+        const std::string low = textOf(from), high = textOf(to);
+        return where(field, low == high ? low : low + ".." + high);
     }
     Conditions &between(const char *field, const std::string &from, const std::string &to)
     {
@@ -91,9 +92,9 @@ public:
     void clear() { filters.clear(); }
     void handOver(IIndexReadContext &out)
     {
-        if (filters.size() > 1)
-            std::stable_sort(filters.begin(), filters.end(),
-                             [](auto &left, auto &right) { return left->getField() < right->getField(); });
+        const auto isBefore = [](auto &left, auto &right) { return left->getField() < right->getField(); };
+        if (!std::is_sorted(filters.begin(), filters.end(), isBefore)) // a sort takes memory for itself
+            std::stable_sort(filters.begin(), filters.end(), isBefore);
         for (Owned<IFieldFilter> &filter : filters)
             out.append(FFnone, filter.detach());
         filters.clear();

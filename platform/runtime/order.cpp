@@ -139,13 +139,22 @@ uint64_t RtlFieldOrder::headOf(const void *row) const
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-int RtlFieldOrder::compareStep(const Step &step, const byte *l, const byte *r) const
+/// Most keys are whole numbers.
+static int compareBytes(const byte *l, const byte *r, size32_t size)
+{
+    if (size != 4 && size != 8)
+        return memcmp(l, r, size);
+    const uint64_t left = rtlLoadBig(l, size), right = rtlLoadBig(r, size);
+    return left < right ? -1 : left > right;
+}
+
+inline int RtlFieldOrder::compareStep(const Step &step, const byte *l, const byte *r) const
 {
     l += step.leftFixed ? step.leftOffset : left.offsetOf(l, step.leftField);
     r += step.rightFixed ? step.rightOffset : right.offsetOf(r, step.rightField);
     switch (step.way) {
     case Way::bytes:
-        return memcmp(l, r, step.size);
+        return compareBytes(l, r, step.size);
     case Way::signed4:
         return compareAs<int32_t>(l, r);
     case Way::unsigned4:

@@ -11,12 +11,17 @@ namespace {
 
 bool isWhole(const RtlFieldType &type) { return type.kind <= RtlTypeKind::bigInteger; }
 
-bool addWhole(const RtlFieldType &type, byte *total, RtlInteger more)
+bool addWhole(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
+    if (!type.isSigned && !moreType.isSigned) { // as most
+        uint64_t sum;
+        return !__builtin_add_overflow(rtlLoadWhole(type, total), rtlLoadWhole(moreType, more), &sum) &&
+               rtlStoreWhole(type, total, sum);
+    }
     const auto wide = [](const RtlInteger &number) {
         return number.negative ? -__int128(number.magnitude) : __int128(number.magnitude);
     };
-    const __int128 sum = wide(rtlLoadInteger(type, total)) + wide(more);
+    const __int128 sum = wide(rtlLoadInteger(type, total)) + wide(rtlLoadInteger(moreType, more));
     const unsigned __int128 magnitude = sum < 0 ? -sum : sum;
     return magnitude <= UINT64_MAX && rtlStoreNumber(type, total, RtlInteger{sum < 0, uint64_t(magnitude)});
 }
@@ -25,7 +30,7 @@ bool addWhole(const RtlFieldType &type, byte *total, RtlInteger more)
 bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreType, const byte *more)
 {
     if (isWhole(type) && isWhole(moreType))
-        return addWhole(type, total, rtlLoadInteger(moreType, more));
+        return addWhole(type, total, moreType, more);
     if (type.kind == RtlTypeKind::real || moreType.kind == RtlTypeKind::real)
         return rtlStoreNumber(type, total, type.getReal(total) + moreType.getReal(more));
     return rtlStoreNumber(type, total, type.getDecimal(total) + moreType.getDecimal(more));
@@ -189,7 +194,8 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 {
     if (!firstTotal.isEmpty()) {
         const size32_t size = firstTotal.write(out, &row);
-        divide(out.row());
+        if (!quotients.empty())
+            divide(out.row());
         return size;
     }
     const RtlDynRow from(rows, row);
@@ -234,7 +240,8 @@ size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
         else if (!addOne(field.type, at))
             failTotal(field, true);
     }
-    divide(to);
+    if (!quotients.empty())
+        divide(to);
     return totals.getRecordSize(to);
 }
 

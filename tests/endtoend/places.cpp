@@ -83,6 +83,11 @@ TEST_F(DataTest, PlacesAreSearchedCountedAndJoined)
                              R"({"code": "XX-1"},{"code": "AR-J",)"),
               many.body.npos)
         << many.body;
+    const Reply provincesAlone =
+        client().post("examples", "application/json",
+                      R"({"regions": {"type": "Province", "codes": [{"code": "AR-J"}, {"code": "AD-02"}]}})");
+    EXPECT_NE(provincesAlone.body.find(R"("type": "Province"},{"code": "AD-02"}])"), provincesAlone.body.npos)
+        << provincesAlone.body;
 
     const std::string ranking = client().get("examples/ranking/json").body;
     EXPECT_NE(ranking.find(R"([{"name": "United Kingdom","regions": 220},{"name": "Slovenia","regions": 212},)"),
