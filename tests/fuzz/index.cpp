@@ -2,8 +2,8 @@
 
 // Index files that were changed and then sealed again, so that all their checksums hold, and cursors from elsewhere.
 //
-// The input: one byte that chooses the file; one byte for the number of changes; for each the node, u16 place in it and
-// what is added there; the rest is a cursor behind its first 13 bytes, which are right.
+// The input: one byte whose bits choose the file and how it is read; one byte for the number of changes; for each the
+// node, u16 place in it and what is added there; the rest is a cursor behind its first 13 bytes, which are right.
 
 #include "platform/core/buffer.h"
 #include "platform/core/text.h"
@@ -187,57 +187,55 @@ void compareWays(const RtlRecord &record, IKeyIndex *key)
     MUST_HOLD(!single.bytes.compare(0, both, many.bytes, 0, both));
 }
 
-void readAll(const RtlRecord &record, IKeyIndex *key, uint64_t build, MemoryBuffer &cursorEnd)
+void readAll(const RtlRecord &record, IKeyIndex *key, unsigned stepOffset, uint64_t build, MemoryBuffer &cursorEnd)
 {
     uint64_t sum = 0;
-    for (unsigned stepOffset : {0, 1}) {
-        auto create = [&](const char *condition) {
-            IKeyManager *manager = stepOffset ? createSingleKeyMerger(record, key, stepOffset, nullptr, true, true)
-                                              : createLocalKeyManager(record, key, nullptr, true, true);
-            manager->append(FFnone, createFieldFilter(record, condition));
-            manager->sealFilter();
-            return manager;
-        };
-        reads([&] {
-            Owned<IKeyManager> manager(create("a=5..400,500"));
-            manager->rewind(false);
-            while (manager->nextMatch()) {
-                sum += useRow(record, *manager);
-                uint64_t id;
-                size32_t size;
-                memcpy(&id, manager->queryRow() + 6, 8);
-                reads([&] { sum += *manager->fetchBlob(id, size, nullptr); });
-                manager->dropBlobs();
-            }
-        });
-        reads([&] {
-            Owned<IKeyManager> manager(create("b=aba,abc"));
-            sum += manager->countMatches();
-            manager->rewind(false);
-            while (manager->nextMatch() && manager->skipTo(stepOffset, 2, "\5\5"))
-                sum += useRow(record, *manager);
-        });
-        reads([&] {
-            Owned<IKeyManager> manager(create("a=100..600"));
-            manager->rewind(false);
-            for (KeyRows rows = manager->nextRows(50); rows.count; rows = manager->nextRows(50))
-                for (unsigned i = 0; i < rows.count; i++)
-                    sum += useRow(record, rows[i]);
-            manager->rewind(false);
-            while (manager->nextMatch() && manager->skipMatches(20))
-                sum += *manager->queryKey();
-        });
-        reads([&] {
-            MemoryBuffer cursor;
-            cursor.append(byte(1)).append(uint32_t(1)).append(build);
-            cursor.append(cursorEnd.length(), cursorEnd.toByteArray());
-            Owned<IKeyManager> manager(create("a=*"));
-            manager->restoreCursor(cursor);
-            manager->rewind(true);
-            for (unsigned i = 0; i < 100 && manager->nextMatch(); i++)
-                sum += useRow(record, *manager);
-        });
-    }
+    auto create = [&](const char *condition) {
+        IKeyManager *manager = stepOffset ? createSingleKeyMerger(record, key, stepOffset, nullptr, true, true)
+                                          : createLocalKeyManager(record, key, nullptr, true, true);
+        manager->append(FFnone, createFieldFilter(record, condition));
+        manager->sealFilter();
+        return manager;
+    };
+    reads([&] {
+        Owned<IKeyManager> manager(create("a=5..400,500"));
+        manager->rewind(false);
+        while (manager->nextMatch()) {
+            sum += useRow(record, *manager);
+            uint64_t id;
+            size32_t size;
+            memcpy(&id, manager->queryRow() + 6, 8);
+            reads([&] { sum += *manager->fetchBlob(id, size, nullptr); });
+            manager->dropBlobs();
+        }
+    });
+    reads([&] {
+        Owned<IKeyManager> manager(create("b=aba,abc"));
+        sum += manager->countMatches();
+        manager->rewind(false);
+        while (manager->nextMatch() && manager->skipTo(stepOffset, 2, "\5\5"))
+            sum += useRow(record, *manager);
+    });
+    reads([&] {
+        Owned<IKeyManager> manager(create("a=100..600"));
+        manager->rewind(false);
+        for (KeyRows rows = manager->nextRows(50); rows.count; rows = manager->nextRows(50))
+            for (unsigned i = 0; i < rows.count; i++)
+                sum += useRow(record, rows[i]);
+        manager->rewind(false);
+        while (manager->nextMatch() && manager->skipMatches(20))
+            sum += *manager->queryKey();
+    });
+    reads([&] {
+        MemoryBuffer cursor;
+        cursor.append(byte(1)).append(uint32_t(1)).append(build);
+        cursor.append(cursorEnd.length(), cursorEnd.toByteArray());
+        Owned<IKeyManager> manager(create("a=*"));
+        manager->restoreCursor(cursor);
+        manager->rewind(true);
+        for (unsigned i = 0; i < 100 && manager->nextMatch(); i++)
+            sum += useRow(record, *manager);
+    });
     reads([&] { Owned<IPropertyTree> metadata(key->getMetadata()); });
     asm volatile("" : : "r"(sum)); // so that all of it is read
 }
@@ -268,13 +266,13 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     MemoryBuffer cursorEnd(size - at, data + at);
 
     Owned<IDelayedFile> delayed(new DelayedMemory(file.get()));
-    for (bool isMapped : {false, true}) {
-        useMemoryMappedIndexes = isMapped;
+    useMemoryMappedIndexes = data[0] & 2;
+    {
         Owned<IKeyIndex> key(createKeyIndex("fuzzed", 0, delayed.get(), 7, false, 0));
         const RtlRecord &record = *sample.meta->queryTypeInfo();
         compareWays(record, key.get());
-        readAll(record, key.get(), load<FileHead>(Sample::asBytes(sample.bytes)).build, cursorEnd);
-        clearKeyStoreCache(true);
+        readAll(record, key.get(), data[0] >> 2 & 1, load<FileHead>(Sample::asBytes(sample.bytes)).build, cursorEnd);
     }
+    clearKeyStoreCache(true);
     return 0;
 }

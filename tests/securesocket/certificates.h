@@ -4,6 +4,7 @@
 
 #include "platform/core/refcount.h"
 #include "platform/io/socket.h"
+#include <algorithm>
 #include <filesystem>
 #include <memory>
 #include <openssl/pem.h>
@@ -14,14 +15,15 @@
 class Certificate
 {
 public:
-    // Signed by itself without an issuer.
-    Certificate(const char *name, const char *alternatives, const Certificate *issuer) : key(EVP_EC_gen("P-256"))
+    // Signed by itself without an issuer. Valid for so many seconds from now on, or until before now.
+    Certificate(const char *name, const char *alternatives, const Certificate *issuer, long validFor = 3600)
+        : key(EVP_EC_gen("P-256"))
     {
         static long serial = 1;
         X509_set_version(x509, 2);
         ASN1_INTEGER_set(X509_get_serialNumber(x509), serial++);
-        X509_gmtime_adj(X509_getm_notBefore(x509), -60);
-        X509_gmtime_adj(X509_getm_notAfter(x509), 3600);
+        X509_gmtime_adj(X509_getm_notBefore(x509), std::min(validFor, 0l) - 60);
+        X509_gmtime_adj(X509_getm_notAfter(x509), validFor);
         X509_set_pubkey(x509, key);
         X509_NAME_add_entry_by_txt(X509_get_subject_name(x509), "CN", MBSTRING_ASC,
                                    reinterpret_cast<const unsigned char *>(name), -1, -1, 0);

@@ -4,6 +4,7 @@
 #include "platform/tree/tree.h"
 #include "tests/kit/errors.h"
 #include "tests/securesocket/certificates.h"
+#include <ctime>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -112,6 +113,25 @@ TEST_F(Tls, CarriesBothWaysAtOnceAndTellsTheEnd)
     EXPECT_TRUE(pair.server->waitReadable(1000));
     EXPECT_FALSE(pair.server->isConnected());
     EXPECT_EQ(codeOf([&] { pair.server->read(1, 8, last, 1000); }), SocketClosedByPeer);
+}
+
+TEST_F(Tls, TellsOfACertificateThatHasExpired)
+{
+    const long day = 24 * 3600;
+    const Certificate old("old", nullptr, nullptr, -10 * day);
+    old.write(file("old"));
+    old.writeKey(file("old.key"));
+    char date[16];
+    const time_t end = time(nullptr) - 10 * day;
+    strftime(date, sizeof(date), "%Y-%m-%d", gmtime(&end));
+    testing::internal::CaptureStderr();
+    serverContext(config("server", nullptr));
+    EXPECT_EQ(testing::internal::GetCapturedStderr().find("expired"), std::string::npos);
+    testing::internal::CaptureStderr();
+    serverContext(config("old", nullptr));
+    EXPECT_NE(
+        testing::internal::GetCapturedStderr().find("the certificate of \"old\" has expired on " + std::string(date)),
+        std::string::npos);
 }
 
 TEST_F(Tls, ShutdownWakesTheReader)
