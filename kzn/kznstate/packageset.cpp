@@ -267,10 +267,9 @@ void CQuirnPackageSetManager::serveLoaded()
 void CQuirnPackageSetManager::serveWhatCanBe()
 {
     saveState();
-    if (Owned<const CQuirnPackageSetWatcher> next = versions.choose()) {
+    if (Owned<const CQuirnPackageSetWatcher> next = versions.choose())
         publish(next.detach());
-        saveState();
-    }
+    saveState();
     versions.tellServed();
 }
 
