@@ -9,7 +9,7 @@
 #include "platform/core/clock.h"
 #include "platform/io/compress.h"
 #include "platform/observe/contextlogger.h"
-#include "platform/threads/lock.h"
+#include "platform/threads/readingrun.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"
 
@@ -68,18 +68,30 @@ public:
         for (unsigned wait = std::min(100u, longest);; wait = std::min(wait * 2, longest)) {
             send();
             const uint64_t elapsed = timer.elapsedMs();
-            if (pending->wait(unsigned(std::min<uint64_t>(wait, total - std::min(elapsed, total)))))
+            if (hasAnswerWithin(unsigned(std::min<uint64_t>(wait, total - std::min(elapsed, total)))))
                 return pending->queryData();
             if (timer.elapsedMs() >= total)
                 break;
             logctx.CTXLOG("timed out waiting for server callback - retrying");
         }
         logctx.CTXLOG("Failed to get response from server for dynamic file callback");
+        isSilent = true;
         throwNoAnswer();
     }
+    bool isServerSilent() const { return isSilent; }
     const QuirnPacketHeader &queryHeader() const { return header; }
 
 private:
+    /// Throws when the request has ended that needs it.
+    bool hasAnswerWithin(unsigned ms)
+    {
+        for (; ms > runCheckMs; ms -= runCheckMs) {
+            if (pending->wait(runCheckMs))
+                return true;
+            checkRun();
+        }
+        return pending->wait(ms);
+    }
     void send()
     {
         constexpr bool outOfBand = true, variable = true;
@@ -94,6 +106,7 @@ private:
     const QuirnPacketHeader header;
     IPendingCallback *const pending;
     MemoryBuffer question;
+    bool isSilent = false; // it did not answer at all
 };
 
 /// What a run reads of a file: all its requests to a channel get the same, whatever the file's date says. The first one
@@ -123,8 +136,7 @@ public:
     const IResolvedFile *wait()
     {
         LockScope block(crit);
-        while (!isFinished)
-            finished.wait(crit);
+        waitInRun(finished, crit, [this]() NEEDS_LOCK(crit) { return isFinished; });
         if (isSilent)
             throwNoAnswer();
         return file.getLink();
@@ -206,21 +218,15 @@ private:
     const IResolvedFile *ask(FileOfRun &ofRun, const IQuirnContextLogger &logctx, const char *lfn,
                              const QuirnPacketHeader &header, bool isOpt, bool isLocal, FileCallback &callback)
     {
-        auto fail = [&](bool isServerSilent) {
-            forget(ofRun); // the next request asks again
-            ofRun.finish({}, isServerSilent);
-        };
         try {
             const DynamicFile made{fetch(logctx, lfn, callback), header.channel, header.serverId, isOpt, isLocal};
             if (!made.file->isSuperFile())
                 add(made);
             ofRun.finish(made.file, false);
             return made.file.getLink();
-        } catch (IException *e) {
-            fail(e->errorCode() == errorServerAborted);
-            throw;
         } catch (...) {
-            fail(false);
+            forget(ofRun); // the next request asks again
+            ofRun.finish({}, callback.isServerSilent());
             throw;
         }
     }

@@ -117,7 +117,9 @@ public:
     IQuirnQueryPacket *clonePacket(unsigned channel) const override
     {
         MemoryBuffer copy = copyFor(channel);
-        return createQuirnPacket(copy);
+        Owned<CQuirnQueryPacket> cloned(new CQuirnQueryPacket(copy));
+        cloned->sentInstead.set(this);
+        return cloned.detach();
     }
     IQuirnQueryPacket *repeat(uint16_t retries) const override
     {
@@ -137,7 +139,6 @@ public:
         unsigned now = msTick();
         timeFirstSent = now ? now : 1;
     }
-    void noteWaitsToBeSent() override { timeFirstSent = 0; }
     void setAcknowledged() override
     {
         acknowledged = true;
@@ -147,7 +148,7 @@ public:
     bool isAcknowledged() const override { return acknowledged; }
     bool resendNeeded(unsigned now) override
     {
-        const unsigned sent = timeFirstSent;
+        const unsigned own = timeFirstSent, sent = own || !sentInstead ? own : sentInstead->timeFirstSent.load();
         const int silentFor = int(now - sent); // it may have been sent just after the caller looked at the clock
         if (!sent || acknowledged || silentFor <= int64_t(packetAcknowledgeTimeout) * (resends + 1))
             return false;
@@ -184,7 +185,8 @@ private:
     }
 
     Section continuation, smartStep, context;
-    std::atomic<unsigned> timeFirstSent{0}; // msTick, never 0 once it was sent
+    Linked<const CQuirnQueryPacket> sentInstead; // of a copy for one channel: what all channels get, maybe later
+    std::atomic<unsigned> timeFirstSent{0};      // msTick, never 0 once it was sent
     std::atomic<bool> acknowledged{false};
     std::atomic<unsigned> resends{0};
 };

@@ -46,13 +46,12 @@ public:
     virtual const void *queryContextData() const = 0; // with the once values
     virtual unsigned getContextLength() const = 0;
     [[nodiscard]] virtual IQuirnQueryPacket *
-    clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels
+    clonePacket(unsigned channel) const = 0; // new: one of the copies for all channels. It is sent when this one is
     [[nodiscard]] virtual IQuirnQueryPacket *repeat(uint16_t retries) const = 0; // new: to be sent once more
     [[nodiscard]] virtual IQuirnQueryPacket *insertSkipData(unsigned length, const void *skipData) const = 0; // new
     [[nodiscard]] virtual ISerializedQuirnQueryPacket *serialize() const = 0; // new reference: as it is sent and queued
     // The server sends again what nobody acknowledges
     virtual void noteTimeSent() = 0;
-    virtual void noteWaitsToBeSent() = 0; // until then it counts as never sent
     virtual void setAcknowledged() = 0;
     virtual void clearAcknowledged() = 0;
     virtual bool isAcknowledged() const = 0;

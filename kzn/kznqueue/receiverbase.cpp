@@ -1,5 +1,6 @@
 #include "kzn/kznqueue/receiverbase.h"
 
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/observe/contextlogger.h"
@@ -19,7 +20,7 @@ public:
     {
         return answer.matchPacket(header) && (!name || equalNoCase(name, lfn.get()));
     }
-    void interrupt() { ready.interrupt(makeError(0, "Interrupted")); }
+    void interrupt(int code) { ready.interrupt(makeError(code, "Interrupted")); }
     void answer(const void *bytes, unsigned length)
     {
         if (gotData) // the server repeated itself
@@ -71,7 +72,7 @@ void QuirnReceiverBase::stop()
         LockScope block(callbacksCrit);
         isStopped = true; // no answer will come
         for (CallbackEntry *entry : callbacks)
-            entry->interrupt();
+            entry->interrupt(0);
     }
     for (QuirnQueue *queue : queues)
         queue->stop();
@@ -93,7 +94,7 @@ IPendingCallback *QuirnReceiverBase::notePendingCallback(const QuirnPacketHeader
     LockScope block(callbacksCrit);
     callbacks.append(entry);
     if (isStopped)
-        entry->interrupt();
+        entry->interrupt(0);
     return entry;
 }
 
@@ -135,8 +136,8 @@ void QuirnReceiverBase::doFileCallback(const IQuirnQueryPacket &packet)
             continue;
         if (doTrace(traceQuirnFiles, traceMax))
             DBGLOG("File callback return matched a waiting query");
-        if (header.retries == QUERY_ABORTED)
-            entry->interrupt();
+        if (header.retries == QUERY_ABORTED) // the request has ended, and no other agent has to try it
+            entry->interrupt(errorServerAborted);
         else
             entry->answer(answer, answerLength);
     }

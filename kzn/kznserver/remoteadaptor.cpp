@@ -409,11 +409,9 @@ void CRemoteResultAdaptor::send(Owned<IQuirnQueryPacket> packet, bool hasSlot)
         records.push_back(Owned<Record>(new Record(Linked<IQuirnQueryPacket>(packet.get()), sentSequence++)));
         records.back()->hasSlot = hasSlot;
     } else // it is sent once, and each channel answers for itself
-        for (unsigned channel = 1; channel <= numChannels; ++channel) {
+        for (unsigned channel = 1; channel <= numChannels; ++channel)
             records.push_back(
                 Owned<Record>(new Record(Owned<IQuirnQueryPacket>(packet->clonePacket(channel)), sentSequence++)));
-            records.back()->packet->noteTimeSent();
-        }
     if (append(records.data(), records.size()))
         QOQ->sendPacket(packet.get(), activity.queryLogCtx());
 }

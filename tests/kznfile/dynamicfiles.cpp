@@ -197,9 +197,19 @@ TEST(DynamicFiles, AreAskedForUntilTheServerAnswersAndThenKept)
     server.file.take(large.detach());
     EXPECT_EQ(find(true)->getNumParts(), 3000u);
 
+    server.numLost = 100;
+    {
+        struct EndedRun : IRunCheck
+        {
+            void checkAbort() override { throwError(7, "ended"); }
+        } ended;
+        RunScope scope(&ended);
+        timer.restart();
+        EXPECT_EQ(errorOf([&] { find(true); }), "7: ended") << "nobody waits for the file any more";
+        EXPECT_LT(timer.elapsedMs(), 2000u);
+    }
     callbackRetries = 1;
     callbackTimeout = 50;
-    server.numLost = 100;
     EXPECT_TRUE(errorOf([&] { find(true); }).starts_with("1462")) << "no reply: the server asks again";
     EXPECT_EQ(server.numPending, 0u);
     callbackRetries = 3;

@@ -187,7 +187,7 @@ TEST_F(LocalAgent, AsksTheServerFromAWorker)
 
     request.send("");
     QOQ->sendAbortCallback(request.receiveQuestion(), "some::file", StringContextLogger());
-    EXPECT_EQ(request.receive().rows, "none0: Interrupted ");
+    EXPECT_EQ(request.receive().rows, "none1462: Interrupted ");
 }
 
 TEST_F(LocalAgent, DiscardsWhatNobodyWaitsFor)
@@ -213,7 +213,7 @@ TEST_F(LocalAgent, DiscardsWhatNobodyWaitsFor)
     }
     readerGone.signal();
     EXPECT_TRUE(ended.wait(20000));
-    EXPECT_EQ(failure, "0: Interrupted");
+    EXPECT_EQ(failure, "1462: Interrupted");
     discarder->stop();
 }
 
