@@ -8,6 +8,7 @@
 #include "kzn/kznqueue/agentlogger.h"
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
+#include "platform/core/runscope.h"
 #include "platform/runtime/storedlayout.h"
 #include "platform/udp/messagepacker.h"
 #include "platform/udp/transport.h"

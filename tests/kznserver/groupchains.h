@@ -2,12 +2,15 @@
 
 // Chains of activities that take rows in groups, for tests of what becomes of these.
 
+#include "platform/runtime/activities/call.h"
 #include "platform/runtime/activities/control.h"
 #include "platform/runtime/activities/disk.h"
+#include "platform/runtime/activities/fetch.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/activities/result.h"
+#include "tests/kit/indexes.h"
 #include "tests/kznserver/ids.h"
 
 #include <list>
@@ -203,6 +206,68 @@ struct FirstOfKey : Count<IHVundHashAggregateArg>
     ICompare *queryRowGroupCompare() override { return &order; }
     ICompare *queryGroupCompare() override { return &order; }
 };
+struct Parse : Makes<IHVundParseArg> // a match for each digit
+{
+    const char *queryPattern() override { return "."; }
+    bool mustFreeSearchText() override { return true; }
+    void getSearchText(size32_t &length, char *&text, const void *row) override
+    {
+        const std::string digits = std::to_string(idOf(row));
+        length = size32_t(digits.size());
+        text = rtlCopyText(digits.c_str());
+    }
+    size32_t transform(ARowBuilder &out, const void *row, IMatchedResults *, IMatchWalker *) override
+    {
+        return copy(out, row);
+    }
+};
+template <bool isForEachRow> struct Pipe : Plain<IHVundPipeThroughArg>
+{
+    char *getCommandLine() override { return rtlCopyText("cat"); }
+    char *getRowCommandLine(const void *) override { return rtlCopyText("cat"); }
+    bool recreateEachRow() override { return isForEachRow; }
+    unsigned getPipeFlags() override { return isForEachRow * VPFgroupeachrow; }
+};
+constexpr const char *indexLayout = "bigunsigned4 id; payload: bigunsigned8 place @fileposition";
+struct KeyedJoin : Makes<IHVundKeyedJoinArg> // with the index of `writeIndex`
+{
+    static IOutputMetaData *indexMeta()
+    {
+        static const Owned<IOutputMetaData> made(createRecordMeta(indexLayout));
+        return made.get();
+    }
+    unsigned getJoinFlags() override { return JFnewfilters | JFleftouter; }
+    char *getIndexFileName() override { return rtlCopyText("index"); }
+    IOutputMetaData *queryIndexRecordSize() override { return indexMeta(); }
+    IOutputMetaData *queryIndexReadInputMeta() override { return idMeta(); }
+    size32_t extractIndexReadInput(ARowBuilder &out, const void *left) override { return writeId(out, idOf(left)); }
+    void createSegmentMonitors(IIndexReadContext *filters, const void *sent) override
+    {
+        const unsigned id = __builtin_bswap32(idOf(sent));
+        filters->append(FFnone, createValueFilter(*indexMeta()->queryTypeInfo(), 0, sizeof id, &id));
+    }
+    IOutputMetaData *queryJoinFieldsMeta() override { return idMeta(); }
+    size32_t extractJoinFields(ARowBuilder &out, const void *, IVundIndexCallback *) override
+    {
+        return writeId(out, 1);
+    }
+    size32_t createDefaultRight(ARowBuilder &out) override { return writeId(out, 0); }
+    size32_t transform(ARowBuilder &out, const void *left, const void *, uint64_t, unsigned) override
+    {
+        return copy(out, left);
+    }
+};
+inline Owned<IResolvedFile> writeIndex(const std::string &directory)
+{
+    std::vector<std::string> rows;
+    for (unsigned id = 0; id < 40; id += 2) {
+        std::string row(12, 0);
+        row[3] = char(id);
+        rows.push_back(row);
+    }
+    return TestIndex(indexLayout, rows).write(directory);
+}
+
 struct Read : Plain<IHVundLocalResultReadArg>
 {
     unsigned querySequence() override { return 1; }
@@ -214,6 +279,18 @@ struct Write : Plain<IHVundLocalResultWriteArg>
 struct Loop : Plain<IHVundLoopArg>
 {
     int getIterationCount() override { return 2; }
+};
+struct Call : CVundArgOf<IHVundLibraryCallArg>
+{
+    IOutputMetaData *queryOutputMeta(unsigned) override { return idMeta(); }
+};
+struct ReadInputOfCall : Plain<IHVundLocalResultReadArg>
+{
+    unsigned querySequence() override { return 0; }
+};
+struct WriteOutputOfCall : Plain<IHVundLocalResultWriteArg>
+{
+    unsigned querySequence() override { return 1; }
 };
 struct GraphLoop : Plain<IHVundGraphLoopArg>
 {
@@ -284,6 +361,10 @@ inline const std::vector<Step> steps{
     one("hashaggregate", make<FirstOfKey>),
     one("selfjoin", make<Join<IHVundJoinArg>>),
     one("spillread", make<Plain<IHVundDiskReadArg>>),
+    one("parse", make<Parse>),
+    one("pipethrough", make<Pipe<false>>),
+    one("pipethrough", make<Pipe<true>>),
+    one("keyedjoin", make<KeyedJoin>),
     {"<Activity id='#0' in='@' kind='hashaggregate' grouped='1'/>", {make<FirstOfKey>}},
     {"<Activity id='#0' in='@,#9' kind='if'/>", {make<If>}},
     {"<Activity id='#0' in='@,#9' kind='case'/>", {make<Case>}},
@@ -298,6 +379,16 @@ inline const std::vector<Step> steps{
      "<Activity id='#2' kind='localresultread' _graphId='#1'/><Activity id='#3' in='#2' kind='group'/>"
      "<Activity id='#4' in='#3' kind='localresultwrite' _graphId='#1'/></ChildQuery>",
      {make<Loop>, nullptr, make<Read>, make<Group>, make<Write>}},
+    {"<Activity id='#0' in='@' kind='librarycall' libname='other' _maxOutputs='1'><att name='_outputUsed' value='0'/>"
+     "</Activity><ChildQuery id='#1' of='#0'><Activity id='#2' kind='localstreamread' _graphId='#1'/>"
+     "<Activity id='#3' in='#2' kind='group'/><Activity id='#4' in='#3' kind='localresultwrite' _graphId='#1'/>"
+     "</ChildQuery>",
+     {make<Call>, nullptr, make<ReadInputOfCall>, make<Group>, make<WriteOutputOfCall>}},
+    {"<Activity id='#0' in='@' kind='librarycall' libname='other' _maxOutputs='1'><att name='_outputUsed' value='0'/>"
+     "</Activity><ChildQuery id='#1' of='#0'><Activity id='#2' kind='localstreamread' _graphId='#1'/>"
+     "<Activity id='#3' in='#2' kind='topn'/><Activity id='#4' in='#3' kind='localresultwrite' _graphId='#1'/>"
+     "</ChildQuery>",
+     {make<Call>, nullptr, make<ReadInputOfCall>, make<TopN>, make<WriteOutputOfCall>}},
     {"<Activity id='#0' in='@' kind='graphloop' _loopid='#1'/><ChildQuery id='#1' of='#0'>"
      "<Activity id='#2' kind='graphloopresultread' _graphId='#1'/><Activity id='#3' in='#2' kind='project'/>"
      "<Activity id='#4' in='#3' kind='graphloopresultwrite' _graphId='#1'/></ChildQuery>",
@@ -327,6 +418,8 @@ public:
         TestGraph graph((text + "<Activity id='3' kind='workunitwrite' in='" + last + "'/>").c_str());
         graph.options().forceNumStrands = numStrands;
         graph.options().strandBlockSize = 2;
+        if (files)
+            graph.files(*files);
         graph.rows(1, idLayout, rows.c_str()).helper(2, make<Count<IHVundAggregateArg>>);
         base = 10;
         for (const Step *step : chosen) {
@@ -346,6 +439,7 @@ public:
         return text;
     }
     std::vector<const Step *> chosen;
+    const IQuirnPackage *files = nullptr; // with "index"
 
 private:
     static std::string place(const char *activities, const std::string &input, unsigned base)

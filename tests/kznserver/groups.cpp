@@ -3,6 +3,9 @@
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/activities/result.h"
+#include "tests/kit/agents.h"
+#include "tests/kit/package.h"
+#include "tests/kznpilk/node.h"
 #include "tests/kznserver/groupchains.h"
 
 #include <random>
@@ -441,11 +444,32 @@ TEST(Groups, PassOnWhateverTheFormatsSay)
     }
 }
 
+struct GroupsInChains : NodeTest
+{
+    GroupsInChains()
+    {
+        maxGraphLoopIterations = 1000;
+        allowedPipePrograms = StringBuffer("cat");
+    }
+    ~GroupsInChains() override
+    {
+        maxGraphLoopIterations = 0;
+        allowedPipePrograms = StringBuffer();
+    }
+    static Owned<TestPackage> makePackage(const std::string &directory)
+    {
+        Owned<TestPackage> made(new TestPackage);
+        made->files["index"].take(groupchains::writeIndex(directory).detach());
+        return made;
+    }
+    const Owned<TestPackage> package = makePackage(directory);
+    LocalAgents agents{VAKkeyedjoin, groupchains::make<groupchains::KeyedJoin>, *package, false, 1};
+};
+
 /// Whoever gets rows in groups knows of it, whatever stands between him and who made the groups.
-TEST(Groups, AreKnownToAllWhoGetThem)
+TEST_F(GroupsInChains, AreKnownToAllWhoGetThem)
 {
     using groupchains::steps;
-    maxGraphLoopIterations = 1000;
     std::mt19937 random(7);
     auto below = [&](unsigned end) { return unsigned(random() % end); };
     for (unsigned n = 0; n < 2 * steps.size(); ++n) {
@@ -453,6 +477,7 @@ TEST(Groups, AreKnownToAllWhoGetThem)
         for (unsigned i = below(12); i; --i)
             rows += (rows.empty() ? "" : below(3) ? "; " : " | ") + std::to_string(below(40));
         groupchains::Chain chain;
+        chain.files = package.get();
         chain.chosen.push_back(&steps[n % steps.size()]); // each has its turns
         for (unsigned more = below(4); more; --more)
             chain.chosen.insert(chain.chosen.begin() + below(2), &steps[below(unsigned(steps.size()))]);
@@ -466,7 +491,6 @@ TEST(Groups, AreKnownToAllWhoGetThem)
             EXPECT_EQ(given.empty() && counted == "0" ? "" : counted, counts) << numStrands;
         }
     }
-    maxGraphLoopIterations = 0;
 }
 
 // ---- All of them -------------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/inputadaptors.h"
 #include "kzn/kznserver/wholerun.h"
 #include "kzn/kznstate/packageset.h"
@@ -128,13 +129,14 @@ private:
         void bind(IQuirnAgentContext *ctx, IFinalQuirnInput *output)
         {
             setInput(0, output);
+            losesGroups = output->queryOutputMeta()->isGrouped() && !meta->isGrouped();
             stream = connectSingleStream(ctx, output, 0, junction, true);
         }
 
         void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
         const void *nextRow() override
         {
-            const void *row = stream->nextRow();
+            const void *row = losesGroups ? nextUngrouped(*stream) : stream->nextRow();
             if (row)
                 ++processed;
             return row;
@@ -186,6 +188,7 @@ private:
         CQuirnServerLibraryCallActivity &parent;
         IOutputMetaData *const meta; // the helper's
         const unsigned oid;
+        bool losesGroups = false; // those of a library, of which the caller does not know
         bool stopped = false;
     };
 

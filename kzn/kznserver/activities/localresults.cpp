@@ -1,6 +1,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/graphresults.h"
+#include "kzn/kznserver/groups.h"
 #include "platform/runtime/activities/framework.h"
 
 // Results that activities of a graph leave for each other. They are also the inputs and outputs of child graphs:
@@ -51,11 +52,19 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         if (!inputStream)
             throwError(errorUnknownQuery, "A library runs only when another query calls it");
-        return counted(inputStream->nextRow());
+        return counted(losesGroups ? nextUngrouped(*inputStream) : inputStream->nextRow());
+    }
+
+protected:
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        losesGroups = input && input->queryOutputMeta()->isGrouped() && !meta.isGrouped();
+        SourceActivity::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
     unsigned sequence = 0;
+    bool losesGroups = false; // those of a caller whom its graph does not know
 };
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
