@@ -12,15 +12,17 @@
 #include "bench/timetable.h"
 #include "platform/core/clock.h"
 
+#include <array>
 #include <atomic>
 #include <functional>
+#include <numeric>
 #include <sqlite3.h>
 
 namespace {
 
 unsigned numBooks = 200000;
-constexpr unsigned loansOfBook = 4, numClients = 16, rounds = 3, requestsOfKind = 500;
-constexpr std::chrono::milliseconds roundTime(700), roundTimeOfOne(200);
+constexpr unsigned loansOfBook = 4, numClients = 16, rounds = 3, requestsOfKind = 500, numPieces = 10;
+constexpr std::chrono::milliseconds roundTime(700);
 
 // ---- The catalogue -------------------------------------------------------------------------------------------------
 
@@ -331,8 +333,14 @@ struct Contender
     std::vector<Ask> clients;
     struct Figures // of its best rounds
     {
-        double requestsPerSecond = 0;
-        double cpuMs = 1e9; // for a request of one client
+        Figures() { cpuOfPieces.fill(1e9); }
+        /// For a request of one client.
+        double cpuMicroseconds() const
+        {
+            return std::accumulate(cpuOfPieces.begin(), cpuOfPieces.end(), 0.0) * 1e6 / requestsOfKind;
+        }
+        double requestsPerSecond = 0;                // of all clients
+        std::array<double, numPieces> cpuOfPieces{}; // seconds, for equal parts of the requests
     };
     std::map<std::string, Figures> figures; // by the name of the query
 };
@@ -368,16 +376,15 @@ void compareAnswers(const std::vector<Contender> &contenders, const Requests &re
         }
 }
 
-/// How many requests they send within that time.
-unsigned ask(const Contender &contender, unsigned clients, const std::string &kind,
-             const std::vector<Request> &requests, std::chrono::milliseconds time)
+/// How many requests all clients have answered within a round.
+unsigned askTogether(const Contender &contender, const std::string &kind, const std::vector<Request> &requests)
 {
     std::atomic<unsigned> count{0};
     const auto begun = std::chrono::steady_clock::now();
     std::vector<std::jthread> threads;
-    for (unsigned i = 0; i < clients; ++i)
+    for (unsigned i = 0; i < numClients; ++i)
         threads.emplace_back([&, i] {
-            for (size_t at = i * requests.size() / numClients; std::chrono::steady_clock::now() - begun < time;
+            for (size_t at = i * requests.size() / numClients; std::chrono::steady_clock::now() - begun < roundTime;
                  ++at, ++count)
                 contender.clients[i](kind, requests[at % requests.size()]);
         });
@@ -390,11 +397,15 @@ void measureRound(Contender &contender, const std::string &kind, const std::vect
     Contender::Figures &best = contender.figures[kind];
     for (const Ask &client : contender.clients)
         client(kind, requests[0]); // also prepares
-    const double before = contender.cpuSeconds();
-    if (const unsigned count = ask(contender, 1, kind, requests, roundTimeOfOne))
-        best.cpuMs = std::min(best.cpuMs, (contender.cpuSeconds() - before) * 1000 / count);
+    constexpr unsigned length = requestsOfKind / numPieces;
+    for (unsigned piece = 0; piece < numPieces; ++piece) {
+        const double before = contender.cpuSeconds();
+        for (unsigned i = 0; i < length; ++i)
+            contender.clients[0](kind, requests[piece * length + i]);
+        best.cpuOfPieces[piece] = std::min(best.cpuOfPieces[piece], contender.cpuSeconds() - before);
+    }
     const uint64_t begun = nsTick();
-    const unsigned count = ask(contender, numClients, kind, requests, roundTime);
+    const unsigned count = askTogether(contender, kind, requests);
     best.requestsPerSecond = std::max(best.requestsPerSecond, count * 1e9 / double(nsTick() - begun));
 }
 
@@ -411,8 +422,9 @@ void printFigures(std::vector<Contender> &contenders)
     {
         const char *kind;
         double byPostgres, bySqlite;
-    } bounds[] = {{"search", 2, 2},  {"facets", 2, 2},     {"also", 2, 2},   {"page", 1, 1},  {"fees", 2, 2},
-                  {"authors", 1, 1}, {"departures", 1, 1}, {"nearby", 1, 1}, {"direct", 1, 1}};
+    } bounds[] = {{"search", 1.5, 1.2},     {"facets", 1.5, 1.5}, {"also", 2, 1.5},
+                  {"page", 1.5, 0.9},       {"fees", 2.5, 1.7},   {"authors", 0.8, 0.8},
+                  {"departures", 0.9, 0.8}, {"nearby", 1, 0.8},   {"direct", 1.5, 0.6}};
     printf("# %-11s microseconds of a processor for a request   requests a second of %u clients\n# %11s", "",
            numClients, "");
     for (int i = 0; i < 2; ++i)
@@ -421,16 +433,18 @@ void printFigures(std::vector<Contender> &contenders)
     for (const auto &bound : bounds) {
         printf("\n# %-11s", bound.kind);
         for (Contender &contender : contenders)
-            printf(" %12.0f", contender.figures[bound.kind].cpuMs * 1000);
+            printf(" %12.0f", contender.figures[bound.kind].cpuMicroseconds());
         for (Contender &contender : contenders)
             printf(" %12.0f", contender.figures[bound.kind].requestsPerSecond);
     }
     printf("\n");
     for (const auto &[kind, byPostgres, bySqlite] : bounds) {
         const std::string name = std::string("library.") + kind;
-        const double ofNode = contenders[0].figures[kind].cpuMs;
-        report((name + "_by_postgresql").c_str(), contenders[1].figures[kind].cpuMs / ofNode, atLeast, byPostgres);
-        report((name + "_by_sqlite").c_str(), contenders[2].figures[kind].cpuMs / ofNode, atLeast, bySqlite);
+        const double ofNode = contenders[0].figures[kind].cpuMicroseconds();
+        report((name + "_by_postgresql").c_str(), contenders[1].figures[kind].cpuMicroseconds() / ofNode, atLeast,
+               byPostgres);
+        report((name + "_by_sqlite").c_str(), contenders[2].figures[kind].cpuMicroseconds() / ofNode, atLeast,
+               bySqlite);
     }
 }
 

@@ -84,9 +84,17 @@ bool KeyWalker::findAllowed(bool isInRun)
     if (!goToAllowed(isInRun))
         return false;
     reader.bringRowNear();
-    if (memcmp(wanted, runEnd, keySize))
+    if (!knowsRun || memcmp(wanted, runEnd, keySize))
         reader.expectMore();
     return true;
+}
+
+// Of the reader's row, which is allowed.
+void KeyWalker::learnRun()
+{
+    knowsRun = true;
+    reader.getKey(wanted);
+    filter.findRunEnd(wanted, runEnd);
 }
 
 bool KeyWalker::goToAllowed(bool isInRun)
@@ -96,9 +104,12 @@ bool KeyWalker::goToAllowed(bool isInRun)
     endsBehindThese = false;
     for (; !reader.atEnd(); isInRun = true) {
         checkStep();
+        const uint64_t first = reader.rowNumber();
         if (rowsToTest && passForbidden()) {
-            reader.getKey(wanted);
-            filter.findRunEnd(wanted, runEnd);
+            if (reader.rowNumber() == first)
+                learnRun();
+            else // behind forbidden rows one mostly stands alone
+                knowsRun = false;
             return true;
         }
         if (reader.atEnd())
@@ -197,7 +208,11 @@ uint64_t KeyWalker::count(const byte *leading, size32_t length, uint64_t limit)
     memset(groupEnd.data() + length, 0xFF, keySize - length);
     uint64_t total = 0;
     bool found = firstFrom(leading, length);
-    while (found && total <= limit && memcmp(wanted, groupEnd.data(), keySize) <= 0) {
+    while (found && total <= limit) {
+        if (!knowsRun)
+            learnRun();
+        if (memcmp(wanted, groupEnd.data(), keySize) > 0)
+            break;
         const bool endsFirst = memcmp(runEnd, groupEnd.data(), keySize) <= 0;
         const uint64_t first = reader.rowNumber();
         reader.advance(endsFirst ? runEnd : groupEnd.data(), true);

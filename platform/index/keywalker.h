@@ -87,6 +87,7 @@ private:
     bool findNext();
     bool findAllowed(bool isInRun);
     bool goToAllowed(bool isInRun);
+    void learnRun();
     bool passForbidden();
     void noteSkip(uint64_t passed);
 

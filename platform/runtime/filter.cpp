@@ -491,9 +491,13 @@ IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int
     const unsigned field = record.findField(name);
     if (field != NotFound && low <= high) {
         const RtlFieldType &type = record.typeOf(field);
+        const auto store = [&type](byte *at, int64_t value) {
+            return value >= 0 ? rtlStoreWhole(type, at, uint64_t(value))
+                              : rtlStoreNumber(type, at, RtlInteger::of(value));
+        };
         byte lowest[sizeof(low)], highest[sizeof(high)];
-        if ((type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) &&
-            rtlStoreNumber(type, lowest, RtlInteger::of(low)) && rtlStoreNumber(type, highest, RtlInteger::of(high))) {
+        if ((type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) && store(lowest, low) &&
+            (low == high || store(highest, high))) {
             if (low == high)
                 return new ValueFilter(record, field, type.size, lowest);
             std::vector<Range> ranges(1);

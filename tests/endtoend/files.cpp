@@ -17,12 +17,12 @@ protected:
     void SetUp() override
     {
         NodeTest::SetUp();
-        std::string output;
-        ASSERT_EQ(
-            run("start_query",
-                {"--config=node.yaml", "--resolveLocally=true", "--loadWorkunit=" + copyLibrary("characters_data")},
-                &output),
-            0)
+        std::string output; // the rows take more memory than that: the sorts have to write to disk
+        ASSERT_EQ(run("start_query",
+                      {"--config=node.yaml", "--resolveLocally=true", "--totalMemoryLimit=4M",
+                       "--loadWorkunit=" + copyLibrary("characters_data")},
+                      &output),
+                  0)
             << output;
         for (const char *query : {"characters", "spell"}) {
             copyLibrary(query);
