@@ -58,7 +58,7 @@ public:
     int addResult(size32_t count, const byte **takenRowset, IOutputMetaData *meta) override
     {
         LockScope block(lock);
-        results.push_back({count, takenRowset, Linked<IOutputMetaData>(meta)});
+        results.push_back({count, takenRowset, Linked<IOutputMetaData>(meta)}); // or nothing is taken
         return int(results.size()) - 1;
     }
     void queryResult(int id, size32_t &count, const byte **&rowset) const override

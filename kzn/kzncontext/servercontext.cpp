@@ -268,8 +268,7 @@ void CQuirnServerContext::perform(IOxtProcess &query)
 void CQuirnServerContext::runWorkflow(IOxtProcess &query)
 {
     if (workflow) {
-        if (results)
-            workflow->watchRepeats([this](unsigned item) { results->forgetItem(item); });
+        workflow->watchRepeats([this](unsigned item) { forgetItem(item); });
         workflow->perform(this, &query);
     } else {
         GlobalCodeContextExtra whole(this, 0);

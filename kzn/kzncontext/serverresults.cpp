@@ -15,6 +15,7 @@
 /// The run's own value takes the place of its client's, attributes and all.
 void CQuirnServerContext::claimValue(IPropertyTree &tree, const char *name, unsigned sequence)
 {
+    keptExtensions.forgetResult(name, sequence);
     if (isClients(name, sequence)) {
         while (tree.remove(name))
             ;
@@ -198,14 +199,20 @@ void CQuirnServerContext::appendResultRawContext(const char *name, unsigned sequ
         IPropertyTree &tree = useContext(sequence);
         if (extend) {
             tree.appendBinary(name, len, data);
+            keptExtensions.add(queryWritingItem(), name, sequence, unsigned(len), unsigned(numRows));
         } else {
             claimValue(tree, name, sequence);
             tree.writeBinary(name, len, data);
         }
         markRaw(tree, name);
     }
-    updateResults(sequence,
-                  [&](IWorkUnit &wu) { wu.setResultDataset(name, int(sequence), len, data, numRows, extend); });
+    updateResults(sequence, [&](IWorkUnit &wu) NEEDS_LOCK(pilkUpdateCrit) {
+        wu.setResultDataset(name, int(sequence), len, data, numRows, extend);
+        if (extend)
+            workunitExtensions.add(queryWritingItem(), name, sequence, unsigned(len), unsigned(numRows));
+        else
+            workunitExtensions.forgetResult(name, sequence);
+    });
 }
 
 void CQuirnServerContext::setResultDataset(const char *name, unsigned sequence, unsigned len, const void *data,
@@ -241,7 +248,9 @@ public:
     }
     int moveTo(IDeserializedResultStore &store, IOutputMetaData *meta)
     {
-        return store.addResult(count, std::exchange(rows, nullptr), meta);
+        const int id = store.addResult(count, rows, meta);
+        rows = nullptr;
+        return id;
     }
 
 private:
@@ -274,6 +283,72 @@ void CQuirnServerContext::appendResultDeserialized(const char *name, unsigned se
         element->setAttribute("@format", "deserialized");
     }
     element->writeInt("@id", rows.moveTo(store, meta));
+    if (extend)
+        keptExtensions.add(queryWritingItem(), name, sequence, count, count);
+}
+
+// ---- An item that runs once more -----------------------------------------------------------------------------------
+
+static void cutOut(MemoryBuffer &left, const void *data, size_t length, const ResultExtensions::Piece &piece)
+{
+    auto *bytes = static_cast<const byte *>(data);
+    const size_t end = length - piece.behind;
+    left.append(end - piece.length, bytes).append(size_t(piece.behind), bytes + end);
+}
+
+/// What its failed attempt has written is replaced by the next one.
+void CQuirnServerContext::forgetItem(unsigned item)
+{
+    if (results)
+        results->forgetItem(item);
+    {
+        LockScope block(contextCrit);
+        for (const ResultExtensions::Piece &piece : keptExtensions.takeItem(item))
+            cutKeptResult(piece);
+    }
+    std::vector<ResultExtensions::Piece> inWorkunit;
+    {
+        LockScope block(pilkUpdateCrit);
+        inWorkunit = workunitExtensions.takeItem(item);
+    }
+    for (const ResultExtensions::Piece &piece : inWorkunit)
+        updateResults(piece.sequence, [&](IWorkUnit &wu) {
+            Owned<IWorkUnitResult> result(wu.getResult(piece.name.c_str(), int(piece.sequence)));
+            unsigned length;
+            void *data;
+            Variable2IDataVal all(&length, &data);
+            result->getRaw(all, nullptr);
+            const std::unique_ptr<void, decltype(&free)> owner(data, free);
+            MemoryBuffer left;
+            cutOut(left, data, length, piece);
+            wu.setResultDataset(piece.name.c_str(), int(piece.sequence), left.length(), left.toByteArray(),
+                                result->getTotalRows() - piece.rows, false);
+        });
+}
+
+void CQuirnServerContext::cutKeptResult(const ResultExtensions::Piece &piece)
+{
+    const char *name = piece.name.c_str();
+    IPropertyTree &tree = useContext(piece.sequence), &element = *tree.queryChild(name);
+    if (strcmp(element.queryAttribute("@format"), "raw") == 0) {
+        MemoryBuffer all, left;
+        tree.readBinary(name, all);
+        cutOut(left, all.toByteArray(), all.length(), piece);
+        writeRaw(tree, name, left.length(), left.toByteArray());
+        return;
+    }
+    IDeserializedResultStore &store = useResultStore(piece.sequence);
+    const int id = deserializedId(element, name, piece.sequence);
+    size32_t count;
+    const byte **stored;
+    store.queryResult(id, count, stored);
+    Owned<IEngineRowAllocator> allocator(getRowAllocator(store.queryMeta(id), 0));
+    RtlLinkedDatasetBuilder left(allocator.get());
+    const auto end = size32_t(count - piece.behind);
+    left.appendRows(size32_t(end - piece.length), stored);
+    left.appendRows(size32_t(piece.behind), stored + end);
+    TakenRowset rows(left.count(), left.linkRows());
+    element.writeInt("@id", rows.moveTo(store, store.queryMeta(id)));
 }
 
 void CQuirnServerContext::setResultXml(const char *name, unsigned sequence, const char *xml)
@@ -288,6 +363,7 @@ void CQuirnServerContext::setResultXml(const char *name, unsigned sequence, cons
 void CQuirnServerContext::beginGraph()
 {
     CQuirnContextBase::beginGraph();
+    graphItem = runningItem;
     if (results)
         results->beginGraph();
 }

@@ -4,6 +4,7 @@
 // serverresults.cpp (what it writes), serverfiles.cpp (files and the cluster store) and serverservices.cpp (what
 // generated code asks besides).
 
+#include "kzn/kzncontext/extensions.h"
 #include "kzn/kzncontext/querycontext.h"
 #include "kzn/kzncontext/servercontext.h"
 #include "kzn/kzncontext/workflow.h"
@@ -187,6 +188,9 @@ private:
     template <class Keep, class Send> void setResult(const char *name, unsigned sequence, Keep keep, Send send);
     template <class Update> void updateResults(unsigned sequence, Update update);
     void noteLostUpdate(IException *e);
+    void forgetItem(unsigned item);
+    void cutKeptResult(const ResultExtensions::Piece &piece) NEEDS_LOCK(contextCrit);
+    unsigned queryWritingItem() const { return runningItem ? runningItem : graphItem.load(); }
 
     IDistributedFile *findNewFile(const char *expandedName); // new reference; null: this run has written none
 
@@ -209,7 +213,11 @@ private:
     std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start
     std::atomic<LogActReset> actResetLogState{LogResetInit};
 
+    std::atomic<unsigned> graphItem{0}; // that runs the present graph, on whose threads no item runs
+    ResultExtensions keptExtensions GUARDED_BY(contextCrit);
+
     Mutex pilkUpdateCrit; // updates of the workunit's results, too
+    ResultExtensions workunitExtensions GUARDED_BY(pilkUpdateCrit);
     Owned<IQuirnPilkHelper> pilkHelperLink GUARDED_BY(pilkUpdateCrit);
     Linked<IException> lostUpdate; // of results that go to the workunit alone; told when the run has ended
 

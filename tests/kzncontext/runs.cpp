@@ -2,6 +2,8 @@
 
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/agentcontext.h"
+#include "kzn/kzncontext/extensions.h"
+#include "kzn/kzncontext/workflow.h"
 #include "platform/threads/semaphore.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kzncontext/support.h"
@@ -231,6 +233,78 @@ TEST(WorkUnitRun, ALostResultFailsTheRun)
     run.context->done(false);
     EXPECT_EQ(run.wu->getState(), WUStateFailed);
     EXPECT_THAT(run.xml(), HasSubstr("Invalid result sequence"));
+}
+
+/// Its only item fails the first time.
+class RetriedQuery : public FunctionQuery
+{
+public:
+    using FunctionQuery::FunctionQuery;
+    static constexpr const char *workflow = "<Workflow><Item wfid='1' retries='1'/></Workflow>";
+    CQuirnWorkflowMachine *createWorkflowMachine(IConstWorkUnit *wu, bool doOnce, const IQuirnContextLogger &logctx,
+                                                 const QueryOptions &) const override
+    {
+        return createQuirnWorkflowMachine(wu ? nullptr : items.get(), wu, doOnce, false, 1, logctx);
+    }
+
+private:
+    const Owned<IPropertyTree> tree{createPTreeFromXMLString(workflow)};
+    const Owned<CWorkflowItems> items{selectWorkflowItems(tree.get(), false)};
+};
+
+TEST(WorkUnitRun, AnItemThatRunsAgainExtendsResultsAnew)
+{
+    constexpr auto kept = unsigned(ResultSequenceInternal);
+    const Owned<IOutputMetaData> meta(createRecordMeta("unsigned4 id"));
+    IQuirnServerContext *server = nullptr;
+    unsigned attempts = 0;
+    Owned<FunctionQuery> query(new RetriedQuery([&](IGlobalCodeContext &ctx) {
+        ctx.setResultDataset("bytes", kept, 2, "xy", 1, true);
+        ctx.setResultDataset("out", 0, 2, "xy", 1, true);
+        Owned<IEngineRowAllocator> allocator(ctx.queryCodeContext()->getRowAllocator(meta.get(), 1));
+        quirnmem::RowArray parsed;
+        parseRows(parsed, *allocator, "7; 8");
+        const byte **rows = allocator->allocateRowset(2);
+        for (unsigned i = 0; i < 2; ++i) {
+            rows[i] = static_cast<const byte *>(parsed.item(i));
+            quirnmem::linkRow(rows[i]);
+        }
+        server->appendResultDeserialized("rows", kept, 2, rows, true, meta.get());
+        if (!attempts++)
+            throwError(7, "broken off");
+    }));
+    auto run = [&](IQuirnServerContext &context) {
+        server = &context;
+        attempts = 0;
+        context.process();
+        EXPECT_EQ(attempts, 2u);
+        unsigned length;
+        void *bytes;
+        ICodeContext &code = *context.queryGlobalCodeContext()->queryCodeContext();
+        code.getResultRaw(length, bytes, "bytes", kept, nullptr, nullptr);
+        EXPECT_EQ(std::string(static_cast<char *>(bytes), length), "xy");
+        rtlFree(bytes);
+        Owned<IEngineRowAllocator> allocator(code.getRowAllocator(meta.get(), 1));
+        size32_t count;
+        const byte **rows;
+        code.getResultRowset(count, rows, "rows", kept, allocator.get(), false, nullptr, nullptr);
+        EXPECT_EQ(count, 2u);
+        rtlReleaseRowset(count, rows);
+    };
+    RequestRun request(*query, "<Query/>");
+    run(*request.context);
+    WorkUnitRun workunit(*query, (std::string("<WorkUnit id='W5'>") + RetriedQuery::workflow + "</WorkUnit>").c_str());
+    run(*workunit.context);
+    Owned<IWorkUnitResult> out(workunit.wu->getResult("out", 0));
+    EXPECT_EQ(out->getTotalRows(), 1u);
+
+    ResultExtensions extensions; // of two items that write at the same time
+    for (auto [item, length] : {std::pair{1u, 2u}, {2u, 3u}, {1u, 4u}})
+        extensions.add(item, "out", 0, length, 1);
+    std::string taken;
+    for (const ResultExtensions::Piece &piece : extensions.takeItem(1))
+        taken += std::to_string(piece.length) + " before " + std::to_string(piece.behind) + "; ";
+    EXPECT_EQ(taken, "4 before 0; 2 before 3; ");
 }
 
 TEST(WorkUnitRun, LeakedRowsFailTheRun)
