@@ -6,6 +6,7 @@
 #include "platform/core/runscope.h"
 #include "platform/core/text.h"
 #include "platform/runtime/basics.h"
+#include "platform/runtime/conversions.h"
 #include "platform/runtime/filterconvert.h"
 #include "platform/runtime/layout.h"
 #include "platform/runtime/scalar.h"
@@ -49,6 +50,23 @@ void describeValue(const RtlFieldType &type, const byte *value, StringBuffer &ou
         out.append(text);
     else
         appendQuoted({text.text(), text.length()}, out);
+}
+
+/// The range of a prefix filter: all texts that begin so.
+bool describeBeginning(const RtlFieldType &type, const Range &range, StringBuffer &out)
+{
+    if (!type.isText() || !range.low.data() || !range.high.data())
+        return false;
+    std::string_view low = type.getText(range.low.data()), high = type.getText(range.high.data());
+    if (!low.ends_with('\0') || !high.ends_with('\xff'))
+        return false;
+    low = low.substr(0, low.find_last_not_of('\0') + 1);
+    high = high.substr(0, high.find_last_not_of('\xff') + 1);
+    if (low != high)
+        return false;
+    rtlToUtf8(out, low.size(), low.data());
+    out.append('*');
+    return true;
 }
 
 class FieldFilter : public CInterfaceOf<IFieldFilter>
@@ -120,6 +138,8 @@ public:
             const Range &r = ranges[i];
             if (i)
                 out.append(',');
+            if (describeBeginning(type, r, out))
+                continue;
             if (r.low.data() && r.high.data() && !type.compare(r.low.data(), r.high.data())) {
                 describeValue(type, r.low.data(), out);
                 continue;

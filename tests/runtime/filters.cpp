@@ -263,6 +263,11 @@ TEST(Filters, OfTextsAreThoseOfTheirCondition)
         ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
         EXPECT_EQ(direct->querySingleValue() != nullptr, parsed->querySingleValue() != nullptr);
     }
+    for (const char *field : {"fixed", "open"}) {
+        StringBuffer text;
+        Owned<IFieldFilter>(createPrefixFilter(record, field, "ab"))->describe(text);
+        EXPECT_STREQ(text.text(), (std::string(field) + "=ab*").c_str());
+    }
     EXPECT_TRUE(errorOf([&] { createTextFilter(record, "missing", "a", "b"); }).starts_with("3105: Field filter"));
 }
 
