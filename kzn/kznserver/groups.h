@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/rowmem/row.h"
-#include "platform/streams/streams.h"
+#include "platform/streams/rowbatch.h"
 
 /// Reads rows whose groups end with a null, and the stream with a second one. A group of which nothing is kept has to
 /// leave no end behind either: that would look like the end of the stream.
@@ -32,6 +32,31 @@ public:
     {
         return next(input, [] {});
     }
+    /// The same for several rows at once. `choose` finds the input's next ones in `rows` and leaves in `out`, which may
+    /// be the same batch, what it keeps or makes of them.
+    template <class Choose>
+    void nextBatch(RowBatch &out, RowBatch &rows, IEngineRowStream &input, const RowDemand &wanted, Choose choose)
+    {
+        for (bool atStart = false; !ended;) { // of a group, whose end before was not passed on
+            rows.fill(input, wanted);
+            const bool anyRows = rows.countRows(), hasEnd = rows.hasEnd();
+            rows.dropEnd();
+            if (anyRows)
+                choose();
+            const bool anyKept = out.countRows();
+            kept |= anyKept;
+            if (!hasEnd) {
+                if (anyKept)
+                    return;
+                atStart = false;
+                continue;
+            }
+            if (std::exchange(kept, false))
+                break;
+            ended = std::exchange(atStart, true) && !anyRows;
+        }
+        out.addEnd();
+    }
     /// The row is returned, or one that was made from it.
     void keep() { kept = true; }
     /// The last null was the end of the stream.
@@ -41,6 +66,16 @@ private:
     bool kept = false; // a row of the present group
     bool ended = false;
 };
+
+/// The next rows of any group; a null only at the end of the stream.
+inline void fillUngrouped(RowBatch &batch, IEngineRowStream &stream, const RowDemand &wanted)
+{
+    batch.fill(stream, wanted);
+    if (!batch.countRows())
+        batch.fill(stream, wanted);
+    if (batch.countRows())
+        batch.dropEnd();
+}
 
 /// The next row of any group; null at the end of the stream.
 inline const void *nextUngrouped(IEngineRowStream &stream)

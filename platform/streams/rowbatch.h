@@ -2,6 +2,7 @@
 
 #include "platform/core/keptfailure.h"
 #include "platform/rowmem/row.h"
+#include "platform/runtime/meta.h"
 #include "platform/streams/streams.h"
 #include "platform/streams/writtenrows.h"
 
@@ -21,6 +22,9 @@ struct RowDemand
     bool areKept = true;             // false: he looks at each of them once, in order
     const ICompare *order = nullptr; // not null: rows that do not come before `last` in it may be left out
     const void *last = nullptr;      // borrowed
+
+    /// Rows of a format with these flags need no row memory.
+    bool allowsWritten(unsigned metaFlags) const { return !areKept && !(metaFlags & MDFneeddestruct); }
 };
 
 /// The next rows of a stream, as its source has them: in row memory, or written here for a reader who does not keep

@@ -99,6 +99,11 @@ public:
     }
 
 protected:
+    /// Every other source has only single ones.
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        batch.addFrom(activityId % 2 ? wanted.most : 1, [this] { return nextRow(); });
+    }
     bool needsAllocator() const override { return true; }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {

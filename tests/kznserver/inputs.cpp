@@ -1,10 +1,14 @@
 #include "kzn/kznplan/serveractivity.h"
+#include "kzn/kznserver/activity.h"
 #include "kzn/kznserver/inputadaptors.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/kinds.h"
+#include "platform/streams/rowbatch.h"
 #include "tests/kit/context.h"
+#include "tests/kit/errors.h"
 #include "tests/kznserver/ids.h"
 
+#include <random>
 #include <set>
 
 namespace {
@@ -132,4 +136,183 @@ TEST(Kinds, RunOrAreRefusedWhateverTheirInputs)
         ++numKinds;
     }
     EXPECT_GT(numKinds, 150u);
+}
+
+// ---- Batches -------------------------------------------------------------------------------------------------------
+//
+// Rows in batches are those that come one by one, with the same ends of groups and the same failures behind the same
+// rows. The activities here hand on what their inputs have.
+
+namespace {
+namespace batches {
+
+void failAt(const void *row, unsigned id)
+{
+    if (idOf(row) == id)
+        throwError(id, "cannot");
+}
+
+struct Filter : CVundArgOf<IHVundFilterArg>
+{
+    using CVundArgOf::CVundArgOf;
+    bool accepts(const void *row) override
+    {
+        failAt(row, 98);
+        return idOf(row) % 4;
+    }
+};
+struct Project : CVundArgOf<IHVundProjectArg>
+{
+    using CVundArgOf::CVundArgOf;
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        failAt(row, 99);
+        return idOf(row) % 5 ? writeId(out, idOf(row)) : 0;
+    }
+};
+struct Concat : CVundArgOf<IHVundFunnelArg>
+{
+    using CVundArgOf::CVundArgOf;
+    bool isOrdered() override { return true; }
+};
+struct FirstN : CVundArgOf<IHVundFirstNArg>
+{
+    FirstN(IOutputMetaData *meta, unsigned skip, unsigned limit) : CVundArgOf(meta), skip(skip), limit(limit) {}
+    uint64_t getSkip() override { return skip; }
+    uint64_t getLimit() override { return limit; }
+    const unsigned skip, limit;
+};
+struct Limit : CVundArgOf<IHVundLimitArg>
+{
+    Limit(IOutputMetaData *meta, unsigned limit) : CVundArgOf(meta), limit(limit) {}
+    uint64_t getRowLimit() override { return limit; }
+    const unsigned limit;
+};
+
+/// Writes down what it reads. `most`: rows in a batch; 0: one by one.
+class Reader : public CQuirnServerActivity
+{
+public:
+    Reader(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
+           unsigned most, bool areKept, std::string &seen)
+        : CQuirnServerActivity(ctx, factory, probeManager), most(most), areKept(areKept), seen(seen)
+    {
+    }
+    const void *nextRow() override { throwInternalError(); }
+    void stopSink(unsigned) override { stop(); }
+    void execute(unsigned parentExtractSize, const byte *parentExtract) override
+    {
+        start(parentExtractSize, parentExtract, false);
+        seen = errorOf([&] { readAll(); }) + " after";
+        seen += rows;
+        stop();
+    }
+
+private:
+    void readAll()
+    {
+        rows.clear();
+        BatchReader batches(*inputStream, areKept);
+        for (bool atEnd = false;;) {
+            const quirnmem::OwnedRow single(most ? nullptr : inputStream->nextRow());
+            const void *row = most ? batches.lookAtNext(most) : single.get();
+            rows += row ? " " + std::to_string(idOf(row)) : " |";
+            if (!row && std::exchange(atEnd, true))
+                return;
+            atEnd = atEnd && !row;
+        }
+    }
+
+    const unsigned most;
+    const bool areKept;
+    std::string &seen, rows;
+};
+
+class RandomGraph
+{
+public:
+    explicit RandomGraph(unsigned seed) : random(seed), isGrouped(below(2)) { last = add(4); }
+    std::string read(unsigned most, bool areKept) const
+    {
+        std::string seen;
+        TestGraph graph((text + "<Activity id='1' kind='workunitwrite' in='" + std::to_string(last) + "'/>").c_str());
+        for (const auto &prepare : parts)
+            prepare(graph);
+        graph.activity(
+            1, [&](auto... with) { return new Reader(with..., most, areKept, seen); }, true);
+        const std::string outcome = graph.run();
+        return outcome + seen;
+    }
+    std::string text;
+
+private:
+    unsigned below(unsigned end) { return unsigned(random() % end); }
+    /// Returns the activity's id.
+    unsigned add(unsigned depth)
+    {
+        IOutputMetaData *format = idMeta(isGrouped ? "|" : "");
+        switch (depth ? below(7) : 0) {
+        case 0:
+            return addSource();
+        case 1:
+            return addActivity("filter", {add(depth - 1)}, [=] { return new Filter(format); });
+        case 2:
+            return addActivity("project", {add(depth - 1)}, [=] { return new Project(format); });
+        case 3: {
+            const unsigned skip = below(2) * below(9), limit = below(40);
+            return addActivity("firstn", {add(depth - 1)}, [=] { return new FirstN(format, skip, limit); });
+        }
+        case 4: {
+            const unsigned limit = 5 + below(90);
+            return addActivity("limit", {add(depth - 1)}, [=] { return new Limit(format, limit); });
+        }
+        default:
+            return addActivity("funnel", {add(depth - 1), add(depth - 1)}, [=] { return new Concat(format); });
+        }
+    }
+    unsigned addSource()
+    {
+        const unsigned id = nextId++;
+        std::string rows;
+        for (unsigned i = below(30); i; --i)
+            rows += (rows.empty() ? "" : isGrouped && !below(4) ? " | " : "; ") + std::to_string(1 + below(99));
+        text += "<Activity id='" + std::to_string(id) + "' kind='inlinetable'/>";
+        const bool fails = !below(6);
+        parts.push_back([=](TestGraph &graph) {
+            graph.rows(id, idLayout, rows.c_str());
+            if (fails)
+                graph.failure(id, int(id), "broken");
+        });
+        return id;
+    }
+    unsigned addActivity(const char *kind, std::vector<unsigned> inputs, HelperMaker helper)
+    {
+        const unsigned id = nextId++;
+        std::string in;
+        for (unsigned input : inputs)
+            in += (in.empty() ? "" : ",") + std::to_string(input);
+        text += "<Activity id='" + std::to_string(id) + "' kind='" + kind + "' in='" + in + "'/>";
+        parts.push_back([=](TestGraph &graph) { graph.helper(id, helper); });
+        return id;
+    }
+
+    std::mt19937 random;
+    const bool isGrouped;
+    std::vector<std::function<void(TestGraph &)>> parts;
+    unsigned nextId = 2, last;
+};
+
+} // namespace batches
+} // namespace
+
+TEST(Batches, HoldWhatComesOneByOne)
+{
+    unsigned numFailed = 0;
+    for (unsigned seed = 0; seed < 300; ++seed) {
+        const batches::RandomGraph graph(seed);
+        const std::string expected = graph.read(0, true);
+        numFailed += expected[0] != ' ';
+        EXPECT_EQ(graph.read(1 + seed / 3, seed % 2), expected) << graph.text;
+    }
+    EXPECT_GT(numFailed, 50u);
 }

@@ -4,6 +4,7 @@
 #include "platform/debugger/debugger.h"
 #include "platform/rowmem/rowqueue.h"
 #include "platform/runtime/activities/framework.h"
+#include "platform/streams/rowbatch.h"
 
 // Concatenation, in two forms: one input after the other, or all at the same time in the order in which rows arrive.
 
@@ -25,24 +26,32 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         while (streamIdx < numInputs()) {
             if (const void *row = inputs[streamIdx].stream->nextRow()) {
-                anyThisGroup = true;
-                eogSeen = false;
-                ++processed;
+                countRows(1);
                 return row;
             }
-            if (eogSeen) { // two in a row: the input has ended
-                eogSeen = false;
-                ++streamIdx;
-                continue;
-            }
-            eogSeen = true;
-            if (grouped && std::exchange(anyThisGroup, false))
+            if (isEndOfGroup())
                 return nullptr;
         }
         return nullptr;
     }
 
 protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        while (streamIdx < numInputs()) {
+            batch.fill(*inputs[streamIdx].stream, wanted);
+            const unsigned count = batch.countRows();
+            if (count)
+                countRows(count);
+            if (!batch.hasEnd() || isEndOfGroup())
+                return;
+            batch.dropEnd();
+            if (count)
+                return;
+        }
+        batch.addEnd();
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
@@ -51,6 +60,22 @@ protected:
     }
 
 private:
+    void countRows(unsigned count)
+    {
+        anyThisGroup = true;
+        eogSeen = false;
+        processed += count;
+    }
+    /// A null came. False: it is not passed on.
+    bool isEndOfGroup()
+    {
+        if (std::exchange(eogSeen, !eogSeen)) { // two in a row: the input has ended
+            ++streamIdx;
+            return false;
+        }
+        return grouped && std::exchange(anyThisGroup, false);
+    }
+
     const bool grouped;
     unsigned streamIdx = 0;    // the input that is being read
     bool eogSeen = false;      // its last item was a null

@@ -1,4 +1,5 @@
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/latestart.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/rowmem/row.h"
@@ -42,25 +43,22 @@ public:
                           const SmartStepExtra &stepExtra) override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        while (!eof) {
+        while (!groups.hasEnded()) {
             quirnmem::OwnedRow row(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
             if (!row) {
-                eof = true;
+                groups.start(false);
                 break;
             }
-            if (!wasCompleteMatch) {
-                anyThisGroup = false;
-                return row.detach();
-            }
-            if (helper.accepts(row.get()))
+            if (wasCompleteMatch && helper.accepts(row.get()))
                 return returned(row);
-            if (!stepExtra.returnMismatches()) {
+            if (wasCompleteMatch && !stepExtra.returnMismatches()) {
                 row.clear();
                 return nextAccepted();
             }
-            if (stepCompare->docompare(row.get(), seek, numFields) != 0) { // lies beyond: the seeker wants to know
+            // Does it lie beyond? The seeker wants to know.
+            if (!wasCompleteMatch || stepCompare->docompare(row.get(), seek, numFields) != 0) {
                 wasCompleteMatch = false;
-                anyThisGroup = false;
+                groups.start();
                 return row.detach();
             }
         }
@@ -68,45 +66,44 @@ public:
     }
     void resetEOF() override
     {
-        anyThisGroup = false;
-        eof = prefiltered;
+        groups.start(!prefiltered);
         inputStream->resetEOF();
     }
 
 protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
-        anyThisGroup = false;
         FilterBase::doStart(parentExtractSize, parentExtract, paused);
+        groups.start(!prefiltered);
+    }
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        groups.nextBatch(batch, batch, *inputStream, {.most = wanted.most}, [&] {
+            batch.keepOnly([this](const void *row) {
+                checkStep();
+                return helper.accepts(row);
+            });
+            processed += batch.countRows();
+        });
     }
 
 private:
     const void *nextAccepted()
     {
-        while (!eof) {
-            quirnmem::OwnedRow row(inputStream->nextRow());
-            if (!row) {
-                if (std::exchange(anyThisGroup, false))
-                    return nullptr;
-                row.take(inputStream->nextRow()); // an empty group is not passed on
-                if (!row) {
-                    eof = true;
-                    break;
-                }
-            }
+        while (quirnmem::OwnedRow row = groups.next(*inputStream))
             if (helper.accepts(row.get()))
                 return returned(row);
-        }
         return nullptr;
     }
     const void *returned(quirnmem::OwnedRow &row)
     {
         ++processed;
-        anyThisGroup = true;
+        groups.keep();
         return row.detach();
     }
 
-    bool anyThisGroup = false; // rows were returned since the last end of a group
+    KeptGroups groups;
 };
 
 // ---- Groups ------------------------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/groups.h"
 #include "kzn/kznserver/latestart.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/project.h"
@@ -56,6 +57,18 @@ public:
     }
 
 protected:
+    /// The first row, the ends, and rows of groups come by nextRow.
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        if (grouped || eof || doneThisGroup < skip || doneThisGroup == last)
+            return CQuirnServerLateStartActivity::nextBatch(batch, wanted);
+        ActivityTimer timer(activityStats, timeActivities);
+        const auto most = unsigned(std::min<uint64_t>(wanted.most, last - doneThisGroup));
+        fillUngrouped(batch, *inputStream, {.most = most, .areKept = wanted.areKept});
+        doneThisGroup += batch.countRows();
+        processed += batch.countRows();
+        eof = batch.hasEnd();
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         doneThisGroup = 0;

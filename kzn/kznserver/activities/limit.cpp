@@ -4,6 +4,7 @@
 #include "kzn/kznserver/pieces.h"
 #include "platform/debugger/debugger.h"
 #include "platform/runtime/activities/control.h"
+#include "platform/streams/rowbatch.h"
 
 // LIMIT: more rows than allowed fail the query, or leave nothing or one row of the helper's instead of them all.
 
@@ -29,6 +30,17 @@ public:
     void resetEOF() override { inputStream->resetEOF(); }
 
 protected:
+    /// The row that is one too many comes by nextRow.
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        if (numRows >= rowLimit)
+            return SeeksThrough::nextBatch(batch, wanted);
+        ActivityTimer timer(activityStats, timeActivities);
+        const auto most = unsigned(std::min<uint64_t>(wanted.most, rowLimit - numRows));
+        batch.fill(*inputStream, {.most = most, .areKept = wanted.areKept});
+        numRows += batch.countRows();
+        processed += batch.countRows();
+    }
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         numRows = 0;

@@ -32,8 +32,9 @@ const void *nextTransformed(KeptGroups &groups, IEngineRowStream &input, IEngine
 class ProjectProcessor : public StrandProcessor
 {
 public:
-    ProjectProcessor(CQuirnServerStrandedActivity &parent, IEngineRowStream *inputStream, IHVundProjectArg &helper)
-        : StrandProcessor(parent, inputStream, true), helper(helper)
+    ProjectProcessor(CQuirnServerStrandedActivity &parent, IEngineRowStream *inputStream, IHVundProjectArg &helper,
+                     const BorrowedOutputMetaData &meta)
+        : StrandProcessor(parent, inputStream, true), helper(helper), meta(meta)
     {
     }
     void start() override
@@ -41,22 +42,47 @@ public:
         StrandProcessor::start();
         groups.start();
     }
+    void reset() override
+    {
+        StrandProcessor::reset();
+        inputRows.clear();
+    }
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        auto transform = [this](ARowBuilder &out, const void *row) {
-            try {
-                return helper.transform(out, row);
-            } catch (IException *e) {
-                throwWrapped(e);
+        return nextTransformed(
+            groups, *inputStream, rowAllocator.get(), processed,
+            [this](ARowBuilder &out, const void *row) { return transform(out, row); }, [] {});
+    }
+
+protected:
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        ActivityTimer timer(activityStats, timeActivities);
+        IEngineRowAllocator *allocator = wanted.allowsWritten(meta.getMetaFlags()) ? nullptr : rowAllocator.get();
+        groups.nextBatch(batch, inputRows, *inputStream, {.most = wanted.most}, [&] {
+            while (const quirnmem::OwnedRow row{inputRows.take()}) {
+                checkStep();
+                processed += batch.make(allocator, meta.getInitialSize(),
+                                        [&](ARowBuilder &out) { return transform(out, row.get()); });
             }
-        };
-        return nextTransformed(groups, *inputStream, rowAllocator.get(), processed, transform, [] {});
+        });
     }
 
 private:
+    size32_t transform(ARowBuilder &out, const void *row)
+    {
+        try {
+            return helper.transform(out, row);
+        } catch (IException *e) {
+            throwWrapped(e);
+        }
+    }
+
     IHVundProjectArg &helper;
+    const BorrowedOutputMetaData &meta; // the activity's
     KeptGroups groups;
+    RowBatch inputRows; // of a batch that is being made
 };
 
 class CQuirnServerStrandedProjectActivity : public CQuirnServerStrandedActivity
@@ -66,7 +92,7 @@ public:
 
     StrandProcessor *createStrandProcessor(IEngineRowStream *instream) override
     {
-        return new ProjectProcessor(*this, instream, helperOf<IHVundProjectArg>());
+        return new ProjectProcessor(*this, instream, helperOf<IHVundProjectArg>(), meta);
     }
     StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
 

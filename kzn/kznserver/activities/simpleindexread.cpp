@@ -87,8 +87,7 @@ protected:
         if (nextKey)
             return ReturnsBatches::nextBatch(batch, wanted);
         ActivityTimer timer(activityStats, timeActivities);
-        const bool isWritten = !wanted.areKept && !(meta.getMetaFlags() & MDFneeddestruct);
-        IEngineRowAllocator *allocator = isWritten ? nullptr : useAllocator();
+        IEngineRowAllocator *allocator = wanted.allowsWritten(meta.getMetaFlags()) ? nullptr : useAllocator();
         const auto take = [&](const byte *keyRow) {
             const bool isMade = batch.make(allocator, meta.getInitialSize(), [&](ARowBuilder &row) {
                 bool isCandidate;
