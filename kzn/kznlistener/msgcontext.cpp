@@ -68,15 +68,15 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
     throwErrorf(errorUnknownQuery, "Unknown query %s%s%s", name, target.isEmpty() ? "" : ", in target ", target.text());
 }
 
-int QuirnProtocolMsgContext::getQueryPriority() { return query ? query->query->queryOptions().priority : noPriority; }
+int QuirnProtocolMsgContext::getQueryPriority() { return query ? query->object->queryOptions().priority : noPriority; }
 
 bool QuirnProtocolMsgContext::getStripWhitespace()
 {
-    return query ? query->query->queryOptions().stripWhitespaceFromStoredDataset
+    return query ? query->object->queryOptions().stripWhitespaceFromStoredDataset
                  : (defaultXmlReadFlags & ptr_ignoreWhiteSpace) != 0;
 }
 
-int QuirnProtocolMsgContext::getBindCores() { return query ? query->query->queryOptions().bindCores : 0; }
+int QuirnProtocolMsgContext::getBindCores() { return query ? query->object->queryOptions().bindCores : 0; }
 
 // ---- What the node's settings say ------------------------------------------------------------------------------
 
@@ -161,7 +161,7 @@ void QuirnProtocolMsgContext::noteQueryActive()
     isCombinedActive = true;
 }
 
-void QuirnProtocolMsgContext::mergeMemberStats() { query->query->mergeStats(logctx.queryStats()); }
+void QuirnProtocolMsgContext::mergeMemberStats() { query->object->mergeStats(logctx.queryStats()); }
 
 void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t elapsedNs,
                                         const QueryRunFigures &figures, uint64_t bytesOut, bool continuationNeeded,
@@ -178,8 +178,8 @@ void QuirnProtocolMsgContext::noteQuery(const char *peer, bool failed, uint64_t 
     if (logctx.queryTraceLevel() && (::logFullQueries || logctx.isIntercepted()) && !queryName.isEmpty())
         logCompletion(peer, elapsedMs, figures, bytesOut, continuationNeeded, requestArraySize);
     if (query)
-        query->query->noteQuery(startTime, failed, elapsedMs, figures.memused, figures.agentsReplyLen,
-                                unsigned(bytesOut));
+        query->object->noteQuery(startTime, failed, elapsedMs, figures.memused, figures.agentsReplyLen,
+                                 unsigned(bytesOut));
     query.clear();
     logctx.exportStatsToSpan(failed, elapsedNs, figures.memused, figures.agentsDuplicates, figures.agentsResends);
     logctx.setActiveSpan(nullptr);
@@ -207,7 +207,7 @@ void QuirnProtocolMsgContext::logCompletion(const char *peer, unsigned elapsedMs
     StringBuffer members, ids, stats;
     if (requestArraySize > 1)
         members.appendFormat("(x%u)", requestArraySize);
-    int priority = query ? query->query->queryOptions().priority : noPriority;
+    int priority = query ? query->object->queryOptions().priority : noPriority;
     logctx.CTXLOG("COMPLETE: %s%s %s%s from %s complete in %u msecs memory=%u Mb priority=%d %s resultsize=%llu "
                   "continue=%d%s",
                   queryName.get(), members.text(), uid.c_str(), appendIds(logctx, ids).text(), peer, elapsedMs,

@@ -57,7 +57,7 @@ public:
 
     const ContextLogger &queryLogger() const { return logctx; }
     /// Null before initQuery.
-    const IQueryFactory *queryQueryFactory() const { return query ? query->query.get() : nullptr; }
+    const IQueryFactory *queryQueryFactory() const { return query ? query->object.get() : nullptr; }
     const char *queryUid() const { return uid.c_str(); }
     void noteQuery(const char *peer, bool failed, uint64_t elapsedNs, const QueryRunFigures &figures, uint64_t bytesOut,
                    bool continuationNeeded, unsigned requestArraySize);

@@ -23,7 +23,7 @@ void QuirnQueryStats::noteQuery(bool failed, unsigned elapsedMs)
     for (uint32_t seen = shortest.load(relaxed);
          elapsedMs < seen && !shortest.compare_exchange_weak(seen, elapsedMs, relaxed);)
         ;
-    Part &mine = part();
+    Part &mine = parts.own();
     if (elapsedMs) // most take less than one
         mine.totalMs.fetch_add(elapsedMs, relaxed);
     if (failed)
@@ -34,8 +34,7 @@ void QuirnQueryStats::noteQuery(bool failed, unsigned elapsedMs)
 uint64_t QuirnQueryStats::sum(Counter Part::*counter) const
 {
     uint64_t total = 0;
-    for (const Part &part : parts)
-        total += (part.*counter).load(relaxed);
+    parts.forEach([&](const Part &part) { total += (part.*counter).load(relaxed); });
     return total;
 }
 

@@ -3,7 +3,7 @@
 
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
-#include "platform/threads/sharedcount.h"
+#include "platform/threads/bycore.h"
 #include <atomic>
 #include <cstdint>
 #include <iterator>
@@ -26,9 +26,9 @@ extern Owned<IQuirnMetricsManager> quirnMetrics;
 class QuirnQueryStats
 {
 public:
-    void noteActive() { part().begun.fetch_add(1, std::memory_order_relaxed); }
+    void noteActive() { parts.own().begun.fetch_add(1, std::memory_order_relaxed); }
     /// Moved to another class, or given up.
-    void noteInactive() { part().begun.fetch_sub(1, std::memory_order_relaxed); }
+    void noteInactive() { parts.own().begun.fetch_sub(1, std::memory_order_relaxed); }
     void noteQuery(bool failed, unsigned elapsedMs); ///< ended: active no more
 
     uint64_t active() const;
@@ -41,17 +41,16 @@ public:
 
 private:
     using Counter = std::atomic<uint64_t>;
-    struct alignas(coreSpacing) Part
+    struct Part
     {
         Counter begun{0}, ended{0}, failed{0}, totalMs{0};
     };
     static constexpr uint32_t noMinimum = 0xffffffff; ///< no query has ended yet
 
-    Part &part() { return parts[currentCore() % std::size(parts)]; }
     uint64_t sum(Counter Part::*counter) const;
     uint64_t sumSince(uint64_t before, Counter Part::*counter) const { return sum(counter) - before; }
 
-    Part parts[64];
+    ByCore<Part> parts;
     std::atomic<uint32_t> longest{0}, shortest{noMinimum}; ///< ms
     Counter countBefore{0}, totalBefore{0};                ///< the last reset
 };

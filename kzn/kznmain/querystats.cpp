@@ -9,8 +9,8 @@
 
 #include "kzn/kznmain/querystats.h"
 #include "platform/core/clock.h"
+#include "platform/threads/bycore.h"
 #include "platform/threads/lock.h"
-#include "platform/threads/sharedcount.h"
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -223,8 +223,7 @@ public:
     void add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query);
     void takeInAll() NEEDS_LOCK(statsLock)
     {
-        for (Part &part : parts)
-            takeIn(part);
+        parts.forEach([this](Part &part) NEEDS_LOCK(statsLock) { takeIn(part); });
     }
 
 private:
@@ -233,7 +232,7 @@ private:
         CQueryStatsAggregator *aggregator; // which has all of its own taken in before it goes
         QueryStatsRecord query;
     };
-    struct alignas(coreSpacing) Part
+    struct Part
     {
         BriefMutex lock;
         std::vector<Ended> queries GUARDED_BY(lock);
@@ -241,7 +240,7 @@ private:
 
     void takeIn(Part &part) NEEDS_LOCK(statsLock);
 
-    Part parts[64];
+    ByCore<Part> parts;
     std::vector<Ended> taken GUARDED_BY(statsLock); // empty but for its room, which goes round
 };
 EndedQueries &endedQueries = *new EndedQueries; // as all here: queries may still be released when the process ends
@@ -249,7 +248,7 @@ EndedQueries &endedQueries = *new EndedQueries; // as all here: queries may stil
 void EndedQueries::add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query)
 {
     constexpr size_t enough = 128;
-    Part &part = parts[currentCore() % std::size(parts)];
+    Part &part = parts.own();
     {
         LockScope block(part.lock);
         part.queries.push_back({&aggregator, query});

@@ -4,12 +4,13 @@
 #include "platform/core/containers.h"
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
+#include "platform/threads/bycore.h"
 
 class CQuirnPackageSetWatcher;
 class IQueryDll;
 class IQueryFactory;
 class IQuirnContextLogger;
-class QueryUse;
+using QueryUse = CoreUse<IQueryFactory>;
 
 class IQuirnQueryPackageManagerSet : public IInterface
 {

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "platform/core/refcount.h"
-#include "platform/threads/sharedcount.h"
+#include "platform/threads/bycore.h"
 
 #include <atomic>
-#include <sched.h>
 
 /// An immutable object that any number of threads read while another one is put in its place.
 ///
@@ -25,8 +24,7 @@ public:
     {
     public:
         explicit Reader(const Published &from)
-            : count(from.readers[from.side.load()][currentCore() % numCounts].value),
-              object((++count, from.present.load()))
+            : count(from.readers[from.side.load()].own()), object((++count, from.present.load()))
         {
         }
         ~Reader() { --count; }
@@ -48,19 +46,15 @@ public:
     {
         Owned<T> old(present.exchange(taken));
         for (int turn = 0; turn < 2; ++turn) {
-            for (const Count &count : readers[side.fetch_xor(1)])
-                while (count.value.load())
+            readers[side.fetch_xor(1)].forEach([](const auto &count) {
+                while (count.load())
                     sched_yield();
+            });
         }
     }
 
 private:
-    static constexpr unsigned numCounts = 64; // for each side
-    struct alignas(coreSpacing) Count
-    {
-        std::atomic<unsigned> value{0};
-    };
     std::atomic<T *> present{nullptr};
     std::atomic<unsigned> side{0};
-    mutable Count readers[2][numCounts];
+    mutable ByCore<std::atomic<unsigned>> readers[2]; // of each side
 };

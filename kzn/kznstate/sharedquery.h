@@ -1,18 +1,7 @@
 #pragma once
 
 #include "kzn/kznplan/queryfactory.h"
-#include "platform/threads/sharedcount.h"
-
-#include <iterator>
-
-/// Keeps a query for the requests that began on one core, so that they count themselves where no other core writes.
-class alignas(coreSpacing) QueryUse final : public CInterface
-{
-public:
-    explicit QueryUse(IQueryFactory *query) : query(query) {}
-
-    const Linked<IQueryFactory> query;
-};
+#include "kzn/kznstate/packageset.h"
 
 /// A query in a query set. All requests share it.
 class SharedQuery final : public CInterface
@@ -20,13 +9,12 @@ class SharedQuery final : public CInterface
 public:
     explicit SharedQuery(IQueryFactory *query) : query(query)
     {
-        for (Owned<QueryUse> &use : uses)
-            use.take(new QueryUse(query));
+        uses.forEach([&](Owned<QueryUse> &use) { use.take(new QueryUse(query)); });
     }
-    QueryUse *getUse() const { return uses[currentCore() % std::size(uses)].getLink(); }
+    QueryUse *getUse() const { return uses.own().getLink(); }
 
     const Linked<IQueryFactory> query;
 
 private:
-    Owned<QueryUse> uses[16];
+    ByCore<Owned<QueryUse>, 16> uses;
 };

@@ -6,7 +6,6 @@
 #include "platform/index/settings.h"
 #include "platform/observe/eventrecorder.h"
 #include "platform/observe/log.h"
-#include "platform/threads/sharedcount.h"
 #include "platform/tree/tree.h"
 #include <bit>
 #include <lz4.h>
@@ -307,7 +306,7 @@ BranchUse *KeyFile::getBranches(IndexStats &stats)
     const uint64_t refused = refusedBranches.load(std::memory_order_relaxed);
     if (!tail.rows || (refused && !nodeCaches[BranchCache].hasRoom(refused)))
         return nullptr;
-    CoreBranches &mine = coreBranches[currentCore() % std::size(coreBranches)];
+    CoreBranches &mine = coreBranches.own();
     {
         LockScope hold(mine.lock);
         if (mine.use)
@@ -377,11 +376,11 @@ bool KeyFile::dropBranches()
     if (!branchLock.tryEnter())
         return false;
     const Owned<BranchBlock> dropped(branches.detach());
-    for (CoreBranches &core : coreBranches) {
+    coreBranches.forEach([](CoreBranches &core) {
         Owned<BranchUse> use; // released behind the lock
         LockScope hold(core.lock);
         use = std::move(core.use);
-    }
+    });
     branchLock.leave();
     return bool(dropped);
 }
@@ -448,7 +447,7 @@ bool KeyFile::preload(offset_t offset, NodeType type)
     if (type == NodeBranch)
         if (const Owned<BranchUse> use{getBranches(stats)})
             return offset >= tail.firstBranch && offset <= tail.root &&
-                   load<NodeHeader>(use->block->get() + (offset - tail.firstBranch)).type == NodeBranch;
+                   load<NodeHeader>(use->object->get() + (offset - tail.firstBranch)).type == NodeBranch;
     if (!mapped && !nodeCaches[cacheFor(type)].isOn())
         return false;
     NodeRef ref;

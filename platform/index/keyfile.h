@@ -5,6 +5,7 @@
 #include "platform/index/indexstats.h"
 #include "platform/index/leafdirectory.h"
 #include "platform/io/file.h"
+#include "platform/threads/bycore.h"
 #include "platform/threads/lock.h"
 #include <string>
 
@@ -43,7 +44,7 @@ private:
 };
 
 // All branches of a file. Counts in the branch cache while anyone holds it.
-class BranchBlock final : public CInterfaceOf<IInterface, SharedRefCount>
+class BranchBlock final : public CInterface
 {
 public:
     explicit BranchBlock(uint64_t reserved) : size(reserved) {}
@@ -56,14 +57,7 @@ public:
 private:
     const uint64_t size;
 };
-// Keeps them for the readers that began on one core, so that these count themselves where no other core writes.
-class BranchUse final : public CInterfaceOf<IInterface, SharedRefCount>
-{
-public:
-    explicit BranchUse(BranchBlock *block) : block(block) {}
-
-    const Linked<BranchBlock> block;
-};
+using BranchUse = CoreUse<BranchBlock>;
 
 class BloomFilters;
 class KeyFilter;
@@ -159,11 +153,12 @@ private:
     std::atomic<uint64_t> refusedBranches{0}; // their size, when they did not fit into the cache
     Mutex branchLock;                         // held while they are loaded; taken before those of cores
     Owned<BranchBlock> branches GUARDED_BY(branchLock);
-    struct alignas(coreSpacing) CoreBranches
+    struct CoreBranches
     {
         BriefMutex lock;
         Owned<BranchUse> use GUARDED_BY(lock);
-    } coreBranches[16];
+    };
+    ByCore<CoreBranches, 16> coreBranches;
     alignas(coreSpacing) mutable BriefMutex lastBlockLock;
     mutable std::shared_ptr<const Block> lastBlock GUARDED_BY(lastBlockLock);
 };

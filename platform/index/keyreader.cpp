@@ -20,7 +20,7 @@ void KeyReader::attach(KeyFile *newFile)
     if (file)
         branchUse.take(file->getBranches(stats));
     if (branchUse)
-        branches = branchUse->block.get();
+        branches = branchUse->object.get();
 }
 
 const byte *KeyReader::openBranch(uint32_t node, unsigned level)

@@ -4,7 +4,7 @@
 #include "platform/core/clock.h"
 #include "platform/observe/span.h"
 #include "platform/observe/statistickinds.h"
-#include "platform/threads/sharedcount.h"
+#include "platform/threads/bycore.h"
 
 #include <cctype>
 #include <map>

@@ -176,7 +176,7 @@ TEST_F(Served, FollowsChangesWhileCallersNeverStopAsking)
             for (; !done; ++asked) {
                 StringBuffer querySet;
                 Owned<QueryUse> use(globalPackageSetManager->getQueryUse("people", querySet));
-                if (!use || use->query->suspended() || !use->query->lookupGraphActivities("graph1"))
+                if (!use || use->object->suspended() || !use->object->lookupGraphActivities("graph1"))
                     ++failed;
             }
         });
