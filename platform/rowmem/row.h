@@ -38,7 +38,7 @@ enum class PageUse : uint8_t
     none,
     rows,        // places of one size
     checkedRows, // the same, overwritten when they are freed
-    large,       // one row over a run of pages
+    large,       // one row over pages side by side
     blocks       // data blocks
 };
 
@@ -238,7 +238,13 @@ public:
         }
         last = kept;
     }
-    void clear();
+    void clear()
+    {
+        if (!length() && room <= keptRoom)
+            first = last = 0;
+        else
+            releaseAll();
+    }
     void swap(RowArray &other) noexcept;
 
 private:
@@ -248,7 +254,10 @@ private:
             grow(more);
     }
     void grow(size_t more);
+    void releaseAll();
     void freeStorage(const void **storage) const;
+
+    static constexpr size_t keptRoom = 8192; // that an empty array may keep
 
     const void **rows = nullptr;
     size_t first = 0, last = 0, room = 0; // places in `rows`

@@ -7,9 +7,6 @@
 
 namespace quirnmem {
 
-/// Storage of more entries than this is given back when the array is emptied.
-static constexpr size_t keptRoom = 8192;
-
 RowArray::~RowArray()
 {
     releaseRows(length(), begin());
@@ -54,12 +51,8 @@ void RowArray::removeFirst(size_t count)
         releaseRow(takeFirst());
 }
 
-void RowArray::clear()
+void RowArray::releaseAll()
 {
-    if (!length() && room <= keptRoom) {
-        first = last = 0;
-        return;
-    }
     RowArray old(manager, activityId);
     swap(old); // releasing a row may come back to this array
     releaseRows(old.length(), old.begin());

@@ -5,6 +5,7 @@
 #include "kzn/kznfile/markupparts.h"
 #include "kzn/kznfile/textplace.h"
 #include "kzn/kznserver/activities.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznstate/package.h"
 #include "platform/debugger/debugger.h"
 #include "platform/formats/csv.h"
@@ -180,22 +181,18 @@ namespace {
 // ---- Kinds that return rows --------------------------------------------------------------------------------------
 
 /// Rows that are made here go through the adaptor, too, so that limits and groups work alike in all cases.
-class RowReadActivity : public DiskReadActivity, public ILocalRowSource
+class RowReadActivity : public ReturnsBatches<DiskReadActivity>, public ILocalRowSource
 {
 public:
-    using DiskReadActivity::DiskReadActivity;
+    using ReturnsBatches::ReturnsBatches;
 
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return counted(remote.nextRow());
-    }
     const void *nextLocalRow(bool &isEnd) final
     {
         return wrapped([&] { return makeRow(isEnd); });
     }
 
 protected:
+    const void *makeNext() final { return counted(remote.nextRow()); }
     virtual const void *makeRow(bool &isEnd) = 0;
 
     /// Makes a row of the text at `pos`.

@@ -1,5 +1,5 @@
 #include "kzn/kznserver/activities.h"
-#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/groups.h"
 #include "platform/runtime/activities/project.h"
 
@@ -8,14 +8,27 @@
 namespace {
 
 /// NORMALIZE: as many as the helper says.
-class CQuirnServerNormalizeActivity : public CQuirnServerActivity
+class CQuirnServerNormalizeActivity : public ReturnsBatches<>
 {
 public:
-    using CQuirnServerActivity::CQuirnServerActivity;
+    using ReturnsBatches::ReturnsBatches;
 
-    const void *nextRow() override
+    void reset() override
     {
-        ActivityTimer timer(activityStats, timeActivities);
+        ReturnsBatches::reset();
+        buffer.clear();
+    }
+
+protected:
+    bool needsAllocator() const override { return true; }
+    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    {
+        curRow = numThisRow = 0;
+        groups.start();
+        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
+    }
+    const void *makeNext() override
+    {
         for (;;) {
             while (curRow != numThisRow) {
                 RtlDynamicRowBuilder builder(rowAllocator.get());
@@ -33,20 +46,6 @@ public:
             curRow = numThisRow = 0;
             numThisRow = helper.getRowCount(buffer.get());
         }
-    }
-    void reset() override
-    {
-        CQuirnServerActivity::reset();
-        buffer.clear();
-    }
-
-protected:
-    bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        curRow = numThisRow = 0;
-        groups.start();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
