@@ -114,7 +114,7 @@ public:
     CFPmode onProgress(offset_t, offset_t) override { return copier.isStopping() ? CFPcancel : CFPcontinue; }
     CFPmode onWhole(const FileStamp &copy) override
     {
-        signCopy(file.queryFilename(), copy);
+        markCopyOfName(file.queryFilename(), copy);
         isWanted = file.isWanted(copy);
         return isWanted ? CFPcontinue : CFPcancel;
     }
@@ -197,9 +197,9 @@ void FileCopier::copyToTarget(CQuirnLazyFileIO &file, const char *what)
     }
     if (!hasRoom(directory.text(), target, *source))
         return;
-    markCopy(target);
+    markCopyOfVersion(target);
     if (useHardLink && file.createHardFileLink())
-        signCopy(target, getFileStamp(target));
+        markCopyOfName(target, getFileStamp(target));
     else if (!copyData(*source, file, what))
         return;
     if (!file.copyComplete() && !file.isOutdated())

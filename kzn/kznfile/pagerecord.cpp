@@ -99,8 +99,8 @@ std::vector<CacheInfoEntry> PageRecord::getPages() const
 
 using PageIterator = std::vector<CacheInfoEntry>::const_iterator;
 
-/// Appends the run that begins at `first`, and returns where the next one does.
-static PageIterator appendRun(PageIterator first, PageIterator end, StringBuffer &out)
+/// Appends the pages side by side that begin with `first`, and returns where the next ones do.
+static PageIterator appendNeighbours(PageIterator first, PageIterator end, StringBuffer &out)
 {
     PageIterator next = first + 1;
     while (next != end && next->page() == next[-1].page() + 1 && next->type() == first->type())
@@ -124,7 +124,7 @@ void PageRecord::format(const std::vector<CacheInfoEntry> &pages, unsigned chann
         if (isWanted) {
             out.append(files[fileIdx].channel).append('|').append(files[fileIdx].name.get()).append('|');
             while (at != end)
-                at = appendRun(at, end, out);
+                at = appendNeighbours(at, end, out);
             out.append('\n');
         }
         at = end;

@@ -52,7 +52,6 @@ private:
     bool areMostFree();
     bool isAnyServing();
     void serve(std::unique_ptr<ClientSession> session);
-    bool takeWorker(std::unique_ptr<ClientSession> &session);
     void noteWaiting() NEEDS_LOCK(crit) { isCrowded = !waiting.empty(); }
     void makeRoom();
     void lookForClients();

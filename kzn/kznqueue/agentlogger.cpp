@@ -18,7 +18,7 @@ AgentContextLogger::~AgentContextLogger() = default;
 void AgentContextLogger::set(const ISerializedQuirnQueryPacket *packet)
 {
     LockScope block(crit);
-    intercept = blind = debuggerActive = checkingHeap = false;
+    intercept = blind = debuggerActive = false;
     aborted = false;
     start = cycleCount();
     wuid.clear();
@@ -47,7 +47,6 @@ void AgentContextLogger::readTraceSection(const ISerializedQuirnQueryPacket &pac
     if (*trace & LOGGING_FLAGSPRESENT) {
         intercept = *trace & LOGGING_INTERCEPTED;
         blind = *trace & LOGGING_BLIND;
-        checkingHeap = *trace & LOGGING_CHECKINGHEAP;
         debuggerActive = *trace & LOGGING_DEBUGGERACTIVE;
         if (*trace & LOGGING_TRACELEVELSET)
             ctxTraceLevel = (trace[1] & ~LEVEL_WITHONCEVALUES) - 1u;

@@ -43,7 +43,6 @@ public:
     void abort() { aborted = true; } // the request's next statistic fails
     bool isAborted() const { return aborted; }
     bool queryDebuggerActive() const { return debuggerActive; }
-    bool queryCheckingHeap() const { return checkingHeap; }
     const char *queryWuid() const { return wuid.get() ? wuid.get() : ""; }
 
 private:
@@ -52,7 +51,6 @@ private:
 
     mutable MemoryBuffer traceReply; // with its header; empty when the server wants nothing
     bool debuggerActive = false;
-    bool checkingHeap = false;
     StringBuffer ip;
     StringBuffer serverPrefix;
     StringAttr wuid;

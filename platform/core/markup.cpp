@@ -74,12 +74,12 @@ template <char... special> const char *skipPlain(const char *at, const char *end
     return at;
 }
 
-/// Copies the text in runs. `escape(c, out)` writes the special bytes and those below the blank.
+/// Copies the text piece by piece. `escape(c, out)` writes the special bytes and those below the blank.
 template <char... special, class Escape> StringBuffer &encode(std::string_view text, StringBuffer &out, Escape escape)
 {
-    const char *run = text.data();
-    const char *end = run + text.length();
-    for (const char *at = run; (at = skipPlain<special...>(at, end)) != end;) {
+    const char *plain = text.data();
+    const char *end = plain + text.length();
+    for (const char *at = plain; (at = skipPlain<special...>(at, end)) != end;) {
         bool ascii = uint8_t(*at) < 0x80;
         if (!ascii) {
             if (unsigned length = characterLength(std::string_view(at, size_t(end - at)))) {
@@ -87,14 +87,14 @@ template <char... special, class Escape> StringBuffer &encode(std::string_view t
                 continue;
             }
         }
-        out.append(size_t(at - run), run);
+        out.append(size_t(at - plain), plain);
         if (ascii)
             escape(*at, out);
         else
             out.append(replacementCharacter.length(), replacementCharacter.data());
-        run = ++at;
+        plain = ++at;
     }
-    return out.append(size_t(end - run), run);
+    return out.append(size_t(end - plain), plain);
 }
 
 void escapeXML(char c, StringBuffer &out)
@@ -221,9 +221,9 @@ StringBuffer &decodeXML(size_t length, const char *text, StringBuffer &out)
     constexpr size_t longestEntity = 16; // leading zeros of a number included
     std::string_view rest(text, length);
     while (!rest.empty()) {
-        size_t run = std::min(rest.find('&'), rest.length());
-        out.append(run, rest.data());
-        rest.remove_prefix(run);
+        size_t plain = std::min(rest.find('&'), rest.length());
+        out.append(plain, rest.data());
+        rest.remove_prefix(plain);
         if (rest.empty())
             break;
         size_t end = rest.substr(0, longestEntity).find(';');

@@ -382,8 +382,6 @@ offset_t appendByCopy(IFileIO &to, IFile *from, offset_t pos, offset_t len)
     return added;
 }
 
-IFileIO *createLocalFileIO(int fd, const char *name) { return new LocalFileIO(fd, name); }
-
 IFileIO *createExclusiveFile(const char *name, unsigned mode)
 {
     int fd = openLocal(name, O_RDWR | O_CREAT | O_EXCL, mode);

@@ -12,8 +12,6 @@ inline FileStamp stampOf(const struct stat &info)
 }
 // Null with errno.
 IMappedFile *mapLocalFile(const char *name);
-// Takes the descriptor over.
-IFileIO *createLocalFileIO(int fd, const char *name);
 // A file that must not exist yet; null with errno.
 IFileIO *createExclusiveFile(const char *name, unsigned mode);
 // Advice to drop the file's clean pages from the page cache; nothing for files that are not local.

@@ -32,8 +32,8 @@ public:
     void configure(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,
                    memsize_t warnAt, IMemoryReliever *warn);
 
-    /// A run of pages; null when there is none. The last pages of the region are for data blocks alone, so that a node
-    /// full of rows still receives, answers and frees.
+    /// Pages side by side; null when there is none. The last pages of the region are for data blocks alone, so that a
+    /// node full of rows still receives, answers and frees.
     Page *take(size_t count, PageUse use);
     void give(Page *first, size_t count);
     /// Gives the region back. False when pages are in use.

@@ -177,7 +177,7 @@ void clearAbandonedFiles(const char *directory)
     }
 }
 
-void markCopy(const char *path)
+void markCopyOfVersion(const char *path)
 {
     const char *suffix = findUniqueSuffix(path);
     if (!suffix)
@@ -249,7 +249,7 @@ static bool isSigned(const char *path, const FileStamp &copy)
     return false;
 }
 
-void signCopy(const char *path, const FileStamp &copy)
+void markCopyOfName(const char *path, const FileStamp &copy)
 {
     if (findUniqueSuffix(path) || isSigned(path, copy))
         return;

@@ -34,11 +34,11 @@ void clearAbandonedFiles(const char *directory);
 
 /// Notes that this node is about to put a copy of a published file there. Nothing for names without a suffix: the next
 /// version takes their place.
-void markCopy(const char *path);
+void markCopyOfVersion(const char *path);
 /// Removes the copies that were noted there and whose files the catalogue does not have any more.
 void clearOldCopies(const char *directory);
 
 /// Notes, for names that every version has, that what has this size and time there is a copy that a node has made.
-void signCopy(const char *path, const FileStamp &copy);
+void markCopyOfName(const char *path, const FileStamp &copy);
 /// Also on another machine. `present`: what lies there.
 bool isCopy(const char *path, FileStamp &present);

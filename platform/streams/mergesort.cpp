@@ -78,7 +78,7 @@ public:
         while (parts * 2 <= threads)
             parts *= 2;
         For(parts, threads);
-        for (runs = parts; runs > 1; runs /= 2) {
+        for (numSorted = parts; numSorted > 1; numSorted /= 2) {
             For(parts, threads);
             std::swap(from, to);
         }
@@ -92,7 +92,7 @@ private:
 
     void Do(unsigned part) override
     {
-        if (runs)
+        if (numSorted)
             mergePiece(part);
         else
             sortPart(boundary(part, parts), boundary(part + 1, parts));
@@ -109,9 +109,9 @@ private:
 
     void mergePiece(size_t part)
     {
-        size_t pieces = parts / (runs / 2), pair = part / pieces, piece = part % pieces;
-        size_t start = boundary(pair * 2, runs), middle = boundary(pair * 2 + 1, runs),
-               end = boundary(pair * 2 + 2, runs);
+        size_t pieces = parts / (numSorted / 2), pair = part / pieces, piece = part % pieces;
+        size_t start = boundary(pair * 2, numSorted), middle = boundary(pair * 2 + 1, numSorted),
+               end = boundary(pair * 2 + 2, numSorted);
         size_t first = (end - start) * piece / pieces, last = (end - start) * (piece + 1) / pieces;
         Row *left = from + start, *right = from + middle;
         size_t leftLength = middle - start, rightLength = end - middle;
@@ -140,7 +140,7 @@ private:
         std::copy(right + r, right + rightEnd, out);
     }
 
-    /// How many of the first `count` merged rows come from the left run.
+    /// How many of the first `count` merged rows come from the left one.
     size_t splitAt(size_t count, Row *left, size_t leftLength, Row *right, size_t rightLength) const
     {
         size_t low = count > rightLength ? count - rightLength : 0, high = std::min(count, leftLength);
@@ -162,7 +162,7 @@ private:
     const Order order;
     const unsigned threads;
     Row *from = nullptr, *to = nullptr;
-    size_t parts = 1, runs = 0; // runs: 0 while the parts are sorted
+    size_t parts = 1, numSorted = 0; // numSorted: 0 while the parts are sorted
 };
 
 } // namespace

@@ -91,8 +91,8 @@ private:
     uint64_t sortCycles = 0;
 };
 
-/// Writes what it holds to disk, as a sorted run, when the query's memory runs short: while it gathers rows, and also
-/// later, while they are read. Reading merges the runs and what is left in memory.
+/// Writes what it holds to disk, as a sorted part of a file, when the query's memory runs short: while it gathers rows,
+/// and also later, while they are read. Reading merges the parts and what is left in memory.
 ///
 /// The request for memory can come on any thread, also from inside an allocation of this object itself. `busy` is taken
 /// by whoever works on the rows; a request that finds it taken comes again. So nobody allocates rows while he holds it.
@@ -127,7 +127,7 @@ public:
         Work work(*this);
         heads.clear();
         rest.reset();
-        runs.clear();
+        parts.clear();
         file.clear();
         fileSize = 0;
         isGathering = true;
@@ -158,29 +158,29 @@ private:
         }
         SpillingSort &sort;
     };
-    struct Run
+    struct Part
     {
         offset_t start, length;
     };
-    struct RunReader
+    struct FileReader
     {
-        explicit RunReader(ISerialInputStream *taken) : stream(taken), source(taken) {}
+        explicit FileReader(ISerialInputStream *taken) : stream(taken), source(taken) {}
         Owned<ISerialInputStream> stream;
         CStreamRowSource source;
     };
-    /// The next row of a run. The rest, which was in memory, is the last run: its rows arrived after all others.
+    /// The next row of a part. The rest, which was in memory, is the last part: its rows arrived after all others.
     struct Head
     {
         OwnedRow row;
-        unsigned run;
-        std::unique_ptr<RunReader> reader; // null: the rest
+        unsigned part;
+        std::unique_ptr<FileReader> reader; // null: the rest
     };
     struct After
     {
         bool operator()(const Head &left, const Head &right) const
         {
             int order = sort.compare.docompare(left.row.get(), right.row.get());
-            return order > 0 || (order == 0 && left.run > right.run);
+            return order > 0 || (order == 0 && left.part > right.part);
         }
         SpillingSort &sort;
     };
@@ -242,8 +242,8 @@ private:
             failure.throwIfAny();
             sortRows(rows, compare, inParallel);
             isGathering = false;
-            for (const Run &run : runs)
-                opened.push_back({OwnedRow(), unsigned(opened.size()), openRun(run)});
+            for (const Part &part : parts)
+                opened.push_back({OwnedRow(), unsigned(opened.size()), openPart(part)});
         }
         if (opened.empty())
             return;
@@ -254,12 +254,12 @@ private:
         std::make_heap(opened.begin(), opened.end(), After{*this});
         heads.swap(opened);
     }
-    std::unique_ptr<RunReader> openRun(const Run &run) const
+    std::unique_ptr<FileReader> openPart(const Part &part) const
     {
-        return std::make_unique<RunReader>(createFileSerialStream(file.get(), run.start, run.length));
+        return std::make_unique<FileReader>(createFileSerialStream(file.get(), part.start, part.length));
     }
     const void *nextOf(Head &head) { return head.reader ? nextOf(*head.reader) : nextOfRest(); }
-    const void *nextOf(RunReader &reader)
+    const void *nextOf(FileReader &reader)
     {
         if (reader.source.eos())
             return nullptr;
@@ -295,7 +295,7 @@ private:
                 return quirnmem::Relief::nothing;
             spill();
             if (!isGathering)
-                rest = openRun(runs.back());
+                rest = openPart(parts.back());
             return quirnmem::Relief::given;
         } catch (...) {
             failure.keepCurrent(); // also for the thread that gathers or reads
@@ -333,7 +333,7 @@ private:
                 writeBlock();
         }
         writeBlock();
-        runs.push_back({start, fileSize - start});
+        parts.push_back({start, fileSize - start});
         rows.clear();
     }
 
@@ -349,11 +349,11 @@ private:
     std::atomic<pthread_t> worker{0}; // who has taken it, but for a request
     bool isGathering = true;
     KeptFailure failure; // of a spill
-    Owned<IFileIO> file; // all runs
+    Owned<IFileIO> file; // all parts
     offset_t fileSize = 0;
-    std::vector<Run> runs;
-    std::vector<Head> heads;         // a heap; empty when nothing was spilled before reading began
-    std::unique_ptr<RunReader> rest; // what was in memory then, once that had to go, too
+    std::vector<Part> parts;
+    std::vector<Head> heads;          // a heap; empty when nothing was spilled before reading began
+    std::unique_ptr<FileReader> rest; // what was in memory then, once that had to go, too
 };
 
 } // namespace

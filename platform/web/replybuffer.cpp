@@ -271,8 +271,10 @@ void FlushingStringBuffer::send(unsigned length, bool last)
         }
     } else if (isHttp) {
         room.holdWithinLimit(payloadSize + text.length());
-        if (isSoap == last)
-            return; // a response takes the rest, and any other member goes out whole
+        if (isSoap && last)
+            return; // a response takes the rest
+        if (!isSoap && !last)
+            return; // any other member goes out whole
         if (isSoap) {
             payload.emplace_back(length, text.text());
             payloadSize += length;

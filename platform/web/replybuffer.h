@@ -26,7 +26,7 @@ public:
                          const IContextLogger &logger); // client borrowed, may be null
     ~FlushingStringBuffer() override;
 
-    bool isSoap = false;
+    bool isSoap = false; // a response takes the payload: any result over HTTP
     unsigned number = 0; // of its result
 
     bool queryIsRaw() const { return isRaw; }

@@ -242,7 +242,7 @@ TEST_F(UntimedFiles, AreNotTakenFromOldCopiesOfPeers)
     copyResources = true;
     Owned<IFileDescriptor> file = describeUntimed("f");
     replace("f.1", "old", peer);
-    signCopy(placeOf("f.1", peer).c_str(), getFileStamp(placeOf("f.1", peer).c_str()));
+    markCopyOfName(placeOf("f.1", peer).c_str(), getFileStamp(placeOf("f.1", peer).c_str()));
     EXPECT_EQ(readNow(*file), "old") << "there is nothing else";
     for (const char *text : {"new", "2nd"}) {
         replace("f.1", text, far);

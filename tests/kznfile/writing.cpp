@@ -142,7 +142,7 @@ TEST_F(Writing, RemovesCopiesOfWhatTheCatalogueHasNoMore)
         for (const std::string &name : filesIn("data"))
             if (findUniqueSuffix(name.c_str()) && name[0] != '.') {
                 if (isMarked)
-                    markCopy((copies + "/" + name).c_str());
+                    markCopyOfVersion((copies + "/" + name).c_str());
                 std::ofstream(copies + "/" + name) << "copy";
                 std::ofstream(copies + "/another-part" + findUniqueSuffix(name.c_str())) << "by somebody else";
             }

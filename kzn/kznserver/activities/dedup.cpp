@@ -11,10 +11,10 @@ namespace {
 
 // ---- Neighbours --------------------------------------------------------------------------------------------------
 
-/// Keeps the first rows of each run. Rows are matched with the last one that was kept.
+/// Keeps the first of neighbours that match. Rows are matched with the last one that was kept.
 ///
 /// It cannot be sought: nobody knows by which fields the query matches, and a jump by more of them could miss the first
-/// row of a run, so that a later one would be kept.
+/// row of some, so that a later one would be kept.
 class CQuirnServerDedupKeepLeftActivity : public CQuirnServerActivity
 {
 public:
@@ -82,11 +82,11 @@ private:
 
     IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
     quirnmem::OwnedRow prev; // returned last, in this group
-    unsigned numKept = 0;    // of the run, without its first row
+    unsigned numKept = 0;    // behind the first of the present ones
     unsigned numToKeep = 1;
 };
 
-/// Keeps the last row of each run, or the best one.
+/// Keeps the last of neighbours that match, or the best one.
 class CQuirnServerDedupKeepRightActivity : public CQuirnServerActivity
 {
 public:
@@ -132,7 +132,7 @@ protected:
 private:
     IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
     ICompare *const compareBest; // null: the last one
-    quirnmem::OwnedRow kept;     // of the present run
+    quirnmem::OwnedRow kept;     // of the neighbours at hand
     bool first = true;
 };
 

@@ -132,19 +132,19 @@ public:
     ManyLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper) : LookupTable(helper)
     {
         rowtable.swap(taken);
-        std::vector<Run> runs;
+        std::vector<Partners> keys;
         for (size_t i = 0; i < rowtable.length(); ++i) {
-            if (runs.empty() || !sameRight(rowtable.item(runs.back().first), rowtable.item(i)))
-                runs.push_back({i, 0});
-            ++runs.back().count;
+            if (keys.empty() || !sameRight(rowtable.item(keys.back().first), rowtable.item(i)))
+                keys.push_back({i, 0});
+            ++keys.back().count;
         }
-        setSize(runs.size());
+        setSize(keys.size());
         table.resize(size);
-        for (const Run &run : runs) {
-            uint64_t slot = rightHash->hash(rowtable.item(run.first)) % size;
-            while (table[slot].count) // there are more slots than runs
+        for (const Partners &found : keys) {
+            uint64_t slot = rightHash->hash(rowtable.item(found.first)) % size;
+            while (table[slot].count) // there are more slots than keys
                 slot = following(slot);
-            table[slot] = run;
+            table[slot] = found;
         }
     }
     const void *find(const void *left) override
@@ -170,13 +170,13 @@ public:
     }
 
 private:
-    struct Run
+    struct Partners // rows of one key
     {
         size_t first = 0, count = 0;
     };
     quirnmem::RowArray rowtable;
-    std::vector<Run> table; // count 0 = free
-    Run current;            // what is left of the run that was found
+    std::vector<Partners> table; // count 0 = free
+    Partners current;            // what is left of those that were found
 };
 
 } // namespace

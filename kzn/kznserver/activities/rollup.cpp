@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Folds each run of matching neighbours into its first row, one after the other.
+/// Folds neighbours that match into the first of them, one after the other.
 class CQuirnServerRollupActivity : public CQuirnServerActivity
 {
 public:
