@@ -34,7 +34,8 @@ void QuirnQueryStats::noteQuery(bool failed, unsigned elapsedMs)
 uint64_t QuirnQueryStats::sum(Counter Part::*counter) const
 {
     uint64_t total = 0;
-    parts.forEach([&](const Part &part) { total += (part.*counter).load(relaxed); });
+    for (const Part &part : parts)
+        total += (part.*counter).load(relaxed);
     return total;
 }
 

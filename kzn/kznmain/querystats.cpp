@@ -223,7 +223,8 @@ public:
     void add(CQueryStatsAggregator &aggregator, const QueryStatsRecord &query);
     void takeInAll() NEEDS_LOCK(statsLock)
     {
-        parts.forEach([this](Part &part) NEEDS_LOCK(statsLock) { takeIn(part); });
+        for (Part &part : parts)
+            takeIn(part);
     }
 
 private:

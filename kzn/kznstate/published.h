@@ -46,10 +46,9 @@ public:
     {
         Owned<T> old(present.exchange(taken));
         for (int turn = 0; turn < 2; ++turn) {
-            readers[side.fetch_xor(1)].forEach([](const auto &count) {
+            for (const auto &count : readers[side.fetch_xor(1)])
                 while (count.load())
                     sched_yield();
-            });
         }
     }
 

@@ -9,7 +9,8 @@ class SharedQuery final : public CInterface
 public:
     explicit SharedQuery(IQueryFactory *query) : query(query)
     {
-        uses.forEach([&](Owned<QueryUse> &use) { use.take(new QueryUse(query)); });
+        for (Owned<QueryUse> &use : uses)
+            use.take(new QueryUse(query));
     }
     QueryUse *getUse() const { return uses.own().getLink(); }
 

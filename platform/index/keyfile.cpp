@@ -376,11 +376,11 @@ bool KeyFile::dropBranches()
     if (!branchLock.tryEnter())
         return false;
     const Owned<BranchBlock> dropped(branches.detach());
-    coreBranches.forEach([](CoreBranches &core) {
+    for (CoreBranches &core : coreBranches) {
         Owned<BranchUse> use; // released behind the lock
         LockScope hold(core.lock);
         use = std::move(core.use);
-    });
+    }
     branchLock.leave();
     return bool(dropped);
 }

@@ -10,27 +10,28 @@
 
 inline unsigned currentCore() { return unsigned(sched_getcpu()); }
 
-/// `n` parts, of which each core uses one.
+/// `n` parts, of which each core uses one. A loop over it meets them all.
 template <class T, unsigned n = 64> class ByCore
 {
 public:
     T &own() { return parts[currentCore() % n].value; }
     const T &own() const { return parts[currentCore() % n].value; }
-    template <class Call> void forEach(Call call)
-    {
-        for (Part &part : parts)
-            call(part.value);
-    }
-    template <class Call> void forEach(Call call) const
-    {
-        for (const Part &part : parts)
-            call(part.value);
-    }
+    auto begin() { return Place<Part>{parts}; }
+    auto end() { return Place<Part>{parts + n}; }
+    auto begin() const { return Place<const Part>{parts}; }
+    auto end() const { return Place<const Part>{parts + n}; }
 
 private:
     struct alignas(coreSpacing) Part
     {
         T value{};
+    };
+    template <class P> struct Place
+    {
+        P *part;
+        auto &operator*() const { return part->value; }
+        void operator++() { ++part; }
+        bool operator!=(const Place &other) const { return part != other.part; }
     };
     Part parts[n];
 };

@@ -12,12 +12,14 @@ public:
     uint64_t load() const
     {
         uint64_t sum = 0;
-        parts.forEach([&](const auto &part) { sum += part.load(std::memory_order_relaxed); });
+        for (const auto &part : parts)
+            sum += part.load(std::memory_order_relaxed);
         return sum;
     }
     void clear()
     {
-        parts.forEach([](auto &part) { part.store(0, std::memory_order_relaxed); });
+        for (auto &part : parts)
+            part.store(0, std::memory_order_relaxed);
     }
 
 private:
