@@ -158,19 +158,19 @@ public:
     const void *nextRow() override { throwInternalError(); }
 
 private:
-    /// As results are written, but for some rows that are taken by themselves.
+    /// As results are written, but the first row of each group is taken by itself.
     void collect()
     {
         const char *separator = "";
         RowBatch batch;
         unsigned numBatches = 0;
+        bool isFirst = true;
         for (bool atEnd = false;;) {
-            quirnmem::OwnedRow single;
-            if (batch.isEmpty() && ++numBatches % 3 == 0)
-                single.take(inputStream->nextRow());
-            else if (batch.isEmpty())
-                batch.fill(*inputStream, {.most = 2 * numBatches, .areKept = false});
-            const void *row = numBatches % 3 ? batch.look() : single.get();
+            const quirnmem::OwnedRow single(isFirst ? inputStream->nextRow() : nullptr);
+            if (!isFirst && batch.isEmpty())
+                batch.fill(*inputStream, {.most = 2 * ++numBatches, .areKept = false});
+            const void *row = isFirst ? single.get() : batch.look();
+            isFirst = !row;
             if (!row) {
                 if (atEnd)
                     return;
