@@ -1,4 +1,5 @@
-// The examples of everyday work: a search by several words with pages, many codes at once, rows within rows, a ranking.
+// The examples of everyday work: a search by several words with pages, many codes at once, rows within rows, a ranking;
+// and those of the README.
 
 #include "tests/endtoend/node.h"
 
@@ -109,4 +110,42 @@ TEST_F(DataTest, SalesComeFromXmlAndGoIntoCsv)
     expect("sales/json?from=2024-02-29&to=2024-03-01", total(R"("price": 4.50,"pieces": 7,"sales": 3)"));
     expect("sales/json?from=2024-03&to=2024-04", total(R"("price": 2.25,"pieces": 1,"sales": 1)"));
     expect("sales/json?from=2025&to=2024", total(R"("price": 0.00,"pieces": 0,"sales": 0)"));
+}
+
+TEST_F(DataTest, TheReadmePrintsWhatIsAnswered)
+{
+    serve("characters_data", {"characters", "spell"});
+    serve("places_data", {"places"});
+    struct Example
+    {
+        std::string command, output;
+    };
+    std::vector<Example> examples;
+    std::ifstream page(projectRoot() / "README.md");
+    bool isBlock = false;
+    for (std::string line; std::getline(page, line);) {
+        const std::string text = line.substr(std::min<size_t>(line.size(), 4));
+        if (line.starts_with("    $ curl"))
+            examples.push_back({text.substr(2), ""});
+        else if (isBlock && line.starts_with("    ") && examples.back().command.ends_with("\\"))
+            examples.back().command += "\n" + text;
+        else if (isBlock && line.starts_with("    "))
+            examples.back().output += text + "\n";
+        else
+            isBlock = false;
+        isBlock |= line.starts_with("    $ curl");
+    }
+    std::erase_if(examples, [](auto &one) { // whose order or address differs from node to node
+        return one.command.find("/control/") != one.command.npos || one.command.find("Array") != one.command.npos;
+    });
+    EXPECT_GT(examples.size(), 5u);
+    for (Example &example : examples) {
+        const std::string address = "localhost:9876";
+        example.command.replace(example.command.find(address), address.size(), "127.0.0.1:" + std::to_string(port));
+        const std::string output = directory + "/output";
+        EXPECT_EQ(system(("{ " + example.command + "\n} 2>/dev/null >" + output + "; echo >>" + output).c_str()), 0);
+        std::string found = readFile(output);
+        found.resize(found.find_last_not_of('\n') + 1);
+        EXPECT_EQ(found + "\n", example.output) << example.command;
+    }
 }
