@@ -91,6 +91,7 @@ private:
     void serveWhatCanBe();
     void loadSaved();
     void saveState();
+    void loadMissed();
     void reload(Retry retry, uint64_t change);
     CQuirnPackageSetWatcher *settleFiles(CQuirnPackageSetWatcher *taken) const;
     void reloadIncremental(uint64_t change);
@@ -104,7 +105,10 @@ private:
     const Owned<IQuirnPilkHelper> pilkHelper;
     const Owned<PackageSubscriber> subscriber{new PackageSubscriber};
     Owned<IPilkPackageWatcher> pSetsNotifier, pMapsNotifier;
-    ServedVersions versions;    // for the reload thread alone, once load() has ended
+    ServedVersions versions; // for the reload thread alone, once load() has ended
+    static constexpr unsigned shortestMissedPauseMs = 1000;
+    ElapsedTimer sinceMissed; // others missed something here, and it was tried
+    unsigned missedPauseMs = shortestMissedPauseMs;
     hash64_t savedVersions = 0; // of their description; 0: what is published has to be saved, too
     Snapshot allQueryPackages;  // changed by that thread, too
     Snapshot nextQueryPackages; // null but while it is loaded: its queries may need libraries that come with them
@@ -271,6 +275,19 @@ void CQuirnPackageSetManager::serveWhatCanBe()
         publish(next.detach());
     saveState();
     versions.tellServed();
+    loadMissed();
+}
+
+void CQuirnPackageSetManager::loadMissed()
+{
+    constexpr unsigned longestPauseMs = 60000;
+    if (!versions.isMissed())
+        missedPauseMs = shortestMissedPauseMs;
+    else if (sinceMissed.elapsedMs() >= missedPauseMs && pilkHelper->connected()) {
+        loadMissedVersions(numChannels);
+        sinceMissed = ElapsedTimer();
+        missedPauseMs = std::min(2 * missedPauseMs, longestPauseMs);
+    }
 }
 
 /// When it has changed. The copy on disk is for a start, and for times without the store; without it the node serves as

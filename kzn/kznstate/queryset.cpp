@@ -11,6 +11,8 @@
 #include "platform/tree/xml.h"
 #include "platform/udp/topology.h"
 
+#include <algorithm>
+
 namespace {
 
 void fold(hash64_t &hash, hash64_t part) { hash = rtlHash64Data(sizeof(part), &part, hash); }
@@ -245,6 +247,12 @@ std::string CQuirnAgentQuerySetManagerSet::findFailure(const char *id, hash64_t 
         return *reason ? reason : "its files have changed while it was loaded";
     }
     return {};
+}
+
+bool CQuirnAgentQuerySetManagerSet::hasFailedQueries() const
+{
+    return std::any_of(managers.begin(), managers.end(),
+                       [](const auto &manager) { return manager && manager->hasFailedQueries(); });
 }
 
 void CQuirnAgentQuerySetManagerSet::preloadOnce() const

@@ -114,6 +114,7 @@ public:
     void addVersions(QueryVersions &out) const;                          // that all channels have loaded
     /// Why a query is not among them; empty: it is, or this node has no agents.
     std::string findFailure(const char *id, hash64_t version) const;
+    bool hasFailedQueries() const;
     void preloadOnce() const;
     const CQuirnAgentQuerySetManager *queryChannel(unsigned channel) const // null: another node's
     {

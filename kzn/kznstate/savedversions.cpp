@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 
 // The tree: "Queries" elements, each what one query set was loaded from, and a "Serves" for each query that is not
 // served as in the latest configuration, with the version in its place, or 0 for none.
@@ -21,7 +22,7 @@ void addServed(IPropertyTree &out, const char *querySet, const char *id, hash64_
     serves.setAttribute("@version", text.appendFormat("%llx", (unsigned long long)version).text());
 }
 
-void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, unsigned numChannels)
+void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, unsigned numChannels, bool retryFailed = false)
 {
     IPropertyTree *querySet = origin.queryChildNamed("QuerySet"), *map = origin.queryChildNamed("PackageMap");
     const char *name = origin.queryAttribute("@querySet");
@@ -33,7 +34,7 @@ void loadQueries(CQuirnPackageSetWatcher &into, IPropertyTree &origin, unsigned 
         packages->load(map);
     Owned<CFixedQueryPackageManager> manager(new CFixedQueryPackageManager(
         numChannels, map ? packages.get() : &queryEmptyQuirnPackageMap(), {map}, name, querySet));
-    manager->load(false);
+    manager->load(retryFailed);
     into.append(manager.get());
 }
 
@@ -95,6 +96,24 @@ IPropertyTree *describeVersions(const CQuirnPackageSetWatcher &latest, const CQu
             });
     }
     return out.detach();
+}
+
+void loadMissedVersions(unsigned numChannels)
+{
+    std::set<const CQuirnAgentQuerySetManagerSet *> seen;
+    const std::vector<ReplacedAgents::Agents> all = queryReplacedAgents().getAll();
+    for (const ReplacedAgents::Agents &agents : all) {
+        if (!agents->hasFailedQueries() || !seen.insert(agents.get()).second)
+            continue;
+        queryReplacedAgents().remove({agents});
+        try {
+            Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher); // which leaves its agents there
+            loadQueries(*made, *agents->queryOrigin(), numChannels, true);
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            logException(e, "Versions that other nodes serve cannot be loaded");
+        }
+    }
 }
 
 Owned<const CQuirnPackageSetWatcher> loadSavedVersions(IQuirnPilkHelper &pilk, unsigned numChannels)

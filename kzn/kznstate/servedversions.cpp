@@ -126,6 +126,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         own.has.insert(present.begin(), present.end());
         if (served)
             served->addAgentsVersions(own.has);
+        lacks = !std::includes(own.has.begin(), own.has.end(), needed.begin(), needed.end());
     };
     try {
         if (asked && isStoreExpected()) {

@@ -34,6 +34,7 @@ public:
     [[nodiscard]] IPropertyTree *describe() const;
 
     bool isWaiting() const { return waits; } // for others to load what this node has loaded
+    bool isMissed() const { return lacks; }  // by other nodes, which need versions that this one has not loaded
     /// Though nothing is published there may be something to do: others follow, or need less.
     bool mayChange() const { return waits || !queryReplacedAgents().isEmpty(); }
 
@@ -60,7 +61,7 @@ private:
     // As of the last choice
     std::vector<NodeRecord::Behind> behind;
     QueryVersions needed; // by the servers of all nodes
-    bool waits = false;
+    bool waits = false, lacks = false;
     std::map<hash64_t, uint64_t> waitingSinceNs; // for others, by version
 
     SessionId session = 0;

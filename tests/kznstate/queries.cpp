@@ -464,6 +464,36 @@ TEST_F(Served, ANodeThatWasKilledHasAllThatItHadTold)
     queryReplacedAgents().close();
 }
 
+TEST_F(Served, AgentsLoadLaterWhatOthersServeMeanwhile)
+{
+    connect();
+    shareAgents();
+    queryReplacedAgents().open();
+    agentQueryReleaseDelaySeconds = 60;
+    publish("sales", "people");
+    start();
+    follow();
+    const std::string missed = publish("elsewhere", "people", 1);
+    const fs::path obstacle = libraries() + missed + ".fetch-" + std::to_string(getpid());
+    fs::create_directories(obstacle / "full");
+    publish("sales", "people", 1);
+    EXPECT_TRUE(soon([] { return !ownRecord().behind.empty(); }));
+    const std::string latest = publish("sales", "people", 2);
+    follow();
+    EXPECT_TRUE(soon([&] {
+        follow();
+        return libraryOf("people") == latest;
+    }));
+    const size_t before = ownRecord().has.size();
+    changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) { nodes["127.0.0.2"].needs = {1}; });
+    fs::remove_all(obstacle);
+    EXPECT_TRUE(soon([&] {
+        globalPackageSetManager->requestReload(true, false, false);
+        return ownRecord().has.size() > before;
+    }));
+    queryReplacedAgents().close();
+}
+
 TEST(Reloads, ABurstIsOneReloadAndWaitersGetItsFailure)
 {
     ReloadQueue queue;
