@@ -32,6 +32,7 @@ public:
         current = static_cast<const byte *>(in.take(uint64_t(left) * length));
     }
     const byte *query() const { return current; } // null: the last one is passed
+    unsigned count() const { return left; }
     void advance() { current = --left ? current + length : nullptr; }
 
     uint16_t length = 0;
@@ -53,7 +54,7 @@ public:
     {
         REQUIRE(steppingOffset || !seeks.query());
         if (doTrace(traceSmartStepping, traceDetailed))
-            logctx.CTXLOG("Seek rows %s. mismatch(%d) readahead(%d) onlyfirst(%d)", seeks.query() ? "provided" : "none",
+            logctx.CTXLOG("%u seek rows provided. mismatch(%d) readahead(%d) onlyfirst(%d)", seeks.count(),
                           has(SSEFreturnMismatches), has(SSEFreadAhead), has(SSEFonlyReturnFirstSeekMatch));
     }
 
@@ -91,8 +92,11 @@ private:
                 next = readRow(rowBuilder, output);
             return next != Next::nothing;
         });
-        if (!isAborted())
-            noteStats();
+        if (isAborted())
+            return;
+        if (doTrace(traceSmartStepping, traceMax))
+            logctx.CTXLOG("Indexread returning result set %u rows", processed);
+        noteStats();
     }
 
     bool nextRow()

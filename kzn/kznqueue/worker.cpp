@@ -271,6 +271,8 @@ void CQuirnWorker::runActivity(const ISerializedQuirnQueryPacket &request, const
     traceHeader(logctx, "done processing", header);
     if (!reply || disowned)
         return;
+    if (doTrace(traceQuirnPackets))
+        logctx.CTXLOG("Activity completed successfully");
     workerThreadBusy = false;
     releaseActivity(); // which adds its statistics to the logger's
     IUdpSocket *socket = queryAgentSocket();

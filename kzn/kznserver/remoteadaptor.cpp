@@ -463,6 +463,9 @@ void CRemoteResultAdaptor::checkDelayed(const RemoteSeek *seek)
         return;
     }
     deferredStart = false;
+    if (seek && doTrace(traceSmartStepping, traceMax))
+        activity.queryLogCtx().CTXLOG("About to send deferred start from nextRowGE, setting requireExact to %d",
+                                      !seek->stepExtra.returnMismatches());
     for (const Owned<Record> &record : pending)
         if (record->delayed)
             sendDelayed(*record, seek);

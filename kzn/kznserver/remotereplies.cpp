@@ -125,15 +125,20 @@ Owned<IMessageResult> CRemoteResultAdaptor::receive(unsigned silenceLimit)
         }
         wait = std::min(wait, std::max(packetAcknowledgeTimeout / 4, 1u));
     }
+    const IQuirnContextLogger &logctx = activity.queryLogCtx();
+    if (logctx.queryTraceLevel() > 5)
+        logctx.CTXLOG("Calling getNextUnpacker(%u)", wait);
     Owned<IMessageResult> reply;
     {
         AgentWaitScope waiting(*ctx);
         reply.take(mc->getNextResult(wait, anyActivity));
     }
+    if (logctx.queryTraceLevel() > 6)
+        logctx.CTXLOG("Called getNextUnpacker(%u), activity=%d", wait, anyActivity);
     if (reply || anyActivity) {
         lastActivity = msTick();
     } else if (mayBeLost && !acknowledgeAllRequests && msTick() - lastActivity >= silenceLimit) {
-        activity.queryLogCtx().CTXLOG("Input has stalled for %u ms - retry required?", silenceLimit);
+        logctx.CTXLOG("Input has stalled for %u ms - retry required?", silenceLimit);
         retryPending(silenceLimit);
         lastActivity = msTick();
     }
@@ -205,6 +210,8 @@ void CRemoteResultAdaptor::takeRows(Record &record, const QuirnPacketHeader &hea
     record.continuation.set(continuation.get());
     Record &next = **pending.insert(std::next(place), std::move(continuation));
     next.delayed = mergeOrder; // sent when the merge needs it
+    if (next.delayed && doTrace(traceSmartStepping, traceMax))
+        activity.queryLogCtx().CTXLOG("Deferring continuation");
     if (!next.delayed)
         sendDelayed(next, nullptr);
 }
@@ -538,8 +545,11 @@ void CRemoteResultAdaptor::loadMerger()
 void CRemoteResultAdaptor::requestContinuation(Record &record, const RemoteSeek &seek)
 {
     LockScope block(pendingCrit);
-    if (record.delayed)
-        sendDelayed(record, &seek);
+    if (!record.delayed)
+        return;
+    if (doTrace(traceSmartStepping, traceMax))
+        activity.queryLogCtx().CTXLOG("About to send continuation, from doContinuation");
+    sendDelayed(record, &seek);
 }
 
 /// The merge reads it from here on.

@@ -102,22 +102,24 @@ TEST_F(Inputs, OfAnArrayKeepItsGroups)
 
 namespace {
 
-template <class I, class... Others> IHVundArg *makeSilent() { return new CVundArgOf<I>(idMeta()); }
+/// A helper that does nothing of its own.
+template <class I, class... Others> IHVundArg *makeSilent(IOutputMetaData *format) { return new CVundArgOf<I>(format); }
+
+#define SILENT_HELPER(name, inputs, rows, groups, ...) {#name, makeSilent<__VA_ARGS__>},
+const struct
+{
+    const char *kind;
+    IHVundArg *(*makeHelper)(IOutputMetaData *);
+} silentKinds[] = {ACTIVITY_KINDS(SILENT_HELPER)};
+#undef SILENT_HELPER
 
 } // namespace
 
-/// With helpers that do nothing of their own. What cannot run is refused.
+/// What cannot run is refused.
 TEST(Kinds, RunOrAreRefusedWhateverTheirInputs)
 {
-#define SILENT_HELPER(name, inputs, rows, groups, ...) {#name, makeSilent<__VA_ARGS__>},
-    const struct
-    {
-        const char *kind;
-        IHVundArg *(*makeHelper)();
-    } kinds[] = {ACTIVITY_KINDS(SILENT_HELPER)};
-#undef SILENT_HELPER
     unsigned numKinds = 0;
-    for (const auto &one : kinds) {
+    for (const auto &one : silentKinds) {
         const VundActivityKind kind = findActivityKind(one.kind);
         if (kind == VAKremotegraph) // needs agents
             continue;
@@ -128,7 +130,9 @@ TEST(Kinds, RunOrAreRefusedWhateverTheirInputs)
                 SCOPED_TRACE(std::string(one.kind) + " " + in[numInputs] + reader);
                 TestGraph graph(
                     (sources + "<Activity id='3' kind='" + one.kind + "' " + in[numInputs] + "/>" + reader).c_str());
-                graph.rows(1, idLayout, "1; 2").rows(2, idLayout, "1; 3").helper(3, one.makeHelper);
+                graph.rows(1, idLayout, "1; 2").rows(2, idLayout, "1; 3").helper(3, [&] {
+                    return one.makeHelper(idMeta());
+                });
                 const std::string outcome = graph.run();
                 EXPECT_TRUE(numInputs >= countNeededInputs(kind) || outcome.find("ERROR") == 0) << outcome;
             }
@@ -136,6 +140,29 @@ TEST(Kinds, RunOrAreRefusedWhateverTheirInputs)
         ++numKinds;
     }
     EXPECT_GT(numKinds, 150u);
+}
+
+/// Nobody reads a row as one of another format, which would be the memory behind it: helpers that make no rows of their
+/// own leave none, unless the query is refused.
+TEST(Kinds, PassNoRowsOnInAnotherFormat)
+{
+    const Owned<IOutputMetaData> longer(createTestMeta("unsigned4 id; unsigned4 more", ""));
+    unsigned numRefused = 0;
+    for (const auto &one : silentKinds)
+        for (const char *in : {"1", "1,2"}) {
+            if (findActivityKind(one.kind) == VAKremotegraph)
+                continue;
+            TestGraph graph((std::string("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>"
+                                         "<Activity id='3' kind='") +
+                             one.kind + "' in='" + in + "'/><Activity id='4' kind='workunitwrite' in='3'/>")
+                                .c_str());
+            graph.rows(1, idLayout, "123454321; 123454321").rows(2, idLayout, "123454321");
+            graph.helper(3, [&] { return one.makeHelper(longer.get()); });
+            const std::string outcome = graph.run();
+            EXPECT_EQ(outcome.find("123454321"), outcome.npos) << one.kind << ": " << outcome;
+            numRefused += outcome.find("but gets \"unsigned4 id\"") != outcome.npos;
+        }
+    EXPECT_GT(numRefused, 50u);
 }
 
 // ---- Batches -------------------------------------------------------------------------------------------------------
