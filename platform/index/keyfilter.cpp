@@ -49,7 +49,7 @@ void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size3
     onlyValues = false;
     keyedSize = keySize;
     allowsNothing = false;
-    oneRun = true;
+    oneStretch = true;
     singleBytes = 0;
     conditions.clear();
     usedValues = 0;
@@ -86,7 +86,7 @@ bool KeyFilter::replaceValues(const RowFilter &filters)
             return false;
         memcpy(&values[c.ranges], value, c.size);
         memcpy(&values[c.ranges + c.size], value, c.size);
-        if (!oneRun) // else nobody asks `allows`
+        if (!oneStretch) // else nobody asks `allows`
             noteNumbers(c);
     }
     return true;
@@ -123,8 +123,8 @@ void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
     allowsNothing = allowsNothing || !condition.numRanges;
     noteNumbers(condition);
     conditions.push_back(condition);
-    oneRun = oneRun && condition.numRanges == 1 && offset == singleBytes;
-    if (oneRun && isSingle)
+    oneStretch = oneStretch && condition.numRanges == 1 && offset == singleBytes;
+    if (oneStretch && isSingle)
         singleBytes += size;
 }
 
@@ -184,7 +184,7 @@ bool KeyFilter::allows(const byte *key) const
     return !allowsNothing;
 }
 
-void KeyFilter::findRunEnd(const byte *key, byte *last) const
+void KeyFilter::findStretchEnd(const byte *key, byte *last) const
 {
     size32_t kept = 0;
     if (!conditions.empty()) {
@@ -196,7 +196,7 @@ void KeyFilter::findRunEnd(const byte *key, byte *last) const
     memset(last + kept, 0xFF, keyedSize - kept);
 }
 
-void KeyFilter::getRun(byte *first, byte *last) const
+void KeyFilter::getStretch(byte *first, byte *last) const
 {
     size32_t end = 0;
     for (const Condition &c : conditions) {

@@ -32,10 +32,10 @@ public:
     // Cheaper than `lift`. May read 7 bytes behind the key.
     bool allows(const byte *key) const;
     // The last key up to which all are allowed, from an allowed one on.
-    void findRunEnd(const byte *key, byte *last) const;
+    void findStretchEnd(const byte *key, byte *last) const;
     // All that it allows lies between two keys, as for the lookup of one value.
-    bool isOneRun() const { return oneRun; }
-    void getRun(byte *first, byte *last) const; // that one
+    bool isOneStretch() const { return oneStretch; }
+    void getStretch(byte *first, byte *last) const; // that one
     // The first `length` bytes, when only one value of them is allowed.
     bool isSingleValue(size32_t offset, size32_t length, byte *out) const;
     bool isWildAtFirst() const { return conditions.empty() || conditions[0].offset; }
@@ -57,7 +57,7 @@ private:
     void noteNumbers(Condition &c) const;
 
     size32_t keyedSize = 0;
-    bool allowsNothing = false, oneRun = true;
+    bool allowsNothing = false, oneStretch = true;
     bool onlyValues = false;  // each condition wants one value, and none went to the rest
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     std::vector<Condition> conditions;

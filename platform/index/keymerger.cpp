@@ -393,7 +393,7 @@ void KeyMerger::restoreCursor(MemoryBuffer &in)
         addCursor(place.key);
     }
     for (const auto &source : sources)
-        source->cursor = none; // its walker knows no run yet
+        source->cursor = none; // its walker knows no stretch yet
     for (size_t i = heap.size() / 2; i--;)
         siftDown(i);
     where = Where::between;

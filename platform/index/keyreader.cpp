@@ -111,14 +111,14 @@ void KeyReader::land(const byte *key, bool behind)
         nextLeaf();
 }
 
-unsigned KeyReader::landOnRun(const byte *key, const byte *last)
+unsigned KeyReader::landOnStretch(const byte *key, const byte *last)
 {
     unsigned found = 0;
     if (ended)
         return found;
     parseLeaf();
     readsOn = expectsMore = false;
-    row = leaf.keys.findRun(key, last, found);
+    row = leaf.keys.findStretch(key, last, found);
     if (row == leaf.count()) {
         nextLeaf();
         if (!ended)
@@ -148,7 +148,7 @@ void KeyReader::advance(const byte *key, bool behind)
         file->throwDamaged(leafNumber()); // its keys are not in order
 }
 
-unsigned KeyReader::advanceOnRun(const byte *key, const byte *last)
+unsigned KeyReader::advanceOnStretch(const byte *key, const byte *last)
 {
     if (++row == leaf.count())
         nextLeaf();

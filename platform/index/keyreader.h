@@ -55,11 +55,11 @@ public:
     void aim(const byte *key, bool behind = false);
     void land(const byte *key, bool behind = false);
     // As `land`; answers how many rows, from there on and in that leaf, are not above `last`.
-    unsigned landOnRun(const byte *key, const byte *last);
+    unsigned landOnStretch(const byte *key, const byte *last);
     // As `seek`, from here on: the current row is below.
     void advance(const byte *key, bool behind = false);
-    // The same, and to the next row at least; answers as `landOnRun`.
-    unsigned advanceOnRun(const byte *key, const byte *last);
+    // The same, and to the next row at least; answers as `landOnStretch`.
+    unsigned advanceOnStretch(const byte *key, const byte *last);
     void next()
     {
         readsOn = true;

@@ -15,7 +15,7 @@ void KeyWalker::attach(KeyFile *newFile)
     rowsToTest = 0;
     keyRoom.grow(2 * size_t(keySize));
     wanted = keyRoom.get();
-    runEnd = wanted + keySize;
+    stretchEnd = wanted + keySize;
 }
 
 // The lowest key that begins like this.
@@ -27,16 +27,16 @@ void KeyWalker::want(const byte *leading, size32_t length)
 
 void KeyWalker::prepare()
 {
-    aimsAtRun = filter.isOneRun();
-    if (!aimsAtRun)
+    aimsAtStretch = filter.isOneStretch();
+    if (!aimsAtStretch)
         return;
-    filter.getRun(wanted, runEnd);
+    filter.getStretch(wanted, stretchEnd);
     reader.prepare(wanted);
 }
 
 bool KeyWalker::aim()
 {
-    if (!aimsAtRun)
+    if (!aimsAtStretch)
         return aimFrom(wanted, 0);
     if (!file->mayHold(filter, stats))
         return false;
@@ -50,77 +50,77 @@ bool KeyWalker::aimFrom(const byte *leading, size32_t length)
     if (filter.lift(wanted) == KeyFilter::none || !file->mayHold(filter, stats))
         return false;
     reader.aim(wanted);
-    filter.findRunEnd(wanted, runEnd); // while the leaf comes
+    filter.findStretchEnd(wanted, stretchEnd); // while the leaf comes
     return true;
 }
 
 bool KeyWalker::land()
 {
-    if (!aimsAtRun) {
+    if (!aimsAtStretch) {
         reader.land(wanted);
         return findAllowed(true);
     }
-    const unsigned inRun = reader.landOnRun(wanted, runEnd);
-    if (!inRun)
+    const unsigned inStretch = reader.landOnStretch(wanted, stretchEnd);
+    if (!inStretch)
         return false;
     reader.bringRowNear();
-    noteRun(inRun);
+    noteStretch(inStretch);
     if (!endsBehindThese || knownRows)
         reader.expectMore();
     return true;
 }
 
-// The reader's row and those behind it are in the run, which may go on in the next leaf.
-void KeyWalker::noteRun(unsigned numRows)
+// The reader's row and those behind it are in the stretch, which may go on in the next leaf.
+void KeyWalker::noteStretch(unsigned numRows)
 {
-    knowsRun = true;
+    knowsStretch = true;
     knownRows = numRows - 1;
-    endsBehindThese = filter.isOneRun() && numRows < reader.rowsOfLeaf();
+    endsBehindThese = filter.isOneStretch() && numRows < reader.rowsOfLeaf();
 }
 
-// From the reader's row on. It may be in the run: no key between the run's first and that row's is forbidden.
-bool KeyWalker::findAllowed(bool isInRun)
+// From the reader's row on. It may be in the stretch: no key between the stretch's first and that row's is forbidden.
+bool KeyWalker::findAllowed(bool isInStretch)
 {
-    if (!goToAllowed(isInRun))
+    if (!goToAllowed(isInStretch))
         return false;
     reader.bringRowNear();
-    if (!knowsRun || memcmp(wanted, runEnd, keySize))
+    if (!knowsStretch || memcmp(wanted, stretchEnd, keySize))
         reader.expectMore();
     return true;
 }
 
 // Of the reader's row, which is allowed.
-void KeyWalker::learnRun()
+void KeyWalker::learnStretch()
 {
-    knowsRun = true;
+    knowsStretch = true;
     reader.getKey(wanted);
-    filter.findRunEnd(wanted, runEnd);
+    filter.findStretchEnd(wanted, stretchEnd);
 }
 
-bool KeyWalker::goToAllowed(bool isInRun)
+bool KeyWalker::goToAllowed(bool isInStretch)
 {
     knownRows = 0;
-    knowsRun = true;
+    knowsStretch = true;
     endsBehindThese = false;
-    for (; !reader.atEnd(); isInRun = true) {
+    for (; !reader.atEnd(); isInStretch = true) {
         checkStep();
         const uint64_t first = reader.rowNumber();
         if (rowsToTest && passForbidden()) {
             if (reader.rowNumber() == first)
-                learnRun();
+                learnStretch();
             else // behind forbidden rows one mostly stands alone
-                knowsRun = false;
+                knowsStretch = false;
             return true;
         }
         if (reader.atEnd())
             return false;
         reader.getKey(wanted);
-        if (isInRun && memcmp(wanted, runEnd, keySize) <= 0)
+        if (isInStretch && memcmp(wanted, stretchEnd, keySize) <= 0)
             return true;
         const KeyFilter::Lift lift = filter.lift(wanted);
         if (lift == KeyFilter::none)
             return false;
-        filter.findRunEnd(wanted, runEnd);
+        filter.findStretchEnd(wanted, stretchEnd);
         if (lift == KeyFilter::same)
             return true;
         const uint64_t before = reader.rowNumber();
@@ -156,17 +156,17 @@ bool KeyWalker::findNext()
     reader.next();
     if (reader.atEnd())
         return false;
-    if (!knowsRun)
+    if (!knowsStretch)
         return findAllowed(false);
-    const unsigned inRun = reader.countUpTo(runEnd);
-    if (!inRun)
-        return !filter.isOneRun() && findAllowed(false);
-    noteRun(inRun);
+    const unsigned inStretch = reader.countUpTo(stretchEnd);
+    if (!inStretch)
+        return !filter.isOneStretch() && findAllowed(false);
+    noteStretch(inStretch);
     return true;
 }
 
-// As joins do for each of their keys: whether a row is allowed only depends on the end of the only run.
-bool KeyWalker::nextInRunFrom(const byte *leading, size32_t length)
+// As joins do for each of their keys: whether a row is allowed only depends on the end of the only stretch.
+bool KeyWalker::nextInStretchFrom(const byte *leading, size32_t length)
 {
     const byte *least = leading;
     if (length < keySize) {
@@ -180,10 +180,10 @@ bool KeyWalker::nextInRunFrom(const byte *leading, size32_t length)
     }
     if (endsBehindThese)
         return false;
-    const unsigned inRun = reader.advanceOnRun(least, runEnd);
-    if (inRun)
-        noteRun(inRun);
-    return inRun;
+    const unsigned inStretch = reader.advanceOnStretch(least, stretchEnd);
+    if (inStretch)
+        noteStretch(inStretch);
+    return inStretch;
 }
 
 bool KeyWalker::settleFrom(const byte *leading, size32_t length)
@@ -196,7 +196,7 @@ bool KeyWalker::settleFrom(const byte *leading, size32_t length)
     want(leading, length);
     if (filter.lift(wanted) == KeyFilter::none)
         return false;
-    filter.findRunEnd(wanted, runEnd);
+    filter.findStretchEnd(wanted, stretchEnd);
     reader.advance(wanted);
     return findAllowed(true);
 }
@@ -209,13 +209,13 @@ uint64_t KeyWalker::count(const byte *leading, size32_t length, uint64_t limit)
     uint64_t total = 0;
     bool found = firstFrom(leading, length);
     while (found && total <= limit) {
-        if (!knowsRun)
-            learnRun();
+        if (!knowsStretch)
+            learnStretch();
         if (memcmp(wanted, groupEnd.data(), keySize) > 0)
             break;
-        const bool endsFirst = memcmp(runEnd, groupEnd.data(), keySize) <= 0;
+        const bool endsFirst = memcmp(stretchEnd, groupEnd.data(), keySize) <= 0;
         const uint64_t first = reader.rowNumber();
-        reader.advance(endsFirst ? runEnd : groupEnd.data(), true);
+        reader.advance(endsFirst ? stretchEnd : groupEnd.data(), true);
         total += reader.rowNumber() - first;
         found = findAllowed(true);
     }

@@ -1,9 +1,9 @@
 // Walks over the rows of one index file whose keys a filter allows.
 //
-// Allowed rows come in runs: all keys from one allowed key up to the end of its run are allowed. Within a run nothing
-// is compared; behind it the filter tells the next key that it allows, and the reader looks for that: nearby, then in
-// the same leaf, then from the root. Where that leads over few rows only, as for a range behind a range, the next ones
-// are tested one by one before.
+// Allowed rows come in stretches: all keys from one allowed key up to the end of its stretch are allowed. Within a
+// stretch nothing is compared; behind it the filter tells the next key that it allows, and the reader looks for that:
+// nearby, then in the same leaf, then from the root. Where that leads over few rows only, as for a range behind a
+// range, the next ones are tested one by one before.
 #pragma once
 
 #include "platform/index/keyfilter.h"
@@ -31,7 +31,7 @@ public:
     // To the first allowed row that ...
     bool firstFrom(const byte *leading, size32_t length) // ... begins with these bytes or higher ones
     {
-        aimsAtRun = false;
+        aimsAtStretch = false;
         return aimFrom(leading, length) && land();
     }
     bool next() // ... is behind this one
@@ -57,8 +57,8 @@ public:
     // ... is behind this one and begins with these or higher ones
     bool nextFrom(const byte *leading, size32_t length)
     {
-        if (knowsRun && filter.isOneRun())
-            return nextInRunFrom(leading, length);
+        if (knowsStretch && filter.isOneStretch())
+            return nextInStretchFrom(leading, length);
         reader.next();
         return settleFrom(leading, length);
     }
@@ -70,7 +70,7 @@ public:
     void goTo(const KeyReader::Place &place)
     {
         reader.goTo(place);
-        knowsRun = endsBehindThese = false;
+        knowsStretch = endsBehindThese = false;
         knownRows = 0;
     }
 
@@ -82,12 +82,12 @@ public:
 private:
     void want(const byte *leading, size32_t length);
     bool aimFrom(const byte *leading, size32_t length);
-    void noteRun(unsigned numRows);
-    bool nextInRunFrom(const byte *leading, size32_t length);
+    void noteStretch(unsigned numRows);
+    bool nextInStretchFrom(const byte *leading, size32_t length);
     bool findNext();
-    bool findAllowed(bool isInRun);
-    bool goToAllowed(bool isInRun);
-    void learnRun();
+    bool findAllowed(bool isInStretch);
+    bool goToAllowed(bool isInStretch);
+    void learnStretch();
     bool passForbidden();
     void noteSkip(uint64_t passed);
 
@@ -95,12 +95,12 @@ private:
     IndexStats &stats;
     KeyFile *file = nullptr;
     size32_t keySize = 0;
-    bool knowsRun = false;  // else `runEnd` belongs to another place
-    unsigned knownRows = 0; // right behind the current one, in this leaf, that are in the run
+    bool knowsStretch = false; // else `stretchEnd` belongs to another place
+    unsigned knownRows = 0;    // right behind the current one, in this leaf, that are in the stretch
     bool endsBehindThese = false;
-    unsigned rowsToTest = 0;                   // before the next search
-    bool aimsAtRun = false;                    // at the only one, from `wanted` to `runEnd`
-    byte *wanted = nullptr, *runEnd = nullptr; // two keys in their room
+    unsigned rowsToTest = 0;                       // before the next search
+    bool aimsAtStretch = false;                    // at the only one, from `wanted` to `stretchEnd`
+    byte *wanted = nullptr, *stretchEnd = nullptr; // two keys in their room
     Room keyRoom;
 };
 

@@ -124,7 +124,7 @@ unsigned Table::find(const byte *key, bool behind, unsigned from) const
     return from < rows ? find(Search(*this, key, behind), from) : rows;
 }
 
-unsigned Table::findRun(const byte *lowest, const byte *highest, unsigned &count) const
+unsigned Table::findStretch(const byte *lowest, const byte *highest, unsigned &count) const
 {
     Search search(*this, lowest, false);
     const unsigned row = find(search, 0);

@@ -87,7 +87,7 @@ public:
     // before are known to be below; a `from` above 0 looks nearby first.
     unsigned find(const byte *key, bool behind = false, unsigned from = 0) const;
     // The same for a row that is not below `lowest`, with the number of those from it on that are not above `highest`.
-    unsigned findRun(const byte *lowest, const byte *highest, unsigned &count) const;
+    unsigned findStretch(const byte *lowest, const byte *highest, unsigned &count) const;
     // Of the way from a row to the next one, the part that leads to `key`: from 0 to 1, and only a guess.
     double partOfWay(const byte *key, unsigned row) const;
 

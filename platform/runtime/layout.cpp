@@ -378,7 +378,7 @@ unsigned RtlRecord::findField(const RtlField &named, unsigned likely) const
     return NotFound;
 }
 
-RtlFieldRun RtlRecord::runOf(unsigned first, unsigned count) const
+RtlFieldSpan RtlRecord::spanOf(unsigned first, unsigned count) const
 {
     const RtlField &last = fields[first + count - 1];
     const RtlPlace end =

@@ -107,7 +107,7 @@ struct RtlPlace
 {
     uint32_t anchor, delta;
 };
-struct RtlFieldRun // neighbouring fields
+struct RtlFieldSpan // neighbouring fields
 {
     unsigned count;
     RtlPlace begin, end;
@@ -147,7 +147,7 @@ public:
     {
         return (place.anchor ? endOfVariable(static_cast<const byte *>(row), place.anchor) : 0) + place.delta;
     }
-    RtlFieldRun runOf(unsigned first, unsigned count) const;
+    RtlFieldSpan spanOf(unsigned first, unsigned count) const;
     const byte *queryDefaultRow() const { return defaultRow.data(); }
 
     bool hasTrailingFileposition() const;

@@ -76,10 +76,10 @@ size32_t RtlFieldSources::copy(ARowBuilder &out, const RtlRecord &output, const 
     RtlRowWriter writer(out, output);
     for (const Source &source : sources) {
         if (source.how == How::defaulted || !given[source.row])
-            for (unsigned i = 0; i < std::max(source.run.count, 1u); ++i)
+            for (unsigned i = 0; i < std::max(source.span.count, 1u); ++i)
                 writer.skip();
         else if (source.how == How::asIs)
-            writer.putRun(rows[source.row], source.run);
+            writer.putSpan(rows[source.row], source.span);
         else
             writer.putField(rows[source.row].queryRecord().typeOf(source.field),
                             rows[source.row].queryField(source.field));
@@ -99,13 +99,13 @@ size32_t RtlFieldSources::join(ARowBuilder &out, const void *const *rows) const
     for (const Source &source : sources) {
         const RtlRecord &record = *records[source.row];
         const void *row = rows[source.row];
-        const size32_t offset = record.offsetOf(row, source.run.begin);
+        const size32_t offset = record.offsetOf(row, source.span.begin);
         const byte *begin = static_cast<const byte *>(row) + offset;
         if (source.how == How::unpadded) {
             *value = {begin, size32_t(record.typeOf(source.field).getText(begin).size())};
             size += sizeof(uint32_t);
         } else {
-            *value = {begin, record.offsetOf(row, source.run.end) - offset};
+            *value = {begin, record.offsetOf(row, source.span.end) - offset};
         }
         size += value++->length;
     }
@@ -173,11 +173,11 @@ void RtlFieldSources::find(const RtlRecord &output, IOutputMetaData *first, IOut
             source.how = howToWrite(output.typeOf(i), from.typeOf(source.field));
             Source *last = sources.empty() ? nullptr : &sources.back();
             if (source.how == How::asIs && last && last->how == How::asIs && last->row == source.row &&
-                last->field + last->run.count == source.field) {
-                last->run = from.runOf(last->field, last->run.count + 1);
+                last->field + last->span.count == source.field) {
+                last->span = from.spanOf(last->field, last->span.count + 1);
                 continue;
             }
-            source.run = from.runOf(source.field, 1);
+            source.span = from.spanOf(source.field, 1);
         }
         sources.push_back(source);
     }
@@ -193,7 +193,7 @@ void RtlFieldSources::findCopies(const RtlRecord &output)
     RtlRowCopier found(output);
     unsigned field = 0;
     for (const Source &source : sources)
-        for (unsigned i = 0; i < std::max(source.run.count, 1u); ++i, ++field)
+        for (unsigned i = 0; i < std::max(source.span.count, 1u); ++i, ++field)
             if (source.how != How::defaulted &&
                 !found.add(output.queryField(field), source.row, *records[source.row], source.field + i))
                 return;

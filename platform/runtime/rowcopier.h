@@ -70,7 +70,7 @@ private:
     {
         How how;
         unsigned row, field;
-        RtlFieldRun run; // of what is copied
+        RtlFieldSpan span; // of what is copied
     };
     static How howToWrite(const RtlFieldType &to, const RtlFieldType &from);
     void find(const RtlRecord &output, IOutputMetaData *first, IOutputMetaData *second);

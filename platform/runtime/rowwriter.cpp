@@ -176,12 +176,12 @@ RtlRowWriter &RtlRowWriter::putInline(size32_t length, const void *rows)
     return *this;
 }
 
-RtlRowWriter &RtlRowWriter::putRun(const RtlDynRow &from, const RtlFieldRun &run)
+RtlRowWriter &RtlRowWriter::putSpan(const RtlDynRow &from, const RtlFieldSpan &span)
 {
-    REQUIRE(run.count && run.count <= size_t(end - field));
-    field += run.count - 1; // place counts the last one
-    const byte *begin = from.queryPlace(run.begin);
-    const auto length = size32_t(from.queryPlace(run.end) - begin);
+    REQUIRE(span.count && span.count <= size_t(end - field));
+    field += span.count - 1; // place counts the last one
+    const byte *begin = from.queryPlace(span.begin);
+    const auto length = size32_t(from.queryPlace(span.end) - begin);
     memcpy(place(length), begin, length);
     return *this;
 }

@@ -41,8 +41,8 @@ public:
     RtlRowWriter &putSet(bool isAll, size32_t length, const void *elements); // elements of the field's type
     RtlRowWriter &putInline(size32_t length, const void *rows);              // `inline` fields: whole rows back to back
     RtlRowWriter &putField(const RtlFieldType &, const byte *value); // a field of another row; child sets are linked
-    RtlRowWriter &putRun(const RtlDynRow &from, const RtlFieldRun &run); // fields of the same types, no datasets
-    RtlRowWriter &skip();                                                // the default
+    RtlRowWriter &putSpan(const RtlDynRow &from, const RtlFieldSpan &span); // fields of the same types, no datasets
+    RtlRowWriter &skip();                                                   // the default
     RtlRowWriter &copySame(const RtlDynRow &from); // every later field: the one of the same name, else the default
     // Number of the field that comes next
     unsigned queryPosition() const { return unsigned(field - record.queryFields().data()); }

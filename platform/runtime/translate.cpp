@@ -69,7 +69,7 @@ public:
             const char *name = wanted.nameOf(step.field);
             switch (step.action) {
             case Action::copy:
-                DBGLOG("  %u fields from %s on are copied", step.run.count, name);
+                DBGLOG("  %u fields from %s on are copied", step.span.count, name);
                 break;
             case Action::convert:
                 DBGLOG("  %s is converted from %s to %s", name, stored.typeOf(step.source).queryText(),
@@ -94,7 +94,7 @@ public:
         for (const Step &step : steps) {
             switch (step.action) {
             case Action::copy:
-                writer.putRun(view, step.run);
+                writer.putSpan(view, step.span);
                 break;
             case Action::convert:
                 writer.putField(stored.typeOf(step.source), view.queryField(step.source));
@@ -128,7 +128,7 @@ public:
 private:
     enum class Action : byte
     {
-        copy, // `run`
+        copy, // `span`
         convert,
         callback,
         skip
@@ -137,7 +137,7 @@ private:
     {
         Action action;
         unsigned field, source;
-        RtlFieldRun run;
+        RtlFieldSpan span;
     };
 
     void addField(unsigned i)
@@ -156,12 +156,12 @@ private:
             keyedChange = true;
         if (action == Action::copy && !steps.empty()) {
             Step &last = steps.back();
-            if (last.action == Action::copy && last.source + last.run.count == source) {
-                last.run = stored.runOf(last.source, last.run.count + 1);
+            if (last.action == Action::copy && last.source + last.span.count == source) {
+                last.span = stored.spanOf(last.source, last.span.count + 1);
                 return;
             }
         }
-        steps.push_back({action, i, source, action == Action::copy ? stored.runOf(source, 1) : RtlFieldRun()});
+        steps.push_back({action, i, source, action == Action::copy ? stored.spanOf(source, 1) : RtlFieldSpan()});
     }
     static void putVirtual(RtlRowWriter &out, RtlVirtual kind, IVundDiskCallback &callback, const byte *row)
     {
