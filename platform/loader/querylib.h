@@ -295,9 +295,17 @@ public:
         }
         return writer.finish();
     }
+    void checkWhenLoaded() override
+    {
+        for (const RtlField &field : queryOutputMeta()->queryTypeInfo()->queryFields())
+            if (copies_ && field.type.kind != RtlTypeKind::dataset)
+                RtlFieldSources::checkField(field, rows_);
+    }
+    template <class T> void noteClass(const T *) { copies_ = hasTransformOf<WithChildren, T>; }
 
 private:
     IOutputMetaData *const rows_;
     const unsigned childQuery_;
     Owned<IVundChildGraph> graph_;
+    bool copies_ = false;
 };
