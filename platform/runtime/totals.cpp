@@ -7,6 +7,8 @@
 #include "platform/runtime/rowwriter.h"
 #include "platform/runtime/scalar.h"
 
+#include <cmath>
+
 namespace {
 
 bool isWhole(const RtlFieldType &type) { return type.kind <= RtlTypeKind::bigInteger; }
@@ -31,8 +33,11 @@ bool addNumber(const RtlFieldType &type, byte *total, const RtlFieldType &moreTy
 {
     if (isWhole(type) && isWhole(moreType))
         return addWhole(type, total, moreType, more);
-    if (type.kind == RtlTypeKind::real || moreType.kind == RtlTypeKind::real)
-        return rtlStoreNumber(type, total, type.getReal(total) + moreType.getReal(more));
+    if (type.kind == RtlTypeKind::real || moreType.kind == RtlTypeKind::real) {
+        constexpr double largestExact = 9007199254740992.0; // 2 to the 53rd: up to it a real8 has each whole number
+        const double sum = type.getReal(total) + moreType.getReal(more);
+        return (!isWhole(moreType) || std::fabs(sum) <= largestExact) && rtlStoreNumber(type, total, sum);
+    }
     return rtlStoreNumber(type, total, type.getDecimal(total) + moreType.getDecimal(more));
 }
 
@@ -66,6 +71,13 @@ bool keepsDigits(const RtlFieldType &to, const RtlFieldType &from)
         return false;
     return (from.kind == RtlTypeKind::decimal ? from.precision : 0) <=
            (to.kind == RtlTypeKind::decimal ? to.precision : 0);
+}
+
+/// Whether sums of such values lose no more than the values do in a type of that kind.
+bool sumsUp(const RtlFieldType &to, const RtlFieldType &from)
+{
+    const bool isShortReal = to.kind == RtlTypeKind::real && to.size < sizeof(double);
+    return keepsDigits(to, from) && (!isShortReal || from.kind == RtlTypeKind::real);
 }
 
 /// False: the total has no room for it.
@@ -170,7 +182,7 @@ void RtlTotals::check(unsigned number) const
                name);
     if (type.kind == RtlTypeKind::boolean)
         refuse("is a bool, which has no room for a sum", name);
-    if (!keepsDigits(type, source))
+    if (isExtreme ? !keepsDigits(type, source) : !sumsUp(type, source))
         throwErrorf(MSGAUD_user, RtlErrBadLayout, "Totals: %s is a %s, which has no room for the digits of a %s", name,
                     type.queryText(), source.queryText());
 }

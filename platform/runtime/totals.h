@@ -10,8 +10,8 @@
 // and `people` are fields of the totals, too. Each field left is the sum of the rows' field of its name, or their
 // number if they have none.
 //
-// Sums are exact: a field without room for the digits of what it sums is refused, and one that becomes too large fails
-// with 3109.
+// Sums are exact, but for those that are reals: a field without room for the digits of what it sums is refused, and one
+// that becomes too large fails with 3109.
 class RtlTotals
 {
 public:

@@ -736,6 +736,7 @@ TEST(ShortFormChecks, RefuseTotalsThatLoseWhatTheySum)
         {"string town; string10 most", "most = highest day", ""},
         {"string town; decimal12_4 price; unsigned4 n; decimal9_2 mean", "mean = price / n", ""},
         {"string town; real8 price; real8 weight", "", ""},
+        {"string town; real4 n", "", "n is a real4"},
     };
     static const RowFormat sale("string town; decimal8_4 price; real8 weight; string name; string10 day");
     for (auto &one : cases) {
