@@ -1,6 +1,7 @@
 // Has a node serve finished query libraries: runs those that write data (their names end in _data) if their data is
 // missing or made from something else, publishes the others, and has the node on the configured port load all that.
 // When none runs there, this process becomes it.
+#include "kzn/kzn/errors.h"
 #include "kzn/kznmain/entry.h"
 #include "launcher/dataprogram.h"
 #include "launcher/nodearguments.h"
@@ -76,6 +77,14 @@ bool run(const char *program, std::vector<std::string> arguments, bool isQuiet)
     return status == 0;
 }
 
+bool lacksStore(const IPropertyTree &answer)
+{
+    for (const IPropertyTree &exception : eachMatch(answer, "//Exception"))
+        if (exception.readInt("Code") == errorPilk)
+            return true;
+    return false;
+}
+
 /// Prints what the node does not serve. False: all is served.
 bool reportFailures(const IPropertyTree &answer, const std::vector<std::string> &libraries)
 {
@@ -111,6 +120,9 @@ public:
     bool renew()
     {
         const bool isRunning = node.isRunning();
+        if (isRunning) // a new node says so itself
+            for (const std::string &name : findUnknownOptions(options))
+                fprintf(stderr, "There is no option %s\n", name.c_str());
         connect();
         for (const std::string &library : arguments.libraries)
             if (writesData(library))
@@ -165,6 +177,12 @@ private:
     {
         constexpr unsigned patienceMs = 600000;
         Owned<IPropertyTree> answer = node.ask("reload", patienceMs);
+        // A store that was deleted, and made anew above, is found by the node when it looks again.
+        constexpr unsigned pauseMs = 1000, longestLookMs = 40000;
+        for (ElapsedTimer timer; answer && lacksStore(*answer) && timer.elapsedMs() < longestLookMs;) {
+            sleepMs(pauseMs);
+            answer = node.ask("reload", patienceMs);
+        }
         if (!answer)
             throwErrorf(MSGAUD_user, -1, "The node on port %u has not answered", node.queryPort());
         if (reportFailures(*answer, arguments.libraries))

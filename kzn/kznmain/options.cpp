@@ -504,8 +504,7 @@ static bool isOptionOf(const char *attribute, OptionStep step)
     return false;
 }
 
-/// A misspelt option would else be passed over in silence.
-static void reportUnknownOptions(const IPropertyTree &element, bool isFarm)
+static void addUnknownOptions(const IPropertyTree &element, bool isFarm, std::vector<std::string> &unknown)
 {
     Owned<IPTreeAttributeIterator> attribute(element.getAttributes());
     for (bool ok = attribute->first(); ok; ok = attribute->next()) {
@@ -514,15 +513,23 @@ static void reportUnknownOptions(const IPropertyTree &element, bool isFarm)
             std::any_of(quirnTraceOptions.begin(), quirnTraceOptions.end(),
                         [name](const TraceOption &flag) { return equalNoCase(flag.name, name + 1); });
         if (!isOptionOf(name, isFarm ? OptionStep::Farm : OptionStep::Main) && !isTraceFlag)
-            logOperatorWarning("There is no option %s%s", isFarm ? "QuirnFarmProcess/" : "", name);
+            unknown.push_back(std::string(isFarm ? "QuirnFarmProcess/" : "") + (name + 1));
     }
+}
+
+std::vector<std::string> findUnknownOptions(const IPropertyTree &options)
+{
+    std::vector<std::string> unknown;
+    addUnknownOptions(options, false, unknown);
+    for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
+        addUnknownOptions(farm, true, unknown);
+    return unknown;
 }
 
 void readOptions()
 {
-    reportUnknownOptions(*topology, false);
-    for (const IPropertyTree &farm : eachMatch(*topology, "QuirnFarmProcess"))
-        reportUnknownOptions(farm, true);
+    for (const std::string &name : findUnknownOptions(*topology))
+        logOperatorWarning("There is no option %s", name.c_str());
     readOptionStep(OptionStep::Main, *topology);
     choosePreferredSubnet();
     setIndexWarningThresholds(topology.get());

@@ -77,6 +77,7 @@ TEST_F(ServingTest, NamesWhatCannotRun)
     EXPECT_EQ(serve().status, 1);
     writeEdition(1);
     expect(1, serve(), true);
+    EXPECT_NE(serve({"--prot=1"}).says.find("There is no option prot"), std::string::npos);
     copyLibrary("characters"); // whose data nobody has written
     const Outcome outcome = serve({libraryPath("characters")});
     EXPECT_EQ(outcome.status, 1);
