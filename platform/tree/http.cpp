@@ -18,6 +18,7 @@ IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameVal
         }
     } children;
     children.reserve(parameters.count());
+    ElementRoom room; // whose pieces are counted
     parameters.forEach([&](std::string_view name, std::string_view value) {
         if (name.empty() || (skipSettings && name[0] == '.'))
             return;
@@ -26,7 +27,7 @@ IPropertyTree *createPTreeFromHttpParameters(const char *rootName, const NameVal
             ++attributeCount;
             return;
         }
-        children.push_back(PTree::create({.name = name, .content = value}, flags));
+        children.push_back(PTree::create({.name = name, .content = value}, flags, &room));
     });
     const std::vector<PTree *> given = std::move(children); // also when the root fails
     return PTree::create(

@@ -2,6 +2,7 @@
 #include "platform/web/httphelper.h"
 #include "platform/web/socketinput.h"
 
+#include <algorithm>
 #include <string_view>
 
 static constexpr HttpRefusal badRequest{"400 Bad Request"},
@@ -250,8 +251,12 @@ void HttpRequestReader::readBody()
         std::swap(text, body.text);
     const StringBuffer &content = request.method == HttpMethod::POST ? text : body.text;
     request.findMarkup(!content.isEmpty());
-    if (request.isForm())
-        readParameters({content.text(), content.length()}, request.formFields);
+    if (request.isForm()) {
+        const std::string_view fields(content.text(), content.length());
+        constexpr uint64_t fieldSize = 128; // with the room that a growing set leaves
+        request.room.addWithinLimit(uint64_t(std::count(fields.begin(), fields.end(), '&')) * fieldSize);
+        readParameters(fields, request.formFields);
+    }
 }
 
 /// 0: that was the last one.

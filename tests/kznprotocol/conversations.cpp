@@ -368,11 +368,16 @@ TEST_F(ListenerTest, LargeRequestsShareTheirMemory)
     for (int i = 0; i < 20000; i++)
         members += "{},";
     const std::string large = R"({"fooRequestArray": {"fooRequest": [)" + members + "{}]}}";
+    std::string fields = "x=1";
+    for (int i = 0; i < 40000; i++)
+        fields += "&y=";
     requestMemory.set(4000000);
     for (int i = 0; i < 2; i++) { // each gives back what it has held
         const std::string refused = ask(post("/any", jsonType, large));
         EXPECT_TRUE(refused.starts_with("HTTP/1.1 503 ")) << refused.substr(0, 500);
         EXPECT_NE(refused.find("3213"), refused.npos) << refused.substr(0, 500);
+        const std::string form = ask(post("/any/foo", "application/x-www-form-urlencoded", fields));
+        EXPECT_TRUE(form.starts_with("HTTP/1.1 503 ")) << form.substr(0, 500);
         const std::string answer =
             ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(3000000, 'x') + "\"}}"));
         EXPECT_TRUE(answer.starts_with("HTTP/1.1 200 ")) << answer.substr(0, 500);
