@@ -548,8 +548,18 @@ void readOptions()
 
 // ---- Elements ---------------------------------------------------------------------------------------------------
 
+/// Elsewhere a misspelt name is only warned of. Here it may be that of a list of who gets in, and let in everybody.
+static void checkFarm(const IPropertyTree &farm)
+{
+    std::vector<std::string> unknown;
+    addUnknownOptions(farm, true, unknown);
+    if (!unknown.empty())
+        throwErrorf(MSGAUD_operator, errorSettings, "There is no option %s", unknown.front().c_str());
+}
+
 FarmOptions readFarmOptions(const IPropertyTree &farm)
 {
+    checkFarm(farm);
     readOptionStep(OptionStep::Farm, farm);
     if (!farmOptions.numThreads)
         farmOptions.numThreads = numServerThreads;

@@ -201,7 +201,14 @@ void getAccessList(const char *name, const IPropertyTree *topology, IPropertyTre
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - recursive ACL definition of %s", name);
     IPropertyTree *marker = out->addChild("ACL", createPTree("ACL"));
     marker->setAttribute("@name", name);
-    const IPropertyTree *list = topology->findChild("ACL", "@name", name);
+    const IPropertyTree *list = nullptr;
+    for (const IPropertyTree &each : eachMatch(*topology, "ACL")) {
+        if (const char *known = each.queryText("@name"); !known || strcmp(known, name) != 0)
+            continue;
+        if (list)
+            throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s stands there twice", name);
+        list = &each;
+    }
     if (!list)
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid topology file - acl %s not found", name);
     if (const char *single = list->queryAttribute("@Access"); single && !*single)

@@ -294,6 +294,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("  mtuPayload: 1399\n"), "mtuPayload"},
         {farm("  numChannels: 4\n"), "numChannels calculated at 1 but specified as 4"},
         {farm("      aclName: friends\n"), "acl friends not found"},
+        {farm("      aclNmae: friends\n"), "There is no option QuirnFarmProcess/aclNmae"},
         {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
         {farm("      tls: true\n"), "missing certificateFileName tag, and there is no secret certificates/public"},

@@ -151,7 +151,7 @@ TEST(AccessLists, IncludedListsExpandInPlace)
                   "<ACL name=\"B's\"><Access query='b1'/><Access base='C'/></ACL>"
                   "<ACL name='C'><Access query='c1'/></ACL>"
                   "<ACL name='X'><Access base='Y'/></ACL><ACL name='Y'><Access base='X'/></ACL>"
-                  "<ACL name='Z'><Access base='nowhere'/></ACL>");
+                  "<ACL name='Z'><Access base='nowhere'/></ACL><ACL name='T'/><ACL name='T'/>");
     auto expand = [](const char *name) {
         Owned<IPropertyTree> out(createPTree("AccessInfo"));
         getAccessList(name, topology.get(), out.get());
@@ -162,6 +162,7 @@ TEST(AccessLists, IncludedListsExpandInPlace)
     };
     EXPECT_EQ(expand("A"), "a1 b1 c1 a2 c1 ");
     EXPECT_EQ(errorOf([&] { expand("X"); }), "1401: Invalid topology file - recursive ACL definition of X");
+    EXPECT_EQ(errorOf([&] { expand("T"); }), "1401: Invalid topology file - acl T stands there twice");
     EXPECT_EQ(errorOf([&] { expand("Z"); }), "1401: Invalid topology file - acl nowhere not found");
 }
 
