@@ -3,6 +3,7 @@
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "platform/runtime/activities/framework.h"
+#include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
 
 #include <vector>
@@ -60,6 +61,9 @@ private:
             noteLoop(activity, loop->getFlags() & LFcounter);
         else if (auto *graphLoop = dynamic_cast<IHVundGraphLoopArg *>(helper.get()))
             noteGraphLoop(activity, graphLoop->getFlags() & GLFcounter);
+        else if (auto *project = dynamic_cast<IHVundProjectArg *>(helper.get()))
+            for (unsigned number = 0; IOutputMetaData *format = project->queryChildFormat(number); ++number)
+                readers.push_back({project->queryChildQuery(), number, &activity, format});
         else if (kind == VAKgraphloopresultread || kind == VAKnwaygraphloopresultread)
             noteReader(activity, anyIteration);
         else if (kind == VAKgraphloopresultwrite)
@@ -117,7 +121,7 @@ public:
         bool anyLearned = false;
         results.forEachPair([&](const auto &written, const auto &read) {
             IOutputMetaData *given = written.queryFormat(), *format = read.activity->queryOutputMeta();
-            if (!given || !given->isGrouped() || !format || format->isGrouped() ||
+            if (read.ownFormat || !given || !given->isGrouped() || !format || format->isGrouped() ||
                 !keepsGroups(read.activity->getKind(), 0))
                 return;
             read.activity->setOutputMeta(regrouped(*read.activity, *format, true).get());

@@ -302,6 +302,14 @@ public:
                 RtlFieldSources::checkField(field, rows_);
     }
     template <class T> void noteClass(const T *) { copies_ = hasTransformOf<WithChildren, T>; }
+    unsigned queryChildQuery() override { return childQuery_; }
+    IOutputMetaData *queryChildFormat(unsigned result) override
+    {
+        for (const RtlField &field : queryOutputMeta()->queryTypeInfo()->queryFields())
+            if (copies_ && rows_->queryTypeInfo()->findField(field.name) == NotFound && !result--)
+                return field.type.child.get();
+        return nullptr;
+    }
 
 private:
     IOutputMetaData *const rows_;

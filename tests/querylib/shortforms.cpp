@@ -675,6 +675,27 @@ TEST_F(ShortForms, GiveRowsWhatTheirChildQueryFinds)
     }
 }
 
+TEST(ShortFormChecks, RefuseChildrenOfAnotherFormat)
+{
+    static const RowFormat row("unsigned4 id"), whole("unsigned4 id; dataset{unsigned4 n; string2 name} kids"),
+        kid("unsigned4 n; string2 name"), turned("string2 name; unsigned4 n");
+    const auto load = [](const RowFormat &found) {
+        TestGraph graph(R"(<Activity id='1' kind='workunitread'/><Activity id='2' kind='project' in='1'/>
+            <ChildQuery id='20' of='2'><Activity id='21' kind='workunitread'/>
+            <Activity id='22' kind='localresultwrite' in='21'/></ChildQuery>
+            <Activity id='3' kind='workunitwrite' in='2'/>)");
+        graph.helper(1, [] { return new RequestRows(row, "rows"); })
+            .helper(2, [] { return rtlShowClass(new WithChildren(row, 20, whole)); })
+            .helper(21, [&] { return new RequestRows(found, "kids"); })
+            .helper(22, [&] { return new GraphOutput(found, 0); });
+        return graph.run();
+    };
+    EXPECT_EQ(load(kid).find("has rows of"), std::string::npos);
+    EXPECT_NE(load(turned).find("has rows of \"unsigned4 n; string2 name\", but gets \"string2 name; unsigned4 n\""),
+              std::string::npos)
+        << load(turned);
+}
+
 TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
 {
     static const RowFormat town("string20 name; payload: unsigned4 people; bigunsigned8 place @fileposition"),

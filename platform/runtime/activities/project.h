@@ -9,6 +9,9 @@
 struct IHVundProjectArg : IHVundArg // project (called from several threads)
 {
     virtual size32_t transform(ARowBuilder &, const void *row) RTL_NEEDED;
+    /// Where results of a child query become child rows as they are: that query, and the format of each. Null: no more.
+    virtual unsigned queryChildQuery() { return 0; }
+    virtual IOutputMetaData *queryChildFormat(unsigned) { return nullptr; }
 };
 
 struct IHVundCountProjectArg : IHVundArg // countproject
