@@ -555,9 +555,21 @@ IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::s
     return createFieldFilter(record, condition.text());
 }
 
+/// Data is written in hexadecimal digits, of which there may be an odd number.
+static IFieldFilter *createDataPrefixFilter(const RtlRecord &record, const char *name, const std::string &begin)
+{
+    constexpr size_t enough = 16; // for data of any length, where shorter ones come first
+    const size_t size = 2 * record.typeOf(record.findField(name)).size, odd = begin.size() % 2,
+                 rest = std::max(size, begin.size()) - begin.size();
+    return createTextFilter(record, name, begin + std::string(size ? rest : odd, '0'),
+                            begin + std::string(size ? rest : enough + odd, 'f'));
+}
+
 IFieldFilter *createPrefixFilter(const RtlRecord &record, const char *name, std::string_view begin)
 {
     const unsigned field = record.findField(name);
+    if (field != NotFound && record.typeOf(field).kind == RtlTypeKind::data)
+        return createDataPrefixFilter(record, name, std::string(begin));
     if (field == NotFound || !record.typeOf(field).isText() ||
         (record.typeOf(field).size && begin.size() >= record.typeOf(field).size))
         return createTextFilter(record, name, begin, begin);

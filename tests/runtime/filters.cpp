@@ -240,7 +240,8 @@ TEST(Filters, OfNumbersAreThoseOfTheirText)
 
 TEST(Filters, OfTextsAreThoseOfTheirCondition)
 {
-    Owned<IOutputMetaData> meta(createRecordMeta("string4 fixed; string open; unsigned1 number; data2 bytes"));
+    Owned<IOutputMetaData> meta(
+        createRecordMeta("string4 fixed; string open; unsigned1 number; data2 bytes; data all"));
     const RtlRecord &record = *meta->queryTypeInfo();
     const struct
     {
@@ -263,10 +264,15 @@ TEST(Filters, OfTextsAreThoseOfTheirCondition)
         ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
         EXPECT_EQ(direct->querySingleValue() != nullptr, parsed->querySingleValue() != nullptr);
     }
-    for (const char *field : {"fixed", "open"}) {
+    const char *prefixes[][3] = {{"fixed", "ab", "fixed=ab*"},
+                                 {"open", "ab", "open=ab*"},
+                                 {"bytes", "a", "bytes=A000..AFFF"},
+                                 {"bytes", "00ab", "bytes=00AB"},
+                                 {"all", "00a", "all=00A0..00AFFFFFFFFFFFFFFFFF"}};
+    for (const auto &[field, begin, condition] : prefixes) {
         StringBuffer text;
-        Owned<IFieldFilter>(createPrefixFilter(record, field, "ab"))->describe(text);
-        EXPECT_STREQ(text.text(), (std::string(field) + "=ab*").c_str());
+        Owned<IFieldFilter>(createPrefixFilter(record, field, begin))->describe(text);
+        EXPECT_STREQ(text.text(), condition);
     }
     EXPECT_TRUE(errorOf([&] { createTextFilter(record, "missing", "a", "b"); }).starts_with("3105: Field filter"));
 }
