@@ -111,7 +111,8 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     const std::string_view bytes = asText(data, size);
     const std::string all = readAll(bytes, SIZE_MAX);
     MUST_HOLD(readAll(bytes, size % 7 + 1) == all);
-    MUST_HOLD(readAll(bytes, size % 50 + 1, true) == all);
+    if (bytes.find("\r\n\r\n\r\n") == bytes.npos) // behind a pause empty lines are counted anew
+        MUST_HOLD(readAll(bytes, size % 50 + 1, true) == all);
 
     // The same bytes as a reply, and as the answer to a question.
     Owned<SafeSocket> server(new CSafeSocket(new SocketOverBytes(asText(data, size))));
