@@ -46,7 +46,7 @@ void describeValue(const RtlFieldType &type, const byte *value, StringBuffer &ou
 {
     StringBuffer text;
     type.appendText(value, text);
-    if (!type.isText() || (text.length() && !strpbrk(text.text(), ",.() '*")))
+    if (text.length() && (!type.isText() || !strpbrk(text.text(), ",.() '*")))
         out.append(text);
     else
         appendQuoted({text.text(), text.length()}, out);

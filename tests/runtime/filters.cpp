@@ -274,6 +274,9 @@ TEST(Filters, OfTextsAreThoseOfTheirCondition)
         Owned<IFieldFilter>(createPrefixFilter(record, field, begin))->describe(text);
         EXPECT_STREQ(text.text(), condition);
     }
+    constexpr const char *withEmptyData = "all='',6666,66666677"; // as other nodes are sent it
+    StringBuffer sent;
+    EXPECT_STREQ(Owned<IFieldFilter>(createFieldFilter(record, withEmptyData))->describe(sent).text(), withEmptyData);
     EXPECT_TRUE(errorOf([&] { createTextFilter(record, "missing", "a", "b"); }).starts_with("3105: Field filter"));
 }
 
