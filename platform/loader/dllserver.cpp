@@ -33,14 +33,17 @@ StringBuffer entryOfDll(const char *collection, const char *name)
     return entry;
 }
 
-/// "Dlls/Dll[@name='...']" in the cluster store: @path, where it was published from, and @hash. Null: none, or no
-/// store. "DllFiles/Dll[@name='...']" holds the file itself where machines share no disk.
-Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode, const char *collection = "Dlls")
+} // namespace
+
+Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode, const char *collection)
 {
     if (!querySessionManager().queryOwnSession())
         return {};
     return Owned<IRemoteConnection>(querySDS().connect(entryOfDll(collection, name).text(), 0, mode, storeTimeoutMs));
 }
+
+namespace {
+
 Owned<IRemoteConnection> findRegistered(const char *name) { return connectToDll(name, StoreModeNone); }
 
 StringBuffer readLibrary(const char *path)

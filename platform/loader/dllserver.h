@@ -11,6 +11,7 @@ class IDllEntry;
 class IFileIO;
 class IIterator;
 class IPropertyTree;
+class IRemoteConnection;
 class IWorkUnit;
 class StringArray;
 
@@ -92,3 +93,7 @@ void closeDllServer(); // gives up the cluster store; repeatable
 bool isPlainDllName(const char *name);                             // no separator, no "..", no leading "."
 void allowDllPath(const char *path);                               // one named by whoever started the process
 void registerBuiltinDll(const char *name, ILoadedDllEntry *entry); // a library made in the program; links, null removes
+
+/// "Dlls/Dll[@name='...']" in the cluster store: @path, where it was published from, and @hash. Null: none, or no
+/// store. "DllFiles/Dll[@name='...']" holds the file itself where machines share no disk.
+Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode, const char *collection = "Dlls");

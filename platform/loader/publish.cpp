@@ -70,18 +70,10 @@ StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const
     return installed.append(name.c_str());
 }
 
-static Owned<IRemoteConnection> connectToLibrary(const char *collection, const char *name, unsigned mode)
-{
-    constexpr unsigned lockTimeoutMs = 60000;
-    StringBuffer path(collection);
-    appendPathValue(path.append("/Dll[@name="), name).append(']');
-    return Owned<IRemoteConnection>(querySDS().connect(path.text(), 0, mode, lockTimeoutMs));
-}
-
 /// `seen`: what was known of it before the lock was taken.
 static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
 {
-    Owned<IRemoteConnection> entry = connectToLibrary("Dlls", name, StoreModeWrite);
+    Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite);
     if (!entry || entry->queryTree()->readInt64("@unusedSince") != seen)
         return; // somebody else has changed it
     if (isUsed || !seen) {
@@ -96,7 +88,7 @@ static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
     std::error_code failure;
     if (path && !findOriginalName(path).empty())
         fs::remove(path, failure);
-    if (Owned<IRemoteConnection> file = connectToLibrary("DllFiles", name, StoreModeWrite))
+    if (Owned<IRemoteConnection> file = connectToDll(name, StoreModeWrite, "DllFiles"))
         file->close(true);
     entry->close(true);
 }
