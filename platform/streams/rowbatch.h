@@ -36,10 +36,11 @@ public:
     bool isEmpty() const { return !rows.length() && written.isEmpty() && !isEnded; }
     /// Reads at least one entry into the batch, which has no rows. What fails behind rows is thrown after them, and
     /// from then on: the stream is not read again.
-    void fill(IEngineRowStream &from, const RowDemand &wanted)
+    void fill(IEngineRowStream &from, RowDemand wanted)
     {
         failure.throwIfAny();
         clearRows();
+        wanted.most = std::min(wanted.most, wanted.areKept ? mostKept : mostWritten);
         if (wanted.areKept)
             rows.ensure(wanted.most);
         try {
@@ -116,11 +117,11 @@ public:
     unsigned countRows() const { return unsigned(rows.length()) + written.countRows(); }
     bool hasEnd() const { return isEnded; }
     void dropEnd() { isEnded = false; }
-    /// Leaves out the rows that `accept` does not want. When it throws, that is the failure behind the rows before. For
-    /// rows that are kept.
+    /// Leaves out the rows that `accept` does not want. When it throws, that is the failure behind the rows before.
     template <class Accept> void keepOnly(Accept accept)
     {
         try {
+            written.keepOnly(accept);
             rows.keepOnly(accept);
         } catch (...) {
             isEnded = false;
@@ -130,6 +131,10 @@ public:
     }
 
 private:
+    // Readers may ask for any number. Rows that are written here should still be in the processor's cache when they are
+    // looked at, and no limit of memory counts them.
+    static constexpr unsigned mostKept = 256, mostWritten = 32;
+
     void clearRows()
     {
         written.clear();
@@ -159,7 +164,7 @@ public:
         readAhead(most);
         return batch.take();
     }
-    /// The same for rows that are not kept. Valid until the next call.
+    /// The same, valid until the next call: for rows that are not kept.
     const void *lookAtNext(unsigned most)
     {
         readAhead(most);
@@ -167,12 +172,10 @@ public:
     }
 
 private:
-    static constexpr unsigned longestBatch = 256; // callers may ask for any number
-
     void readAhead(unsigned most)
     {
         if (batch.isEmpty())
-            batch.fill(stream, {.most = std::min(most, longestBatch), .areKept = areKept});
+            batch.fill(stream, {.most = most, .areKept = areKept});
     }
 
     IEngineRowStream &stream;

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#ifdef QUIRN_CHECK_LOCKS
+#ifdef QUIRN_DEBUG
 void MutexHolder::endProcess()
 {
     fputs("A thread enters a mutex that it holds. If it has to, that should be a CriticalSection\n", stderr);

@@ -32,7 +32,7 @@ constexpr unsigned WAIT_FOREVER = 0xFFFFFFFF;
 class MutexHolder
 {
 public:
-#ifdef QUIRN_CHECK_LOCKS
+#ifdef QUIRN_DEBUG
     void expectOther() const
     {
         if (holder.load(std::memory_order_relaxed) == pthread_self())

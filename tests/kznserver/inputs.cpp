@@ -343,3 +343,25 @@ TEST(Batches, HoldWhatComesOneByOne)
     }
     EXPECT_GT(numFailed, 50u);
 }
+
+/// A helper may keep no pointer to a row that it was given: a debug build shows when one does.
+TEST(Batches, AreOverwrittenBehindHelpers)
+{
+    struct Keeps : batches::Project
+    {
+        using Project::Project;
+        size32_t transform(ARowBuilder &out, const void *row) override
+        {
+            const void *const before = std::exchange(kept, row);
+            return writeId(out, before ? idOf(before) : 0);
+        }
+        void onStart(const byte *, MemoryBuffer *) override { kept = nullptr; }
+        const void *kept;
+    };
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='project' in='1'/>"
+                    "<Activity id='3' kind='project' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>");
+    graph.rows(1, idLayout, "1; 2; 3; 4");
+    graph.helper(2, [] { return new batches::Project(idMeta()); }).helper(3, [] { return new Keeps(idMeta()); });
+    const std::string overwritten = std::to_string(0xDEDEDEDE);
+    EXPECT_EQ(graph.run(), "0; " + overwritten + "; " + overwritten + "; " + overwritten);
+}

@@ -64,19 +64,20 @@ public:
 private:
     const void *aggregateGroup(bool evenWithoutRows)
     {
-        BatchReader rows(*inputStream);
-        quirnmem::OwnedRow row(nextRowOf(rows));
+        constexpr bool areKept = false;
+        BatchReader rows(*inputStream, areKept);
+        const void *row = nextRowOf(rows);
         eof = evenWithoutRows || !row;
         if (!row && !evenWithoutRows)
             return nullptr;
         RtlDynamicRowBuilder builder(rowAllocator.get());
         size32_t size = helper.clearAggregate(builder);
         if (row)
-            size = helper.processFirst(builder, row.get());
+            size = helper.processFirst(builder, row);
         while (row && !abortEarly && !isAborting()) {
-            row.take(nextRowOf(rows));
+            row = nextRowOf(rows);
             if (row)
-                size = helper.processNext(builder, row.get());
+                size = helper.processNext(builder, row);
         }
         ++processed;
         return builder.finish(size);
@@ -85,8 +86,8 @@ private:
     const void *nextRowOf(BatchReader &rows) const
     {
         const unsigned most = abortEarly ? 1 : allRows;
-        const void *row = rows.nextRow(most);
-        return row || isInputGrouped ? row : rows.nextRow(most);
+        const void *row = rows.lookAtNext(most);
+        return row || isInputGrouped ? row : rows.lookAtNext(most);
     }
 
     IHVundAggregateArg &helper;

@@ -40,18 +40,19 @@ private:
     void readGroups()
     {
         startGroups();
-        BatchReader rows(*inputStream);
+        constexpr bool areKept = false;
+        BatchReader rows(*inputStream, areKept);
         for (bool anyRows = false;; anyRows = true) {
-            quirnmem::OwnedRow row(rows.nextRow(allRows));
+            const void *row = rows.lookAtNext(allRows);
             if (!row && isGroupedAggregate) {
                 eof = !anyRows;
                 return;
             }
             if (!row)
-                row.take(rows.nextRow(allRows));
+                row = rows.lookAtNext(allRows);
             if (!row)
                 return;
-            groups.addRow(row.get());
+            groups.addRow(row);
         }
     }
 

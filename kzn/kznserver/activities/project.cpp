@@ -60,11 +60,11 @@ protected:
     {
         ActivityTimer timer(activityStats, timeActivities);
         IEngineRowAllocator *allocator = wanted.allowsWritten(meta.getMetaFlags()) ? nullptr : rowAllocator.get();
-        groups.nextBatch(batch, inputRows, *inputStream, {.most = wanted.most}, [&] {
-            while (const quirnmem::OwnedRow row{inputRows.take()}) {
+        groups.nextBatch(batch, inputRows, *inputStream, {.most = wanted.most, .areKept = false}, [&] {
+            while (const void *row = inputRows.look()) {
                 checkStep();
                 processed += batch.make(allocator, meta.getInitialSize(),
-                                        [&](ARowBuilder &out) { return transform(out, row.get()); });
+                                        [&](ARowBuilder &out) { return transform(out, row); });
             }
         });
     }

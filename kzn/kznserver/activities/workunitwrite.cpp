@@ -261,14 +261,13 @@ public:
                             queryCodeContext());
         const bool grouped = helper.getFlags() & POFgrouped;
         const unsigned initialProcessed = processed;
-        constexpr unsigned rowsAtOnce = 32; // few enough to stay in the processor's cache
         BatchReader rows(*inputStream, output.keepsRows());
         for (;;) {
-            const void *row = rows.lookAtNext(rowsAtOnce);
+            const void *row = rows.lookAtNext(allRows);
             if (grouped && processed != initialProcessed)
                 output.addBoundary(!row);
             if (!row)
-                row = rows.lookAtNext(rowsAtOnce);
+                row = rows.lookAtNext(allRows);
             if (!row)
                 break;
             ++processed;
