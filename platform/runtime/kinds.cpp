@@ -1,7 +1,8 @@
 #include "platform/runtime/activities.h"
 
 static_assert(VAKdiskwrite == 2 && VAKfetch == 40 && VAKdiskread == 71 && VAKindexread == 77 &&
-              VAKsimpleaction == 100 && VAKkeyedjoin == 159 && VAKdenormalizegroup == 179 && VAKlast == 199);
+                  VAKsimpleaction == 100 && VAKkeyedjoin == 159 && VAKdenormalizegroup == 179 && VAKnewdiskread == 198,
+              "Built queries have these numbers: a new kind comes last");
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "platform/core/text.h"
-#include "tests/kit/directory.h"
+#include "tests/kit/page.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -41,7 +41,6 @@ TEST(House, ComponentsIncludeOnlyThoseBelow)
     }
 }
 
-// To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST(House, ErrorsAreDocumented)
 {
     StringBuffer current(
@@ -64,10 +63,7 @@ TEST(House, ErrorsAreDocumented)
                    "| 3105 | A filter that cannot be read |\n"
                    "| 3109 | A number that its field cannot hold |\n"
                    "| 4121 | The cluster store cannot be reached |\n");
-    std::filesystem::path path = root / "docs/errors.md";
-    if (getenv("QUIRN_WRITE_DOCS"))
-        std::ofstream(path) << current.text();
-    EXPECT_EQ(readFile(path), current.text());
+    expectPage("docs/errors.md", current.text());
 }
 
 } // namespace

@@ -9,7 +9,7 @@
 #include "platform/observe/monitor.h"
 #include "platform/store/nodegroup.h"
 #include "platform/threads/cpu.h"
-#include "tests/kit/directory.h"
+#include "tests/kit/page.h"
 #include "tests/kznpilk/node.h"
 
 #include <sstream>
@@ -279,13 +279,9 @@ TEST_F(Commands, AForcedReloadGivesLoadedQueriesTheChangedSettings)
     run("<control:defaultLowPriorityTimeWarning/>");
 }
 
-// To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST_F(Commands, ReferenceIsUpToDate)
 {
-    fs::path path = projectRoot() / "docs/control.md";
     StringBuffer current;
     describeControlCommands(current);
-    if (getenv("QUIRN_WRITE_DOCS"))
-        std::ofstream(path) << current.text();
-    EXPECT_TRUE(readFile(path) == current.text()) << path << " differs from the table of commands";
+    expectPage("docs/control.md", current.text());
 }

@@ -9,7 +9,7 @@
 #include "platform/threads/cpu.h"
 #include "platform/tree/config.h"
 #include "platform/web/websettings.h"
-#include "tests/kit/directory.h"
+#include "tests/kit/page.h"
 #include "tests/kznmain/configuration.h"
 #include <algorithm>
 #include <cstdlib>
@@ -356,15 +356,11 @@ TEST_F(Options, AccessStatementsThatMightLetOthersInAreRefused)
     }
 }
 
-// To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST_F(Options, ReferenceIsUpToDate)
 {
-    std::filesystem::path path = projectRoot() / "docs/options.md";
     StringBuffer current;
     describeOptions(current);
-    if (getenv("QUIRN_WRITE_DOCS"))
-        std::ofstream(path) << current.text();
-    EXPECT_TRUE(readFile(path) == current.text()) << path << " differs from the table of options";
+    expectPage("docs/options.md", current.text());
 }
 
 } // namespace

@@ -1,6 +1,6 @@
 // The manual for authors of queries shows its examples as they are built, and the kinds as the engine knows them.
 
-#include "tests/kit/directory.h"
+#include "tests/kit/page.h"
 
 #include <filesystem>
 #include <fstream>
@@ -66,12 +66,7 @@ std::string withKinds(std::string text)
 
 } // namespace
 
-// To bring it up to date: QUIRN_WRITE_DOCS=1 and run this test.
 TEST(Manual, ShowsWhatIsBuilt)
 {
-    const std::filesystem::path path = root / "docs/queries.md";
-    const std::string current = withKinds(withExamples(readFile(path)));
-    if (getenv("QUIRN_WRITE_DOCS"))
-        std::ofstream(path) << current;
-    EXPECT_EQ(readFile(path), current);
+    expectPage("docs/queries.md", withKinds(withExamples(readFile(root / "docs/queries.md"))));
 }
