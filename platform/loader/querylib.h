@@ -8,6 +8,7 @@
 #include "platform/loader/resources.h"
 #include "platform/runtime/runtime.h"
 
+#include <cmath>
 #include <numeric>
 #include <string>
 
@@ -298,7 +299,8 @@ public:
     void checkWhenLoaded() override
     {
         for (const RtlField &field : queryOutputMeta()->queryTypeInfo()->queryFields())
-            if (copies_ && field.type.kind != RtlTypeKind::dataset)
+            if (copies_ &&
+                (field.type.kind != RtlTypeKind::dataset || rows_->queryTypeInfo()->findField(field.name) != NotFound))
                 RtlFieldSources::checkField(field, rows_);
     }
     template <class T> void noteClass(const T *) { copies_ = hasTransformOf<WithChildren, T>; }

@@ -150,7 +150,12 @@ void RtlFieldSources::checkField(const RtlField &field, IOutputMetaData *first, 
     for (IOutputMetaData *format : {first, second}) {
         if (!format)
             continue;
-        if (format->queryTypeInfo()->findField(field.name) != NotFound)
+        const RtlRecord &record = *format->queryTypeInfo();
+        const unsigned found = record.findField(field.name);
+        if (found != NotFound && record.typeOf(found).hasRows() != field.type.hasRows())
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The field %s is a %s, but a %s in what it is taken from",
+                        field.name.c_str(), field.type.text.c_str(), record.typeOf(found).text.c_str());
+        if (found != NotFound)
             return;
         searched += (searched.empty() ? "\"" : " or \"") + std::string(format->queryTypeInfo()->queryLayout()) + '"';
     }

@@ -701,7 +701,8 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
     static const RowFormat town("string20 name; payload: unsigned4 people; bigunsigned8 place @fileposition"),
         person("string name; string20 town"), misspelt("string name; unsigned4 peeple"),
         right("string name; unsigned4 people; string town"), position("string20 name; unsigned8 at @fileposition"),
-        cut("unsigned4 people; string10 name"), tight("string20 name; unsigned2 people");
+        cut("unsigned4 people; string10 name"), tight("string20 name; unsigned2 people"),
+        taken("string name; dataset{unsigned4 people} town");
     struct Lookup : KeyedJoin
     {
         explicit Lookup(IOutputMetaData *output) : KeyedJoin(person, "towns", town, output) {}
@@ -727,6 +728,8 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
          "have to keep it as string20, not as string10"},
         {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "people")); },
          "numbers as bigint or bigunsigned"},
+        {[]() -> IHVundArg * { return rtlShowClass(new WithChildren(person, 20, taken)); },
+         "town is a dataset{unsigned4 people}, but a string20 in what it is taken from"},
         {[]() -> IHVundArg * { return rtlShowClass(new Lookup(right)); }, ""},
         {[]() -> IHVundArg * { return rtlShowClass(new OwnRead); }, ""},
         {[]() -> IHVundArg * { return rtlShowClass(new DiskRead("towns", person, position)); }, ""},
