@@ -4,9 +4,7 @@
 #include "platform/observe/log.h"
 #include "platform/observe/timing.h"
 #include "platform/store/filemark.h"
-
-#include <sys/syscall.h>
-#include <unistd.h>
+#include "platform/threads/cpu.h"
 
 // ---- The queue ------------------------------------------------------------------------------------------------------
 
@@ -57,21 +55,13 @@ void FileCopier::noteDone()
 
 // ---- The thread -----------------------------------------------------------------------------------------------------
 
-// Linux has no library function for these.
-static void setIoPriority(int priorityClass, int priority)
-{
-    constexpr int thisThread = 1, classShift = 13;
-    if (priorityClass)
-        syscall(SYS_ioprio_set, thisThread, 0, priorityClass << classShift | priority);
-    long present = syscall(SYS_ioprio_get, thisThread, 0);
-    if (traceLevel)
-        DBGLOG("Background copy thread starting, io priority class %ld, priority %ld", present >> classShift,
-               present & ((1 << classShift) - 1));
-}
-
 void FileCopier::run()
 {
-    setIoPriority(backgroundCopyClass, backgroundCopyPrio);
+    if (backgroundCopyClass)
+        setCurrentThreadIoPriority(backgroundCopyClass, backgroundCopyPrio);
+    int priorityClass = 0, priority = 0;
+    if (traceLevel && !readCurrentThreadIoPriority(priorityClass, priority))
+        DBGLOG("Background copy thread starting, io priority class %d, priority %d", priorityClass, priority);
     while (sleep() && !isStopping())
         if (Owned<CQuirnLazyFileIO> file = takeNext()) { // it may have gone since it was put there
             copyInBackground(*file);

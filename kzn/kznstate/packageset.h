@@ -1,16 +1,13 @@
 // The live configuration of queries: which package sets, packages and query sets this node serves.
 #pragma once
 
+#include "kzn/kznstate/sharedquery.h"
 #include "platform/core/containers.h"
-#include "platform/core/refcount.h"
 #include "platform/core/text.h"
-#include "platform/threads/bycore.h"
 
 class CQuirnPackageSetWatcher;
 class IQueryDll;
-class IQueryFactory;
 class IQuirnContextLogger;
-using QueryUse = CoreUse<IQueryFactory>;
 
 class IQuirnQueryPackageManagerSet : public IInterface
 {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "kzn/kznplan/queryfactory.h"
-#include "kzn/kznstate/packageset.h"
+#include "platform/threads/bycore.h"
+
+using QueryUse = CoreUse<IQueryFactory>;
 
 /// A query in a query set. All requests share it.
 class SharedQuery final : public CInterface

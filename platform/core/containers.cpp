@@ -167,12 +167,6 @@ void SuperHashTable::releaseAll()
             elementRemoved(slot.element);
 }
 
-void SuperHashTable::forgetAll()
-{
-    slots.clear();
-    used = 0;
-}
-
 bool SuperHashIterator::moveTo(size_t start)
 {
     const auto &slots = table->slots;

@@ -506,7 +506,7 @@ private:
 
 /// Open hash table of element pointers. What an element is, is told by the hooks of the derived class.
 ///
-/// The base destructor calls no hook: a derived destructor ends with releaseAll() or forgetAll().
+/// The base destructor calls no hook: a derived destructor ends with releaseAll().
 class SuperHashTable : public CInterface
 {
 public:
@@ -519,9 +519,6 @@ public:
     unsigned count() const { return used; }
 
 protected:
-    /// Empties the table without any hook, for elements that are gone already.
-    void forgetAll();
-
     virtual void elementAdded(void *element) = 0;
     virtual void elementRemoved(void *element) = 0;
     virtual unsigned hashOfElement(const void *element) const = 0;

@@ -113,7 +113,6 @@ public:
     void setDirectory(const char *dir) override { tree->setAttribute("@directory", dir); }
     void placePart(unsigned idx, const SocketEndpoint &node, const char *path, IPropertyTree *attributes) override;
     void addCluster(IGroup *group, const ClusterPartDiskMapSpec &map, const char *name) override;
-    void nameCluster(unsigned idx, const char *name) override;
     IPropertyTree *getTree() const override { return tree.getLink(); }
     void writeParts(MemoryBuffer &out, const UnsignedArray &chosen) const override;
 
@@ -289,15 +288,6 @@ void FileDescriptor::addCluster(IGroup *group, const ClusterPartDiskMapSpec &map
     REQUIRE(group && group->ordinality());
     clusters.push_back({Linked(group), map, name});
     tree->addChild(nullptr, createClusterElement(clusters.back()));
-}
-
-void FileDescriptor::nameCluster(unsigned idx, const char *name)
-{
-    REQUIRE(idx < clusters.size());
-    clusters[idx].name = name;
-    for (IPropertyTree &stored : eachMatch(*tree, "Cluster"))
-        if (idx-- == 0)
-            stored.setAttribute("@name", name);
 }
 
 unsigned FileDescriptor::countCopies() const

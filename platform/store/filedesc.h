@@ -61,7 +61,6 @@ public:
     /// Node and path of the part's first copy. Takes the tree over; null: the properties stay.
     virtual void placePart(unsigned idx, const SocketEndpoint &node, const char *path, IPropertyTree *attributes) = 0;
     virtual void addCluster(IGroup *group, const ClusterPartDiskMapSpec &map, const char *name = nullptr) = 0; // links
-    virtual void nameCluster(unsigned idx, const char *name) = 0;
     [[nodiscard]] virtual IPropertyTree *getTree() const = 0; // new reference; "File" element as stored
     virtual void writeParts(MemoryBuffer &out, const UnsignedArray &parts) const = 0;
 };

@@ -136,11 +136,3 @@ private:
 
 /// Copies a row; its child rows are linked. Answers the size.
 size32_t cloneRow(ARowBuilder &out, const void *row, IOutputMetaData *meta);
-
-/// The format of a plain structure that is kept as a row.
-template <class T> class CClassMeta : public CFixedRowMeta
-{
-public:
-    CClassMeta() : CFixedRowMeta(sizeof(T), MDFneeddestruct) {}
-    void destruct(byte *row) override { reinterpret_cast<T *>(row)->~T(); }
-};

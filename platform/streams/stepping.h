@@ -41,7 +41,6 @@ public:
     IMultipleStepSeekInfo *queryExtraSeeks() const { return extraSeeks; } // borrowed; null on agents
     bool returnMismatches() const { return flags & SSEFreturnMismatches; }
     bool readAhead() const { return flags & SSEFreadAhead; }
-    bool onlyReturnFirstSeekMatch() const { return flags & SSEFonlyReturnFirstSeekMatch; }
     void set(unsigned newFlags, IMultipleStepSeekInfo *newSeeks)
     {
         flags = newFlags;

@@ -97,8 +97,6 @@ bool isCurrentThreadBound() { return isBound; }
 
 int setCurrentThreadNice(int level) { return setpriority(PRIO_PROCESS, id_t(gettid()), level) ? errno : 0; }
 
-void yieldProcessor() { sched_yield(); }
-
 // The system call has no function in the C library.
 static constexpr int ioprioWhoProcess = 1, ioprioClassShift = 13;
 

@@ -16,8 +16,6 @@ int bindCurrentThread(const CpuSet &cpus); // not those that it starts
 bool isCurrentThreadBound();               // to less than the process may use
 int setCurrentThreadNice(int level);
 
-void yieldProcessor();
-
 /// Priority class: none 0, best effort 2, idle 3. Level: 0 (first) to 7. Both return 0 or the system's error number.
 int setCurrentThreadIoPriority(int priorityClass, int level);
 int readCurrentThreadIoPriority(int &priorityClass, int &level);
