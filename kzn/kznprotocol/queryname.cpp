@@ -42,7 +42,7 @@ private:
         return colon ? colon + 1 : tag;
     }
     bool isFound() const { return !out.name.isEmpty(); }
-    bool isEnvelopePart(const char *name);
+    bool passEnvelope(const char *name); // false: the element does not belong to one
 
     const TextMarkupFormat mlFmt;
     RequestName &out;
@@ -50,7 +50,7 @@ private:
     bool more = true;
 };
 
-bool QueryNameExtractor::isEnvelopePart(const char *name)
+bool QueryNameExtractor::passEnvelope(const char *name)
 {
     if (mlFmt != MarkupFmt_XML)
         return false;
@@ -64,7 +64,7 @@ bool QueryNameExtractor::isEnvelopePart(const char *name)
 void QueryNameExtractor::beginNode(const char *tag, offset_t)
 {
     const char *name = localName(tag);
-    if (isFound() || strcmp(tag, "__object__") == 0 || isEnvelopePart(name))
+    if (isFound() || strcmp(tag, "__object__") == 0 || passEnvelope(name))
         return;
     out.name.append(name);
     if (name != tag)

@@ -32,7 +32,7 @@ void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const
 
 void CQuirnServerInternalSinkActivity::stopSink(unsigned)
 {
-    if (isLastToStop() && !isSink()) // else the graph runs it
+    if (noteStop() && !isSink()) // else the graph runs it
         stop();
 }
 

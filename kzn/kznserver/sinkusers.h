@@ -14,7 +14,8 @@ public:
 protected:
     ~SinkUsers() = default;
     bool isShared() const { return std::max(numUsers, atLeast) > 1; }
-    bool isLastToStop() { return ++numStopped == std::max(numUsers, atLeast); }
+    /// True for the last one: nobody is left who could run it.
+    bool noteStop() { return ++numStopped == std::max(numUsers, atLeast); }
     void resetUsers() { numStopped = 0; }
 
 private:

@@ -357,7 +357,7 @@ StringBuffer &RtlFieldType::appendText(const byte *value, StringBuffer &out) con
 // ---- Comparing and hashing -------------------------------------------------------------------------------------
 //
 // Values of different number types compare exactly as long as both are whole; a decimal with a fraction meets other
-// types as the nearest double. hashNumber follows the same distinction, so that equal numbers hash equal.
+// types as the nearest double. Hashes follow the same distinction, so that equal numbers have the same one.
 
 namespace {
 

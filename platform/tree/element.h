@@ -37,7 +37,7 @@ struct Attribute
         return (sizeof(Attribute) + nameLength + valueLength + 2 + 3) & ~size_t(3);
     }
     size_t size() const { return sizeFor(nameLength, valueLength); }
-    // `atName` without its "@".
+    // `bareName`: without the "@".
     static Attribute *fill(void *place, std::string_view bareName, std::string_view value);
     static void append(std::string &blocks, std::string_view bareName, std::string_view value);
 };

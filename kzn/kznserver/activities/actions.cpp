@@ -36,7 +36,7 @@ void CQuirnServerActionBaseActivity::execute(unsigned parentExtractSize, const b
 
 void CQuirnServerActionBaseActivity::stopSink(unsigned)
 {
-    if (isLastToStop() && !isSink()) // else the graph runs it
+    if (noteStop() && !isSink()) // else the graph runs it
         stop();
 }
 

@@ -29,7 +29,7 @@ public:
                 countRows(1);
                 return row;
             }
-            if (isEndOfGroup())
+            if (passesNull())
                 return nullptr;
         }
         return nullptr;
@@ -44,7 +44,7 @@ protected:
             const unsigned count = batch.countRows();
             if (count)
                 countRows(count);
-            if (!batch.hasEnd() || isEndOfGroup())
+            if (!batch.hasEnd() || passesNull())
                 return;
             batch.dropEnd();
             if (count)
@@ -66,8 +66,8 @@ private:
         eogSeen = false;
         processed += count;
     }
-    /// A null came. False: it is not passed on.
-    bool isEndOfGroup()
+    /// To be asked once for each null that an input returns.
+    bool passesNull()
     {
         if (std::exchange(eogSeen, !eogSeen)) { // two in a row: the input has ended
             ++streamIdx;

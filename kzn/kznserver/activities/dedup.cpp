@@ -25,7 +25,7 @@ public:
         ActivityTimer timer(activityStats, timeActivities);
         for (;;) {
             quirnmem::OwnedRow next(inputStream->nextRow());
-            if (isKept(prev.get(), next.get()))
+            if (keeps(prev.get(), next.get()))
                 return returned(next);
         }
     }
@@ -44,7 +44,7 @@ protected:
             batch.fill(*inputStream, {.most = wanted.most});
             batch.keepOnly([&](const void *row) {
                 checkStep();
-                if (!isKept(last, row))
+                if (!keeps(last, row))
                     return false;
                 last = row;
                 return true;
@@ -62,7 +62,8 @@ protected:
     }
 
 private:
-    bool isKept(const void *last, const void *next)
+    /// Counts the rows of a kind, so each is asked about once.
+    bool keeps(const void *last, const void *next)
     {
         if (!last || !next || !helper.matches(last, next)) {
             numKept = 0;

@@ -136,14 +136,15 @@ public:
                 table.clear();
                 break;
             }
-            if (isNew(row.get()))
+            if (addKey(row.get()))
                 return row.detach();
         }
         return nullptr;
     }
 
 private:
-    bool isNew(const void *row)
+    /// False: a row before had the same.
+    bool addKey(const void *row)
     {
         unsigned hash = hasher.hash(row);
         RtlDynamicRowBuilder builder(keyRowAllocator.get());

@@ -63,8 +63,8 @@ protected:
         groups.nextBatch(batch, inputRows, *inputStream, {.most = wanted.most, .areKept = false}, [&] {
             while (const void *row = inputRows.look()) {
                 checkStep();
-                processed += batch.make(allocator, meta.getInitialSize(),
-                                        [&](ARowBuilder &out) { return transform(out, row); });
+                processed +=
+                    batch.make(allocator, meta.getInitialSize(), [&](ARowBuilder &out) { return transform(out, row); });
             }
         });
     }
