@@ -1,6 +1,7 @@
 #include "platform/index/keyfilter.h"
 #include "platform/index/table.h"
-#include "platform/runtime/filter.h"
+#include "platform/runtime/fieldranges.h"
+#include <algorithm>
 #include <cstring>
 
 namespace keyfile {
@@ -42,65 +43,70 @@ void KeyFilter::noteNumbers(Condition &c) const
     c.most = isNumber ? numberOf(high(c, 0), c.size) : 0;
 }
 
-void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size32_t keySize, RowFilter &rest)
+void KeyFilter::start(size32_t keySize)
 {
-    if (onlyValues && keySize == keyedSize && replaceValues(filters))
-        return;
-    onlyValues = false;
     keyedSize = keySize;
     allowsNothing = false;
     oneStretch = true;
-    singleBytes = 0;
+    singleBytes = keyEnd = 0;
     conditions.clear();
     usedValues = 0;
+}
+
+// Behind the last condition, and as bytes that sort like its values. Null: it is not.
+const RtlField *KeyFilter::findWithinKey(const RtlRecord &record, unsigned number) const
+{
+    const RtlField &field = record.queryField(number);
+    const bool isWithin =
+        !field.anchor && field.delta >= keyEnd && uint64_t(field.delta) + field.type.size <= keyedSize;
+    return isWithin && field.type.isByteOrdered() ? &field : nullptr;
+}
+
+void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size32_t keySize, RowFilter &rest)
+{
+    start(keySize);
     rest.clear();
-    size32_t end = 0;
-    unsigned numValues = 0;
     for (unsigned i = 0; i < filters.numFilters(); i++) {
         const IFieldFilter *filter = filters.queryFilter(i);
         if (filter->isWild())
             continue;
-        const RtlField &field = record.queryField(filter->getField());
-        const uint64_t fieldEnd = uint64_t(field.delta) + field.type.size;
-        if (field.anchor || fieldEnd > keyedSize || field.delta < end || !field.type.isByteOrdered()) {
+        if (const RtlField *field = findWithinKey(record, filter->getField()))
+            addRanges(add(*field, filter->getNumRanges()), *filter);
+        else
             rest.addFilter(linked(filter));
-            continue;
-        }
-        end = size32_t(fieldEnd);
-        add(*filter, field.delta, field.type.size);
-        numValues += filter->querySingleValue() != nullptr;
     }
-    onlyValues = numValues == filters.numFilters();
 }
 
-// Lookups want other values of the same fields each time. False: these conditions are of another kind.
-bool KeyFilter::replaceValues(const RowFilter &filters)
+bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size32_t keySize)
 {
-    if (filters.numFilters() != conditions.size())
-        return false;
-    for (unsigned i = 0; i < filters.numFilters(); i++) {
-        Condition &c = conditions[i];
-        const IFieldFilter *filter = filters.queryFilter(i);
-        const byte *value = filter->querySingleValue();
-        if (!value || filter->getField() != c.field)
+    start(keySize);
+    for (unsigned i = 0; i < given.count(); i++) {
+        const RtlField *field = findWithinKey(record, given.fieldOf(i));
+        if (!field)
             return false;
-        memcpy(&values[c.ranges], value, c.size);
-        memcpy(&values[c.ranges + c.size], value, c.size);
-        if (!oneStretch) // else nobody asks `allows`
-            noteNumbers(c);
+        Condition &condition = add(*field, 1);
+        memcpy(&values[condition.ranges], given.lowAndHigh(i), 2 * size_t(condition.size));
+        condition.numRanges = 1;
+        noteAdded(condition);
     }
     return true;
 }
 
-void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
+// With room for that many ranges, and none yet.
+KeyFilter::Condition &KeyFilter::add(const RtlField &field, unsigned numRanges)
 {
-    Condition condition{filter.getField(), offset, size, usedValues, 0, 1, 0};
-    const unsigned numRanges = filter.getNumRanges();
+    const size32_t size = field.type.size, first = usedValues;
+    keyEnd = field.delta + size;
     usedValues += 2 * size * numRanges;
     if (values.size() < usedValues + 7)
         values.resize(usedValues + 7);
-    bool isSingle = false;
-    for (unsigned i = 0; i < numRanges; i++) {
+    return conditions.emplace_back(Condition{field.delta, size, first, 0, 1, 0});
+}
+
+void KeyFilter::addRanges(Condition &condition, const IFieldFilter &filter)
+{
+    const size32_t size = condition.size;
+    for (unsigned i = 0; i < filter.getNumRanges(); i++) {
         byte *first = &values[condition.ranges + 2 * size_t(size) * condition.numRanges], *last = first + size;
         bool lowIncluded, highIncluded;
         const byte *lowest = filter.queryLow(i, lowIncluded), *highest = filter.queryHigh(i, highIncluded);
@@ -112,20 +118,21 @@ void KeyFilter::add(const IFieldFilter &filter, size32_t offset, size32_t size)
             memcpy(last, highest, size);
         else
             memset(last, 0xFF, size);
-        if ((!lowest || lowIncluded || increment(first, size)) && (!highest || highIncluded || decrement(last, size))) {
-            const int order = memcmp(first, last, size);
-            if (order <= 0) {
-                condition.numRanges++;
-                isSingle = !order;
-            }
-        }
+        if ((!lowest || lowIncluded || increment(first, size)) && (!highest || highIncluded || decrement(last, size)))
+            condition.numRanges += memcmp(first, last, size) <= 0;
     }
-    allowsNothing = allowsNothing || !condition.numRanges;
-    noteNumbers(condition);
-    conditions.push_back(condition);
-    oneStretch = oneStretch && condition.numRanges == 1 && offset == singleBytes;
-    if (oneStretch && isSingle)
-        singleBytes += size;
+    noteAdded(condition);
+}
+
+void KeyFilter::noteAdded(Condition &c)
+{
+    allowsNothing = allowsNothing || !c.numRanges;
+    oneStretch = oneStretch && c.numRanges == 1 && c.offset == singleBytes;
+    if (!oneStretch) // else nobody asks `allows`
+        for (Condition &each : conditions)
+            noteNumbers(each);
+    else if (!memcmp(low(c, 0), high(c, 0), c.size))
+        singleBytes += c.size;
 }
 
 // The first whose highest value is not below; numRanges when there is none.

@@ -5,8 +5,10 @@
 #include "platform/core/types.h"
 #include <vector>
 
+class FieldRanges;
 class RtlRecord;
 class RowFilter;
+struct RtlField;
 struct IFieldFilter;
 
 namespace keyfile {
@@ -20,6 +22,8 @@ public:
     // Takes those conditions whose fields lie within the key; the others go to `rest`, as they are. Each call
     // has the same record and `rest`.
     void compile(const RtlRecord &record, const RowFilter &conditions, size32_t keyedSize, RowFilter &rest);
+    // The same for conditions that all lie within the key. False: they do not, and the filter is of no use.
+    bool compile(const RtlRecord &record, const FieldRanges &conditions, size32_t keyedSize);
 
     enum Lift
     {
@@ -44,13 +48,15 @@ public:
 private:
     struct Condition // on the bytes of one field
     {
-        unsigned field;
         size32_t offset, size;
         size32_t ranges, numRanges; // in `values`: lowest and highest value of each, ascending
         uint64_t least, most;       // of one range of up to 8 bytes, as numbers; else `least` is above `most`
     };
-    bool replaceValues(const RowFilter &filters);
-    void add(const IFieldFilter &filter, size32_t offset, size32_t size);
+    void start(size32_t keySize);
+    const RtlField *findWithinKey(const RtlRecord &record, unsigned field) const;
+    Condition &add(const RtlField &field, unsigned numRanges);
+    void addRanges(Condition &condition, const IFieldFilter &filter);
+    void noteAdded(Condition &condition);
     const byte *low(const Condition &c, unsigned range) const { return &values[c.ranges + 2 * size_t(range) * c.size]; }
     const byte *high(const Condition &c, unsigned range) const { return low(c, range) + c.size; }
     unsigned findRange(const Condition &c, const byte *value) const;
@@ -58,7 +64,7 @@ private:
 
     size32_t keyedSize = 0;
     bool allowsNothing = false, oneStretch = true;
-    bool onlyValues = false;  // each condition wants one value, and none went to the rest
+    size32_t keyEnd = 0;      // of the last condition's field
     size32_t singleBytes = 0; // at the start of a key, which have only one value
     std::vector<Condition> conditions;
     std::vector<byte> values; // keeps its size from filter to filter; ends with 7 bytes that `numberOf` may read

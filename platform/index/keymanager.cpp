@@ -9,7 +9,8 @@
 namespace keyfile {
 
 KeyManager::KeyManager(const RtlRecord &record, const IContextLogger *logger, bool notBlind)
-    : record(record), logger(logger), notBlind(notBlind), view(record)
+    : record(record), sizeOfPlace(record.hasTrailingFileposition() ? 0 : positionSize), logger(logger),
+      notBlind(notBlind), view(record)
 {
 }
 KeyManager::~KeyManager() {}
@@ -31,17 +32,39 @@ void KeyManager::append(FFoption, const IFieldFilter *taken)
 {
     Owned<const IFieldFilter> filter(taken);
     REQUIRE(!sealed);
+    if (!filters.numFilters() && ranges.add(record, *filter))
+        return;
+    makeFilters();
     filters.addFilter(filter.detach());
+}
+
+void KeyManager::append(const RtlRecord &given, const FieldRanges &added)
+{
+    REQUIRE(!sealed);
+    if (filters.numFilters() || ranges.count())
+        return IIndexReadContext::append(given, added);
+    ranges = added;
+}
+
+void KeyManager::makeFilters()
+{
+    for (unsigned i = 0; i < ranges.count(); i++)
+        filters.addFilter(ranges.createFilter(record, i));
+    ranges.clear();
 }
 
 void KeyManager::clearFilter()
 {
-    filters.clear();
+    if (filters.numFilters())
+        filters.clear();
+    ranges.clear();
     sealed = compiled = false;
 }
 
 StringBuffer &KeyManager::describeFilter(StringBuffer &out) const
 {
+    for (unsigned i = 0; i < ranges.count(); i++)
+        Owned<IFieldFilter>(ranges.createFilter(record, i))->describe(out.append(i ? " and " : ""));
     for (unsigned i = 0; i < filters.numFilters(); i++)
         filters.queryFilter(i)->describe(out.append(i ? " and " : ""));
     return out;
@@ -50,9 +73,15 @@ StringBuffer &KeyManager::describeFilter(StringBuffer &out) const
 void KeyManager::compileFilter(const KeyFile &file)
 {
     REQUIRE(sealed);
-    if (compiled && keyFilter.keySize() == file.tail.keyedSize)
+    const size32_t keyedSize = file.tail.keyedSize;
+    if (compiled && keyFilter.keySize() == keyedSize)
         return;
-    keyFilter.compile(record, filters, file.tail.keyedSize, payloadFilter);
+    if (filters.numFilters() || !keyFilter.compile(record, ranges, keyedSize)) {
+        makeFilters();
+        keyFilter.compile(record, filters, keyedSize, payloadFilter);
+    } else if (payloadFilter.numFilters()) {
+        payloadFilter.clear();
+    }
     compiled = true;
 }
 
@@ -79,10 +108,11 @@ uint64_t KeyManager::skipMatches(uint64_t count)
 
 void KeyManager::noteRowsOf(const KeyFile &file)
 {
-    const size32_t position = record.hasTrailingFileposition() ? positionSize : 0;
-    if (file.tail.fixedRow && !translator && record.getFixedSize() == file.tail.fixedRow + position)
+    if (file.tail.fixedRow && !translator && record.getFixedSize() == file.tail.fixedRow + positionSize - sizeOfPlace)
         fittingFile = &file;
 }
+
+static void throwOtherLayout(const KeyFile &file) { file.throwInvalid("its rows have another layout"); }
 
 // Rows come from a file that may be of another layout than the catalogue says.
 void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size)
@@ -91,12 +121,17 @@ void KeyManager::checkLayout(const KeyFile &file, const byte *row, size32_t size
     const size32_t expected = stored.hasTrailingFileposition() ? size : size - positionSize;
     const size32_t fixed = stored.getFixedSize();
     if ((fixed ? fixed : stored.measure(row, expected)) != expected)
-        file.throwInvalid("its rows have another layout");
+        throwOtherLayout(file);
     noteRowsOf(file);
 }
 
 const byte *KeyManager::fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match)
 {
+    if (!translator && !file.tail.fixedRow) { // the usual case, of which each row is looked at
+        if (record.measure(row, match.size - sizeOfPlace) != match.size - sizeOfPlace)
+            throwOtherLayout(file);
+        return row;
+    }
     checkLayout(file, row, match.size);
     if (!translator)
         return row;
@@ -104,7 +139,7 @@ const byte *KeyManager::fitRow(const KeyReader &reader, const KeyFile &file, con
     FetchVirtualFieldCallback virtualFields(reader.filePosition());
     match.translated.clear();
     translator->translate(match.translated, virtualFields, row);
-    if (!record.hasTrailingFileposition())
+    if (sizeOfPlace)
         match.translated.append(positionSize, position);
     match.size = match.translated.length();
     return match.translated.toByteArray();

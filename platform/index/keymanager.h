@@ -4,6 +4,7 @@
 #include "platform/core/buffer.h"
 #include "platform/index/keywalker.h"
 #include "platform/index/openkey.h"
+#include "platform/runtime/fieldranges.h"
 #include "platform/runtime/translate.h"
 
 namespace keyfile {
@@ -16,6 +17,7 @@ public:
     void useTranslator(const IDynamicTransform *newTranslator) override;
     void append(IKeySegmentMonitor *monitor) override;
     void append(FFoption, const IFieldFilter *taken) override;
+    void append(const RtlRecord &record, const FieldRanges &ranges) override;
     void sealFilter() override { sealed = true; }
     void clearFilter() override;
     StringBuffer &describeFilter(StringBuffer &out) const override;
@@ -68,9 +70,9 @@ protected:
     void flushQuietly(const char *fileName) noexcept;
 
     const RtlRecord &record;
+    const size32_t sizeOfPlace; // what rows have behind the record: 0 where that ends with their position
     const IContextLogger *const logger;
     const bool notBlind;
-    RowFilter filters;
     bool sealed = false, compiled = false;
     KeyFilter keyFilter;
     RowFilter payloadFilter;
@@ -78,10 +80,13 @@ protected:
     uint64_t matches = 0; // since the last flush
 
 private:
+    void makeFilters();
     bool acceptsPayload(KeyReader &reader, const KeyFile &file, Match &match);
     const byte *fitRow(const KeyReader &reader, const KeyFile &file, const byte *row, Match &match);
     void checkLayout(const KeyFile &file, const byte *row, size32_t size);
 
+    FieldRanges ranges;                         // the conditions, unless some are of another kind:
+    RowFilter filters;                          // all of them, then
     Linked<const IDynamicTransform> translator; // null when rows stay as they are
     const KeyFile *fittingFile = nullptr;       // whose rows are known to be as expected, all of one size
     RtlDynRow view;

@@ -14,7 +14,7 @@ void KeyReader::attach(KeyFile *newFile)
     branch = nullptr;
     leaf = LeafView();
     file = newFile;
-    parsed = false;
+    parsed = wasRead = false;
     unpackedRows = places = 0;
     ended = true;
     if (file)
@@ -40,7 +40,7 @@ void KeyReader::openLeaf(uint32_t node)
     ended = false;
     if (leafRef.holds(node))
         return;
-    parsed = false;
+    parsed = wasRead = false;
     unpackedRows = places = 0;
     file->open(leafRef, NodeLeaf, node, stats);
 }
@@ -268,8 +268,7 @@ const byte *KeyReader::readRow(size32_t &size)
     if (uint64_t(start) + length > unpackedSize) // also when it ends before its start
         file->throwDamaged(leafNumber());
     size = keyed + length + positionSize;
-    byte *out = makePlaces(1, size);
-    leaf.keys.replace(row, keyPieces, out);
+    byte *out = startRow(size);
     finishRow(out + keyed, row, payload + start, length);
     return out;
 }

@@ -100,12 +100,7 @@ public:
     uint64_t filePosition() const;
     void bringRowNear() const; // it will be read soon
     // Valid until this reader reads another key or row.
-    const byte *readKey()
-    {
-        byte *out = makePlaces(1, file->tail.keyedSize + positionSize);
-        leaf.keys.replace(row, keyPieces, out);
-        return out;
-    }
+    const byte *readKey() { return startRow(file->tail.keyedSize + positionSize); }
     // The whole row with its position; as valid.
     const byte *readRow(size32_t &size);
     // The same of this row and some behind it, `most` at most, where all have one size.
@@ -130,6 +125,19 @@ private:
         return rowRoom.get();
     }
     void addPlaces(unsigned count, size32_t size);
+    // The key of the current row, with room for the rest. A lookup reads one of each leaf, which needs no places.
+    byte *startRow(size32_t size)
+    {
+        if (!std::exchange(wasRead, true)) {
+            if (rowRoom.grow(size))
+                places = 0;
+            leaf.keys.get(row, rowRoom.get());
+            return rowRoom.get();
+        }
+        byte *out = makePlaces(1, size);
+        leaf.keys.replace(row, keyPieces, out);
+        return out;
+    }
     void finishRow(byte *out, unsigned number, const byte *rest, size32_t length) const;
     void unpack(unsigned behind);
 
@@ -142,6 +150,7 @@ private:
     uint32_t branchNumber = 0, child = 0, row = 0;
     LeafView leaf;
     bool parsed = false, ended = false;
+    bool wasRead = false; // one of the rows of this leaf
     bool readsOn = false, expectsMore = false;
 
     unsigned unpackedFirst = 0, unpackedRows = 0; // of the current block

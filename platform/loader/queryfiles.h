@@ -6,6 +6,7 @@
 
 #include "platform/core/buffer.h"
 #include "platform/loader/queryvalues.h"
+#include "platform/runtime/fieldranges.h"
 #include "platform/runtime/rowcopier.h"
 #include "platform/runtime/runtime.h"
 
@@ -72,7 +73,8 @@ public:
     {
         if constexpr (std::is_integral_v<From> && std::is_integral_v<To>)
             if (isInt(from) && isInt(to)) {
-                filters.emplace_back(createIntegerFilter(record, field, int64_t(from), int64_t(to)));
+                if (!ranges.addIntegers(record, field, int64_t(from), int64_t(to)))
+                    filters.emplace_back(createIntegerFilter(record, field, int64_t(from), int64_t(to)));
                 return *this;
             }
         const std::string low = textOf(from), high = textOf(to);
@@ -80,7 +82,8 @@ public:
     }
     Conditions &between(const char *field, const std::string &from, const std::string &to)
     {
-        filters.emplace_back(createTextFilter(record, field, from, to));
+        if (!ranges.addTexts(record, field, from, to))
+            filters.emplace_back(createTextFilter(record, field, from, to));
         return *this;
     }
     // Values and ranges: "5,10..20,(30..40)", "'m'..". Values of the request are no part of this text.
@@ -89,15 +92,22 @@ public:
         filters.emplace_back(createFieldFilter(record, (std::string(field) + "=" + ranges).c_str()));
         return *this;
     }
-    void clear() { filters.clear(); }
+    void clear()
+    {
+        filters.clear();
+        ranges.clear();
+    }
     void handOver(IIndexReadContext &out)
     {
-        const auto isBefore = [](auto &left, auto &right) { return left->getField() < right->getField(); };
-        if (!std::is_sorted(filters.begin(), filters.end(), isBefore)) // a sort takes memory for itself
-            std::stable_sort(filters.begin(), filters.end(), isBefore);
+        if (filters.empty())
+            return out.append(record, ranges);
+        for (unsigned i = 0; i < ranges.count(); ++i)
+            filters.emplace_back(ranges.createFilter(record, i));
+        std::stable_sort(filters.begin(), filters.end(),
+                         [](auto &left, auto &right) { return left->getField() < right->getField(); });
         for (Owned<IFieldFilter> &filter : filters)
             out.append(FFnone, filter.detach());
-        filters.clear();
+        clear();
     }
 
 private:
@@ -112,7 +122,8 @@ private:
     }
 
     const RtlRecord &record;
-    std::vector<Owned<IFieldFilter>> filters;
+    FieldRanges ranges;                       // conditions of the usual kind
+    std::vector<Owned<IFieldFilter>> filters; // others
 };
 
 // Any kind of read: CReadOf<IHVundIndexCountArg>("people", key, number)
@@ -149,7 +160,11 @@ public:
         return output == stored_ ? rtlConvertRow(out, output, stored_, row)
                                  : sources_.convert(out, output, {stored_, row});
     }
-    unsigned getFlags() override { return CReadOf::getFlags() | (keepsRows_ ? unsigned(VIRkeepsrows) : 0); }
+    unsigned getFlags() override
+    {
+        return CReadOf::getFlags() | (keepsRows_ ? unsigned(VIRkeepsrows) : 0) |
+               (copies_ && queryOutputMeta() == stored_ ? unsigned(VIRcopiesrows) : 0);
+    }
     void checkWhenLoaded() override
     {
         if (copies_)
@@ -261,6 +276,15 @@ private:
 };
 using JsonRead = XmlRead;
 
+// The same of what a keyed join does with whole rows.
+template <class Short, class T>
+concept copiesInputOf = std::is_same_v<decltype(&T::extractIndexReadInput), decltype(&Short::extractIndexReadInput)> &&
+    std::is_same_v<decltype(&T::queryIndexReadInputMeta), decltype(&Short::queryIndexReadInputMeta)>;
+template <class Short, class T>
+concept copiesFieldsOf = std::is_same_v<decltype(&T::extractJoinFields), decltype(&Short::extractJoinFields)> &&
+    std::is_same_v<decltype(&T::queryJoinFieldsMeta), decltype(&Short::queryJoinFieldsMeta)> &&
+    std::is_same_v<decltype(&T::queryProjectedIndexRecordSize), decltype(&Short::queryProjectedIndexRecordSize)>;
+
 // keyedjoin: each row with the rows of an index that belong to it, or with the records of a flat file that these lead
 // to by their position. The output has the fields of both by name, the left row's first. Those of a row that
 // JFleftouter keeps without a match are empty.
@@ -299,6 +323,11 @@ public:
     IOutputMetaData *queryFetchInputMeta() override { return left_; }
     size32_t extractFetchInput(ARowBuilder &out, const void *row) override { return extractIndexReadInput(out, row); }
 
+    unsigned getCopies() override
+    {
+        return (copiesInput_ ? unsigned(KJcopiesinput) : 0) |
+               (copiesFields_ && record_ == key_ ? unsigned(KJcopiesfields) : 0);
+    }
     IOutputMetaData *queryJoinFieldsMeta() override { return record_; }
     size32_t extractJoinFields(ARowBuilder &out, const void *row, IVundIndexCallback *) override
     {
@@ -317,6 +346,8 @@ public:
     template <class T> void noteClass(const T *)
     {
         copies_ = hasTransformOf<KeyedJoin, T>;
+        copiesInput_ = copiesInputOf<KeyedJoin, T>;
+        copiesFields_ = copiesFieldsOf<KeyedJoin, T>;
         hasDefaults_ = !std::is_same_v<decltype(&T::createDefaultRight), decltype(&KeyedJoin::createDefaultRight)>;
     }
 
@@ -327,7 +358,7 @@ protected:
 private:
     RtlFieldSources sources_;
     Conditions conditions_; // of one row after another
-    bool copies_ = false;
+    bool copies_ = false, copiesInput_ = false, copiesFields_ = false;
     bool hasDefaults_ = true; // of its own, for rows without a match
 };
 

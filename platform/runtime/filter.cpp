@@ -7,6 +7,7 @@
 #include "platform/core/text.h"
 #include "platform/runtime/basics.h"
 #include "platform/runtime/conversions.h"
+#include "platform/runtime/fieldranges.h"
 #include "platform/runtime/filterconvert.h"
 #include "platform/runtime/layout.h"
 #include "platform/runtime/scalar.h"
@@ -508,24 +509,9 @@ IFieldFilter *createFieldFilter(const RtlRecord &record, const char *condition)
 
 IFieldFilter *createIntegerFilter(const RtlRecord &record, const char *name, int64_t low, int64_t high)
 {
-    const unsigned field = record.findField(name);
-    if (field != NotFound && low <= high) {
-        const RtlFieldType &type = record.typeOf(field);
-        const auto store = [&type](byte *at, int64_t value) {
-            return value >= 0 ? rtlStoreWhole(type, at, uint64_t(value))
-                              : rtlStoreNumber(type, at, RtlInteger::of(value));
-        };
-        byte lowest[sizeof(low)], highest[sizeof(high)];
-        if ((type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) && store(lowest, low) &&
-            (low == high || store(highest, high))) {
-            if (low == high)
-                return new ValueFilter(record, field, type.size, lowest);
-            std::vector<Range> ranges(1);
-            ranges[0].low.value.assign(lowest, lowest + type.size);
-            ranges[0].high.value.assign(highest, highest + type.size);
-            return new FieldFilter(record, field, std::move(ranges));
-        }
-    }
+    FieldRanges usual;
+    if (usual.addIntegers(record, name, low, high))
+        return usual.createFilter(record, 0);
     StringBuffer condition(name); // what no field of the type can equal, and names that there are not
     condition.append('=').append(low);
     if (low != high)
@@ -542,10 +528,7 @@ IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::s
             std::vector<byte> lowest = storedBytes(type, low);
             if (low == high)
                 return new ValueFilter(record, field, size32_t(lowest.size()), lowest.data());
-            std::vector<Range> ranges(1);
-            ranges[0].low.value = std::move(lowest);
-            ranges[0].high.value = storedBytes(type, high);
-            return new FieldFilter(record, field, std::move(ranges));
+            return createRangeFilter(record, field, std::move(lowest), storedBytes(type, high));
         }
     }
     StringBuffer condition(name);
@@ -553,6 +536,14 @@ IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::s
     if (low != high)
         appendQuoted(high, condition.append(".."));
     return createFieldFilter(record, condition.text());
+}
+
+IFieldFilter *createRangeFilter(const RtlRecord &record, unsigned field, std::vector<byte> low, std::vector<byte> high)
+{
+    std::vector<Range> ranges(1);
+    ranges[0].low.value = std::move(low);
+    ranges[0].high.value = std::move(high);
+    return new FieldFilter(record, field, std::move(ranges));
 }
 
 /// Data is written in hexadecimal digits, of which there may be an odd number.
@@ -577,10 +568,8 @@ IFieldFilter *createPrefixFilter(const RtlRecord &record, const char *name, std:
     constexpr size_t enough = 8; // for a text of any length
     const size_t rest = type.size ? type.size - begin.size() : enough;
     const auto continuedBy = [&](char c) { return storedBytes(type, std::string(begin) + std::string(rest, c)); };
-    std::vector<Range> ranges(1);
-    ranges[0].low.value = continuedBy('\0'); // blanks, which fill up short texts, have characters below them
-    ranges[0].high.value = continuedBy('\xff');
-    return new FieldFilter(record, field, std::move(ranges));
+    // Blanks, which fill up short texts, have characters below them.
+    return createRangeFilter(record, field, continuedBy('\0'), continuedBy('\xff'));
 }
 
 IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_t len, const void *value)

@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+class FieldRanges;
+
 // Immutable; ranges ascend and lie apart from each other. The record outlives it.
 struct IFieldFilter : IInterface
 {
@@ -35,6 +37,8 @@ IFieldFilter *createTextFilter(const RtlRecord &, const char *field, std::string
 IFieldFilter *createPrefixFilter(const RtlRecord &, const char *field, std::string_view begin);
 // Equals that stored value; short texts are padded.
 IFieldFilter *createValueFilter(const RtlRecord &, unsigned field, size32_t len, const void *value);
+// From one stored value to the other, both included.
+IFieldFilter *createRangeFilter(const RtlRecord &, unsigned field, std::vector<byte> low, std::vector<byte> high);
 IFieldFilter *createWildFilter(const RtlRecord &, unsigned field);
 
 enum FFoption : unsigned
@@ -46,6 +50,8 @@ struct IIndexReadContext // where a helper puts its conditions, in field order; 
 {
     virtual void append(class IKeySegmentMonitor *) = 0; // an older form of conditions: refused
     virtual void append(FFoption, const IFieldFilter *taken) = 0;
+    // The same conditions as those that it creates; they are copied.
+    virtual void append(const RtlRecord &, const FieldRanges &);
 };
 
 class RowFilter // conditions joined by AND

@@ -1,3 +1,4 @@
+#include "platform/runtime/fieldranges.h"
 #include "tests/index/support.h"
 #include <map>
 
@@ -86,10 +87,14 @@ protected:
     void choose(bool withPayload)
     {
         conditions.clear();
-        RowFilter filters;
         for (unsigned field = 0; field < (withPayload ? 4 : 3); field++)
             if (below(3))
                 conditions.push_back(makeCondition(field));
+        findWanted();
+    }
+    void findWanted()
+    {
+        RowFilter filters;
         for (const std::string &condition : conditions)
             filters.addFilter(createFieldFilter(data.record, condition.c_str()));
         wanted.clear();
@@ -150,6 +155,45 @@ TEST_P(Filters, FindAndCount)
         ASSERT_EQ(manager->countMatches(), wanted.size());
         const uint64_t half = wanted.size() / 2;
         EXPECT_EQ(manager->countMatches(half) > half, wanted.size() > half);
+    }
+}
+
+// As joins give their conditions: other values for each lookup, of the same fields as before or of others.
+TEST_P(Filters, FindRanges)
+{
+    Owned<IKeyManager> manager(createLocalKeyManager(data.record, key.get(), nullptr, true, true));
+    FieldRanges ranges;
+    for (unsigned round = 0, fields = 0; round < 300; round++) {
+        if (!below(3))
+            fields = below(16);
+        const RtlDynRow like(data.record, data.rows[below(unsigned(data.rows.size()))].data());
+        conditions.clear();
+        ranges.clear();
+        for (unsigned i = 0; i < 4; i++) {
+            const unsigned field = round % 2 ? i : 3 - i; // helpers name them in any order
+            if (!(fields & 1u << field))
+                continue;
+            const char *name = data.record.nameOf(field);
+            std::string low, high;
+            if (field == 1) {
+                low = high = like.getText(field);
+                high.back() += char(below(2));
+                ASSERT_TRUE(ranges.addTexts(data.record, name, low, high));
+            } else {
+                const int64_t number = like.getInt(field), last = std::min<int64_t>(number + below(3), 127);
+                ASSERT_TRUE(ranges.addIntegers(data.record, name, number, last));
+                low = std::to_string(number);
+                high = std::to_string(last);
+            }
+            conditions.push_back(std::string(name) + "=" + low + ".." + high);
+        }
+        SCOPED_TRACE(describe());
+        manager->clearFilter();
+        static_cast<IIndexReadContext &>(*manager).append(data.record, ranges);
+        manager->sealFilter();
+        manager->rewind(false);
+        findWanted();
+        ASSERT_EQ(readAll(*manager), wanted);
     }
 }
 

@@ -1,3 +1,4 @@
+#include "platform/runtime/fieldranges.h"
 #include "platform/runtime/filter.h"
 #include "platform/runtime/order.h"
 #include "platform/runtime/transform.h"
@@ -263,6 +264,12 @@ TEST(Filters, OfTextsAreThoseOfTheirCondition)
         EXPECT_STREQ(direct->describe(directText).text(), parsed->describe(parsedText).text());
         ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
         EXPECT_EQ(direct->querySingleValue() != nullptr, parsed->querySingleValue() != nullptr);
+        FieldRanges usual;
+        if (usual.addTexts(record, field, low, high)) {
+            StringBuffer usualText;
+            Owned<IFieldFilter>(usual.createFilter(record, 0))->describe(usualText);
+            EXPECT_STREQ(usualText.text(), parsedText.text());
+        }
     }
     const char *prefixes[][3] = {{"fixed", "ab", "fixed=ab*"},
                                  {"open", "ab", "open=ab*"},

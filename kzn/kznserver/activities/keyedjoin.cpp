@@ -207,140 +207,163 @@ void CQuirnServerKeyedJoinBase::gatherStats(CRuntimeStatisticCollection &merged)
 const void *CQuirnServerKeyedJoinBase::nextRow()
 {
     ActivityTimer timer(activityStats, timeActivities);
-    return nextCounted();
+    putNext(single, true);
+    return single.take();
 }
 
-const void *CQuirnServerKeyedJoinBase::nextCounted()
+/// Rows that do not all go through a transform have their place in row memory.
+void CQuirnServerKeyedJoinBase::putNext(RowBatch &batch, bool isKept)
 {
-    quirnmem::OwnedRow row(nextJoined());
-    if (!row)
-        return nullptr;
-    anyInGroup = true;
-    ++processed;
-    if (++rowsOfRun > rowLimit)
-        endAtLimit(*this, [&] { helper.onLimitExceeded(); });
-    return row.detach();
+    const bool needsMemory = isKept || (meta.getMetaFlags() & MDFneeddestruct) || has(JFtransformmatchesleft) ||
+                             factory.getKind() == VAKkeyeddenormalize;
+    if (putJoined({batch, needsMemory ? rowAllocator.get() : nullptr}))
+        anyInGroup = true;
+    else
+        batch.addEnd();
 }
 
-/// Null: a group of the input has ended, or all.
-const void *CQuirnServerKeyedJoinBase::nextJoined()
+void CQuirnServerKeyedJoinBase::countRow()
+{
+    if (rowsOfRun == rowLimit)
+        endAtLimit(*this, [&] { helper.onLimitExceeded(); });
+    ++rowsOfRun;
+    ++processed;
+}
+
+/// False: a group of the input has ended, or all.
+bool CQuirnServerKeyedJoinBase::putJoined(const Output &out)
 {
     for (;;) {
-        if (current)
-            if (const void *row = nextMatch())
-                return row;
+        if (current && nextMatch(out))
+            return true;
         current = nextLookedUp();
         if (current && current->left) {
-            if (const void *row = startRow())
-                return row;
+            if (startRow(out))
+                return true;
         } else if (current) {
             if (std::exchange(anyInGroup, false)) // a group without rows has no end either
-                return nullptr;
+                return false;
         } else if (allRead) {
-            return nullptr;
+            return false;
         } else {
             allRead = !readMore();
         }
     }
 }
 
-template <class Transform> const void *CQuirnServerKeyedJoinBase::makeRow(Transform transform)
+template <class Transform> bool CQuirnServerKeyedJoinBase::makeRow(const Output &out, Transform transform)
 {
-    RtlDynamicRowBuilder builder(rowAllocator.get());
-    const size32_t size = wrapped([&] { return transform(builder); });
-    return size ? builder.finish(size) : nullptr;
+    return out.batch.make(out.allocator, meta.getInitialSize(), [&](ARowBuilder &row) {
+        const size32_t size = wrapped([&] { return transform(row); });
+        if (size)
+            countRow();
+        return size;
+    });
+}
+
+bool CQuirnServerKeyedJoinBase::putLeft(const Output &out)
+{
+    countRow();
+    out.batch.add(current->left.getLink());
+    return true;
 }
 
 /// The one row that the left row gives, unless it gives one for each match.
-const void *CQuirnServerKeyedJoinBase::startRow()
+bool CQuirnServerKeyedJoinBase::startRow(const Output &out)
 {
     const void *left = current->left.get();
     nextRight = current->numMatches;
     kept = 0;
     if (current->candidates > abortLimit)
-        return limitExceeded(left);
+        return limitExceeded(out, left);
     const bool isOver = current->candidates > atMost;
     atmostsTriggered += isOver;
     if (isOver || !current->numMatches)
-        return unmatched(left);
+        return unmatched(out, left);
     if (has(JFexclude))
-        return nullptr;
+        return false;
     if (factory.getKind() == VAKkeyeddenormalize)
-        return denormalize();
+        return denormalize(out);
     if (factory.getKind() == VAKkeyedjoin) {
         nextRight = 0;
-        return nullptr;
+        return false;
     }
-    return joinMatches(left);
+    return joinMatches(out, left);
 }
 
-const void *CQuirnServerKeyedJoinBase::joinMatches(const void *left)
+bool CQuirnServerKeyedJoinBase::joinMatches(const Output &out, const void *left)
 {
     std::vector<const void *> rights(std::min<size_t>(current->numMatches, keepLimit));
     std::transform(current->matches, current->matches + rights.size(), rights.begin(), fieldsOf);
-    return joinGroup(left, rights[0], unsigned(rights.size()), rights.data());
+    return joinGroup(out, left, rights[0], unsigned(rights.size()), rights.data());
 }
 
-const void *CQuirnServerKeyedJoinBase::nextMatch()
+bool CQuirnServerKeyedJoinBase::nextMatch(const Output &out)
 {
-    while (nextRight < current->numMatches && kept < keepLimit) {
+    while (hasMatches()) {
         const void *left = current->left.get(), *right = fieldsOf(current->matches[nextRight++]);
-        const void *row = has(JFtransformmatchesleft) ? current->left.getLink() : makeRow([&](ARowBuilder &out) {
-            return helper.transform(out, left, right, 0, unsigned(nextRight));
+        const bool isMade = has(JFtransformmatchesleft) ? putLeft(out) : makeRow(out, [&](ARowBuilder &row) {
+            return helper.transform(row, left, right, 0, unsigned(nextRight));
         });
-        if (row) {
+        if (isMade) {
             ++kept;
-            return row;
+            return true;
         }
     }
-    return nullptr;
+    return false;
 }
 
 /// The left row, changed by one match after the other.
-const void *CQuirnServerKeyedJoinBase::denormalize()
+bool CQuirnServerKeyedJoinBase::denormalize(const Output &out)
 {
     quirnmem::OwnedRow row(current->left.getLink());
     unsigned changes = 0;
     for (size_t i = 0; i < current->numMatches && changes < keepLimit; ++i) {
         const void *match = current->matches[i];
-        const void *changed = makeRow([&](ARowBuilder &out) {
-            return helper.transform(out, row.get(), fieldsOf(match), KeyedJoinHeader::of(match).fpos, unsigned(i + 1));
+        RtlDynamicRowBuilder changed(out.allocator);
+        const size32_t size = wrapped([&] {
+            return helper.transform(changed, row.get(), fieldsOf(match), KeyedJoinHeader::of(match).fpos,
+                                    unsigned(i + 1));
         });
-        if (!changed)
+        if (!size)
             continue;
-        row.take(changed);
+        row.take(changed.finish(size));
         ++changes;
     }
-    return changes ? row.detach() : nullptr;
+    if (!changes)
+        return false;
+    countRow();
+    out.batch.add(row.detach());
+    return true;
 }
 
-const void *CQuirnServerKeyedJoinBase::joinGroup(const void *left, const void *firstRight, unsigned count,
-                                                 const void **rights)
+bool CQuirnServerKeyedJoinBase::joinGroup(const Output &out, const void *left, const void *firstRight, unsigned count,
+                                          const void **rights)
 {
     if (has(JFtransformmatchesleft))
-        return current->left.getLink();
-    return makeRow([&](ARowBuilder &out) { return helper.transformGroup(out, left, firstRight, count, rights); });
+        return putLeft(out);
+    return makeRow(out, [&](ARowBuilder &row) { return helper.transformGroup(row, left, firstRight, count, rights); });
 }
 
-const void *CQuirnServerKeyedJoinBase::unmatched(const void *left)
+bool CQuirnServerKeyedJoinBase::unmatched(const Output &out, const void *left)
 {
     if (!has(JFleftouter) || has(JFrightouter))
-        return nullptr;
+        return false;
     if (factory.getKind() == VAKkeyeddenormalize || has(JFtransformmatchesleft))
-        return current->left.getLink();
+        return putLeft(out);
     if (factory.getKind() == VAKkeyeddenormalizegroup)
-        return joinGroup(left, defaultRight.get(), 0, nullptr);
-    return makeRow([&](ARowBuilder &out) { return helper.transform(out, left, defaultRight.get(), 0, 0); });
+        return joinGroup(out, left, defaultRight.get(), 0, nullptr);
+    return makeRow(out, [&](ARowBuilder &row) { return helper.transform(row, left, defaultRight.get(), 0, 0); });
 }
 
-const void *CQuirnServerKeyedJoinBase::limitExceeded(const void *left)
+bool CQuirnServerKeyedJoinBase::limitExceeded(const Output &out, const void *left)
 {
     if (!has(JFmatchAbortLimitSkips | JFonfail))
         failLimit(left);
     if (IDebuggableContext *debugger = ctx->queryDebugContext())
         debugger->checkBreakpoint(DebugStateLimit, nullptr, static_cast<IActivityBase *>(this));
     if (has(JFmatchAbortLimitSkips))
-        return nullptr;
+        return false;
     Owned<IException> reason;
     try {
         failLimit(left);
@@ -348,7 +371,7 @@ const void *CQuirnServerKeyedJoinBase::limitExceeded(const void *left)
         reason.take(e);
     }
     return makeRow(
-        [&](ARowBuilder &out) { return helper.transformOnFail(out, left, defaultRight.get(), 0, reason.get()); });
+        out, [&](ARowBuilder &row) { return helper.transformOnFail(row, left, defaultRight.get(), 0, reason.get()); });
 }
 
 void CQuirnServerKeyedJoinBase::failLimit(const void *left)

@@ -8,6 +8,7 @@
 #include "kzn/kznserver/activities/pullingactivity.h"
 #include "kzn/kznserver/multiinput.h"
 #include "platform/streams/prefixedrows.h"
+#include "platform/streams/rowbatch.h"
 
 class CQuirnServerKeyedJoinActivityFactory final : public CQuirnServerMultiInputFactory
 {
@@ -71,7 +72,8 @@ protected:
     virtual bool readMore() = 0;
 
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
-    const void *nextCounted();
+    /// Puts the next row, or the end of a group or of all, into the batch. `isKept`: the reader keeps his rows.
+    void putNext(RowBatch &out, bool isKept);
     /// The current row has matches that were not joined yet.
     bool hasMatches() const { return current && nextRight < current->numMatches && kept < keepLimit; }
     bool has(unsigned flag) const { return factory.joinFlags & flag; }
@@ -93,22 +95,33 @@ private:
     void findIndex();
     void setLimits();
 
-    const void *nextJoined();
-    const void *startRow();
-    const void *nextMatch();
-    const void *denormalize();
-    const void *joinMatches(const void *left);
-    const void *joinGroup(const void *left, const void *firstRight, unsigned count, const void **rights);
-    const void *unmatched(const void *left);
-    const void *limitExceeded(const void *left);
+    /// Where rows of the output go.
+    struct Output
+    {
+        RowBatch &batch;
+        IEngineRowAllocator *allocator; // null: they need no row memory
+    };
+    // True: they have put a row there
+    bool putJoined(const Output &out);
+    bool startRow(const Output &out);
+    bool nextMatch(const Output &out);
+    bool denormalize(const Output &out);
+    bool joinMatches(const Output &out, const void *left);
+    bool joinGroup(const Output &out, const void *left, const void *firstRight, unsigned count, const void **rights);
+    bool unmatched(const Output &out, const void *left);
+    bool limitExceeded(const Output &out, const void *left);
+    template <class Transform> bool makeRow(const Output &out, Transform transform);
+    bool putLeft(const Output &out);
+
     [[noreturn]] void failLimit(const void *left);
-    template <class Transform> const void *makeRow(Transform transform);
+    void countRow();
 
     IFinalQuirnInput *indexReadInput = nullptr;
     unsigned indexReadIdx = 0;
     Owned<IStrandJunction> indexReadJunction;
     IEngineRowStream *indexReadStream = nullptr;
 
+    RowBatch single; // for who asks for one row
     quirnmem::OwnedRow defaultRight;
     Owned<IEngineRowAllocator> defaultRightAllocator;
     uint64_t rowLimit = noRowLimit, rowsOfRun = 0;

@@ -12,7 +12,8 @@ KeyedLookup::Search::Search(const KeyedLookup &lookup)
 }
 
 KeyedLookup::KeyedLookup(IHVundKeyedJoinArg &helper, const RtlRecord &record, const CQuirnServerActivity &activity)
-    : helper(helper), record(record), activity(activity), now(new Search(*this))
+    : helper(helper), record(record), activity(activity), copies(helper.getCopies()),
+      sizeOfPlace(record.hasTrailingFileposition() ? 0 : sizeof(offset_t)), now(new Search(*this))
 {
 }
 
@@ -73,7 +74,11 @@ bool KeyedLookup::makeInput(Search &search, const void *left)
     search.input.clear();
     if (index.isEmpty() || !helper.leftRowCanMatch(left))
         return false;
-    search.input.make([&](ARowBuilder &out) { return helper.extractIndexReadInput(out, left); });
+    search.wanted = left;
+    if (!kept || !(copies & KJcopiesinput)) { // else nobody is sent anything
+        search.input.make([&](ARowBuilder &out) { return helper.extractIndexReadInput(out, left); });
+        search.wanted = search.input.query();
+    }
     return true;
 }
 
@@ -118,7 +123,7 @@ void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
         search.openKey = &key;
     }
     keys.clearFilter();
-    helper.createSegmentMonitors(&keys, search.input.query());
+    helper.createSegmentMonitors(&keys, search.wanted);
     if (rootIndex)
         rootIndex->mergeSegmentMonitors(&keys);
     keys.sealFilter();
@@ -148,7 +153,7 @@ void KeyedLookup::addParts(const IKeyIndex &key, unsigned subFile)
 void KeyedLookup::readKey(unsigned partNo, uint64_t token)
 {
     IKeyManager &keys = *now->keys;
-    const void *sent = now->input.query();
+    const void *wanted = now->wanted;
     TransformCallbackAssociation association(callback, &keys, &activity);
     isReadHere = true;
     auto findKey = [&] { return limits.wantsKey(found) && keys.nextMatch(); };
@@ -159,11 +164,13 @@ void KeyedLookup::readKey(unsigned partNo, uint64_t token)
         if (!limits.wantsRow(found))
             continue;
         const byte *row = keys.queryRow();
-        if (helper.indexMatches(sent, row, &callback)) {
+        if (helper.indexMatches(wanted, row, &callback)) {
             ++accepted;
             ++found.matches;
             const KeyedJoinHeader header{keys.queryFilePosition(), token, uint16_t(partNo)};
-            if (kept)
+            if (kept && (copies & KJcopiesfields))
+                kept->append(header, row, keys.queryRowSize() - sizeOfPlace);
+            else if (kept)
                 kept->append(header, [&](ARowBuilder &out) { return helper.extractJoinFields(out, row, &callback); });
             else
                 matches.append(makeMatch(header, row));

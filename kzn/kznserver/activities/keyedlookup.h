@@ -53,6 +53,7 @@ private:
     {
         explicit Search(const KeyedLookup &lookup);
         SentRow input;
+        const void *wanted = nullptr; // that, or the left row where it would only be a copy
         const Owned<IKeyManager> keys;
         const IKeyIndex *openKey = nullptr; // that they read
         const void *madeFor = nullptr;      // the row whose first match the keys are on the way to
@@ -72,6 +73,8 @@ private:
     const RtlRecord &record;
     KeyedJoinLimits limits; // of each row
     const CQuirnServerActivity &activity;
+    const unsigned copies;      // KJ..., of the helper: they are left out
+    const size32_t sizeOfPlace; // what rows of keys have behind their fields
     IEngineRowAllocator *matchAllocator = nullptr;
     MatchRows *kept = nullptr;
     std::unique_ptr<Search> now, next; // the second once a following row was given

@@ -57,7 +57,7 @@ protected:
         ActivityTimer timer(activityStats, timeActivities);
         unsigned most = wanted.most;
         do
-            rows.addFrom(1, [this] { return nextCounted(); });
+            putNext(rows, wanted.areKept);
         while (!rows.hasEnd() && --most && (hasMatches() || batch->hasNext()));
     }
     void doStart(unsigned parentExtractSize, const byte *newParentExtract, bool paused) override

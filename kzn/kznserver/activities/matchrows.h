@@ -27,6 +27,13 @@ public:
         const size32_t size = build(static_cast<ARowBuilder &>(*this));
         finish(header, size);
     }
+    void append(const KeyedJoinHeader &header, const byte *fields, size32_t size)
+    {
+        append(header, [&](ARowBuilder &out) {
+            memcpy(out.need(size, "match"), fields, size);
+            return size;
+        });
+    }
     size_t length() const { return rows.size(); }
     const void *const *begin() const { return rows.data(); } // until one is appended
     void clear();                                            // keeps some memory

@@ -164,12 +164,20 @@ private:
                 return row;
         return endOfData();
     }
+    size32_t copyRow(ARowBuilder &out, const byte *keyRow) const
+    {
+        const size32_t size = meta.getRecordSize(keyRow);
+        memcpy(out.need(size, "row"), keyRow, size);
+        return size;
+    }
     /// 0: the row is not wanted.
     size32_t writeRow(ARowBuilder &out, const byte *keyRow, bool &isCandidate)
     {
         const size32_t size = wrapped([&] {
-            isCandidate = helper.canMatch(keyRow);
-            return isCandidate ? helper.transform(out, keyRow) : 0;
+            isCandidate = (indexFactory.flags & VIRkeepsrows) || helper.canMatch(keyRow);
+            if (!isCandidate)
+                return size32_t(0);
+            return indexFactory.flags & VIRcopiesrows ? copyRow(out, keyRow) : helper.transform(out, keyRow);
         });
         if (size) {
             if (++accepted > rowLimit)

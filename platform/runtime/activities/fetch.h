@@ -92,6 +92,7 @@ struct IHVundKeyedJoinArg : IHVundArg, IHVundFetchContext
     virtual IOutputMetaData *queryFetchInputMeta() RTL_NEEDED;
     virtual size32_t extractFetchInput(ARowBuilder &, const void *left) RTL_NEEDED;
     virtual bool fetchMatches(const void *fetchInput, const void *record) { return true; }
+    virtual unsigned getCopies() { return 0; } // KJ...
 };
 
 struct IHVundRemoteArg : IHVundArg // remotegraph

@@ -147,7 +147,14 @@ enum : unsigned // index reads
     VIRcountkeyedlimit = 0x10000,
     VIRunfilteredtransform = 0x20000,
     VIRnewfilters = 0x40000,
-    VIRkeepsrows = 0x80000 // each row that the field filters allow becomes a row of the output
+    VIRkeepsrows = 0x80000,  // each row that the field filters allow becomes a row of the output
+    VIRcopiesrows = 0x100000 // rows of the output are those of the index as they are: none needs its transform
+};
+
+enum : unsigned // of a keyed join: which of its operations copy a row as it is, and need no call
+{
+    KJcopiesinput = 1, // extractIndexReadInput
+    KJcopiesfields = 2 // extractJoinFields, the row of the index
 };
 
 // Index writes
