@@ -1,10 +1,9 @@
 // Texts in XML, JSON and URLs.
 
+#include "platform/core/plainbytes.h"
 #include "platform/core/text.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <cstring>
 #include <string_view>
 
@@ -38,40 +37,6 @@ unsigned characterLength(std::string_view text)
         return outside ? 0 : 4;
     }
     return 0;
-}
-
-template <char... special> constexpr std::array<bool, 256> makePlain()
-{
-    std::array<bool, 256> plain{};
-    for (unsigned c = 0x20; c < 0x80; ++c)
-        plain[c] = ((char(c) != special) && ...);
-    return plain;
-}
-
-/// How many of these eight bytes come before one that is not printable ASCII, or special.
-template <char... special> unsigned countPlain(const char *eight)
-{
-    constexpr uint64_t each = 0x0101010101010101;
-    uint64_t bytes;
-    memcpy(&bytes, eight, sizeof(bytes));
-    // Behind the first such byte others may be marked, too.
-    const uint64_t odd = bytes | (bytes - each * 0x20) | (((bytes ^ each * uint64_t(special)) - each) | ...);
-    return unsigned(std::countr_zero(odd & each * 0x80)) / 8;
-}
-
-/// The first byte that is not printable ASCII, or special.
-template <char... special> const char *skipPlain(const char *at, const char *end)
-{
-    static constexpr std::array<bool, 256> plain = makePlain<special...>();
-    if (end - at >= 8) {
-        for (; end - at >= 8; at += 8)
-            if (const unsigned count = countPlain<special...>(at); count < 8)
-                return at + count;
-        return end - 8 + countPlain<special...>(end - 8); // some of them once more
-    }
-    while (at != end && plain[uint8_t(*at)])
-        ++at;
-    return at;
 }
 
 /// Copies the text piece by piece. `escape(c, out)` writes the special bytes and those below the blank.

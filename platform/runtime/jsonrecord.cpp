@@ -1,35 +1,88 @@
 #include "platform/runtime/jsonrecord.h"
+#include "platform/core/plainbytes.h"
 #include "platform/core/text.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/scalar.h"
 #include "platform/runtime/xmlwriter.h"
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
-bool JsonRecord::canWrite(const RtlRecord &record)
+constexpr size_t longestName = 100, shortText = 100, mostDigits = 20;
+constexpr size_t pieceOfName = 16; // most have one, and are copied at once
+
+/// The short texts of a row on their way to the reply, where they arrive as one.
+class JsonRecord::Gathered
 {
-    for (unsigned i = 0; i < record.countFields(); i++)
-        if (!record.typeOf(i).isSingle() || strchr(record.nameOf(i), '.'))
+public:
+    explicit Gathered(StringBuffer &out) : out(out) {}
+
+    /// Where the next text begins. Whoever writes it, at most so long, says where it has ended.
+    char *begin(size_t most)
+    {
+        if (most > size_t(std::end(room) - at))
+            leave();
+        return at;
+    }
+    void end(char *end) { at = end; }
+    /// For others to go on there; also at the end.
+    StringBuffer &leave()
+    {
+        out.append(size_t(at - room), room);
+        at = room;
+        return out;
+    }
+
+private:
+    StringBuffer &out;
+    char room[500], *at = room;
+};
+
+namespace {
+
+/// Copies all of the text. False: it is not plain.
+bool copyPlain(std::string_view text, char *to)
+{
+    const char *const from = text.data();
+    const size_t size = text.size();
+    uint64_t odd = 0;
+    if (size >= 8) {
+        const auto copy = [&](size_t at) {
+            odd |= markOdd<'"', '\\'>(from + at);
+            memcpy(to + at, from + at, 8);
+        };
+        for (size_t at = 0; at < size - 8; at += 8)
+            copy(at);
+        copy(size - 8); // some of them once more
+        return !odd;
+    }
+    char eight[8] = {' ', ' ', ' ', ' ', ' ', ' ', ' ', ' '};
+    if (size >= 4) {
+        memcpy(eight, from, 4);
+        memcpy(eight + 4, from + size - 4, 4);
+        memcpy(to, eight, 4);
+        memcpy(to + size - 4, eight + 4, 4);
+    } else {
+        for (size_t at = 0; at < size; ++at)
+            to[at] = eight[at] = from[at];
+    }
+    return !markOdd<'"', '\\'>(eight);
+}
+
+/// Does JSON hold it as it is? Most texts that are not plain have some characters of two bytes.
+bool isSame(std::string_view text)
+{
+    for (;;) {
+        text.remove_prefix(plainJSONLength(text.size(), text.data()));
+        if (text.empty())
+            return true;
+        if (text.size() < 2 || uint8_t(text[0]) < 0xC2 || uint8_t(text[0]) >= 0xE0 || (text[1] & 0xC0) != 0x80)
             return false;
-    return true;
+        text.remove_prefix(2);
+    }
 }
 
-static bool isQuoted(const RtlFieldType &type) { return type.isText() || type.kind == RtlTypeKind::data; }
-
-JsonRecord::JsonRecord(const RtlRecord &record)
-{
-    for (const RtlField &field : record.queryFields())
-        fields.push_back({",\"" + field.name + (isQuoted(field.type) ? "\": \"" : "\": "), field.type});
-}
-
-// Behind a comma unless it is the first of its object
-inline StringBuffer &JsonRecord::Field::begin(bool &hasMembers, StringBuffer &out) const
-{
-    const size_t comma = std::exchange(hasMembers, true) ? 0 : 1;
-    return out.append(name.size() - comma, name.data() + comma);
-}
-
-static StringBuffer &appendText(std::string_view text, StringBuffer &out)
+StringBuffer &appendText(std::string_view text, StringBuffer &out)
 {
     const size_t plain = plainJSONLength(text.size(), text.data());
     out.append(plain, text.data());
@@ -43,26 +96,75 @@ static StringBuffer &appendText(std::string_view text, StringBuffer &out)
     return encodeJSON(converted.length(), converted.text(), out);
 }
 
+} // namespace
+
+bool JsonRecord::canWrite(const RtlRecord &record)
+{
+    for (unsigned i = 0; i < record.countFields(); i++)
+        if (!record.typeOf(i).isSingle() || strchr(record.nameOf(i), '.') || strlen(record.nameOf(i)) > longestName)
+            return false;
+    return true;
+}
+
+static bool isQuoted(const RtlFieldType &type) { return type.isText() || type.kind == RtlTypeKind::data; }
+
+JsonRecord::JsonRecord(const RtlRecord &record)
+{
+    for (const RtlField &field : record.queryFields()) {
+        std::string start = ",\"" + field.name + (isQuoted(field.type) ? "\": \"" : "\": ");
+        const size_t length = start.size();
+        start.resize(length + pieceOfName);
+        fields.push_back({std::move(start), length, field.type});
+    }
+}
+
+/// Behind a comma unless it is the first of its object. Answers where the value begins.
+inline char *JsonRecord::Field::begin(bool &hasMembers, Gathered &row, size_t roomForValue) const
+{
+    const size_t comma = std::exchange(hasMembers, true) ? 0 : 1;
+    char *const to = row.begin(start.size() + roomForValue);
+    for (size_t at = comma; at < length; at += pieceOfName)
+        memcpy(to + at - comma, start.data() + at, pieceOfName);
+    return to + length - comma;
+}
+
 void JsonRecord::append(const byte *value, unsigned flags, bool &hasMembers, StringBuffer &out) const
 {
     const bool keepsEmpty = !(flags & XWFopt);
+    Gathered row(out);
     for (const Field &field : fields) {
         const RtlFieldType &type = field.type;
         const size32_t size = type.valueSize(value);
-        if (type.isText()) {
+        if (type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::bigInteger) {
+            char *const at = field.begin(hasMembers, row, mostDigits);
+            const uint64_t number = rtlLoadWhole(type, value);
+            row.end((type.isSigned ? std::to_chars(at, at + mostDigits, int64_t(number))
+                                   : std::to_chars(at, at + mostDigits, number))
+                        .ptr);
+        } else if (type.isText()) {
             std::string_view text = type.getText(value);
             while ((flags & XWFtrim) && text.ends_with(' '))
                 text.remove_suffix(1);
-            if (keepsEmpty || !text.empty())
-                appendText(text, field.begin(hasMembers, out)).append('"');
-        } else if (type.kind == RtlTypeKind::data) {
-            if (keepsEmpty || size != type.headerSize)
-                type.appendText(value, field.begin(hasMembers, out)).append('"');
-        } else if (type.kind == RtlTypeKind::real && !std::isfinite(rtlLoadReal(type, value))) {
-            field.begin(hasMembers, out).append("null");
-        } else {
-            type.appendText(value, field.begin(hasMembers, out));
+            if (keepsEmpty || !text.empty()) {
+                char *const at = field.begin(hasMembers, row, shortText + 1);
+                if (text.size() <= shortText && (copyPlain(text, at) || isSame(text))) {
+                    at[text.size()] = '"';
+                    row.end(at + text.size() + 1);
+                } else {
+                    row.end(at);
+                    appendText(text, row.leave()).append('"');
+                }
+            }
+        } else if (keepsEmpty || type.kind != RtlTypeKind::data || size != type.headerSize) {
+            row.end(field.begin(hasMembers, row, 0));
+            if (type.kind == RtlTypeKind::real && !std::isfinite(rtlLoadReal(type, value)))
+                row.leave().append("null");
+            else
+                type.appendText(value, row.leave());
+            if (type.kind == RtlTypeKind::data)
+                row.leave().append('"');
         }
         value += size; // fields stand one behind the other
     }
+    row.leave();
 }

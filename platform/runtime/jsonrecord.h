@@ -4,8 +4,8 @@
 
 #include "platform/runtime/record.h"
 
-// For records of single values whose names do not nest. A name is written the same way in each row, so that is done
-// once.
+// For records of single values with short names that do not nest. A name is written the same way in each row, so that
+// is done once.
 class JsonRecord
 {
 public:
@@ -15,12 +15,14 @@ public:
     void append(const byte *row, unsigned flags, bool &hasMembers, StringBuffer &out) const;
 
 private:
+    class Gathered;
     struct Field
     {
-        std::string name; // with a comma before it, and all up to the value
+        std::string start; // a comma, the name, and all up to the value; and more bytes, as it is copied in pieces
+        size_t length;     // without those
         const RtlFieldType &type;
 
-        StringBuffer &begin(bool &hasMembers, StringBuffer &out) const;
+        char *begin(bool &hasMembers, Gathered &row, size_t roomForValue) const;
     };
     std::vector<Field> fields;
 };

@@ -1,0 +1,48 @@
+#pragma once
+
+// Plain bytes are printable ASCII but for some special ones: what a form of text, such as JSON, holds as it is. They
+// are looked for eight at a time.
+
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+template <char... special> constexpr std::array<bool, 256> makePlain()
+{
+    std::array<bool, 256> plain{};
+    for (unsigned c = 0x20; c < 0x80; ++c)
+        plain[c] = ((char(c) != special) && ...);
+    return plain;
+}
+
+/// 0 when these eight bytes are plain. Else the lowest bit belongs to the first that is not; others may be marked, too.
+template <char... special> uint64_t markOdd(const char *eight)
+{
+    constexpr uint64_t each = 0x0101010101010101;
+    uint64_t bytes;
+    memcpy(&bytes, eight, sizeof(bytes));
+    const uint64_t odd = bytes | (bytes - each * 0x20) | (((bytes ^ each * uint64_t(special)) - each) | ...);
+    return odd & each * 0x80;
+}
+
+/// How many of these eight bytes come before one that is not.
+template <char... special> unsigned countPlain(const char *eight)
+{
+    return unsigned(std::countr_zero(markOdd<special...>(eight))) / 8;
+}
+
+/// The first byte that is not.
+template <char... special> const char *skipPlain(const char *at, const char *end)
+{
+    static constexpr std::array<bool, 256> plain = makePlain<special...>();
+    if (end - at >= 8) {
+        for (; end - at >= 8; at += 8)
+            if (const unsigned count = countPlain<special...>(at); count < 8)
+                return at + count;
+        return end - 8 + countPlain<special...>(end - 8); // some of them once more
+    }
+    while (at != end && plain[uint8_t(*at)])
+        ++at;
+    return at;
+}
