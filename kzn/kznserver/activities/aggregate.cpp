@@ -214,7 +214,7 @@ private:
         stop();
     }
 
-    IHVundAggregateArg &helper = helperOf<IHVundAggregateArg>();
+    IHVundAggregateArg &helper = kindHelper<IHVundAggregateArg>();
     const Owned<AggregateCombiner> combiner{new AggregateCombiner(*this)};
     NullCallback nullCallback;
     Owned<IStrandBarrier> barrier; // of this run, when combining

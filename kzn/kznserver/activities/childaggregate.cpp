@@ -35,7 +35,7 @@ protected:
     }
 
 private:
-    IHVundChildAggregateArg &helper = helperOf<IHVundChildAggregateArg>();
+    IHVundChildAggregateArg &helper = kindHelper<IHVundChildAggregateArg>();
     bool eof = false;
 };
 

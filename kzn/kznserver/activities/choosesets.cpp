@@ -46,7 +46,7 @@ protected:
     }
 
 private:
-    IHVundChooseSetsArg &helper = helperOf<IHVundChooseSetsArg>();
+    IHVundChooseSetsArg &helper = kindHelper<IHVundChooseSetsArg>();
     std::vector<unsigned> setCounts; // the helper counts in it
     bool done = false;
 };
@@ -129,7 +129,7 @@ private:
         return category ? &sets[category - 1] : nullptr;
     }
 
-    IHVundChooseSetsExArg &helper = helperOf<IHVundChooseSetsExArg>();
+    IHVundChooseSetsExArg &helper = kindHelper<IHVundChooseSetsExArg>();
     std::vector<Set> sets;
     quirnmem::RowArray gathered{&ctx->queryRowManager(), activityId}; // what is left of the group
     bool anyThisGroup = false;                                        // rows of it were returned

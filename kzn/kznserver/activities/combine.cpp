@@ -69,7 +69,7 @@ private:
                 group.append(row);
     }
 
-    IHVundCombineArg &helper = helperOf<IHVundCombineArg>();
+    IHVundCombineArg &helper = kindHelper<IHVundCombineArg>();
     ReturnedGroups groups;
 };
 
@@ -126,7 +126,7 @@ private:
             throwErrorf(errorMissingGroup, "Missing LEFT record for Combine Group (%u)", activityId);
     }
 
-    IHVundCombineGroupArg &helper = helperOf<IHVundCombineGroupArg>();
+    IHVundCombineGroupArg &helper = kindHelper<IHVundCombineGroupArg>();
     ReturnedGroups groups;
 };
 

@@ -81,7 +81,7 @@ private:
         return row.detach();
     }
 
-    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
+    IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
     quirnmem::OwnedRow prev; // returned last, in this group
     unsigned numKept = 0;    // behind the first of the present ones
     unsigned numToKeep = 1;
@@ -131,7 +131,7 @@ protected:
     }
 
 private:
-    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
+    IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
     ICompare *const compareBest; // null: the last one
     quirnmem::OwnedRow kept;     // of the neighbours at hand
     bool first = true;
@@ -214,7 +214,7 @@ private:
         }
     }
 
-    IHVundDedupArg &helper = helperOf<IHVundDedupArg>();
+    IHVundDedupArg &helper = kindHelper<IHVundDedupArg>();
     const ICompare *const primaryCompare = helper.queryPrimaryCompare(); // may be null
     const bool keepLeft;
     quirnmem::RowArray group{&ctx->queryRowManager(), activityId};

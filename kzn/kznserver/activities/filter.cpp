@@ -23,7 +23,7 @@ protected:
         stepCompare = stepping ? stepping->queryRangeCompare() : nullptr;
     }
 
-    Helper &helper = helperOf<Helper>();
+    Helper &helper = kindHelper<Helper>();
     IRangeCompare *stepCompare = nullptr; // null when the input cannot be sought
 };
 

@@ -68,7 +68,7 @@ private:
         ++numGroups;
     }
 
-    IHVundGroupArg &helper = helperOf<IHVundGroupArg>();
+    IHVundGroupArg &helper = kindHelper<IHVundGroupArg>();
     quirnmem::OwnedRow next; // read ahead
     bool first = true;
     bool endPending = false; // the next call ends a group

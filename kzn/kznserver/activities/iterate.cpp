@@ -54,7 +54,7 @@ private:
         counter = 0;
     }
 
-    IHVundIterateArg &helper = helperOf<IHVundIterateArg>();
+    IHVundIterateArg &helper = kindHelper<IHVundIterateArg>();
     KeptGroups groups;
     quirnmem::OwnedRow defaultRecord; // stands before the first row of each group
     quirnmem::OwnedRow left;          // the last row made in the group
@@ -121,7 +121,7 @@ private:
         counter = 0;
     }
 
-    IHVundProcessArg &helper = helperOf<IHVundProcessArg>();
+    IHVundProcessArg &helper = kindHelper<IHVundProcessArg>();
     IOutputMetaData *rightMeta = nullptr; // the helper's
     Owned<IEngineRowAllocator> rightRowAllocator;
     KeptGroups groups;

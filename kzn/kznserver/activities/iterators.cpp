@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    IHVundLinkedRawIteratorArg &helper = helperOf<IHVundLinkedRawIteratorArg>();
+    IHVundLinkedRawIteratorArg &helper = kindHelper<IHVundLinkedRawIteratorArg>();
 };
 
 class CQuirnServerStreamedIteratorActivity : public CQuirnServerActivity
@@ -55,7 +55,7 @@ protected:
     }
 
 private:
-    IHVundStreamedIteratorArg &helper = helperOf<IHVundStreamedIteratorArg>();
+    IHVundStreamedIteratorArg &helper = kindHelper<IHVundStreamedIteratorArg>();
     Owned<IRowStream> rows; // from start to stop
 };
 

@@ -49,7 +49,7 @@ protected:
     }
 
 private:
-    IHVundNormalizeArg &helper = helperOf<IHVundNormalizeArg>();
+    IHVundNormalizeArg &helper = kindHelper<IHVundNormalizeArg>();
     KeptGroups groups;
     quirnmem::OwnedRow buffer; // the input row
     unsigned numThisRow = 0;   // transforms of it
@@ -107,7 +107,7 @@ protected:
     }
 
 private:
-    IHVundNormalizeChildArg &helper = helperOf<IHVundNormalizeChildArg>();
+    IHVundNormalizeChildArg &helper = kindHelper<IHVundNormalizeChildArg>();
     KeptGroups groups;
     quirnmem::OwnedRow buffer;                 // the input row
     INormalizeChildIterator *cursor = nullptr; // the helper's
@@ -151,7 +151,7 @@ protected:
     }
 
 private:
-    IHVundNormalizeLinkedChildArg &helper = helperOf<IHVundNormalizeLinkedChildArg>();
+    IHVundNormalizeLinkedChildArg &helper = kindHelper<IHVundNormalizeLinkedChildArg>();
     KeptGroups groups;
     quirnmem::OwnedRow curParent;
     quirnmem::OwnedRow curChild; // the next one to return

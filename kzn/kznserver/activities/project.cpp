@@ -92,7 +92,7 @@ public:
 
     StrandProcessor *createStrandProcessor(IEngineRowStream *instream) override
     {
-        return new ProjectProcessor(*this, instream, helperOf<IHVundProjectArg>(), meta);
+        return new ProjectProcessor(*this, instream, kindHelper<IHVundProjectArg>(), meta);
     }
     StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
 
@@ -132,7 +132,7 @@ protected:
                                  [this] { recordCount = 0; });
     }
 
-    Helper &helper = this->template helperOf<Helper>();
+    Helper &helper = this->template kindHelper<Helper>();
 
 private:
     KeptGroups groups;

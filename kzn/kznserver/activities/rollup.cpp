@@ -59,7 +59,7 @@ private:
         return helper.getFlags() & RFrolledismatchleft;
     }
 
-    IHVundRollupArg &helper = helperOf<IHVundRollupArg>();
+    IHVundRollupArg &helper = kindHelper<IHVundRollupArg>();
     quirnmem::OwnedRow left; // the rolled row of the present run
     quirnmem::OwnedRow prev; // what the next row is matched with
     bool readFirstRow = false;
@@ -107,7 +107,7 @@ private:
         return size ? builder.finish(size) : nullptr;
     }
 
-    IHVundRollupGroupArg &helper = helperOf<IHVundRollupGroupArg>();
+    IHVundRollupGroupArg &helper = kindHelper<IHVundRollupGroupArg>();
     bool eof = false;
 };
 

@@ -41,7 +41,7 @@ protected:
     }
 
 private:
-    IHVundSampleArg &helper = helperOf<IHVundSampleArg>();
+    IHVundSampleArg &helper = kindHelper<IHVundSampleArg>();
     unsigned numSamples = 1;   // N
     unsigned skippedFirst = 0; // rows of each group before its first one that is kept
     unsigned numToSkip = 0;
@@ -87,7 +87,7 @@ protected:
     }
 
 private:
-    IHVundEnthArg &helper = helperOf<IHVundEnthArg>();
+    IHVundEnthArg &helper = kindHelper<IHVundEnthArg>();
     uint64_t numerator = 0;
     uint64_t denominator = 1;
     uint64_t counter = 0; // numerators since the last row that was kept

@@ -47,7 +47,7 @@ private:
         return builder.finish(size);
     }
 
-    IHVundSelectNArg &helper = helperOf<IHVundSelectNArg>();
+    IHVundSelectNArg &helper = kindHelper<IHVundSelectNArg>();
     bool done = false; // the one answer was given
 };
 
