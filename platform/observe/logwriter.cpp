@@ -18,7 +18,7 @@
 namespace observe {
 constexpr unsigned firstFields = MSGFIELD_time | MSGFIELD_milliTime | MSGFIELD_thread | MSGFIELD_prefix;
 constexpr unsigned allFields = firstFields | MSGFIELD_job;
-constexpr unsigned gatherMs = 5;     // under load the queue is written in batches this far apart
+constexpr unsigned gatherMs = 25;    // under load the queue is written in batches this far apart
 constexpr unsigned patienceMs = 200; // until lines count as stuck
 constexpr unsigned flushMs = 2000;
 
