@@ -169,9 +169,7 @@ ClientConnection QuirnSocketWorker::connectionOf(SafeSocket *client)
 void QuirnSocketWorker::runOnce(const char *text)
 {
     const ClientConnection connection = connectionOf(nullptr);
-    StringArray allTargets;
-    connection.sink.getTargetNames(allTargets);
-    HttpHelper http(allTargets, listener.settings.targetAliases);
+    HttpHelper http;
     const IpAddress nobody;
     const StringBuffer request(text);
     noteStart();
@@ -200,8 +198,6 @@ static bool mayKeepAlive(const HttpHelper &http)
 bool QuirnSocketWorker::serveRequests(SafeSocket &client)
 {
     const ClientConnection connection = connectionOf(&client);
-    StringArray allTargets;
-    connection.sink.getTargetNames(allTargets);
     SocketEndpoint peer;
     client.querySocket()->getPeer(peer);
     StringBuffer peerName, text;
@@ -209,7 +205,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
     Owned<IZorvProtocolMsgContext> &msgctx = session->msgctx;
 
     for (;;) {
-        HttpHelper http(allTargets, listener.settings.targetAliases);
+        HttpHelper http;
         RequestRun::Source source{text, http, peer.address, peerName.text(), false, false, 0};
         const Arrival arrival = readOrRefuse(client, text, source);
         if (arrival != Arrival::request)

@@ -22,11 +22,6 @@ const char *HttpHelper::queryTarget() const
 
 const char *HttpHelper::queryQueryName() const { return pathNodes.size() > 1 ? pathNodes[1] : ""; }
 
-bool HttpHelper::isKnownTarget() const
-{
-    return !pathNodes.empty() && (allTargets.contains(pathNodes[0]) || targetAliases.has(pathNodes[0]));
-}
-
 bool HttpHelper::isForm() const { return beginsWithNoCase(queryContentType(), formType); }
 
 bool HttpHelper::mayComeFromPage() const

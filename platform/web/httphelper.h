@@ -27,11 +27,7 @@ enum TextMarkupFormat
 class HttpHelper
 {
 public:
-    /// The names of the query sets; both are borrowed.
-    HttpHelper(const StringArray &allTargets, const NameValueSet &targetAliases)
-        : allTargets(allTargets), targetAliases(targetAliases)
-    {
-    }
+    HttpHelper() = default;
 
     HttpMethod queryMethod() const { return method; }
     bool isHttp() const { return method != HttpMethod::NONE; }
@@ -45,7 +41,6 @@ public:
 
     const char *queryTarget() const;    // node 0; "" when absent or "any"
     const char *queryQueryName() const; // node 1; "" when absent
-    bool isKnownTarget() const;         // node 0 is a query set or an alias of one
     const char *queryContentType() const { return contentType.get() ? contentType.get() : ""; }
     bool isForm() const;
     TextMarkupFormat requestMarkup() const { return markupOfRequest; }
@@ -65,8 +60,6 @@ private:
     bool pathAsksForJson() const;
     void findMarkup(bool hasBody); ///< else the URL has all the parameters
 
-    const StringArray &allTargets;
-    const NameValueSet &targetAliases;
     HttpMethod method = HttpMethod::NONE;
     const char *version = "";
     StringAttr contentType;

@@ -72,14 +72,12 @@ std::string readRequest(HttpHelper &http, const StringBuffer &text)
 /// All requests of the connection, one a line.
 std::string readAll(std::string_view bytes, size_t atOnce, bool hasPauses = false)
 {
-    static StringArray targets;
-    static NameValueSet aliases;
     constexpr unsigned maxRequest = 100000;
     std::string found;
     Owned<SafeSocket> client(new CSafeSocket(new SocketOverBytes(bytes, atOnce, hasPauses)));
     reads([&] {
         for (;;) {
-            HttpHelper http(targets, aliases);
+            HttpHelper http;
             StringBuffer text;
             bool more, isStatus;
             client->setRestWait(0);

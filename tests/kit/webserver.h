@@ -33,12 +33,10 @@ private:
         while (ISocket *accepted = listener->accept()) {
             Owned<SafeSocket> socket(new CSafeSocket(accepted));
             StringBuffer body;
-            StringArray targets;
-            NameValueSet aliases;
             bool more, isStatus;
             try {
                 for (;;) {
-                    HttpHelper http(targets, aliases);
+                    HttpHelper http;
                     if (!socket->readBlocktms(body, 5000, &http, more, isStatus, 100000))
                         break;
                     ++requests;

@@ -287,9 +287,7 @@ TEST_F(ConversationTest, AClientReadsRepliesBlockByBlock)
 class HttpTest : public ConversationTest
 {
 protected:
-    StringArray targets;
-    NameValueSet aliases;
-    HttpHelper http{targets, aliases};
+    HttpHelper http;
 
     std::string post(const char *target, const char *type, const std::string &body)
     {
@@ -411,7 +409,7 @@ TEST_F(HttpTest, RequestArrays)
     server->flush();
     EXPECT_EQ(hear(xmlReply.size()), xmlReply);
 
-    HttpHelper json(targets, aliases);
+    HttpHelper json;
     say(post("/any", "application/json", "{}"));
     ASSERT_TRUE(read(&json));
     server->setHttpMode("foo", true, json);
@@ -437,7 +435,7 @@ TEST_F(HttpTest, JsonErrorStatusProbeAndPassThrough)
     ASSERT_TRUE(read(&http));
     Owned<IException> error(makeError(1403, "Unknown query bar"));
     server->sendHttpException(http, error.get(), "bar");
-    HttpHelper probe(targets, aliases), busy(targets, aliases);
+    HttpHelper probe, busy;
     ASSERT_TRUE(read(&probe)); // sends the reply before
     EXPECT_TRUE(isStatus);
     server->write("OK", 2);
@@ -493,7 +491,7 @@ TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
         "\0\0\0\4<a/>"s,
     };
     for (const std::string &request : requests) {
-        HttpHelper uncut(targets, aliases);
+        HttpHelper uncut;
         connect();
         say(request);
         ASSERT_TRUE(read(&uncut));
@@ -502,7 +500,7 @@ TEST_F(HttpTest, AnotherSocketGoesOnWithHalfARequest)
             connect();
             server->setRestWait(0);
             say(request.substr(0, cut));
-            HttpHelper first(targets, aliases), second(targets, aliases), third(targets, aliases);
+            HttpHelper first, second, third;
             EXPECT_EQ(
                 codeOf([&] { (void)server->readBlocktms(text, 10, &first, continuationNeeded, isStatus, 100000); }),
                 SocketTimeout)
@@ -549,7 +547,7 @@ TEST_F(HttpTest, OtherSocketsGoOnWithALongBody)
             const bool isLast = at + length == request.size();
             say(request.substr(at, length));
             server->setRestWait(isLast ? 1000 : 0);
-            HttpHelper helper(targets, aliases);
+            HttpHelper helper;
             if (isLast) {
                 ASSERT_TRUE(read(&helper, 1000000));
                 break;
@@ -594,7 +592,7 @@ TEST_F(HttpTest, RequestsThatCouldBeReadInTwoWaysAreRefused)
                  {"GET /" + std::string(70000, 'a') + " HTTP/1.1", "431 Request Header Fields Too Large"}};
     for (auto &c : cases) {
         connect();
-        HttpHelper request(targets, aliases);
+        HttpHelper request;
         say(c.head + "\r\n\r\n");
         EXPECT_EQ(errorOf([&] { read(&request); }), "3210: Bad request: "s + c.status) << c.head.substr(0, 80);
         std::string expected =
