@@ -282,12 +282,12 @@ private:
     mutable Owned<IFilePartMap> fileMap GUARDED_BY(lock);
 };
 
-CResolvedFile::CResolvedFile(const char *_lfn, IDistributedFile *_dFile, IQuirnPilkHelper *_pilkHelper, bool isDynamic,
+CResolvedFile::CResolvedFile(const char *name, IDistributedFile *file, IQuirnPilkHelper *pilk, bool isDynamic,
                              bool cacheIt)
-    : lfn(_lfn), isSuper(_dFile->queryAsSuperFile() != nullptr), dFile(_dFile), pilkHelper(_pilkHelper)
+    : lfn(name), isSuper(file->queryAsSuperFile() != nullptr), dFile(file), pilkHelper(pilk)
 {
     if (doTrace(traceQuirnFiles))
-        DBGLOG("Quirn server adding information for file %s", _lfn);
+        DBGLOG("Quirn server adding information for file %s", name);
     dFile->getTime(fileTimeStamp);
     dFile->getChecksum(fileCheckSum);
     isIndex = equalNoCase(dFile->queryProperties().queryAttribute("@kind"), "key");

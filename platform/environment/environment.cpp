@@ -47,7 +47,7 @@ public:
             if (const char *name = batch.queryText("@name"))
                 batchProcesses.append(name);
     }
-    ClusterInfo(const char *engine, unsigned _size) : kind(QuirnCluster), size(_size), process(engine) {}
+    ClusterInfo(const char *engine, unsigned size) : kind(QuirnCluster), size(size), process(engine) {}
 
     ClusterType getKind() const override { return kind; }
     unsigned getSize() const override { return size; }

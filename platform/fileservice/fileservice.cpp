@@ -35,8 +35,8 @@ void splitPath(const char *path, StringBuffer &dir, StringBuffer &mask)
 class SinglePartFile final : public CInterfaceOf<ILocalOrDistributedFile>
 {
 public:
-    SinglePartFile(const char *_name, const char *_path, const char *_mask, bool _external, IDistributedFile *taken)
-        : name(_name), path(_path), mask(_mask), external(_external), file(taken)
+    SinglePartFile(const char *name, const char *path, const char *mask, bool external, IDistributedFile *taken)
+        : name(name), path(path), mask(mask), external(external), file(taken)
     {
     }
     const char *queryName() const override { return name.get(); }

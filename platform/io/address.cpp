@@ -210,15 +210,15 @@ bool setPreferredSubnet(const char *subnet, const char *mask)
     return true;
 }
 
-bool IpSubnet::set(const char *_base, const char *_mask)
+bool IpSubnet::set(const char *newBaseText, const char *newMaskText)
 {
     IpAddress newBase, newMask;
-    if (!newBase.setNumeric(_base) || !newMask.setNumeric(_mask) || newBase.isIPv4() != newMask.isIPv4())
+    if (!newBase.setNumeric(newBaseText) || !newMask.setNumeric(newMaskText) || newBase.isIPv4() != newMask.isIPv4())
         return false;
     base = newBase;
     mask = newMask;
-    baseText.set(_base);
-    maskText.set(_mask);
+    baseText.set(newBaseText);
+    maskText.set(newMaskText);
     return true;
 }
 

@@ -12,7 +12,7 @@ namespace {
 class AESBase
 {
 public:
-    AESBase(size32_t keyLen, const void *_key) : key(static_cast<const char *>(_key), keyLen) {}
+    AESBase(size32_t keyLen, const void *key) : key(static_cast<const char *>(key), keyLen) {}
     ~AESBase() { OPENSSL_cleanse(key.data(), key.size()); }
 
 protected:

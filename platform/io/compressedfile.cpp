@@ -142,8 +142,8 @@ private:
 class CompressedFileWriter final : public CInterfaceOf<IFileIO>
 {
 public:
-    CompressedFileWriter(IFileIO *taken, const char *_name, ICompressor *_compressor)
-        : file(taken), name(_name), compressor(_compressor)
+    CompressedFileWriter(IFileIO *taken, const char *name, ICompressor *compressor)
+        : file(taken), name(name), compressor(compressor)
     {
     }
 
@@ -270,11 +270,11 @@ private:
 class CompressedFileReader final : public CInterfaceOf<IFileIO>
 {
 public:
-    CompressedFileReader(IFileIO *taken, const char *_name, IExpander *_expander)
-        : file(taken), name(_name), expander(_expander)
+    CompressedFileReader(IFileIO *taken, const char *name, IExpander *expander)
+        : file(taken), name(name), expander(expander)
     {
-        contents.load(*file, name.get());
-        contents.checkCompressor(bool(expander), name.get());
+        contents.load(*file, name);
+        contents.checkCompressor(bool(expander), name);
     }
 
     size32_t read(offset_t pos, size32_t len, void *data) override

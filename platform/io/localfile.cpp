@@ -27,7 +27,7 @@ public:
     class Scope
     {
     public:
-        explicit Scope(TransferCounts &_counts) : counts(_counts), start(cycleCount()) {}
+        explicit Scope(TransferCounts &counts) : counts(counts), start(cycleCount()) {}
         ~Scope()
         {
             counts.calls.fetch_add(1, std::memory_order_relaxed);
@@ -46,7 +46,7 @@ public:
 class LocalFileIO final : public CInterfaceOf<IFileIO>
 {
 public:
-    LocalFileIO(int fd, const char *_name) : descriptor(fd), name(_name) {}
+    LocalFileIO(int fd, const char *name) : descriptor(fd), name(name) {}
     ~LocalFileIO() override
     {
         if (int error = descriptor.close())
@@ -189,7 +189,7 @@ int64_t microseconds(const CDateTime &time)
 class LocalFile final : public CInterfaceOf<IFile>
 {
 public:
-    explicit LocalFile(const char *_name) : name(_name) {}
+    explicit LocalFile(const char *name) : name(name) {}
 
     const char *queryFilename() const override { return name.get(); }
     bool exists() override
@@ -299,7 +299,7 @@ private:
 class UnreachableFile final : public CInterfaceOf<IFile>
 {
 public:
-    explicit UnreachableFile(const char *_name) : name(_name) {}
+    explicit UnreachableFile(const char *name) : name(name) {}
 
     const char *queryFilename() const override { return name.get(); }
     bool exists() override { return false; }
@@ -416,9 +416,9 @@ void RemoteFilename::set(const char *name)
         host.clear();
 }
 
-void RemoteFilename::setEndpoint(const SocketEndpoint &_endpoint)
+void RemoteFilename::setEndpoint(const SocketEndpoint &newEndpoint)
 {
-    endpoint = _endpoint;
+    endpoint = newEndpoint;
     host.clear();
 }
 

@@ -35,7 +35,7 @@ std::string storeDirectory()
 class SecretValue
 {
 public:
-    explicit SecretValue(size_t _room) : bytes(new byte[_room]), room(_room) {}
+    explicit SecretValue(size_t room) : bytes(new byte[room]), room(room) {}
     SecretValue(SecretValue &&) = default;
     SecretValue &operator=(SecretValue &&other)
     {
@@ -219,7 +219,7 @@ SecretStore &store()
 class SecretUpdater final : public Thread
 {
 public:
-    explicit SecretUpdater(unsigned _seconds) : Thread("SecretUpdater"), seconds(_seconds) {}
+    explicit SecretUpdater(unsigned seconds) : Thread("SecretUpdater"), seconds(seconds) {}
     int run() override
     {
         while (!stopping.wait(unsigned(std::min<uint64_t>(uint64_t(seconds) * 1000, WAIT_FOREVER - 1))))

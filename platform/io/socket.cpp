@@ -1,8 +1,8 @@
 #include "platform/io/socket.h"
-#include "platform/core/clock.h"
 #include "platform/io/descriptor.h"
 #include "platform/io/receivesoon.h"
 #include "platform/io/socketaddress.h"
+#include "platform/threads/deadline.h"
 #include <algorithm>
 #include <climits>
 #include <fcntl.h>
@@ -20,7 +20,7 @@ constexpr size32_t maxDatagram = 65507;
 class SocketException final : public CInterfaceOf<ISocketException>
 {
 public:
-    SocketException(SocketError _code, const char *_text) : code(_code), text(_text) {}
+    SocketException(SocketError code, const char *text) : code(code), text(text) {}
     int errorCode() const override { return code; }
     StringBuffer &errorMessage(StringBuffer &out) const override { return out.append(text.get()); }
     MessageAudience errorAudience() const override { return MSGAUD_none; }
@@ -55,35 +55,15 @@ SocketError socketErrorOf(int reason)
     }
 }
 
-// What is left of a time-out.
-class Deadline
-{
-public:
-    explicit Deadline(unsigned _ms) : ms(_ms), start(ms && ms != WAIT_FOREVER ? nsTick() : 0) {}
-    // For poll: rounded up, so that a wait never ends before its time.
-    int left() const
-    {
-        if (ms == WAIT_FOREVER)
-            return -1;
-        uint64_t total = uint64_t(ms) * 1000000, passed = ms ? nsTick() - start : 0;
-        return passed >= total ? 0 : int(std::min<uint64_t>((total - passed + 999999) / 1000000, INT_MAX));
-    }
-
-private:
-    unsigned ms;
-    uint64_t start;
-};
-
 // False: timed out.
 bool waitFor(int fd, short events, const Deadline &deadline)
 {
     for (;;) {
         pollfd entry{fd, events, 0};
-        int left = deadline.left();
-        int ready = poll(&entry, 1, left);
+        int ready = poll(&entry, 1, int(deadline.left())); // below 0: for ever
         if (ready > 0)
             return true;
-        if (ready == 0 && left != INT_MAX)
+        if (ready == 0)
             return false;
     }
 }
@@ -124,7 +104,7 @@ void bindSocket(int fd, int family, const SocketEndpoint &to)
 class TcpSocket final : public CInterfaceOf<ISocket>
 {
 public:
-    TcpSocket(int fd, const SocketEndpoint &_peer) : descriptor(fd), peer(_peer)
+    TcpSocket(int fd, const SocketEndpoint &peer) : descriptor(fd), peer(peer)
     {
         setOption(fd, IPPROTO_TCP, TCP_NODELAY, 1);
     }
@@ -258,7 +238,7 @@ private:
 class ListenSocket final : public CInterfaceOf<IListenSocket>
 {
 public:
-    ListenSocket(int fd, int _wake) : descriptor(fd), wake(_wake), port(localEndpoint(fd).port) {}
+    ListenSocket(int fd, int wake) : descriptor(fd), wake(wake), port(localEndpoint(fd).port) {}
 
     ISocket *accept(unsigned ms) override
     {
@@ -266,9 +246,8 @@ public:
         Deadline deadline(ms);
         while (fd >= 0 && !descriptor.isClosed()) {
             pollfd entries[2]{{fd, POLLIN, 0}, {wake.query(), POLLIN, 0}};
-            int left = deadline.left();
-            int ready = poll(entries, 2, left);
-            if (ready == 0 && left != INT_MAX)
+            int ready = poll(entries, 2, int(deadline.left()));
+            if (ready == 0)
                 return nullptr;
             uint64_t cancels;
             if (ready > 0 && entries[1].revents &&
@@ -337,7 +316,7 @@ private:
 class UdpSocket final : public CInterfaceOf<IUdpSocket>
 {
 public:
-    UdpSocket(int fd, const IpAddress &_bound) : descriptor(fd), bound(_bound), port(localEndpoint(fd).port) {}
+    UdpSocket(int fd, const IpAddress &bound) : descriptor(fd), bound(bound), port(localEndpoint(fd).port) {}
 
     size32_t read(size32_t least, size32_t most, void *data, unsigned ms, SocketEndpoint *from) override
     {

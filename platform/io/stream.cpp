@@ -15,8 +15,8 @@ namespace {
 class FileSerialStream final : public CInterfaceOf<ISerialInputStream>
 {
 public:
-    FileSerialStream(IFileIO *_file, offset_t from, offset_t length, size32_t bufferSize)
-        : file(_file), pieceSize(std::max<size32_t>(bufferSize, 1)), filePos(from),
+    FileSerialStream(IFileIO *file, offset_t from, offset_t length, size32_t bufferSize)
+        : file(file), pieceSize(std::max<size32_t>(bufferSize, 1)), filePos(from),
           limit(length > unknownFileSize - from ? unknownFileSize : from + length)
     {
     }
@@ -123,7 +123,7 @@ private:
 class BufferSerialStream final : public CInterfaceOf<ISerialInputStream>
 {
 public:
-    explicit BufferSerialStream(MemoryBuffer &_buffer) : buffer(_buffer) {}
+    explicit BufferSerialStream(MemoryBuffer &buffer) : buffer(buffer) {}
 
     size_t read(size_t len, void *data) override
     {
@@ -161,8 +161,8 @@ private:
 class BufferedIOStream final : public CInterfaceOf<IFileIOStream>
 {
 public:
-    BufferedIOStream(IFileIO *_file, size32_t bufferSize)
-        : file(_file), room(std::max<size32_t>(bufferSize, 1)), buffer(new byte[room])
+    BufferedIOStream(IFileIO *file, size32_t bufferSize)
+        : file(file), room(std::max<size32_t>(bufferSize, 1)), buffer(new byte[room])
     {
     }
     ~BufferedIOStream() override
@@ -268,7 +268,7 @@ private:
 class NoSeekIOStream final : public CInterfaceOf<IFileIOStream>
 {
 public:
-    explicit NoSeekIOStream(IFileIOStream *_stream) : stream(_stream) {}
+    explicit NoSeekIOStream(IFileIOStream *stream) : stream(stream) {}
 
     size_t read(size_t len, void *data) override { return stream->read(len, data); }
     size_t write(size_t len, const void *data) override { return stream->write(len, data); }

@@ -217,8 +217,8 @@ unsigned runExternalCommand(const char *commandLine, const char *directory, cons
     class Transfer : public CAsyncFor
     {
     public:
-        Transfer(IPipeProcess &_process, const char *_input, StringBuffer &_output)
-            : process(_process), input(_input), output(_output)
+        Transfer(IPipeProcess &process, const char *input, StringBuffer &output)
+            : process(process), input(input), output(output)
         {
         }
         void Do(unsigned index) override

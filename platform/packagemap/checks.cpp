@@ -28,10 +28,10 @@ __attribute__((format(printf, 2, 3))) void addLine(StringArray &lines, const cha
 class MapCheck
 {
 public:
-    MapCheck(const PackageMapContent &_content, StringArray &_warn, StringArray &_err, StringArray &_unmatchedQueries,
-             StringArray &_unmatchedFiles, bool _ignoreOptionalFiles)
-        : content(_content), warn(_warn), err(_err), unmatchedQueries(_unmatchedQueries),
-          unmatchedFiles(_unmatchedFiles), ignoreOptionalFiles(_ignoreOptionalFiles),
+    MapCheck(const PackageMapContent &content, StringArray &warn, StringArray &err, StringArray &unmatchedQueries,
+             StringArray &unmatchedFiles, bool ignoreOptionalFiles)
+        : content(content), warn(warn), err(err), unmatchedQueries(unmatchedQueries), unmatchedFiles(unmatchedFiles),
+          ignoreOptionalFiles(ignoreOptionalFiles),
           registry(content.querySet ? getQueryRegistry(content.querySet, true) : nullptr)
     {
         if (!registry)

@@ -9,8 +9,8 @@ namespace {
 class ReferencedFile final : public CInterfaceOf<IReferencedFile>
 {
 public:
-    ReferencedFile(const char *_name, unsigned _flags, const char *_packageId)
-        : name(_name), flags(_flags), packageId(_packageId)
+    ReferencedFile(const char *name, unsigned flags, const char *packageId)
+        : name(name), flags(flags), packageId(packageId)
     {
     }
     const char *queryName() const override { return name.get(); }
@@ -28,7 +28,7 @@ private:
 class NodeAttributes
 {
 public:
-    explicit NodeAttributes(const IPropertyTree &_node) : node(_node) {}
+    explicit NodeAttributes(const IPropertyTree &node) : node(node) {}
 
     const char *query(const char *name) const
     {

@@ -8,9 +8,9 @@
 
 #include "platform/securesocket/securesocket.h"
 #include "platform/core/caught.h"
-#include "platform/core/clock.h"
 #include "platform/observe/log.h"
 #include "platform/securesocket/tlssettings.h"
+#include "platform/threads/deadline.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
@@ -26,28 +26,11 @@ constexpr size32_t networkBlock = 0x4400; // the largest record with its head
 constexpr size_t keptRoom = 0x1000;       // for what comes and goes, by a connection that waits
 constexpr size32_t writeBlock = 0x10000;  // plain bytes that are encrypted before some are sent
 
-class Deadline
-{
-public:
-    explicit Deadline(unsigned _ms) : ms(_ms), start(_ms && _ms != WAIT_FOREVER ? nsTick() : 0) {}
-    unsigned left() const
-    {
-        if (!ms || ms == WAIT_FOREVER)
-            return ms;
-        uint64_t passed = (nsTick() - start) / 1000000;
-        return passed < ms ? ms - unsigned(passed) : 0;
-    }
-
-private:
-    const unsigned ms;
-    const uint64_t start;
-};
-
 class TlsSocket final : public CInterfaceOf<ITlsSocket>
 {
 public:
-    TlsSocket(ISocket *taken, const TlsSettings *_settings)
-        : below(taken), settings(_settings), tls(_settings->createConnection()), arrived(BIO_new(BIO_s_mem())),
+    TlsSocket(ISocket *taken, const TlsSettings *settings)
+        : below(taken), settings(settings), tls(settings->createConnection()), arrived(BIO_new(BIO_s_mem())),
           leaving(BIO_new(BIO_s_mem()))
     {
         if (!arrived || !leaving) {
@@ -357,8 +340,8 @@ private:
 class ServerContext final : public CInterfaceOf<ITlsContext>
 {
 public:
-    explicit ServerContext(const ISyncedPropertyTree *_config)
-        : config(_config), version(_config ? _config->getVersion() : 0), settings(load())
+    explicit ServerContext(const ISyncedPropertyTree *config)
+        : config(config), version(config ? config->getVersion() : 0), settings(load())
     {
     }
     ITlsSocket *wrap(ISocket *taken) override

@@ -39,7 +39,7 @@ namespace {
 class IssuerConfig final : public CInterfaceOf<ISyncedPropertyTree>
 {
 public:
-    IssuerConfig(const char *_issuer, IPropertyTree *taken) : issuer(_issuer), tree(taken) {}
+    IssuerConfig(const char *issuer, IPropertyTree *taken) : issuer(issuer), tree(taken) {}
 
     IPropertyTree *getTree() const override { return isValid() ? tree.getLink() : nullptr; }
     bool isValid() const override { return getSecretVersion("certificates", issuer.get()) != 0; }

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/core/clock.h"
+#include "platform/threads/lock.h"
+
+/// What is left of a time-out, which began with this object.
+class Deadline
+{
+public:
+    explicit Deadline(unsigned ms) : ms(ms), start(ms && ms != WAIT_FOREVER ? nsTick() : 0) {}
+    /// Rounded up, so that no wait ends before its time.
+    unsigned left() const
+    {
+        if (!ms || ms == WAIT_FOREVER)
+            return ms;
+        const uint64_t passed = (nsTick() - start) / 1000000;
+        return passed < ms ? ms - unsigned(passed) : 0;
+    }
+
+private:
+    const unsigned ms;
+    const uint64_t start;
+};
