@@ -1,9 +1,9 @@
 #include "platform/workunit/jobqueue.h"
-#include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
 #include "platform/store/backend.h"
+#include "platform/threads/deadline.h"
 #include "platform/threads/lock.h"
 #include "platform/workunit/workunit.h"
 
@@ -152,7 +152,7 @@ public:
 
     IJobQueueItem *dequeue(unsigned timeoutMs) override
     {
-        ElapsedTimer timer;
+        const Deadline deadline(timeoutMs);
         for (;;) {
             Owned<IStoreBackend> backend = getStoreBackend();
             unsigned mark = backend->queryMark();
@@ -161,10 +161,9 @@ public:
             for (const QueueEntry &queue : queues)
                 if (IJobQueueItem *item = take(queue))
                     return item;
-            unsigned elapsed = timer.elapsedMs();
-            if (timeoutMs != WAIT_FOREVER && elapsed >= timeoutMs)
+            const unsigned left = deadline.left();
+            if (!left)
                 return nullptr;
-            unsigned left = timeoutMs == WAIT_FOREVER ? deadSessionInterval : timeoutMs - elapsed;
             backend->waitForChange(mark, std::min(left, deadSessionInterval));
         }
     }
