@@ -78,21 +78,13 @@ static void checkIsNoProgram(const std::string &id, const char *library)
                         library);
 }
 
-static void publish(const char *library, const char *querySet, const char *id)
-{
-    std::string queryId = id ? id : queryIdOf(library);
-    StringBuffer installed;
-    publishLibrary(installed, library, querySet, queryId.c_str(), getenv("USER"));
-    printf("%s: %s\n", queryId.c_str(), installed.text());
-}
-
-static void publishPackages(const char *file, const char *querySet, const char *id, bool isShared)
+static uint64_t publishPackages(const char *file, const char *querySet, const char *id, bool isShared)
 {
     Owned<IPropertyTree> map(readPackageMap(file));
     checkPackageMap(*map, file, querySet, id);
     if (isShared)
         describeFiles(*map);
-    publishPackageMap(*map, querySet, id);
+    return publishPackageMap(*map, querySet, id);
 }
 
 /// What it leaves goes with a later publication.
@@ -128,22 +120,30 @@ static bool work(const IPropertyTree &options, std::vector<const char *> librari
     }
     connectToStore(options, true);
     const ServingNodes nodes(querySet.c_str());
-    if (hasLibraries)
-        nodes.checkHeaders();
+    uint64_t change = 0; // the last that nodes have to serve
+    std::vector<std::string> changed;
     if (packages)
-        publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),
-                        sharesAgents(options) || nodes.shareAgents());
-    if (removed && !unpublishQuery(querySet.c_str(), removed))
-        throwErrorf(MSGAUD_user, DllErrNotFound, "The query set %s has no query %s", querySet.c_str(), removed);
-    std::vector<std::string> published;
-    for (const char *library : libraries) {
-        publish(library, querySet.c_str(), id);
-        published.push_back(id ? id : queryIdOf(library));
+        change = publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),
+                                 sharesAgents(options) || nodes.shareAgents());
+    if (removed) {
+        change = unpublishQuery(querySet.c_str(), removed);
+        if (!change)
+            throwErrorf(MSGAUD_user, DllErrNotFound, "The query set %s has no query %s", querySet.c_str(), removed);
+        changed.push_back(removed);
     }
-    if (removed)
-        published.push_back(removed);
+    if (hasLibraries) {
+        nodes.checkHeaders();
+        std::vector<QueryToPublish> queries;
+        for (const char *library : libraries)
+            queries.push_back({library, id ? id : queryIdOf(library)});
+        change = publishLibraries(queries, querySet.c_str(), getenv("USER"));
+        for (const QueryToPublish &query : queries) {
+            printf("%s: %s\n", query.id.c_str(), query.installed.c_str());
+            changed.push_back(query.id);
+        }
+    }
     if (options.readBool("@wait", true)) {
-        nodes.waitUntilServed(published);
+        nodes.waitUntilServed(change, changed);
         tidyUp();
     }
     return true;

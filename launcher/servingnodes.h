@@ -14,7 +14,7 @@
 class ServingNodes
 {
 public:
-    explicit ServingNodes(const char *querySet) : querySet(querySet), before(getStoreBackend()->lastChange()) {}
+    explicit ServingNodes(const char *querySet) : querySet(querySet) {}
 
     /// Whether the agents of one node answer others.
     bool shareAgents() const
@@ -28,7 +28,7 @@ public:
     {
         unsigned numFitting = 0, numOthers = 0;
         forEachNode([&](const std::string &, const NodeRecord &node) {
-            if (node.isConnected())
+            if (node.isConnected)
                 ++(node.headerStamp == headerStamp ? numFitting : numOthers);
         });
         if (numOthers && !numFitting)
@@ -36,12 +36,11 @@ public:
                         "Nothing is published: what serves %s runs another version of Quirn. Start it again first",
                         querySet);
     }
-    /// Until all nodes serve what was published since this object was made; throws which ones do not, and why.
-    /// `queries`: those that were published; none: any may have changed.
-    void waitUntilServed(const std::vector<std::string> &queries) const
+    /// Until all nodes serve what the store had with that change; throws which ones do not, and why. 0: nothing has
+    /// changed. `queries`: those that were published; none: any may have changed.
+    void waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
     {
         constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
-        const uint64_t published = findLastPublished();
         if (!published)
             return;
         for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
@@ -49,16 +48,14 @@ public:
             if (missing.text.empty())
                 return;
             if (timer.elapsedMs() > (missing.mayFollow ? patienceMs : withFailuresMs))
-                throwErrorf(MSGAUD_user, DllErrNotFound,
-                            "Published, but not loaded by all nodes, which go on as they were:%s",
-                            missing.text.c_str());
+                throwError(MSGAUD_user, DllErrNotFound, missing.text.c_str());
         }
     }
 
 private:
     struct Missing
     {
-        std::string text;
+        std::string text;       // empty: nothing
         bool mayFollow = false; // else they have tried
     };
 
@@ -66,10 +63,13 @@ private:
     Missing tryFindMissing(uint64_t published, const std::vector<std::string> &queries) const
     {
         try {
-            return findMissing(published, queries);
+            Missing missing = findMissing(published, queries);
+            if (!missing.text.empty())
+                missing.text.insert(0, "Published, but not loaded by all nodes, which go on as they were:");
+            return missing;
         } catch (IPilkClient_Exception *e) {
             Owned<IException> failure(e);
-            StringBuffer text("\n  the nodes cannot be asked: ");
+            StringBuffer text("Published. Whether the nodes serve it is not known, as they cannot be asked: ");
             return {e->errorMessage(text).text(), true};
         }
     }
@@ -79,7 +79,7 @@ private:
         forEachNode([&](const std::string &address, const NodeRecord &node) {
             const std::string name = "\n  node " + address + ": ";
             if (node.servedChange < published) {
-                missing.text += name + (node.isConnected() ? "has not loaded it yet" : "is not connected to the store");
+                missing.text += name + (node.isConnected ? "has not loaded it yet" : "is not connected to the store");
                 missing.mayFollow = true;
             }
             for (const NodeRecord::Behind &behind : node.behind) {
@@ -97,28 +97,15 @@ private:
                    return equalNoCase(one.c_str(), query.c_str());
                });
     }
-    uint64_t findLastPublished() const
-    {
-        uint64_t last = 0;
-        StoreMoment seen = before;
-        StoreChanges changes;
-        getStoreBackend()->changesSince(seen, changes);
-        for (const StoreChangeRow &change : changes)
-            for (const char *place : {"QuerySets", "PackageSets", "PackageMaps"})
-                if (!strncmp(change.path.get(), place, strlen(place)))
-                    last = change.seq;
-        return last;
-    }
     /// That serves the query set. One whose agents others ask counts also while it is away: it may come back and serve
     /// the old.
     template <class F> void forEachNode(F visit) const
     {
         forEachNodeRecord([&](const std::string &address, const NodeRecord &node) {
-            if (node.querySets.count(querySet) && (node.isShared || node.isConnected()))
+            if (node.querySets.count(querySet) && (node.isShared || node.isConnected))
                 visit(address, node);
         });
     }
 
     const char *const querySet;
-    const StoreMoment before;
 };

@@ -11,7 +11,7 @@ void CatalogueChanges::update()
         if (!session)
             return;
         if (session != seen.session) {
-            latest = {session, getStoreBackend()->lastChange()};
+            latest = {session, getToldChange()};
             return;
         }
         StoreChanges changes;

@@ -11,6 +11,8 @@ class CatalogueChanges
 public:
     void update(); // to those since the last look that was noted
     void noteLook() { seen = latest; }
+    /// Else nothing is known of the changes up to now.
+    bool isFollowing() const { return seen.session && seen.session == querySessionManager().queryOwnSession(); }
     /// False: the catalogue says of that file what it said at that look.
     bool mayConcern(const char *file) const;
 

@@ -48,9 +48,7 @@ bool PilkLink::connect(unsigned timeoutMs)
             bool mustExist = hasSavedStateCache();
             if (!initClientProcess(servers.get(), StoreRoleQuirn, 0, nullptr, nullptr, timeoutMs, mustExist))
                 throwError(errorPilk, "Could not initialize pilk client");
-            status = std::make_unique<CSDSServerStatus>("QuirnServer");
-            status->queryProperties()->setAttribute("@cluster", quirnName.text());
-            status->commitProperties();
+            status = std::make_unique<CSDSServerStatus>("QuirnServer", quirnName.text());
             connected.store(true, std::memory_order_release);
         } catch (IException *e) {
             Owned<IException> failure(e);
@@ -73,13 +71,12 @@ void PilkLink::disconnect()
         return;
     disableStoragePlanesPilkUpdates();
     connected.store(false, std::memory_order_release);
-    status->stop();
-    status.reset();
     closeDllServer();
     closeEnvironment();
     clientShutdownWorkUnit();
     disconnectQuirnQueues();
-    closedownClientProcess();
+    closedownClientProcess(); // takes the entry of this process with it
+    status.reset();
 }
 
 void PilkLink::dropIfLost()

@@ -190,7 +190,8 @@ bool dropReplacedFiles()
     static CatalogueChanges changes;
     LockScope block(lock);
     const unsigned unanswered = queryPilkLink().countUnanswered();
-    changes.update();
+    if (!changes.isFollowing() || CResolvedFileCache::getAllFiles().ordinality())
+        changes.update();
     queryFileCache()->lookAtOriginals();
     bool any = false;
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())

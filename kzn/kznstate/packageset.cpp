@@ -341,11 +341,11 @@ void CQuirnPackageSetManager::removeOldLibraries()
     }
 }
 
-/// Of the cluster store; 0 without it.
+/// Of the cluster store, as far as this node has been told; 0 without it. There may be newer ones, which are told soon.
 uint64_t CQuirnPackageSetManager::queryLastChange()
 {
     try {
-        return querySessionManager().queryOwnSession() ? getStoreBackend()->lastChange().seq : 0;
+        return querySessionManager().queryOwnSession() ? getToldChange().seq : 0;
     } catch (IException *e) {
         e->Release();
         return 0;

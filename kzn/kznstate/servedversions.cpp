@@ -73,25 +73,17 @@ struct ServedVersions::Others
             return node.second.isShared && !nodes->isAgent(id);
         });
     }
-    bool isConnected(const std::string &address) const
-    {
-        auto [found, isNew] = connected.try_emplace(address, false);
-        if (isNew)
-            found->second = known.at(address).isConnected();
-        return found->second;
-    }
     bool isAnswered(const std::vector<std::string> &agents, hash64_t version) const // by one of them
     {
         return std::any_of(agents.begin(), agents.end(), [&](const std::string &address) {
             auto found = known.find(address);
             return address == ownAddress() ||
-                   (found != known.end() && found->second.has.count(version) && isConnected(address));
+                   (found != known.end() && found->second.has.count(version) && found->second.isConnected);
         });
     }
 
     std::map<std::string, NodeRecord> known; // without this node, and those that never were there
     std::vector<std::vector<std::string>> channels;
-    mutable std::map<std::string, bool> connected;
 };
 
 void ServedVersions::setLatest(const CQuirnPackageSetWatcher *loaded, uint64_t change)
@@ -226,7 +218,7 @@ std::string ServedVersions::findHindrance(hash64_t version, const Others &others
         if (node.has.count(version))
             continue;
         areAllThere = false;
-        if (!canGoOnWithout(node, address, others.isConnected(address), waitedMs))
+        if (!canGoOnWithout(node, address, waitedMs))
             return address + " has not loaded it yet";
     }
     if (areAllThere || isFirst)
@@ -237,13 +229,12 @@ std::string ServedVersions::findHindrance(hash64_t version, const Others &others
     return {};
 }
 
-bool ServedVersions::canGoOnWithout(const NodeRecord &node, const std::string &address, bool isConnected,
-                                    uint64_t waitedMs)
+bool ServedVersions::canGoOnWithout(const NodeRecord &node, const std::string &address, uint64_t waitedMs)
 {
     constexpr unsigned patienceMs = 10000, longestMs = 60000;
     const uint64_t now = nsTick();
     uint64_t &seen = lastSeenNs.try_emplace(address, now).first->second;
-    if (isConnected) {
+    if (node.isConnected) {
         seen = now;
         return waitedMs >=
                (node.loadedChange >= loadedChange ? patienceMs : longestMs); // it has tried, or says nothing
@@ -277,8 +268,7 @@ void ServedVersions::tellServed()
     if (!session || !isStoreExpected() || !hasBegun)
         return;
     try {
-        changeNodeRecords(quirnName.text(), [&](NodeRecords &records) {
-            NodeRecord &own = records[ownAddress()];
+        changeNodeRecord(quirnName.text(), ownAddress(), [&](NodeRecord &own) {
             own.servedChange = loadedChange;
             own.behind = behind;
         });

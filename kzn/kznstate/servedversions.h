@@ -46,7 +46,7 @@ private:
     const SharedQuery *pick(const CLoadedQueries &queries, const char *id, const SharedQuery &newest,
                             const Others &others, const std::map<hash64_t, uint64_t> &waitedBefore);
     std::string findHindrance(hash64_t version, const Others &others, uint64_t waitedMs, bool isFirst);
-    bool canGoOnWithout(const NodeRecord &node, const std::string &address, bool isConnected, uint64_t waitedMs);
+    bool canGoOnWithout(const NodeRecord &node, const std::string &address, uint64_t waitedMs);
     Owned<const Configuration> serve(const std::vector<const SharedQuery *> &picked);
     Owned<const Configuration> goOnWithoutStore();
     void fillRecord(NodeRecord &own) const;

@@ -4,7 +4,7 @@
 #include "platform/io/file.h"
 #include "platform/loader/dllentry.h"
 #include "platform/loader/publish.h"
-#include "platform/store/backend.h"
+#include "platform/store/update.h"
 #include "platform/threads/lock.h"
 
 #include <cerrno>
@@ -13,8 +13,6 @@
 #include <unistd.h>
 
 namespace {
-constexpr unsigned storeTimeoutMs = 60000;
-
 [[noreturn]] void throwNotFound(const char *name)
 {
     throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s not found", name);
@@ -25,26 +23,6 @@ void checkName(const char *name)
     if (!isPlainDllName(name))
         throwErrorf(MSGAUD_operator, DllErrInvalidName, "Invalid query library name %s", name ? name : "");
 }
-
-StringBuffer entryOfDll(const char *collection, const char *name)
-{
-    StringBuffer entry(collection);
-    appendPathValue(entry.append("/Dll[@name="), name).append(']');
-    return entry;
-}
-
-} // namespace
-
-Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode, const char *collection)
-{
-    if (!querySessionManager().queryOwnSession())
-        return {};
-    return Owned<IRemoteConnection>(querySDS().connect(entryOfDll(collection, name).text(), 0, mode, storeTimeoutMs));
-}
-
-namespace {
-
-Owned<IRemoteConnection> findRegistered(const char *name) { return connectToDll(name, StoreModeNone); }
 
 StringBuffer readLibrary(const char *path)
 {
@@ -62,6 +40,28 @@ StringBuffer hashOf(const StringBuffer &bytes)
     hash.appendFormat("%016llx", static_cast<unsigned long long>(hashBytes64(bytes.length(), bytes.text(), 0)));
     return hash;
 }
+
+/// The entry of a library, and its file as the store has it.
+struct StoredDll
+{
+    explicit StoredDll(const char *name, bool withFile = false)
+    {
+        std::vector<StoreEntry> found;
+        found.push_back({entryOfDll(name)});
+        if (withFile)
+            found.push_back({entryOfDll(name, "DllFiles")});
+        if (!querySessionManager().queryOwnSession())
+            return;
+        getStoreBackend()->readEach(found);
+        if (found.front().tree.length())
+            entry.take(deserializePTree(found.front().tree));
+        if (found.back().tree.length() && withFile)
+            file.take(deserializePTree(found.back().tree));
+    }
+    const char *queryPath() const { return entry ? entry->queryAttribute("@path") : nullptr; }
+
+    Owned<IPropertyTree> entry, file; // null: there is none
+};
 
 /// Names from outside are opened as code, so all of them come through loadDll.
 class DllServer final : public IDllServer // lives as long as the process
@@ -92,7 +92,7 @@ public:
             if (findLocal(name, path))
                 return true;
         }
-        return bool(findRegistered(name));
+        return bool(StoredDll(name).entry);
     }
     ILoadedDllEntry *loadDll(const char *name, DllLocationType) override
     {
@@ -129,7 +129,7 @@ public:
     {
         LockScope block(lock);
         checkName(name);
-        if (localDirectory.isEmpty() || !findRegistered(name))
+        if (localDirectory.isEmpty() || !StoredDll(name).entry)
             return false;
         StringBuffer path(localDirectory);
         fetch(name, path.append(name).text());
@@ -178,17 +178,17 @@ StringBuffer DllServer::findFile(const char *name)
 
 void DllServer::fetch(const char *name, const char *path)
 {
-    Owned<IRemoteConnection> registered = findRegistered(name);
-    const char *source = registered ? registered->queryTree()->queryAttribute("@path") : nullptr;
+    const StoredDll stored(name, true);
+    const char *source = stored.queryPath();
     if (!source || !strchr(path, '/'))
         throwNotFound(name);
-    const char *hash = registered->queryTree()->queryAttribute("@hash");
+    const char *hash = stored.entry->queryAttribute("@hash");
     StringBuffer unfinished(path);
     unfinished.append(".fetch-").append(int(getpid()));
     Owned<IFile> from(createFileObject(source)), to(createFileObject(unfinished.text()));
-    if (Owned<IRemoteConnection> stored = connectToDll(name, StoreModeNone, "DllFiles")) {
+    if (stored.file) {
         MemoryBuffer bytes;
-        stored->queryTree()->readBinary(nullptr, bytes);
+        stored.file->readBinary(nullptr, bytes);
         Owned<IFileIO> out(to->open(IFOcreate));
         out->write(0, bytes.length(), bytes.toByteArray());
         out->close();
@@ -205,36 +205,20 @@ void DllServer::fetch(const char *name, const char *path)
 
 void DllServer::registerDll(const char *name, const char *kind, const char *dllPath)
 {
-    checkName(name);
     const StringBuffer bytes = readLibrary(dllPath);
-    Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite | StoreModeCreate); // its lock is for both
-    if (!entry)
-        throwErrorf(MSGAUD_operator, DllErrNotFound, "Query library %s cannot be published without a cluster store",
-                    name);
-    if (getStoreBackend()->isForManyMachines()) {
-        Owned<IPropertyTree> stored(createPTree("Dll"));
-        stored->setAttribute("@name", name);
-        stored->writeBinary(nullptr, bytes.length(), bytes.text());
-        MemoryBuffer file;
-        serializePTree(stored.get(), file);
-        const StringBuffer path = entryOfDll("DllFiles", name);
-        const StoreWrite write{path.text(), -1, &file};
-        getStoreBackend()->write(&write, 1);
-    }
-    entry->queryTree()->writeText("@unusedSince", nullptr);
-    entry->queryTree()->setAttribute("@kind", kind);
-    entry->queryTree()->setAttribute("@path", dllPath);
-    entry->queryTree()->setAttribute("@hash", hashOf(bytes).text());
-    entry->commit();
+    updateStore({entryOfDll(name)}, [&](StoreTrees &trees, StoreWrites &more) {
+        setDll(*trees.front(), more, name, kind, dllPath, bytes);
+    });
 }
 
 /// `removeDlls`: the copy here goes, too.
 void DllServer::removeDll(const char *name, bool removeDlls, bool)
 {
     checkName(name);
-    for (const char *collection : {"Dlls", "DllFiles"})
-        if (Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite, collection))
-            entry->close(true);
+    StoreWrites writes;
+    writes.remove(entryOfDll(name));
+    writes.remove(entryOfDll(name, "DllFiles"));
+    writes.run();
     LockScope block(lock);
     StringBuffer path;
     if (removeDlls && findLocal(name, path))
@@ -253,10 +237,9 @@ void DllServer::removeFetched(bool (*isInUse)(const char *name))
         const std::string file = files.item(i), name = file.substr(file.rfind('/') + 1);
         if (isInUse(name.c_str()) || findOriginalName(file).empty())
             continue;
-        Owned<IRemoteConnection> registered = findRegistered(name.c_str());
-        const char *source = registered ? registered->queryTree()->queryAttribute("@path") : nullptr;
+        const StoredDll stored(name.c_str());
         std::error_code missing;
-        if (!source || !std::filesystem::equivalent(source, file, missing))
+        if (!stored.queryPath() || !std::filesystem::equivalent(stored.queryPath(), file, missing))
             unlink(file.c_str());
     }
 }
@@ -267,6 +250,28 @@ DllServer &server()
     return instance;
 }
 } // namespace
+
+std::string entryOfDll(const char *name, const char *collection)
+{
+    StringBuffer entry(collection);
+    return appendPathValue(entry.append("/Dll[@name="), name).append(']').text();
+}
+
+void setDll(IPropertyTree &entry, StoreWrites &more, const char *name, const char *kind, const char *path,
+            const StringBuffer &bytes)
+{
+    checkName(name);
+    if (getStoreBackend()->isForManyMachines()) {
+        Owned<IPropertyTree> file(createPTree("Dll"));
+        file->setAttribute("@name", name);
+        file->writeBinary(nullptr, bytes.length(), bytes.text());
+        more.add(entryOfDll(name, "DllFiles"), *file);
+    }
+    entry.writeText("@unusedSince", nullptr);
+    entry.setAttribute("@kind", kind);
+    entry.setAttribute("@path", path);
+    entry.setAttribute("@hash", hashOf(bytes).text());
+}
 
 void initDllServer(const char *localRootDir) { server().setDirectory(localRootDir); }
 IDllServer &queryDllServer() { return server(); }

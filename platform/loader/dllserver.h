@@ -5,14 +5,15 @@
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"
 #include "platform/core/refcount.h"
+#include <string>
 
 class IConstWorkUnit;
 class IDllEntry;
 class IFileIO;
 class IIterator;
 class IPropertyTree;
-class IRemoteConnection;
 class IWorkUnit;
+class StoreWrites;
 class StringArray;
 
 enum DllLocationType
@@ -94,6 +95,9 @@ bool isPlainDllName(const char *name);                             // no separat
 void allowDllPath(const char *path);                               // one named by whoever started the process
 void registerBuiltinDll(const char *name, ILoadedDllEntry *entry); // a library made in the program; links, null removes
 
-/// "Dlls/Dll[@name='...']" in the cluster store: @path, where it was published from, and @hash. Null: none, or no
-/// store. "DllFiles/Dll[@name='...']" holds the file itself where machines share no disk.
-Owned<IRemoteConnection> connectToDll(const char *name, unsigned mode, const char *collection = "Dlls");
+/// "Dlls/Dll[@name='...']" in the cluster store: @path, where it was published from, and @hash. Who changes it does so
+/// by updateStore. "DllFiles/Dll[@name='...']" holds the file itself where machines share no disk.
+std::string entryOfDll(const char *name, const char *collection = "Dlls");
+/// Sets the first, and adds the second to what is written with it. Kind: "query".
+void setDll(IPropertyTree &entry, StoreWrites &more, const char *name, const char *kind, const char *path,
+            const StringBuffer &bytes);

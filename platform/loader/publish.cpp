@@ -2,13 +2,14 @@
 #include "platform/core/hash.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
-#include "platform/store/store.h"
+#include "platform/store/update.h"
 #include "platform/tree/path.h"
 #include "platform/tree/tree.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
 #include <filesystem>
@@ -51,46 +52,108 @@ static fs::path install(const fs::path &library)
     return installed;
 }
 
+namespace {
+
+/// A query and the library that is installed for it.
+struct Installed
+{
+    explicit Installed(QueryToPublish &order) : order(order), file(install(fs::absolute(order.library)))
+    {
+        order.installed = file.filename();
+        if (!readWholeFile(file.c_str(), bytes))
+            throwErrorf(MSGAUD_user, errno, "Cannot open query library %s", file.c_str());
+        Owned<ILoadedDllEntry> entry(createDllEntry(file.c_str(), false, nullptr, false));
+        query.take(createLocalWorkUnit(entry.get()));
+        if (!query)
+            throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s holds no query", order.library.c_str());
+        query->queryTree()->setAttribute("@library", order.installed.c_str());
+    }
+
+    QueryToPublish &order;
+    fs::path file;
+    StringBuffer bytes;
+    Owned<IWorkUnit> query;
+};
+
+uint64_t publishTogether(const std::vector<Installed> &queries, const char *querySet, const char *user)
+{
+    std::vector<std::string> entries{registryEntry(querySet)};
+    for (const Installed &one : queries)
+        entries.push_back(entryOfDll(one.order.installed.c_str()));
+    return updateStore(
+               entries,
+               [&](StoreTrees &trees, StoreWrites &more) {
+                   for (size_t i = 0; i < queries.size(); ++i) {
+                       const QueryToPublish &order = queries[i].order;
+                       const char *name = order.installed.c_str(), *id = order.id.c_str();
+                       setDll(*trees[i + 1], more, name, "query", queries[i].file.c_str(), queries[i].bytes);
+                       if (!isPublished(*trees.front(), id, name)) // checks of packages read which files it names
+                           setPublished(*trees.front(), id, name,
+                                        addQueryWorkUnit(more, *queries[i].query, user).text());
+                   }
+               })
+        .front();
+}
+
+} // namespace
+
+uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *querySet, const char *user)
+{
+    constexpr size_t largestTogether = 100000000; // bytes: others have to wait while they are written
+    uint64_t last = 0;
+    std::vector<Installed> together;
+    std::set<std::string> names;
+    size_t size = 0;
+    auto publish = [&] {
+        last = std::max(last, publishTogether(together, querySet, user));
+        together.clear();
+        names.clear();
+        size = 0;
+    };
+    for (QueryToPublish &query : queries) {
+        Installed next(query);
+        if (!together.empty() && (size + next.bytes.length() > largestTogether || names.count(query.installed)))
+            publish();
+        size += next.bytes.length();
+        names.insert(query.installed);
+        together.push_back(std::move(next));
+    }
+    if (!together.empty())
+        publish();
+    return last;
+}
+
 StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
                              const char *user)
 {
-    fs::path file = install(fs::absolute(library));
-    std::string name = file.filename();
-    Owned<ILoadedDllEntry> entry(createDllEntry(file.c_str(), false, nullptr, false));
-    Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
-    if (!query)
-        throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s holds no query", library);
-    query->queryTree()->setAttribute("@library", name.c_str());
-    queryDllServer().registerDll(name.c_str(), "query", file.c_str());
-    if (!isPublished(querySet, queryId, name.c_str())) {
-        Owned<IWorkUnit> stored(
-            createQueryWorkUnit(*query, user, true)); // checks of packages read which files it names
-        publishQuery(querySet, queryId, name.c_str(), stored->queryId());
-    }
-    return installed.append(name.c_str());
+    std::vector<QueryToPublish> one{{library, queryId}};
+    publishLibraries(one, querySet, user);
+    return installed.append(one.front().installed.c_str());
 }
 
-/// `seen`: what was known of it before the lock was taken.
+/// `seen`: what was known of it when it was decided.
 static void noteLibraryUse(const char *name, bool isUsed, int64_t seen)
 {
-    Owned<IRemoteConnection> entry = connectToDll(name, StoreModeWrite);
-    if (!entry || entry->queryTree()->readInt64("@unusedSince") != seen)
-        return; // somebody else has changed it
-    if (isUsed || !seen) {
-        if (isUsed)
-            entry->queryTree()->writeText("@unusedSince", nullptr);
-        else
-            entry->queryTree()->writeInt64("@unusedSince", time(nullptr));
-        entry->commit();
-        return;
-    }
-    const char *path = entry->queryTree()->queryAttribute("@path");
+    std::string removed;
+    updateStore({entryOfDll(name)}, [&](StoreTrees &trees, StoreWrites &more) {
+        removed.clear();
+        IPropertyTree &entry = *trees.front();
+        const char *path = entry.queryAttribute("@path");
+        if (!path || entry.readInt64("@unusedSince") != seen)
+            return; // somebody else has changed it
+        if (isUsed) {
+            entry.writeText("@unusedSince", nullptr);
+        } else if (!seen) {
+            entry.writeInt64("@unusedSince", time(nullptr));
+        } else {
+            removed = path;
+            more.remove(entryOfDll(name, "DllFiles"));
+            trees.front().clear();
+        }
+    });
     std::error_code failure;
-    if (path && !findOriginalName(path).empty())
-        fs::remove(path, failure);
-    if (Owned<IRemoteConnection> file = connectToDll(name, StoreModeWrite, "DllFiles"))
-        file->close(true);
-    entry->close(true);
+    if (!removed.empty() && !findOriginalName(removed).empty())
+        fs::remove(removed, failure);
 }
 
 /// A node that starts, or a workunit that waits, may still ask for what has just been replaced.
@@ -116,16 +179,6 @@ void removeUnusedLibraries()
     }
 }
 
-/// Made when it is missing.
-static Owned<IRemoteConnection> connectForUpdate(const char *parent, const char *element, const char *id)
-{
-    constexpr unsigned lockTimeoutMs = 60000;
-    StringBuffer path(parent);
-    appendPathValue(path.append('/').append(element).append("[@id="), id).append(']');
-    return Owned<IRemoteConnection>(
-        querySDS().connect(path.text(), 0, StoreModeWrite | StoreModeCreate, lockTimeoutMs));
-}
-
 IPropertyTree *readPackageMap(const char *file)
 {
     StringBuffer text;
@@ -137,24 +190,33 @@ IPropertyTree *readPackageMap(const char *file)
     return map.detach();
 }
 
-void publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id)
+/// Made when it is missing.
+static IPropertyTree &ensurePackageSet(IPropertyTree &all, const char *id)
 {
-    {
-        Owned<IRemoteConnection> stored = connectForUpdate("PackageMaps", "PackageMap", id);
-        IPropertyTree &root = *stored->queryTree();
-        for (IPropertyTree &old : eachMatch(root, "*"))
-            root.removeChild(&old);
-        for (IPropertyTree &child : eachMatch(map, "*"))
-            root.addChild(nullptr, copyPTree(&child));
-        stored->commit();
-    }
-    Owned<IRemoteConnection> users = connectForUpdate("PackageSets", "PackageSet", querySet);
-    IPropertyTree &root = *users->queryTree();
-    for (const IPropertyTree &entry : eachMatch(root, "PackageMap"))
-        if (const char *known = entry.queryAttribute("@id"); known && strcmp(known, id) == 0)
-            return;
-    IPropertyTree *entry = root.addChild("PackageMap", createPTree("PackageMap"));
-    entry->setAttribute("@id", id);
-    entry->setAttribute("@querySet", querySet);
-    users->commit();
+    if (IPropertyTree *known = all.findChild("PackageSet", "@id", id))
+        return *known;
+    IPropertyTree &made = *all.addChild("PackageSet", createPTree("PackageSet"));
+    made.setAttribute("@id", id);
+    return made;
+}
+
+uint64_t publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id)
+{
+    StringBuffer entry("PackageMaps/PackageMap[@id=");
+    appendPathValue(entry, id).append(']');
+    const std::vector<uint64_t> changes =
+        updateStore({entry.text(), "PackageSets"}, [&](StoreTrees &trees, StoreWrites &) {
+            IPropertyTree &stored = *trees.front();
+            for (IPropertyTree &old : eachMatch(stored, "*"))
+                stored.removeChild(&old);
+            for (IPropertyTree &child : eachMatch(map, "*"))
+                stored.addChild(nullptr, copyPTree(&child));
+            IPropertyTree &users = ensurePackageSet(*trees.back(), querySet);
+            if (users.findChild("PackageMap", "@id", id))
+                return;
+            IPropertyTree *user = users.addChild("PackageMap", createPTree("PackageMap"));
+            user->setAttribute("@id", id);
+            user->setAttribute("@querySet", querySet);
+        });
+    return std::max(changes.front(), changes.back());
 }

@@ -4,12 +4,21 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 class IPropertyTree;
 
-/// Makes a library a query of a query set. It is installed beside itself under a name that tells its contents
-/// ("libsales-1f3a9c20.so"), because engines know a library by its name and never look whether the file changed. That
-/// name is appended. A library that is the query's already changes nothing.
+struct QueryToPublish
+{
+    std::string library, id;
+    std::string installed = {}; // the library's name from then on
+};
+/// Makes libraries queries of a query set, all at once unless they are large. Each is installed beside itself under a
+/// name that tells its contents ("libsales-1f3a9c20.so"), because engines know a library by its name and never look
+/// whether the file changed. What is the query's already changes nothing. Returns the store's last change of the query
+/// set; 0: there was none.
+uint64_t publishLibraries(std::vector<QueryToPublish> &queries, const char *querySet, const char *user);
+/// One; appends the name of what was installed.
 StringBuffer &publishLibrary(StringBuffer &installed, const char *library, const char *querySet, const char *queryId,
                              const char *user);
 
@@ -20,5 +29,6 @@ void removeUnusedLibraries();
 
 /// The "PackageMap" of an XML file, new reference.
 [[nodiscard]] IPropertyTree *readPackageMap(const char *file);
-/// Makes it the map of that id in the cluster store, and has the engines use it for the query set.
-void publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id);
+/// Makes it the map of that id in the cluster store, and has the engines use it for the query set. Returns the store's
+/// change; 0: all was so already.
+uint64_t publishPackageMap(const IPropertyTree &map, const char *querySet, const char *id);

@@ -5,14 +5,16 @@
 #include "platform/core/containers.h"
 #include "platform/core/refcount.h"
 #include "platform/store/store.h"
+#include <set>
 #include <string>
 #include <vector>
 
 struct StoreWrite
 {
     const char *entry;
-    int64_t expectedVersion;  // -1 = any, 0 = the entry must not exist
-    const MemoryBuffer *tree; // null = delete
+    int64_t expectedVersion;     // -1 = any, 0 = the entry must not exist
+    const MemoryBuffer *tree;    // null = delete
+    uint64_t *written = nullptr; // takes its new version; 0: it was the same already
 };
 
 struct StoreChangeRow
@@ -33,8 +35,8 @@ struct StoreMoment
 struct StoreEntry
 {
     std::string path;
-    uint64_t version; // 0: there is none
-    MemoryBuffer tree;
+    uint64_t version = 0; // 0: there is none
+    MemoryBuffer tree = {};
 };
 
 enum class StoreTry
@@ -49,6 +51,11 @@ class IStoreBusy : public IPilkClient_Exception
 {
 };
 
+/// What a transaction rests on is not so. Nothing was done.
+class IStoreConflict : public IPilkClient_Exception
+{
+};
+
 /// For several threads. Failures are IPilkClient_Exceptions. Entry names are canonical paths (see StorePath).
 class IStoreBackend : public IInterface
 {
@@ -60,14 +67,18 @@ public:
     /// Cheap; true proves nothing.
     virtual bool isThere() = 0;
 
-    virtual SessionId openSession(const char *info) = 0;
+    /// Tells the newest change, too.
+    virtual SessionId openSession(const char *info, StoreMoment &now) = 0;
     /// With all that belongs to it: locks, waiters, ephemeral entries, its place among the servers.
     virtual void closeSession(SessionId session) = 0;
     virtual bool getSession(SessionId session, StringBuffer &info) = 0; // false: dropped, or its process is gone
 
     virtual bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) = 0; // false: no such entry
-    /// The entry of that name and those below it as of one moment, in order of name.
-    virtual void readAll(const char *prefix, std::vector<StoreEntry> &entries) = 0;
+    /// Those of these paths, one after another; what is not there has version 0.
+    virtual void readEach(std::vector<StoreEntry> &entries) = 0;
+    /// The entry of that name and those below it as of one moment, in order of name; and which sessions live.
+    virtual void readAll(const char *prefix, std::vector<StoreEntry> &entries,
+                         std::set<SessionId> *living = nullptr) = 0;
     virtual void list(const char *prefix, StringArray &entries) = 0;
     /// All or nothing; false when a version differs. Versions only grow, also over a deletion. Writing what is there
     /// already changes nothing. Not durable: a loss of power may undo it, and a busy store is not waited for as long.
@@ -96,6 +107,10 @@ public:
 /// want versions, or several written as one.
 Owned<IStoreBackend> getStoreBackend();
 
+/// The newest change that this process knows of: subscribers have been told of all up to it. Costs no look at the
+/// store.
+StoreMoment getToldChange();
+
 /// SQLite: one file for all processes of this machine. The directory is made when missing.
 IStoreBackend *createSqliteStore(const char *directory);
 
@@ -105,4 +120,5 @@ IStoreBackend *createPostgresStore(const char *settings, const char *hosts, bool
 
 [[noreturn]] void throwStoreError(const char *text);
 [[noreturn]] void throwStoreBusy();
+[[noreturn]] void throwStoreConflict();
 [[noreturn]] void throwLockTimeout(const char *path);

@@ -106,6 +106,11 @@ void throwStoreBusy()
     throw static_cast<IStoreBusy *>(new ErrorOf<IStoreBusy>(4121, "Cluster store: another process keeps it locked"));
 }
 
+void throwStoreConflict()
+{
+    throw static_cast<IStoreConflict *>(new ErrorOf<IStoreConflict>(4121, "Cluster store: another process was faster"));
+}
+
 void throwLockTimeout(const char *path)
 {
     StringBuffer message("Timeout waiting for lock on ");
@@ -115,9 +120,11 @@ void throwLockTimeout(const char *path)
 // ---- The session ----------------------------------------------------------------------------------------------------
 
 StoreClient::StoreClient(IStoreBackend *_backend, IGroup *_servers, const char *info)
-    : backend(linked(_backend)), servers(_servers), session(backend->openSession(info)),
-      subscriptions(new Subscriptions(_backend)), lateReleases(new LateReleases(_backend))
+    : backend(linked(_backend)), servers(_servers), lateReleases(new LateReleases(_backend))
 {
+    StoreMoment now;
+    session = backend->openSession(info, now);
+    subscriptions.take(new Subscriptions(_backend, now));
 }
 
 void StoreClient::checkLive() const
@@ -247,6 +254,8 @@ Owned<StoreClient> getConnectedClient()
 }
 
 Owned<IStoreBackend> getStoreBackend() { return Owned<IStoreBackend>(linked(&getConnectedClient()->queryBackend())); }
+
+StoreMoment getToldChange() { return getConnectedClient()->querySubscriptions().queryTold(); }
 
 IPropertyTree *readStoreEntry(IStoreBackend &backend, const std::string &entry)
 {
@@ -398,11 +407,12 @@ private:
 
 IUserDescriptor *createUserDescriptor() { return new UserDescriptor; }
 
-CSDSServerStatus::CSDSServerStatus(const char *name)
+CSDSServerStatus::CSDSServerStatus(const char *name, const char *cluster)
     : properties(createPTree("Server")), session(getConnectedClient()->querySession())
 {
     properties->writeInt64("@session", session);
     properties->setAttribute("@name", name);
+    properties->setAttribute("@cluster", cluster);
     commitProperties();
 }
 

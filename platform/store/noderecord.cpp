@@ -2,6 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/store/backend.h"
 #include "platform/store/storepath.h"
+#include "platform/threads/lock.h"
 #include <cstdlib>
 
 // One entry for each cluster, so that whoever decides by the records of others, and writes his own, does so at one
@@ -36,10 +37,11 @@ QueryVersions readVersions(const IPropertyTree &node, const char *name)
 
 const char *textOf(const char *text) { return text ? text : ""; }
 
-NodeRecord readRecord(const IPropertyTree &node)
+NodeRecord readRecord(const IPropertyTree &node, const std::set<SessionId> &living)
 {
     NodeRecord record;
     record.session = node.readInt64("@session");
+    record.isConnected = living.count(record.session);
     record.isShared = node.readBool("@shared");
     record.headerStamp = textOf(node.queryAttribute("@headerStamp"));
     record.loadedChange = uint64_t(node.readInt64("@loadedChange"));
@@ -76,62 +78,106 @@ void addRecord(IPropertyTree &cluster, const std::string &address, const NodeRec
     }
 }
 
-NodeRecords readRecords(MemoryBuffer &bytes)
+NodeRecords readRecords(MemoryBuffer &bytes, const std::set<SessionId> &living)
 {
     NodeRecords records;
     Owned<IPropertyTree> cluster(bytes.length() ? deserializePTree(bytes) : nullptr);
     if (cluster)
         for (const IPropertyTree &node : eachMatch(*cluster, "Node"))
-            records[textOf(node.queryAttribute("@address"))] = readRecord(node);
+            records[textOf(node.queryAttribute("@address"))] = readRecord(node, living);
     return records;
+}
+
+struct Seen
+{
+    uint64_t version = 0; // 0: there is no entry
+    NodeRecords records;
+};
+
+Seen look(IStoreBackend &store, const std::string &entry)
+{
+    std::vector<StoreEntry> found;
+    std::set<SessionId> living;
+    store.readAll(entry.c_str(), found, &living);
+    return found.empty() ? Seen() : Seen{found.front().version, readRecords(found.front().tree, living)};
+}
+
+/// What this process has read or written last, of one cluster: a moment later it mostly is still there.
+struct LastSeen
+{
+    Mutex lock;
+    SessionId session GUARDED_BY(lock) = 0;
+    std::string entry GUARDED_BY(lock);
+    Seen seen GUARDED_BY(lock);
+};
+LastSeen &lastSeen = *new LastSeen; // nodes write until the process's last objects go
+
+void note(SessionId session, const std::string &entry, const Seen &seen)
+{
+    LockScope block(lastSeen.lock);
+    lastSeen.session = session;
+    lastSeen.entry = entry;
+    lastSeen.seen = seen;
+}
+
+/// Version 0: nothing is known.
+Seen recall(SessionId session, const std::string &entry)
+{
+    LockScope block(lastSeen.lock);
+    return session == lastSeen.session && entry == lastSeen.entry ? lastSeen.seen : Seen();
+}
+
+/// Looks itself where nothing was seen yet, and when somebody else has written since.
+void changeRecords(const char *cluster, Seen seen, const std::function<void(NodeRecords &)> &change)
+{
+    constexpr unsigned longestPauseMs = 20;
+    const std::string entry = entryOf(cluster);
+    const SessionId session = querySessionManager().queryOwnSession();
+    Owned<IStoreBackend> store = getStoreBackend();
+    for (bool isLooking = !seen.version;; isLooking = true) {
+        if (isLooking)
+            seen = look(*store, entry);
+        const NodeRecords known = seen.records;
+        change(seen.records);
+        if (seen.records == known)
+            return note(session, entry, seen);
+        Owned<IPropertyTree> tree(createPTree("Cluster"));
+        tree->setAttribute("@name", cluster);
+        for (const auto &[address, record] : seen.records)
+            addRecord(*tree, address, record);
+        MemoryBuffer bytes;
+        serializePTree(tree.get(), bytes);
+        uint64_t version = 0;
+        const StoreWrite write{entry.c_str(), int64_t(seen.version), &bytes, &version};
+        if (store->write(&write, 1)) {
+            seen.version = version;
+            return note(session, entry, seen);
+        }
+        sleepMs(1 + unsigned(nsTick() / 1000 % longestPauseMs));
+    }
 }
 
 } // namespace
 
-bool NodeRecord::isConnected() const
-{
-    return session && bool(Owned<IPropertyTree>(querySessionManager().getSession(session)));
-}
-
-NodeRecords readNodeRecords(const char *cluster)
-{
-    MemoryBuffer bytes;
-    uint64_t version;
-    getStoreBackend()->read(entryOf(cluster).c_str(), bytes, version);
-    return readRecords(bytes);
-}
+NodeRecords readNodeRecords(const char *cluster) { return look(*getStoreBackend(), entryOf(cluster)).records; }
 
 void changeNodeRecords(const char *cluster, const std::function<void(NodeRecords &)> &change)
 {
-    constexpr unsigned longestPauseMs = 20;
-    const std::string entry = entryOf(cluster);
-    Owned<IStoreBackend> store = getStoreBackend();
-    for (;; sleepMs(1 + unsigned(nsTick() / 1000 % longestPauseMs))) {
-        MemoryBuffer before, after;
-        uint64_t version = 0;
-        if (!store->read(entry.c_str(), before, version))
-            version = 0;
-        const NodeRecords known = readRecords(before);
-        NodeRecords records = known;
-        change(records);
-        if (records == known)
-            return;
-        Owned<IPropertyTree> tree(createPTree("Cluster"));
-        tree->setAttribute("@name", cluster);
-        for (const auto &[address, record] : records)
-            addRecord(*tree, address, record);
-        serializePTree(tree.get(), after);
-        const StoreWrite write{entry.c_str(), int64_t(version), &after};
-        if (store->write(&write, 1))
-            return;
-    }
+    changeRecords(cluster, {}, change);
+}
+
+void changeNodeRecord(const char *cluster, const std::string &address, const std::function<void(NodeRecord &)> &change)
+{
+    changeRecords(cluster, recall(querySessionManager().queryOwnSession(), entryOf(cluster)),
+                  [&](NodeRecords &records) { change(records[address]); });
 }
 
 void forEachNodeRecord(const std::function<void(const std::string &address, const NodeRecord &)> &visit)
 {
     std::vector<StoreEntry> clusters;
-    getStoreBackend()->readAll("Nodes", clusters);
+    std::set<SessionId> living;
+    getStoreBackend()->readAll("Nodes", clusters, &living);
     for (StoreEntry &cluster : clusters)
-        for (const auto &[address, record] : readRecords(cluster.tree))
+        for (const auto &[address, record] : readRecords(cluster.tree, living))
             visit(address, record);
 }

@@ -30,7 +30,8 @@ struct NodeRecord
     uint64_t servedChange = 0; // the same when it is served, but for what is behind
     std::vector<Behind> behind;
 
-    bool isConnected() const;
+    bool isConnected = false; // as of the look at it; not written
+
     bool operator==(const NodeRecord &) const = default;
 };
 using NodeRecords = std::map<std::string, NodeRecord>; // by address
@@ -38,4 +39,6 @@ using NodeRecords = std::map<std::string, NodeRecord>; // by address
 NodeRecords readNodeRecords(const char *cluster);
 /// `change` sees what all others have written, and is called again when one of them writes meanwhile.
 void changeNodeRecords(const char *cluster, const std::function<void(NodeRecords &)> &change);
+/// Soon after a look at all of them: one record, for a change that depends on no other.
+void changeNodeRecord(const char *cluster, const std::string &address, const std::function<void(NodeRecord &)> &change);
 void forEachNodeRecord(const std::function<void(const std::string &address, const NodeRecord &)> &visit); // of all

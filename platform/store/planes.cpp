@@ -31,6 +31,8 @@ class StorePlanes final : public CInterfaceOf<ISDSSubscription>
 public:
     Owned<IPropertyTree> get()
     {
+        if (followed && !isRead)
+            tryLoad();
         LockScope block(lock);
         return Owned<IPropertyTree>(planes.getLink());
     }
@@ -40,13 +42,13 @@ public:
         SessionId session = querySessionManager().queryOwnSession();
         if (!session || followed.exchange(session) == session)
             return;
+        isRead = false;
         try {
             subscription = querySDS().subscribe("StoragePlanes", this, true, false);
-            load();
         } catch (IException *e) {
             Owned<IException> failure(e);
             followed = 0;
-            logException(e, "While reading the storage planes of the cluster store");
+            logException(e, "While following the storage planes of the cluster store");
         }
     }
     void leave()
@@ -57,16 +59,27 @@ public:
     void notify(SubscriptionId, const char *, int, unsigned, const void *) override { load(); }
 
 private:
+    void tryLoad()
+    {
+        try {
+            load();
+        } catch (IException *e) { // those that are known go on; the next who asks tries again
+            Owned<IException> failure(e);
+            logException(e, "While reading the storage planes of the cluster store");
+        }
+    }
     void load()
     {
         Owned<IRemoteConnection> connection(querySDS().connect("StoragePlanes", 0, StoreModeNone, 0));
         Owned<IPropertyTree> read(connection ? linked(connection->queryTree()) : nullptr);
         LockScope block(lock);
         planes = std::move(read);
+        isRead = true;
     }
 
     Mutex lock;
     Owned<IPropertyTree> planes GUARDED_BY(lock); // null: none
+    std::atomic<bool> isRead{false};              // in the session that is followed: by the first who asks for a plane
     std::atomic<SessionId> followed{0};
     std::atomic<SubscriptionId> subscription{0};
 };

@@ -1,14 +1,14 @@
 #include "platform/store/postgresdb.h"
 #include "platform/core/caught.h"
-#include "platform/core/clock.h"
 #include "platform/store/backend.h"
+#include <algorithm>
 #include <endian.h>
 #include <libpq-fe.h>
 #include <poll.h>
 
 namespace {
 
-constexpr int64_t patience = 20000; // ms for one answer: a server that is stopped or cut off sends none
+constexpr int patienceMs = 20000; // without a byte in either direction: the server is stopped or cut off
 
 // "server closed the connection\n\tThis probably means ..." as one line.
 std::string oneLine(const char *message)
@@ -70,11 +70,10 @@ void PostgresDb::fail()
     throwStoreError(reason.empty() ? "the connection is lost" : reason.c_str());
 }
 
-void PostgresDb::waitForServer(short events, int64_t deadline)
+void PostgresDb::waitForServer(short events)
 {
     pollfd socket{PQsocket(connection), events, 0};
-    int64_t left = deadline - int64_t(nsTick() / 1000000);
-    if (left > 0 && poll(&socket, 1, int(left)) != 0)
+    if (poll(&socket, 1, patienceMs) != 0)
         return;
     lost.store(true, std::memory_order_release); // the answer may still come: nobody could tell which it is
     throwStoreError("the database does not answer");
@@ -86,21 +85,21 @@ void PostgresDb::checkLive() const
         throwStoreError("the connection is lost");
 }
 
-void PostgresDb::flush(int64_t deadline)
+void PostgresDb::flush()
 {
     for (int more; (more = PQflush(connection)) != 0;) {
         if (more < 0)
             fail();
-        waitForServer(POLLIN | POLLOUT, deadline);
+        waitForServer(POLLIN | POLLOUT);
         if (!PQconsumeInput(connection))
             fail();
     }
 }
 
-PGresult *PostgresDb::takeResult(int64_t deadline)
+PGresult *PostgresDb::takeResult()
 {
     while (PQisBusy(connection)) {
-        waitForServer(POLLIN, deadline);
+        waitForServer(POLLIN);
         if (!PQconsumeInput(connection))
             fail();
     }
@@ -110,33 +109,14 @@ PGresult *PostgresDb::takeResult(int64_t deadline)
     return result;
 }
 
-// Waits for all that was sent. The last result, or the first error, after which the server has done nothing more.
-PGresult *PostgresDb::finish()
+[[noreturn]] static void throwFailure(const PGresult &failure)
 {
-    int64_t deadline = int64_t(nsTick() / 1000000) + patience;
-    bool isRow = PQpipelineStatus(connection) != PQ_PIPELINE_OFF; // of several statements, up to a mark
-    if (isRow && !PQpipelineSync(connection))
-        fail();
-    flush(deadline);
-    Result last;
-    for (;;) {
-        Result next(takeResult(deadline));
-        if (!next && isRow)
-            continue; // the next statement's results follow
-        if (!next || PQresultStatus(next.get()) == PGRES_PIPELINE_SYNC)
-            break;
-        if (!last || PQresultStatus(last.get()) != PGRES_FATAL_ERROR)
-            last = std::move(next);
-    }
-    if (!last || PQstatus(connection) != CONNECTION_OK || (isRow && !PQexitPipelineMode(connection)))
-        fail();
-    if (PQresultStatus(last.get()) == PGRES_FATAL_ERROR) {
-        const char *state = PQresultErrorField(last.get(), PG_DIAG_SQLSTATE);
-        if (state && strcmp(state, "55P03") == 0) // lock_timeout
-            throwStoreBusy();
-        throwStoreError(oneLine(PQresultErrorMessage(last.get())).c_str());
-    }
-    return last.release();
+    const char *state = PQresultErrorField(&failure, PG_DIAG_SQLSTATE);
+    if (state && strcmp(state, "55P03") == 0) // lock_timeout
+        throwStoreBusy();
+    if (state && strcmp(state, "22012") == 0) // division by zero
+        throwStoreConflict();
+    throwStoreError(oneLine(PQresultErrorMessage(&failure)).c_str());
 }
 
 void PostgresDb::execute(const char *sql)
@@ -144,7 +124,7 @@ void PostgresDb::execute(const char *sql)
     checkLive();
     if (PQpipelineStatus(connection) != PQ_PIPELINE_OFF) { // a ROLLBACK: nobody asks any more how the rest went
         try {
-            PQclear(finish());
+            finish();
         } catch (...) {
             dropCaught();
         }
@@ -152,16 +132,37 @@ void PostgresDb::execute(const char *sql)
     }
     if (!PQsendQuery(connection, sql))
         fail();
-    PQclear(finish());
+    flush();
+    Result failure;
+    while (Result next{takeResult()})
+        if (PQresultStatus(next.get()) == PGRES_FATAL_ERROR && !failure)
+            failure = std::move(next);
+    if (failure)
+        throwFailure(*failure);
+}
+
+void PostgresDb::prepareFor(const char *sql)
+{
+    send(nullptr, sql, 0, nullptr, nullptr, nullptr);
+    mark();
 }
 
 // Without waiting.
-void PostgresDb::send(const char *literal, int count, const char *const *starts, const int *lengths, const int *formats)
+void PostgresDb::send(PostgresStatement *asking, const char *literal, int count, const char *const *starts,
+                      const int *lengths, const int *formats)
 {
     checkLive();
     if (!PQenterPipelineMode(connection) ||
         !PQsendQueryParams(connection, literal, count, nullptr, starts, lengths, formats, 1))
         fail();
+    sent.push_back(asking);
+}
+
+void PostgresDb::mark()
+{
+    if (!PQpipelineSync(connection))
+        fail();
+    ++marks;
 }
 
 int PostgresDb::querySocket() const { return PQsocket(connection); }
@@ -195,17 +196,25 @@ public:
     }
     bool next() override
     {
-        if (!result) {
-            send();
-            result.reset(db.finish());
-            row = -1;
-        }
+        await();
         return ++row < PQntuples(result.get());
     }
+    void ask() override { run(); }
     void run() override
     {
-        if (!result)
+        if (!isSent)
             send();
+    }
+    bool holds() override
+    {
+        run();
+        return true; // else the server divides by zero
+    }
+    int64_t answer() override
+    {
+        await();
+        row = 0;
+        return PQntuples(result.get()) ? number(0) : 0;
     }
     int64_t number(int column) const override
     {
@@ -230,9 +239,15 @@ public:
     }
     void reset() override
     {
+        if (isSent && !result)
+            std::replace(db.sent.begin(), db.sent.end(), this, static_cast<PostgresStatement *>(nullptr));
+        isSent = false;
         result.reset();
+        row = -1;
         values.clear();
     }
+
+    Result result; // given by the connection
 
 private:
     struct Value
@@ -257,15 +272,60 @@ private:
             starts.push_back(value.start ? value.start : reinterpret_cast<const char *>(&value.number));
             lengths.push_back(int(value.length));
         }
-        db.send(literal, int(values.size()), starts.data(), lengths.data(), formats.data());
+        db.send(this, literal, int(values.size()), starts.data(), lengths.data(), formats.data());
+        isSent = true;
+    }
+    void await()
+    {
+        run();
+        if (!result)
+            db.finish();
+        if (!result)
+            throwStoreError("the transaction has failed already");
     }
 
     PostgresDb &db;
     const char *literal;
     std::vector<Value> values;
-    Result result;
+    bool isSent = false;
     int row = -1;
 };
+
+// Waits for all that was sent. The first error is thrown: the server has done nothing more up to the next mark.
+void PostgresDb::finish()
+{
+    mark();
+    flush();
+    Result failure;
+    for (auto asking = sent.begin(); marks;) {
+        Result next(takeResult());
+        if (!next)
+            continue; // the next statement's follows
+        if (PQresultStatus(next.get()) == PGRES_PIPELINE_SYNC) {
+            --marks;
+            continue;
+        }
+        PostgresStatement *asked = *asking++;
+        switch (PQresultStatus(next.get())) {
+        case PGRES_PIPELINE_ABORTED:
+            break;
+        case PGRES_FATAL_ERROR:
+            if (marks > 1)
+                lost.store(true, std::memory_order_release); // it is not what it has to be
+            if (!failure)
+                failure = std::move(next);
+            break;
+        default:
+            if (asked)
+                asked->result = std::move(next);
+        }
+    }
+    sent.clear();
+    if (!PQexitPipelineMode(connection))
+        fail();
+    if (failure)
+        throwFailure(*failure);
+}
 
 std::unique_ptr<SqlStatement> PostgresDb::prepare(const char *literal)
 {

@@ -44,10 +44,11 @@ COMMIT)";
 
 // One who is stopped while he writes would hold up the whole cluster. Who waits for one who writes much hears so before
 // he takes the server for dead.
-constexpr const char *prepareConnection = "SET search_path=quirn; SET idle_in_transaction_session_timeout=5000; "
-                                          "SET lock_timeout=10000; "
-                                          "SET tcp_keepalives_idle=5; SET tcp_keepalives_interval=5; "
-                                          "SET tcp_keepalives_count=3; SET client_min_messages=warning";
+constexpr const char *prepareConnection =
+    "SELECT set_config(name, value, false) FROM (VALUES ('search_path', 'quirn'), "
+    "('idle_in_transaction_session_timeout', '5000'), ('lock_timeout', '10000'), ('tcp_keepalives_idle', '5'), "
+    "('tcp_keepalives_interval', '5'), ('tcp_keepalives_count', '3'), ('client_min_messages', 'warning')) "
+    "AS wanted(name, value)";
 
 // Read anew for each connection, as it may have been changed, and wiped after it.
 struct Password
@@ -77,7 +78,7 @@ struct Access
     std::unique_ptr<PostgresDb> open() const
     {
         auto db = std::make_unique<PostgresDb>(settings.c_str(), host.c_str(), Password().text.get());
-        db->execute(prepareConnection);
+        db->prepareFor(prepareConnection);
         return db;
     }
 };
@@ -149,12 +150,35 @@ private:
     unsigned counter GUARDED_BY(lock) = 0;
 };
 
+/// Connects while the writer does: that costs several ways to the server and back.
+class FirstReader final : public Thread
+{
+public:
+    explicit FirstReader(const Access &access) : Thread("store reader"), access(access) {}
+
+    std::unique_ptr<SqlDb> db; // null: the first who reads connects
+
+private:
+    int run() override
+    {
+        try {
+            db = access.open();
+        } catch (...) { // the writer tells
+            dropCaught();
+        }
+        return 0;
+    }
+
+    Access access;
+};
+
 class PostgresStore final : public SqlStore
 {
 public:
     PostgresStore(const Access &access, bool mustExist);
     ~PostgresStore() override { listener->stop(); }
 
+    SessionId openSession(const char *info, StoreMoment &now) override;
     bool isForManyMachines() const override { return true; }
     unsigned queryMark() override { return listener->query(); }
     void waitForChange(unsigned mark, unsigned timeoutMs) override { listener->wait(mark, timeoutMs); }
@@ -180,10 +204,13 @@ private:
         return !writer->isLost() && poll(&server, 1, 0) <= 0;
     }
     bool isAlive(SqlDb &db, SessionId session) override;
-    std::vector<SessionId> findDead(SqlDb &db) override;
-    void markAlive(SqlDb &db, SessionId session) override
+    const char *queryListing() const override // wrong of the session of the connection that asks
     {
-        SqlQuery(db, "SELECT pg_advisory_lock(1363762543, $1::BIGINT::INTEGER)").bind(session).run();
+        return "SELECT id, 1-pg_try_advisory_xact_lock_shared(1363762543, id::INTEGER)::INTEGER FROM session";
+    }
+    void markAlive(SqlDb &db, SqlQuery &) override
+    {
+        SqlQuery(db, "SELECT pg_advisory_lock(1363762543, lastval()::INTEGER)").run();
     }
     void markEnded(SqlDb &db, SessionId session) override
     {
@@ -191,25 +218,46 @@ private:
     }
 
     Access access;
+    const bool mustExist;
     int writerSocket;
     Owned<ChangeListener> listener;
 };
 
-PostgresStore::PostgresStore(const Access &_access, bool mustExist) : access(_access)
+PostgresStore::PostgresStore(const Access &_access, bool mustExist) : access(_access), mustExist(mustExist)
 {
+    Owned<FirstReader> reader(new FirstReader(access));
+    reader->start();
     std::unique_ptr<PostgresDb> db = access.open();
     writerSocket = db->querySocket();
     writer = std::move(db);
-    if (!SqlQuery(*writer, "SELECT 1 FROM pg_tables WHERE schemaname='quirn' AND tablename='meta'").next()) {
-        if (mustExist)
-            throwStoreError("the database holds no store");
-        writer->execute(makeTables);
-    }
-    SqlQuery version(*writer, "SELECT schema FROM meta");
-    if (!version.next() || version.number(0) != postgresSchemaVersion)
-        throwStoreError("the store in the database has another version than this program");
+    reader->join();
+    if (reader->db)
+        addReader(std::move(reader->db));
     listener.take(new ChangeListener(access));
     listener->start();
+}
+
+/// What is wrong with the store shows here: its tables are looked at on the way.
+SessionId PostgresStore::openSession(const char *info, StoreMoment &now)
+{
+    SqlQuery tables(*writer, "SELECT 1 FROM pg_tables WHERE schemaname='quirn' AND tablename='meta'");
+    SqlQuery version(*writer, "SELECT 1/(schema=$1)::INTEGER FROM quirn.meta");
+    tables.ask();
+    version.bind(int64_t(postgresSchemaVersion)).run();
+    try {
+        return SqlStore::openSession(info, now);
+    } catch (IStoreConflict *e) {
+        e->Release();
+        throwStoreError("the store in the database has another version than this program");
+    } catch (IPilkClient_Exception *e) {
+        if (writer->isLost() || tables.next())
+            throw;
+        e->Release();
+    }
+    if (mustExist)
+        throwStoreError("the database holds no store");
+    writer->execute(makeTables);
+    return SqlStore::openSession(info, now);
 }
 
 bool PostgresStore::isAlive(SqlDb &db, SessionId session)
@@ -218,17 +266,6 @@ bool PostgresStore::isAlive(SqlDb &db, SessionId session)
         return true; // it would get its own lock once more
     SqlQuery tried(db, "SELECT pg_try_advisory_xact_lock_shared(1363762543, $1::BIGINT::INTEGER)::INTEGER");
     return tried.bind(session).next() && !tried.number(0);
-}
-
-std::vector<SessionId> PostgresStore::findDead(SqlDb &db)
-{
-    std::vector<SessionId> dead;
-    SqlQuery tried(db, "SELECT id FROM session WHERE CASE WHEN id=$1 THEN FALSE ELSE "
-                       "pg_try_advisory_xact_lock_shared(1363762543, id::INTEGER) END");
-    tried.bind(ownSession.load());
-    while (tried.next())
-        dead.push_back(tried.number(0));
-    return dead;
 }
 
 } // namespace

@@ -83,9 +83,16 @@ public:
     }
     void run() override
     {
-        while (next()) {
-        }
+        bool more = next();
+        for (first = more ? number(0) : 0; more;)
+            more = next();
     }
+    bool holds() override
+    {
+        run();
+        return first != 0;
+    }
+    int64_t answer() override { return first; }
     int64_t number(int column) const override { return sqlite3_column_int64(statement, column); }
     std::string_view bytes(int column) const override
     {
@@ -101,6 +108,7 @@ public:
 private:
     sqlite3 *db;
     sqlite3_stmt *statement = nullptr;
+    int64_t first = 0;
 };
 
 } // namespace

@@ -88,7 +88,8 @@ private:
     void commit(SqlDb &db) override;
     bool isThere() override;
     bool isAlive(SqlDb &db, SessionId session) override;
-    void markAlive(SqlDb &db, SessionId session) override;
+    const char *queryListing() const override { return "SELECT id, -1 FROM session"; }
+    void markAlive(SqlDb &db, SqlQuery &made) override;
     void markEnded(SqlDb &, SessionId) override { ownFile.reset(); }
     // A session without its file counts as dead, also when the transaction is undone.
     void forget(SessionId session) override { unlink(sessionFile(session).c_str()); }
@@ -167,9 +168,9 @@ bool SqliteStore::isAlive(SqlDb &, SessionId session)
     return flock(tested.query(), LOCK_SH | LOCK_NB) != 0;
 }
 
-void SqliteStore::markAlive(SqlDb &, SessionId session)
+void SqliteStore::markAlive(SqlDb &, SqlQuery &made)
 {
-    std::string name = sessionFile(session);
+    std::string name = sessionFile(made.answer());
     auto held = std::make_unique<Descriptor>(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (held->query() < 0 || flock(held->query(), LOCK_EX | LOCK_NB) != 0)
         throwSystemError(errno, "Cannot lock", name.c_str());

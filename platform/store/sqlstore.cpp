@@ -2,8 +2,9 @@
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/store/storepath.h"
-#include <cstring>
+#include <algorithm>
 #include <ctime>
+#include <span>
 
 namespace {
 
@@ -87,36 +88,60 @@ template <class Work> auto SqlStore::read(Work work)
     }
 }
 
-// ---- Sessions ------------------------------------------------------------------------------------------------------
+// ---- Numbers of changes ---------------------------------------------------------------------------------------------
 
-std::vector<SessionId> SqlStore::findDead(SqlDb &db)
+// They serve as versions of entries: they are never given twice.
+#define NEXT_CHANGE "coalesce((SELECT max(seq) FROM change), 0) + 1"
+#define NOTE_CHANGE "INSERT INTO change(seq, path, kind, time) SELECT " NEXT_CHANGE ", $1, $2, $3"
+#define NEWEST_CHANGE "(SELECT max(seq) FROM change)"
+#define NEWEST "SELECT seq, time FROM change ORDER BY seq DESC LIMIT 1"
+
+static StoreMoment momentOf(SqlQuery &newest)
 {
-    std::vector<SessionId> dead;
-    SqlQuery sessions(db, "SELECT id FROM session");
-    while (sessions.next())
-        if (!isAlive(db, sessions.number(0)))
-            dead.push_back(sessions.number(0));
-    return dead;
+    return newest.next() ? StoreMoment{uint64_t(newest.number(0)), newest.number(1)} : StoreMoment();
 }
 
-SessionId SqlStore::openSession(const char *info)
+/// `key`: what the statement calls $1.
+template <class Key> void SqlStore::noteChange(SqlDb &db, const char *statement, const Key &key, StoreChange kind)
 {
-    Transaction transaction(*this, false);
-    SqlDb &db = transaction.db();
-    for (SessionId dead : findDead(db))
-        dropSession(db, dead);
-
-    SessionId session;
-    {
-        SqlQuery made(db, "INSERT INTO session(info) VALUES($1) RETURNING id");
-        REQUIRE(made.bind(info).next());
-        session = made.number(0);
-        made.run();
+    int64_t now = time(nullptr);
+    SqlQuery(db, statement).bind(key).bind(int64_t(kind)).bind(now).run();
+    if (++changesSinceTrim >= trimEvery) { // the newest stays: readers tell by it whether they missed some
+        changesSinceTrim = 0;
+        SqlQuery(db, "DELETE FROM change WHERE seq IN (SELECT seq FROM change ORDER BY seq LIMIT 256) AND time<$1 AND "
+                     "seq<" NEWEST_CHANGE)
+            .bind(now - changesKeptFor)
+            .run();
     }
-    markAlive(db, session); // before the commit, so that nobody sees a session that looks dead
-    transaction.commit();
-    ownSession = session;
-    return session;
+}
+
+// ---- Sessions ------------------------------------------------------------------------------------------------------
+
+SessionId SqlStore::openSession(const char *info, StoreMoment &now)
+{
+    std::vector<SessionId> dead;
+    {
+        Transaction transaction(*this, false);
+        SqlDb &db = transaction.db();
+        SqlQuery made(db, "INSERT INTO session(info) VALUES($1) RETURNING id");
+        made.bind(info).run();
+        markAlive(db, made); // before the commit, so that nobody sees a session that looks dead
+        SqlQuery sessions(db, queryListing()), newest(db, NEWEST);
+        sessions.ask();
+        newest.ask();
+        transaction.commit();
+        ownSession = made.answer();
+        now = momentOf(newest);
+        while (sessions.next())
+            if (sessions.number(0) != ownSession && !lives(db, sessions))
+                dead.push_back(sessions.number(0));
+    }
+    for (SessionId session : dead) {
+        Transaction transaction(*this, false);
+        dropSession(transaction.db(), session);
+        transaction.commit();
+    }
+    return ownSession;
 }
 
 void SqlStore::closeSession(SessionId session)
@@ -141,43 +166,26 @@ bool SqlStore::getSession(SessionId session, StringBuffer &info)
            });
 }
 
+#define KEPT_BY_ONE_SESSION                                                                                            \
+    "ephemeral=1 AND path IN (SELECT path FROM lock WHERE session=$1) AND "                                            \
+    "NOT EXISTS (SELECT 1 FROM lock WHERE lock.path=entry.path AND session<>$1)"
+
 void SqlStore::dropSession(SqlDb &db, SessionId session)
 {
-    std::vector<std::string> paths;
-    {
-        SqlQuery locked(db, "SELECT DISTINCT path FROM lock WHERE session=$1");
-        locked.bind(session);
-        while (locked.next())
-            paths.emplace_back(locked.text(0));
-    }
+    noteChange(db,
+               "WITH gone AS (SELECT path FROM entry WHERE " KEPT_BY_ONE_SESSION ") "
+               "INSERT INTO change(seq, path, kind, time) "
+               "SELECT " NEXT_CHANGE " - 1 + row_number() OVER (ORDER BY path), path, $2, $3 FROM gone",
+               session, StoreDeleted);
+    SqlQuery(db, "DELETE FROM entry WHERE " KEPT_BY_ONE_SESSION).bind(session).run();
     SqlQuery(db, "DELETE FROM lock WHERE session=$1").bind(session).run();
     SqlQuery(db, "DELETE FROM waiter WHERE session=$1").bind(session).run();
-    for (const std::string &path : paths)
-        dropEphemeral(db, path);
     deleteEntry(db, collectionEntry("Servers/Server", std::to_string(session).c_str()));
     SqlQuery(db, "DELETE FROM session WHERE id=$1").bind(session).run();
     forget(session);
 }
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
-
-// Numbers of changes serve as versions of entries: they are never given twice.
-#define NOTE_CHANGE                                                                                                    \
-    "INSERT INTO change(seq, path, kind, time) SELECT coalesce((SELECT max(seq) FROM change), 0) + 1, $1, $2, $3"
-#define NEWEST_CHANGE "(SELECT max(seq) FROM change)"
-
-void SqlStore::noteChange(SqlDb &db, const char *statement, std::string_view path, StoreChange kind)
-{
-    int64_t now = time(nullptr);
-    SqlQuery(db, statement).bind(path).bind(int64_t(kind)).bind(now).run();
-    if (++changesSinceTrim >= trimEvery) { // the newest stays: readers tell by it whether they missed some
-        changesSinceTrim = 0;
-        SqlQuery(db, "DELETE FROM change WHERE seq IN (SELECT seq FROM change ORDER BY seq LIMIT 256) AND time<$1 AND "
-                     "seq<" NEWEST_CHANGE)
-            .bind(now - changesKeptFor)
-            .run();
-    }
-}
 
 void SqlStore::deleteEntry(SqlDb &db, std::string_view path)
 {
@@ -201,14 +209,42 @@ bool SqlStore::read(const char *entry, MemoryBuffer &tree, uint64_t &version)
     });
 }
 
+void SqlStore::readEach(std::vector<StoreEntry> &entries)
+{
+    read([&](SqlDb &db) {
+        constexpr size_t atOnce = 64;
+        for (size_t first = 0; first < entries.size(); first += atOnce) {
+            const std::span some = std::span(entries).subspan(first, std::min(atOnce, entries.size() - first));
+            std::deque<SqlQuery> asked;
+            for (const StoreEntry &entry : some)
+                asked.emplace_back(db, "SELECT version, tree FROM entry WHERE path=$1").bind(entry.path).ask();
+            for (StoreEntry &entry : some) {
+                entry.tree.clear();
+                entry.version = 0;
+                if (SqlQuery &found = asked.front(); found.next()) {
+                    entry.version = uint64_t(found.number(0));
+                    entry.tree.append(found.bytes(1).size(), found.bytes(1).data());
+                }
+                asked.pop_front();
+            }
+        }
+    });
+}
+
 // "a" holds "a" itself and all from "a/" to before "a0", the next character.
-void SqlStore::readAll(const char *prefix, std::vector<StoreEntry> &entries)
+void SqlStore::readAll(const char *prefix, std::vector<StoreEntry> &entries, std::set<SessionId> *living)
 {
     std::string first = std::string(prefix) + "/", end = std::string(prefix) + "0";
     read([&](SqlDb &db) {
         SqlQuery query(db, "SELECT path, version, tree FROM entry WHERE path=$1 UNION ALL "
                            "SELECT path, version, tree FROM entry WHERE path>=$2 AND path<$3 ORDER BY path");
-        query.bind(prefix).bind(first).bind(end);
+        query.bind(prefix).bind(first).bind(end).ask();
+        if (living) {
+            SqlQuery sessions(db, queryListing());
+            while (sessions.next())
+                if (lives(db, sessions))
+                    living->insert(sessions.number(0));
+        }
         while (query.next()) {
             StoreEntry &entry = entries.emplace_back();
             entry.path = query.text(0);
@@ -231,33 +267,36 @@ void SqlStore::list(const char *prefix, StringArray &entries)
     });
 }
 
-bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, bool &changed)
+/// False: another version is there.
+bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written)
 {
-    {
-        SqlQuery present(db, "SELECT version, tree FROM entry WHERE path=$1");
-        bool found = present.bind(write.entry).next();
-        if (write.expectedVersion >= 0 && write.expectedVersion != (found ? present.number(0) : 0))
-            return false;
-        if (!write.tree && !found)
-            return true;
-        if (write.tree && found) {
-            std::string_view bytes = present.bytes(1);
-            if (bytes.size() == write.tree->length() &&
-                memcmp(bytes.data(), write.tree->toByteArray(), bytes.size()) == 0)
-                return true;
-        }
-    }
-    changed = true;
+    if (write.expectedVersion > 0 && !SqlQuery(db, "SELECT 1/count(*) FROM entry WHERE path=$1 AND version=$2")
+                                          .bind(write.entry)
+                                          .bind(write.expectedVersion)
+                                          .holds())
+        return false;
+    if (write.expectedVersion == 0 &&
+        !SqlQuery(db, "SELECT 1/(1-count(*)) FROM entry WHERE path=$1").bind(write.entry).holds())
+        return false;
     if (!write.tree) {
         deleteEntry(db, write.entry);
         return true;
     }
-    noteChange(db, NOTE_CHANGE, write.entry, StoreChanged);
-    SqlQuery(db, "INSERT INTO entry(path, version, ephemeral, tree) VALUES($1," NEWEST_CHANGE ",0,$2) "
-                 "ON CONFLICT(path) DO UPDATE SET version=excluded.version, tree=excluded.tree")
-        .bind(write.entry)
-        .bind(*write.tree)
-        .run();
+    auto put = [&](SqlQuery &query) { query.bind(write.entry).bind(*write.tree).run(); };
+    const char *statement = "INSERT INTO entry(path, version, ephemeral, tree) VALUES($1," NEXT_CHANGE ",0,$2) "
+                            "ON CONFLICT(path) DO UPDATE SET version=excluded.version, tree=excluded.tree "
+                            "WHERE entry.tree<>excluded.tree RETURNING version";
+    if (write.written) {
+        put(written.emplace_back(db, statement));
+    } else {
+        SqlQuery query(db, statement);
+        put(query);
+    }
+    // Only what has just been written is newer than the newest change.
+    noteChange(db,
+               "INSERT INTO change(seq, path, kind, time) SELECT version, $1, $2, $3 FROM entry "
+               "WHERE path=$1 AND version>=" NEXT_CHANGE,
+               write.entry, StoreChanged);
     return true;
 }
 
@@ -277,28 +316,34 @@ bool SqlStore::write(const StoreWrite *writes, unsigned count, bool durable)
 
 bool SqlStore::tryWrite(const StoreWrite *writes, unsigned count, bool durable)
 {
-    Transaction transaction(*this, durable);
-    bool changed = false;
-    for (unsigned i = 0; i < count; ++i)
-        if (!applyWrite(transaction.db(), writes[i], changed))
-            return false;
-    if (changed)
+    try {
+        Transaction transaction(*this, durable);
+        std::deque<SqlQuery> written; // whose new version is wanted
+        for (unsigned i = 0; i < count; ++i)
+            if (!applyWrite(transaction.db(), writes[i], written))
+                return false;
         transaction.commit();
-    return true;
+        for (unsigned i = 0; i < count; ++i)
+            if (writes[i].tree && writes[i].written) {
+                *writes[i].written = uint64_t(written.front().answer());
+                written.pop_front();
+            }
+        return true;
+    } catch (IStoreConflict *e) {
+        e->Release();
+        return false;
+    }
 }
 
 uint64_t SqlStore::nextIds(unsigned num)
 {
     Transaction transaction(*this, true);
-    uint64_t end;
-    {
-        SqlQuery moved(transaction.db(), "UPDATE counter SET next=next+$1 RETURNING next");
-        REQUIRE(moved.bind(int64_t(num)).next());
-        end = uint64_t(moved.number(0));
-        moved.run();
-    }
+    SqlQuery moved(transaction.db(), "UPDATE counter SET next=next+$1 RETURNING next");
+    moved.bind(int64_t(num)).run();
     transaction.commit();
-    return end - num;
+    const int64_t end = moved.answer();
+    REQUIRE(end);
+    return uint64_t(end) - num;
 }
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
@@ -414,8 +459,8 @@ void SqlStore::dropEphemeral(SqlDb &db, const std::string &path)
 
 static StoreMoment lastChangeIn(SqlDb &db)
 {
-    SqlQuery query(db, "SELECT seq, time FROM change ORDER BY seq DESC LIMIT 1");
-    return query.next() ? StoreMoment{uint64_t(query.number(0)), query.number(1)} : StoreMoment();
+    SqlQuery newest(db, NEWEST);
+    return momentOf(newest);
 }
 
 StoreMoment SqlStore::lastChange() { return read(lastChangeIn); }

@@ -4,20 +4,22 @@
 // One transaction writes at a time, in all processes together. So the numbers of changes grow without gaps in the order
 // in which they can be read, and a blocker that was found dead is removed in the transaction that found it.
 //
-// A database may be far away: a transaction asks once, and what it writes needs no answer before the commit.
+// A database may be far away: a transaction asks once at most, and what it writes needs no answer before the commit.
 #pragma once
 #include "platform/store/backend.h"
 #include "platform/store/sqldb.h"
 #include <atomic>
+#include <deque>
 
 class SqlStore : public CInterfaceOf<IStoreBackend>
 {
 public:
-    SessionId openSession(const char *info) override;
+    SessionId openSession(const char *info, StoreMoment &now) override;
     void closeSession(SessionId session) override;
     bool getSession(SessionId session, StringBuffer &info) override;
     bool read(const char *entry, MemoryBuffer &tree, uint64_t &version) override;
-    void readAll(const char *prefix, std::vector<StoreEntry> &entries) override;
+    void readEach(std::vector<StoreEntry> &entries) override;
+    void readAll(const char *prefix, std::vector<StoreEntry> &entries, std::set<SessionId> *living) override;
     void list(const char *prefix, StringArray &entries) override;
     bool write(const StoreWrite *writes, unsigned count, bool durable) override;
     bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, StoreTry kind) override;
@@ -32,10 +34,18 @@ protected:
     virtual void begin(SqlDb &db, bool durable) = 0;
     virtual void commit(SqlDb &db) = 0; // also wakes those who wait for changes
     virtual bool isAlive(SqlDb &db, SessionId session) = 0;
-    virtual std::vector<SessionId> findDead(SqlDb &db);       // of all sessions
-    virtual void markAlive(SqlDb &db, SessionId session) = 0; // until markEnded, or until this process ends in any way
+    /// Gives all sessions, and whether each lives: 1 or 0, or -1 for what isAlive has to tell.
+    virtual const char *queryListing() const = 0;
+    /// The session that was just made, until markEnded, or until this process ends in any way.
+    virtual void markAlive(SqlDb &db, SqlQuery &made) = 0;
     virtual void markEnded(SqlDb &db, SessionId session) = 0;
     virtual void forget(SessionId) {} // what is kept of a dead session outside the tables
+
+    void addReader(std::unique_ptr<SqlDb> idle)
+    {
+        LockScope block(readersLock);
+        readers.push_back(std::move(idle));
+    }
 
     std::unique_ptr<SqlDb> writer; // made by the constructor of the database's class
     std::atomic<SessionId> ownSession{0};
@@ -81,10 +91,15 @@ private:
     Standing lookAtQueue(SqlDb &db, const char *path, uint64_t connection, unsigned mode);
 
     void dropSession(SqlDb &db, SessionId session) NEEDS_LOCK(writeLock);
+    bool lives(SqlDb &db, const SqlQuery &listing)
+    {
+        return listing.number(1) < 0 ? isAlive(db, listing.number(0)) : listing.number(1) != 0;
+    }
     void dropEphemeral(SqlDb &db, const std::string &path) NEEDS_LOCK(writeLock);
-    void noteChange(SqlDb &db, const char *statement, std::string_view path, StoreChange kind) NEEDS_LOCK(writeLock);
+    template <class Key>
+    void noteChange(SqlDb &db, const char *statement, const Key &key, StoreChange kind) NEEDS_LOCK(writeLock);
     void deleteEntry(SqlDb &db, std::string_view path) NEEDS_LOCK(writeLock);
-    bool applyWrite(SqlDb &db, const StoreWrite &write, bool &changed) NEEDS_LOCK(writeLock);
+    bool applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written) NEEDS_LOCK(writeLock);
     bool tryWrite(const StoreWrite *writes, unsigned count, bool durable);
 
     Mutex writeLock;

@@ -80,7 +80,7 @@ class IStoreLockTimeout : public IException
 class CSDSServerStatus
 {
 public:
-    explicit CSDSServerStatus(const char *name);
+    explicit CSDSServerStatus(const char *name, const char *cluster = nullptr);
     ~CSDSServerStatus();
     CSDSServerStatus(const CSDSServerStatus &) = delete;
     CSDSServerStatus &operator=(const CSDSServerStatus &) = delete;
@@ -153,7 +153,8 @@ public:
                                                 const std::function<void()> &lookAround) = 0;
 
     /// Changes at or below the path, and its deletion with what is above. Changes may be merged but are never lost:
-    /// when it is not known what changed, everybody is told. The subscriber is linked until unsubscribed.
+    /// when it is not known what changed, everybody is told, and a new subscriber may hear of what changed just before.
+    /// So look what is there. The subscriber is linked until unsubscribed.
     virtual SubscriptionId subscribe(const char *xpath, ISDSSubscription *subscriber, bool below, bool sendValue) = 0;
     /// The element of that path alone.
     virtual SubscriptionId subscribeExact(const char *xpath, ISDSNodeSubscription *subscriber, bool sendValue) = 0;

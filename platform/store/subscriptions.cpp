@@ -10,14 +10,12 @@ static std::atomic<SubscriptionId> lastSubscription{0};
 SubscriptionId Subscriptions::add(const char *xpath, bool below, ISDSSubscription *tree, ISDSNodeSubscription *node)
 {
     StorePath path(xpath);
-    const StoreMoment since = backend->lastChange();
     SubscriptionId id = ++lastSubscription;
     LockScope block(lock);
     if (stopping)
         throwStoreError("the session has ended");
-    subscriptions[id] = {path.full, below, since.seq, Linked(tree), Linked(node)};
+    subscriptions[id] = {path.full, below, told.seq, Linked(tree), Linked(node)};
     if (!started) {
-        seen = since;
         start();
         started = true;
     }
@@ -58,9 +56,10 @@ static bool isAtOrBelow(const std::string &path, const std::string &above)
     return path.compare(0, above.size(), above) == 0 && (path.size() == above.size() || path[above.size()] == '/');
 }
 
-void Subscriptions::collect(const StoreChanges &changes, std::vector<Notice> &notices)
+void Subscriptions::collect(const StoreMoment &now, const StoreChanges &changes, std::vector<Notice> &notices)
 {
     LockScope block(lock);
+    told = now;
     for (auto &[id, subscription] : subscriptions) {
         size_t first = notices.size();
         for (const StoreChangeRow &change : changes) {
@@ -81,9 +80,10 @@ void Subscriptions::collect(const StoreChanges &changes, std::vector<Notice> &no
     }
 }
 
-void Subscriptions::collectAll(std::vector<Notice> &notices)
+void Subscriptions::collectAll(const StoreMoment &now, std::vector<Notice> &notices)
 {
     LockScope block(lock);
+    told = now;
     for (auto &[id, subscription] : subscriptions) {
         subscription.since = 0; // a store that was put back gives its numbers again
         notices.push_back({id, subscription.path, StoreChanged});
@@ -129,11 +129,12 @@ int Subscriptions::run()
         std::vector<Notice> notices;
         try {
             StoreChanges changes;
-            complete = backend->changesSince(seen, changes) && complete;
+            StoreMoment now = queryTold();
+            complete = backend->changesSince(now, changes) && complete;
             if (complete)
-                collect(changes, notices);
+                collect(now, changes, notices);
             else
-                collectAll(notices);
+                collectAll(now, notices);
             complete = true;
             reported = false;
         } catch (...) {

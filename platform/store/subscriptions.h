@@ -10,9 +10,19 @@
 class Subscriptions : public Thread
 {
 public:
-    explicit Subscriptions(IStoreBackend *backend) : Thread("store changes"), backend(linked(backend)) {}
+    Subscriptions(IStoreBackend *backend, const StoreMoment &now)
+        : Thread("store changes"), backend(linked(backend)), told(now)
+    {
+    }
 
-    /// One of the two subscribers is null; the other is linked. The thread starts with the first subscription.
+    /// The newest change of which all have been told whom it concerned, or are being told. Costs no look at the store.
+    StoreMoment queryTold()
+    {
+        LockScope block(lock);
+        return told;
+    }
+    /// One of the two subscribers is null; the other is linked. The thread starts with the first subscription. They
+    /// may hear of what has changed just before, too, which spares a look at the store.
     SubscriptionId add(const char *xpath, bool below, ISDSSubscription *tree, ISDSNodeSubscription *node);
     void remove(SubscriptionId id);
     /// No call to a subscriber begins after this, and usually none is left running.
@@ -35,8 +45,8 @@ private:
     };
 
     int run() override;
-    void collect(const StoreChanges &changes, std::vector<Notice> &notices);
-    void collectAll(std::vector<Notice> &notices);
+    void collect(const StoreMoment &now, const StoreChanges &changes, std::vector<Notice> &notices);
+    void collectAll(const StoreMoment &now, std::vector<Notice> &notices);
     void deliver(const Notice &notice);
 
     Owned<IStoreBackend> backend;
@@ -45,5 +55,5 @@ private:
     bool started GUARDED_BY(lock) = false;
     std::thread::id runner GUARDED_BY(lock);
     std::atomic<bool> stopping{false};
-    StoreMoment seen; // the watching thread's, once that runs
+    StoreMoment told GUARDED_BY(lock);
 };

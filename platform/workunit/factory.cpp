@@ -17,15 +17,20 @@ StringBuffer &appendNewId(StringBuffer &out)
     return out;
 }
 
+void begin(IPropertyTree &tree, const char *id, const char *user)
+{
+    tree.setAttribute("@id", id);
+    tree.setAttribute("@user", user && *user ? user : nullptr);
+    tree.writeInt("@state", WUStateNew);
+}
+
 /// New reference, locked. Takes the tree over.
 IWorkUnit *storeNew(IPropertyTree *taken, const char *user)
 {
     Owned<IPropertyTree> tree(taken);
     for (;;) {
         StringBuffer id;
-        tree->setAttribute("@id", appendNewId(id).text());
-        tree->setAttribute("@user", user && *user ? user : nullptr);
-        tree->writeInt("@state", WUStateNew);
+        begin(*tree, appendNewId(id).text(), user);
         if (StoredWorkUnit::create(id.text(), copyPTree(tree.get())))
             return StoredWorkUnit::open(id.text())->lockForUpdate();
     }
@@ -56,11 +61,25 @@ public:
 
 IWorkUnitFactory *getWorkUnitFactory() { return new Factory; }
 
-IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user, bool withGraphs)
+static IPropertyTree *copyForRuns(const IConstWorkUnit &query, bool withGraphs)
 {
     Owned<IPropertyTree> tree(query.getTree());
     for (const char *part : {"Graphs", "Statistics", "Exceptions"})
         while ((!withGraphs || strcmp(part, "Graphs") != 0) && tree->remove(part)) {
         }
-    return storeNew(tree.detach(), user);
+    return tree.detach();
+}
+
+IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user)
+{
+    return storeNew(copyForRuns(query, false), user);
+}
+
+StringBuffer addQueryWorkUnit(StoreWrites &writes, const IConstWorkUnit &query, const char *user)
+{
+    StringBuffer id;
+    Owned<IPropertyTree> tree(copyForRuns(query, true));
+    begin(*tree, appendNewId(id).text(), user);
+    StoredWorkUnit::addNew(writes, id.text(), tree.detach());
+    return id;
 }

@@ -1,18 +1,12 @@
 #include "platform/workunit/queryregistry.h"
 #include "platform/core/containers.h"
-#include "platform/store/store.h"
+#include "platform/store/update.h"
 #include "platform/workunit/handle.h"
 #include "platform/workunit/workunit.h"
 
 #include <cstring>
 
 namespace {
-
-IRemoteConnection *connectQuerySet(const char *querySet, unsigned mode)
-{
-    StringBuffer path("QuerySets/QuerySet[@id=");
-    return querySDS().connect(appendPathValue(path, querySet).append(']').text(), 0, mode, lockTimeoutMs);
-}
 
 IPropertyTree *findNoCase(const IPropertyTree &registry, const char *element, const char *attribute, const char *value)
 {
@@ -31,7 +25,8 @@ IPropertyTree *findQuery(const IPropertyTree &registry, const char *name)
 
 IPropertyTree *getQueryRegistry(const char *querySet, bool)
 {
-    Owned<IRemoteConnection> connection(connectQuerySet(querySet, StoreModeNone));
+    Owned<IRemoteConnection> connection(
+        querySDS().connect(registryEntry(querySet).c_str(), 0, StoreModeNone, lockTimeoutMs));
     return connection ? linked(connection->queryTree()) : nullptr;
 }
 
@@ -62,39 +57,48 @@ void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFa
     }
 }
 
-bool isPublished(const char *querySet, const char *id, const char *dll)
+std::string registryEntry(const char *querySet)
 {
-    Owned<IPropertyTree> registry(getQueryRegistry(querySet, true));
-    const IPropertyTree *query = registry ? findNoCase(*registry, "Query", "@id", id) : nullptr;
+    StringBuffer path("QuerySets/QuerySet[@id=");
+    return appendPathValue(path, querySet).append(']').text();
+}
+
+bool isPublished(const IPropertyTree &registry, const char *id, const char *dll)
+{
+    const IPropertyTree *query = findNoCase(registry, "Query", "@id", id);
     const char *present = query ? query->queryAttribute("@dll") : nullptr;
     const char *wuid = query ? query->queryAttribute("@wuid") : nullptr;
     return present && !strcmp(present, dll) && wuid && isWorkUnitId(wuid) &&
            Owned<IConstWorkUnit>(Owned<IWorkUnitFactory>(getWorkUnitFactory())->open(wuid));
 }
 
-void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid)
+void setPublished(IPropertyTree &registry, const char *id, const char *dll, const char *wuid)
 {
-    Owned<IRemoteConnection> connection(connectQuerySet(querySet, StoreModeWrite | StoreModeCreate));
-    IPropertyTree &registry = *connection->queryTree();
     IPropertyTree *query = findNoCase(registry, "Query", "@id", id);
     if (!query)
         query = registry.addChild(nullptr, createPTree("Query"));
     query->setAttribute("@id", id);
     query->setAttribute("@dll", dll);
     query->setAttribute("@wuid", wuid);
-    connection->commit();
 }
 
-bool unpublishQuery(const char *querySet, const char *id)
+void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid)
 {
-    Owned<IRemoteConnection> connection(connectQuerySet(querySet, StoreModeWrite));
-    IPropertyTree *query = connection ? findNoCase(*connection->queryTree(), "Query", "@id", id) : nullptr;
-    if (!query)
-        return false;
-    IPropertyTree &registry = *connection->queryTree();
-    registry.removeChild(query);
-    while (IPropertyTree *alias = findNoCase(registry, "Alias", "@id", id))
-        registry.removeChild(alias);
-    connection->commit();
-    return true;
+    updateStore({registryEntry(querySet)},
+                [&](StoreTrees &trees, StoreWrites &) { setPublished(*trees.front(), id, dll, wuid); });
+}
+
+uint64_t unpublishQuery(const char *querySet, const char *id)
+{
+    return updateStore({registryEntry(querySet)},
+                       [&](StoreTrees &trees, StoreWrites &) {
+                           IPropertyTree &registry = *trees.front();
+                           IPropertyTree *query = findNoCase(registry, "Query", "@id", id);
+                           if (!query)
+                               return;
+                           registry.removeChild(query);
+                           while (IPropertyTree *alias = findNoCase(registry, "Alias", "@id", id))
+                               registry.removeChild(alias);
+                       })
+        .front();
 }

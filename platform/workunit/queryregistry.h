@@ -2,6 +2,9 @@
 
 // Which queries are published: query sets, their aliases, and the libraries that a query needs.
 
+#include <cstdint>
+#include <string>
+
 class IConstWorkUnit;
 class IPropertyTree;
 class IWorkUnitFactory;
@@ -15,7 +18,11 @@ class StringArray;
 void gatherLibraryNames(StringArray &names, StringArray &unresolved, IWorkUnitFactory &factory,
                         const IConstWorkUnit &wu, IPropertyTree *registry);
 /// True when the query comes from that library, and has its workunit.
-bool isPublished(const char *querySet, const char *id, const char *dll);
+bool isPublished(const IPropertyTree &registry, const char *id, const char *dll);
+void setPublished(IPropertyTree &registry, const char *id, const char *dll, const char *wuid);
 void publishQuery(const char *querySet, const char *id, const char *dll, const char *wuid);
-/// With its aliases. False: there is none of that id. Its workunit and library stay, for those that still run it.
-bool unpublishQuery(const char *querySet, const char *id);
+/// The store's entry of a query set. Who changes it does so by updateStore.
+std::string registryEntry(const char *querySet);
+/// With its aliases. Returns the store's change; 0: there is none of that id. Its workunit and library stay, for those
+/// that still run it.
+uint64_t unpublishQuery(const char *querySet, const char *id);

@@ -69,47 +69,15 @@ bool hasEntry(const std::string &entry)
     return readEntry(entry, bytes);
 }
 
-/// Several entries that are written as one.
-class Writes
+/// False: the store has no room for an entry of that size.
+bool tryAdd(StoreWrites &writes, const std::string &entry, const IPropertyTree &tree)
 {
-public:
-    /// False: the store has no room for an entry of that size.
-    bool tryAdd(const std::string &entry, const IPropertyTree *tree)
-    {
-        add(entry, tree);
-        if (trees.back().length() <= largestStoredResult)
-            return true;
-        trees.pop_back();
-        names.pop_back();
-        versions.pop_back();
-        return false;
-    }
-    void remove(const std::string &entry)
-    {
-        trees.emplace_back();
-        names.push_back(entry);
-        versions.push_back(-1);
-    }
-    void add(const std::string &entry, const IPropertyTree *tree, int64_t expectedVersion = -1)
-    {
-        MemoryBuffer &bytes = trees.emplace_back();
-        serializePTree(tree, bytes);
-        names.push_back(entry);
-        versions.push_back(expectedVersion);
-    }
-    bool run()
-    {
-        std::vector<StoreWrite> writes;
-        for (size_t i = 0; i < names.size(); i++)
-            writes.push_back({names[i].c_str(), versions[i], trees[i].length() ? &trees[i] : nullptr});
-        return writes.empty() || getStoreBackend()->write(writes.data(), unsigned(writes.size()));
-    }
-
-private:
-    std::vector<std::string> names;
-    std::vector<int64_t> versions;
-    std::vector<MemoryBuffer> trees;
-};
+    writes.add(entry, tree);
+    if (writes.queryLastSize() <= largestStoredResult)
+        return true;
+    writes.dropLast();
+    return false;
+}
 
 std::string resultKey(const char *name, int sequence)
 {
@@ -174,20 +142,25 @@ void StoredWorkUnit::beforeDispose()
 
 bool StoredWorkUnit::create(const char *wuid, IPropertyTree *taken)
 {
+    StoreWrites writes;
+    addNew(writes, wuid, taken);
+    return writes.run();
+}
+
+void StoredWorkUnit::addNew(StoreWrites &writes, const char *wuid, IPropertyTree *taken)
+{
     checkWorkUnitId(wuid);
     Owned<IPropertyTree> tree(taken);
     std::string entry = workunitEntry(wuid);
-    Writes writes;
     if (const IPropertyTree *results = tree->queryChildNamed("Results")) {
         for (IPropertyTree &result : eachMatch(results, "Result")) {
             int sequence = result.readInt("@seq");
             result.setAttribute("@key", resultKey(result.queryAttribute("@name"), sequence).c_str());
-            writes.add(resultEntryOf(entry, result.queryAttribute("@name"), sequence), &result);
+            writes.add(resultEntryOf(entry, result.queryAttribute("@name"), sequence), result);
         }
         tree->removeChild(results);
     }
-    writes.add(entry, tree.get(), 0);
-    return writes.run();
+    writes.add(entry, *tree, 0);
 }
 
 bool StoredWorkUnit::remove(const char *wuid)
@@ -303,14 +276,14 @@ void StoredWorkUnit::commit()
     if (!isUpdating)
         return;
     WriteLockScope block(content);
-    Writes writes;
+    StoreWrites writes;
     std::string bytes = toBytes(tree.get());
     if (bytes != storedBytes)
-        writes.add(entry, tree.get());
+        writes.add(entry, *tree);
     std::string tooLarge;
     for (auto next = changedResults.begin(); next != changedResults.end();) {
         auto result = next++;
-        if (writes.tryAdd(result->first, result->second.get()))
+        if (tryAdd(writes, result->first, *result->second))
             continue;
         const char *name = result->second->queryAttribute("@name");
         tooLarge = name ? name : result->second->queryAttribute("@seq");
@@ -406,8 +379,8 @@ void StoredWorkUnit::changeGraphStatistics(const char *graph, const Change &chan
             statistics->setAttribute("@name", graph);
         }
         change(*statistics);
-        Writes writes;
-        writes.add(place, statistics.get(), int64_t(version));
+        StoreWrites writes;
+        writes.add(place, *statistics, int64_t(version));
         if (writes.run())
             return;
     }
@@ -434,11 +407,11 @@ bool StoredWorkUnit::isAbortRequested()
         return true;
     {
         LockScope block(watchLock);
-        if (watch && watch->wasTold)
-            isAborted = true;
+        if (watch && watch->wasTold.exchange(false))
+            nextAbortLook = 0;
     }
     uint64_t now = nsTick();
-    if (!isAborted && now >= nextAbortLook) {
+    if (now >= nextAbortLook) {
         nextAbortLook = now + lookInterval;
         try {
             isAborted = hasEntry(abortEntry(id.c_str()));
@@ -496,8 +469,8 @@ void requestAbort(const char *wuid)
     checkWorkUnitId(wuid);
     Owned<IPropertyTree> request(createPTree("Abort"));
     request->setAttribute("@id", wuid);
-    Writes writes;
-    writes.add(abortEntry(wuid), request.get());
+    StoreWrites writes;
+    writes.add(abortEntry(wuid), *request);
     writes.run();
 }
 

@@ -10,7 +10,7 @@
 //
 // So a setter writes one result, not the workunit, and who looks at the state never loads rows.
 
-#include "platform/store/backend.h"
+#include "platform/store/update.h"
 #include "platform/workunit/state.h"
 
 #include <atomic>
@@ -26,6 +26,8 @@ public:
     static Owned<StoredWorkUnit> open(const char *wuid);
     /// Takes the tree over. False: the id is taken.
     static bool create(const char *wuid, IPropertyTree *taken);
+    /// The same, to be written with other things.
+    static void addNew(StoreWrites &writes, const char *wuid, IPropertyTree *taken);
     static bool remove(const char *wuid);
     static void endSubscriptions();
 

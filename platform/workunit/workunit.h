@@ -30,6 +30,7 @@ class IDistributedFile;
 class IPropertyTree;
 class ITimeReporter;
 class IWorkUnit;
+class StoreWrites;
 class StringArray;
 struct ISetToXmlTransformer;
 struct IUserDescriptor;
@@ -219,7 +220,9 @@ public:
 [[nodiscard]] IWorkUnitFactory *getWorkUnitFactory();
 /// Stored: a copy of the query's own workunit. What is put on a job queue needs no graphs, as the run takes them from
 /// the library.
-IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user, bool withGraphs = false);
+IWorkUnit *createQueryWorkUnit(const IConstWorkUnit &query, const char *user);
+/// The same with its graphs, to be written with other things, and then again if the id is taken. Returns that.
+StringBuffer addQueryWorkUnit(StoreWrites &writes, const IConstWorkUnit &query, const char *user);
 
 /// In memory only; takes the tree over.
 IWorkUnit *createLocalWorkUnit(IPropertyTree *tree);

@@ -379,6 +379,12 @@ TEST_F(Served, WhatWorksGoesOnUntilTheNewCanBeHad)
                [=](IPropertyTree &set) { set.findChild("Query", "@id", "people")->setAttribute("@dll", name); });
     };
     setLibrary("libnone.so");
+    auto lastChange = [] {
+        MemoryBuffer tree;
+        uint64_t change = 0;
+        getStoreBackend()->read(registryEntry("sales").c_str(), tree, change);
+        return change;
+    };
     auto isTold = [] {
         const NodeRecords records = readNodeRecords(quirnName.text());
         const auto &behind = records.begin()->second.behind;
@@ -386,9 +392,10 @@ TEST_F(Served, WhatWorksGoesOnUntilTheNewCanBeHad)
     };
     EXPECT_TRUE(soon(isTold));
     EXPECT_EQ(libraryOf("people"), first);
-    EXPECT_EQ(errorOf([&] { nodes.waitUntilServed({"other"}); }), "") << "a faulty one holds up no others";
+    EXPECT_EQ(errorOf([&] { nodes.waitUntilServed(lastChange(), {"other"}); }), "")
+        << "a faulty one holds up no others";
     const std::string second = publish("sales", "people", 1);
-    EXPECT_EQ(errorOf([&] { nodes.waitUntilServed({"people"}); }), "");
+    EXPECT_EQ(errorOf([&] { nodes.waitUntilServed(lastChange(), {"people"}); }), "");
     EXPECT_EQ(libraryOf("people"), second);
 }
 

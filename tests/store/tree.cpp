@@ -212,7 +212,6 @@ TEST_F(StoreTree, SubscribersHearOfChangesAtAndBelowTheirPath)
     Owned<Listener> all(new Listener), one(new Listener), once(new Listener);
     Owned<NodeListener> exact(new NodeListener);
     once->leaves = true;
-    writeValue("PackageMaps/PackageMap[@id='before']", "@x", "0");
     SubscriptionId id = querySDS().subscribe("PackageMaps", all.get(), true, false);
     querySDS().subscribe("PackageMaps/PackageMap[@id='a']", one.get(), true, false);
     querySDS().subscribe("PackageMaps", once.get(), true, false);

@@ -1,0 +1,66 @@
+#include "platform/store/update.h"
+#include "platform/core/clock.h"
+#include "platform/store/storepath.h"
+#include <cstring>
+
+void StoreWrites::add(const std::string &entry, const IPropertyTree &tree, int64_t expectedVersion, uint64_t *written)
+{
+    serializePTree(&tree, writes.emplace_back(Write{entry, expectedVersion, written}).tree);
+}
+
+void StoreWrites::remove(const std::string &entry, int64_t expectedVersion)
+{
+    writes.push_back({entry, expectedVersion});
+}
+
+bool StoreWrites::run()
+{
+    std::vector<StoreWrite> all;
+    for (const Write &write : writes)
+        all.push_back(
+            {write.entry.c_str(), write.expectedVersion, write.tree.length() ? &write.tree : nullptr, write.written});
+    return all.empty() || getStoreBackend()->write(all.data(), unsigned(all.size()));
+}
+
+static MemoryBuffer bytesOf(const IPropertyTree &tree)
+{
+    MemoryBuffer bytes;
+    serializePTree(&tree, bytes);
+    return bytes;
+}
+
+static bool isSame(const MemoryBuffer &left, const MemoryBuffer &right)
+{
+    return left.length() == right.length() && !memcmp(left.toByteArray(), right.toByteArray(), left.length());
+}
+
+std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
+                                  const std::function<void(StoreTrees &trees, StoreWrites &more)> &change)
+{
+    constexpr unsigned longestPauseMs = 20;
+    std::vector<StoreEntry> known;
+    for (const std::string &entry : entries)
+        known.push_back({entry});
+    for (;; sleepMs(1 + unsigned(nsTick() / 1000 % longestPauseMs))) {
+        getStoreBackend()->readEach(known);
+        StoreTrees trees;
+        std::vector<MemoryBuffer> before;
+        for (StoreEntry &entry : known) {
+            const StorePath path(entry.path.c_str());
+            trees.emplace_back(entry.tree.length() ? deserializePTree(entry.tree)
+                                                   : createStep(path.parsed.steps.back()));
+            before.push_back(bytesOf(*trees.back()));
+        }
+        std::vector<uint64_t> versions(known.size());
+        StoreWrites writes;
+        change(trees, writes);
+        for (size_t i = 0; i < known.size(); ++i) {
+            if (!trees[i] && known[i].version)
+                writes.remove(known[i].path, int64_t(known[i].version));
+            else if (trees[i] && !isSame(bytesOf(*trees[i]), before[i]))
+                writes.add(known[i].path, *trees[i], int64_t(known[i].version), &versions[i]);
+        }
+        if (writes.run())
+            return versions;
+    }
+}
