@@ -29,12 +29,13 @@ protected:
     }
     void startGroups()
     {
+        anyReturned = false;
         groups.start(this->rowAllocator.get(), this->queryCodeContext(), this->activityId, mostAreDropped);
     }
     /// Before each row. False: there is none.
     virtual bool gather() = 0;
-    /// All groups were returned.
-    virtual void endGroups() {}
+    /// All groups were returned. True: the input may have rows for others, behind the end of its own group.
+    virtual bool endGroups() { return false; }
 
     Helper &groupHelper = this->template kindHelper<Helper>();
     RowAggregator groups{groupHelper, groupHelper};
@@ -42,15 +43,17 @@ protected:
 private:
     const void *makeNext(const RowDemand &wanted)
     {
-        if (!gather())
-            return nullptr;
-        const size_t before = groups.numPassed();
-        const void *row = wanted.last ? groups.nextRowBefore(wanted.last, *wanted.order) : groups.nextRow();
-        this->processed += groups.numPassed() - before; // also those that were passed over
-        if (!row)
-            endGroups();
-        return row;
+        while (gather()) {
+            const size_t before = groups.numPassed();
+            const void *row = wanted.last ? groups.nextRowBefore(wanted.last, *wanted.order) : groups.nextRow();
+            this->processed += groups.numPassed() - before; // also those that were passed over
+            anyReturned |= row != nullptr;
+            if (row || !endGroups() || anyReturned)
+                return row;
+        }
+        return nullptr;
     }
 
     bool mostAreDropped = false; // by who reads them
+    bool anyReturned = false;    // since startGroups: else their end would look like that of all rows
 };

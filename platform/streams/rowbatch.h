@@ -15,7 +15,7 @@
 
 /// What a reader wants of the next rows of a stream. A source has to heed `most`; the rest may save it work. Who hands
 /// a demand on to his input hands on what is true of the input's rows: not `last` when rows that are left out would
-/// count.
+/// count. Who leaves out a whole group leaves out its end, too.
 struct RowDemand
 {
     unsigned most;                   // he takes as many in any case

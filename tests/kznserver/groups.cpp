@@ -258,15 +258,23 @@ TEST(HashAggregate, GivesTopNTheGroupsThatComeFirst)
         }
         const int64_t limit;
     };
-    auto top = [](int64_t limit, const std::string &rows, bool isGrouped = false) {
+    struct InOrder : CVundArgOf<IHVundFunnelArg>
+    {
+        InOrder() : CVundArgOf(SumOf<IHVundHashAggregateArg>::format()) {}
+        bool isOrdered() override { return true; }
+    };
+    auto top = [](int64_t limit, const std::string &rows, bool isGrouped = false, bool isFlattened = false) {
         const std::string grouped = isGrouped ? " grouped='1'" : "";
         TestGraph graph(("<Activity id='1' kind='inlinetable'" + grouped +
                          "/><Activity id='2' kind='hashaggregate' in='1'" + grouped +
-                         "/><Activity id='3' kind='topn' in='2'/><Activity id='4' kind='workunitwrite' in='3'/>")
+                         (isFlattened ? "/><Activity id='5' kind='funnel' in='2'/><Activity id='3' kind='topn' in='5'"
+                                      : "/><Activity id='3' kind='topn' in='2'") +
+                         "/><Activity id='4' kind='workunitwrite' in='3'/>")
                             .c_str());
         graph.rows(1, idLayout, rows.c_str());
         graph.helper(2, [=] { return new HashSumOf<IHVundHashAggregateArg>(isGrouped); });
-        graph.helper(3, [=] { return new Largest(limit, isGrouped); });
+        graph.helper(3, [=] { return new Largest(limit, isGrouped && !isFlattened); });
+        graph.helper(5, [] { return new InOrder; });
         const std::string found = graph.run();
         const std::string &figures = graph.statistics();
         const std::string name = "a2:NumRowsProcessed="; // of two runs
@@ -280,6 +288,7 @@ TEST(HashAggregate, GivesTopNTheGroupsThatComeFirst)
     EXPECT_EQ(top(3, rows), "2,43; 4,41; 1,36 of 4");
     EXPECT_EQ(top(9, rows), "2,43; 4,41; 1,36; 3,31 of 4");
     EXPECT_EQ(top(1, "11; 21; 31 | 12 | 52; 41; 53; 61; 42", true), "3,31 | 1,12 | 5,105 of 7");
+    EXPECT_EQ(top(2, "11; 21; 22 | 12 | 31 | 11 | 91", true, true), "9,91; 2,43 of 6");
     EXPECT_EQ(top(2, listIds(0, 9999)), "999,99945; 998,99845 of 1000");
     EXPECT_EQ(top(2, listIds(0, 99) + "; 666660; 666666"), "ERROR 77: cannot");
 }

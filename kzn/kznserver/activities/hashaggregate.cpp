@@ -29,11 +29,12 @@ protected:
             readGroups();
         return !eof;
     }
-    void endGroups() override
+    bool endGroups() override
     {
         eof |= !isGroupedAggregate;
         groups.reset();
         gathered = false;
+        return isGroupedAggregate;
     }
 
 private:
