@@ -64,8 +64,8 @@ Reply HttpClient::send(const std::string &path, const char *contentType, const s
 
 // ---- The node ------------------------------------------------------------------------------------------------------
 
-static constexpr const char *queries[] = {"spread", "people", "hello",   "primes", "planets",  "wordcount",
-                                          "values", "steps",  "outputs", "stock",  "introduce"};
+static constexpr const char *queries[] = {"spread", "people",  "hello", "primes", "planets", "wordcount", "values",
+                                          "steps",  "outputs", "noted", "calls",  "stock",   "introduce"};
 
 void NodeTest::SetUp()
 {

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <chrono>
 #include <future>
+#include <map>
 #include <thread>
 
 using namespace std::string_literals;
@@ -96,6 +97,32 @@ TEST_F(NodeTest, OutputsOfOneResultShareIt)
             EXPECT_TRUE(letters == "adbce" || letters == "adcbe") << letters;
             EXPECT_EQ(results->readInt("attempt/Row/attempt"), 2);
         }
+}
+
+/// In JSON and XML, whether the steps that call it run one by one or on several threads.
+TEST_F(NodeTest, CallsOfOneLibraryShareTheResultThatItWrites)
+{
+    HttpClient client(port);
+    for (const char *kind : {"json?rows=", "xml?rows="})
+        for (const char *threads : {"", "&_parallelWorkflow=1&_numWorkflowThreads=4"})
+            for (const char *rows : {"1", "5", "300", "2", "6", "200"}) {
+                const std::string body = client.get("examples/calls/"s + kind + rows + threads).body;
+                const bool isJson = kind[0] == 'j';
+                auto read = [&] {
+                    return isJson ? createPTreeFromJSONString(body.c_str()) : createPTreeFromXMLString(body.c_str());
+                };
+                Owned<IPropertyTree> reply(read());
+                for (const char *path :
+                     {isJson ? "callsResponse/Results/Letters/Row" : "Results/Result/Dataset[1]/Row",
+                      isJson ? "callsResponse/Results/Noted/Row" : "Results/Result/Dataset[2]/Row"}) {
+                    std::map<std::string, int> counts;
+                    for (const IPropertyTree &row : eachMatch(*reply, path))
+                        ++counts[row.queryText("t")];
+                    for (char letter : {'a', 'b', 'c', 'd'})
+                        EXPECT_EQ(counts[std::string(600, letter)], atoi(rows)) << kind << rows << threads;
+                    EXPECT_EQ(counts.size(), 4u);
+                }
+            }
 }
 
 /// The client sends the rows of a dataset when it is asked for them, in as many blocks as it likes.

@@ -402,7 +402,7 @@ TEST(WorkUnitWrite, LibrariesWriteTheResultsOfTheirCaller)
         server.reply.take(new ClientReply(server.notes, 0, true));
         return write(server, "5", "<node/>", &library);
     };
-    EXPECT_EQ(writeAs("{unsigned1 id}", "out"), "out#3[Row{5};].");
+    EXPECT_EQ(writeAs("{unsigned1 id}", "out"), "out#3+[Row{5};].") << "each call adds to it";
     EXPECT_EQ(writeAs("{string id}", "out"),
               "ERROR 0: Library cannot write to result out: result type in query does not match");
     EXPECT_EQ(writeAs("{unsigned1 id}", "other"),

@@ -36,13 +36,14 @@ IZorvResultRows *createClientRows(IQuirnServerContext &server, int sequence, uns
 class ClientResult
 {
 public:
-    ClientResult(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, IZorvResultRows *taken, const char *xmlns)
+    ClientResult(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, IZorvResultRows *taken, bool extend,
+                 const char *xmlns)
         : helper(helper), rows(taken)
     {
         if (!rows)
             return;
-        rowWriter.take(rows->addDataset(helper.queryName(), "Dataset", wantsRawRows, server.getXmlFlags(),
-                                        helper.getFlags() & POFextend, xmlns));
+        rowWriter.take(
+            rows->addDataset(helper.queryName(), "Dataset", wantsRawRows, server.getXmlFlags(), extend, xmlns));
         const unsigned flags = server.queryProtocol()->getFlags();
         isCsv = flags & ProtocolFlag_NativeCsv;
         rawGroupEnds = flags & ProtocolFlag_NativeRaw;
@@ -151,8 +152,9 @@ class ResultOutput
 public:
     template <class GetAllocator>
     ResultOutput(IQuirnServerContext &server, IHVundWorkUnitWriteArg &helper, int sequence, IZorvResultRows *taken,
-                 const char *xmlns, bool isKept, GetAllocator useAllocator, ICodeContext *codeContext)
-        : server(server), helper(helper), sequence(sequence), client(server, helper, taken, xmlns),
+                 bool extend, const char *xmlns, bool isKept, GetAllocator useAllocator, ICodeContext *codeContext)
+        : server(server), helper(helper), sequence(sequence), extend(extend),
+          client(server, helper, taken, extend, xmlns),
           wu(sequence == ResultSequenceInternal ? nullptr : server.queryWorkUnit())
     {
         if (isKept)
@@ -197,7 +199,6 @@ public:
     void finish(unsigned numRows, IOutputMetaData *meta)
     {
         client.end();
-        const bool extend = helper.getFlags() & POFextend;
         const char *name = helper.queryName() ? helper.queryName() : "Dataset";
         if (kept)
             server.appendResultDeserialized(name, unsigned(sequence), kept->count(), kept->linkRows(), extend, meta);
@@ -210,6 +211,7 @@ private:
     IQuirnServerContext &server;
     IHVundWorkUnitWriteArg &helper;
     const int sequence;
+    const bool extend;
     ClientResult client;
     IConstWorkUnit *const wu; // null: none, or the result does not go there
     OutputLimit limit;
@@ -257,8 +259,9 @@ public:
             return rowAllocator.get();
         };
         IZorvResultRows *taken = reserved ? reserved.detach() : createClientRows(*serverContext, sequence, place);
-        ResultOutput output(*serverContext, helper, sequence, taken, xmlns, sequence < 0 || isReread, useAllocator,
-                            queryCodeContext());
+        const bool extend = isCallers || (helper.getFlags() & POFextend);
+        ResultOutput output(*serverContext, helper, sequence, taken, extend, xmlns, sequence < 0 || isReread,
+                            useAllocator, queryCodeContext());
         const bool grouped = helper.getFlags() & POFgrouped;
         const unsigned initialProcessed = processed;
         BatchReader rows(*inputStream, output.keepsRows());
@@ -304,6 +307,7 @@ private:
             throwErrorf(0, "Library cannot write to result %s: result type in query does not match", name);
         }
         sequence = callers->getSequence();
+        isCallers = true;
         xmlns = callers->queryXmlns();
     }
 
@@ -311,6 +315,7 @@ private:
     const bool isReread;
     IQuirnServerContext *const serverContext; // the request's
     int sequence;
+    bool isCallers = false;          // each call of the library adds to the result
     unsigned place;                  // in the result, as IZorvProtocolResultsWriter::createRows takes it
     Owned<IZorvResultRows> reserved; // there, until it runs
     const char *xmlns;               // null: none; lives with the query's workunit
