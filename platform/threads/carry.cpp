@@ -10,9 +10,11 @@
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <memory>
+#include <sys/mman.h>
 
 // ---- Job names -------------------------------------------------------------------------------------------------
 
@@ -163,11 +165,47 @@ void reportFailure(const char *threadName) noexcept
 // ---- The system's threads --------------------------------------------------------------------------------------
 
 namespace {
+/// Keeps addresses free for what the heap sets up with a thread's first memory. It ends the process when it finds no
+/// room for that, so a thread starts only with room at hand.
+class FirstMemory
+{
+public:
+    static inline Mutex lock; // nobody takes the room of others meanwhile
+
+    ~FirstMemory() { giveBack(); }
+
+    /// On the starting thread, which holds the lock until the other one is there: its stack takes addresses, too.
+    bool reserve() NEEDS_LOCK(lock)
+    {
+        room = mmap(nullptr, length, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        return room != MAP_FAILED;
+    }
+    void take() // on the new thread
+    {
+        LockScope block(lock);
+        giveBack();
+        void *volatile first = malloc(1);
+        free(first);
+    }
+
+private:
+    void giveBack()
+    {
+        if (room != MAP_FAILED)
+            munmap(room, length);
+        room = MAP_FAILED;
+    }
+
+    static constexpr size_t length = 16 << 20;
+    void *room = MAP_FAILED;
+};
+
 struct Launch
 {
     char name[16]; // what the system keeps
     std::function<void()> body;
     bool isMakerBound; // whose cores the system gives to the new thread
+    FirstMemory firstMemory;
 };
 
 struct Attributes
@@ -181,6 +219,7 @@ struct Attributes
 static void *launched(void *argument)
 {
     std::unique_ptr<Launch> launch(static_cast<Launch *>(argument));
+    launch->firstMemory.take();
     pthread_setname_np(pthread_self(), launch->name);
     if (CpuSet all; launch->isMakerBound && readProcessCpus(all))
         bindCurrentThread(all);
@@ -200,7 +239,13 @@ pthread_t startSystemThread(const char *name, size_t stackSize, std::function<vo
     if (stackSize)
         pthread_attr_setstacksize(&attributes.value, std::max(stackSize, size_t(PTHREAD_STACK_MIN)));
     pthread_t thread;
-    if (int error = pthread_create(&thread, &attributes.value, launched, launch.get()))
+    int error = ENOMEM;
+    {
+        LockScope block(FirstMemory::lock);
+        if (launch->firstMemory.reserve())
+            error = pthread_create(&thread, &attributes.value, launched, launch.get());
+    }
+    if (error)
         throwErrorf(MSGAUD_operator, error, "Could not start thread %s: %s", name ? name : "", strerror(error));
     (void)launch.release();
     return thread;
