@@ -66,7 +66,8 @@ private:
     {
     public:
         Output(Splitter &owner, unsigned index, IOrderedCallbackCollection *callbacks)
-            : owner(owner), index(index), callback(callbacks, index), rows(&owner.options.rowManager)
+            : left(&owner.options.rowManager), owner(owner), index(index), callback(callbacks, index),
+              rows(&owner.options.rowManager)
         {
         }
 
@@ -80,7 +81,7 @@ private:
                 std::atomic<bool> &inUse;
             } leave{inUse};
             if (__builtin_expect(stopped.load(std::memory_order_relaxed), 0)) {
-                owner.giveBack(rows);
+                owner.giveBack(rows, left);
                 return nullptr;
             }
             if (!rows.length() && !refill())
@@ -92,7 +93,7 @@ private:
             if (stopped.exchange(true))
                 return;
             if (!inUse.exchange(true, std::memory_order_acquire)) {
-                owner.giveBack(rows);
+                owner.giveBack(rows, left);
                 inUse.store(false, std::memory_order_release);
             }
             owner.noteStopped();
@@ -101,11 +102,15 @@ private:
 
         void reset()
         {
-            RowArray none(&owner.options.rowManager);
-            rows.swap(none); // its storage goes, too: the junction outlives the run
+            for (RowArray *used : {&rows, &left}) {
+                RowArray none(&owner.options.rowManager);
+                used->swap(none); // its storage goes, too: the junction outlives the run
+            }
             hasBlock = ended = false;
             stopped = false;
         }
+
+        RowArray left; // what it has given back, once in a run
 
     private:
         bool refill()
@@ -133,7 +138,7 @@ private:
 
     bool takeBlock(unsigned output, bool hadBlock, RowArray &rows);
     void readBlock(RowArray &rows) NEEDS_LOCK(lock);
-    void giveBack(RowArray &rows);
+    void giveBack(RowArray &rows, RowArray &left) noexcept;
     bool takeReturned(RowArray &rows);
     void noteStopped()
     {
@@ -141,6 +146,8 @@ private:
             return;
         {
             LockScope block(returnedLock);
+            for (RowArray *unread : returned)
+                unread->clear();
             returned.clear();
         }
         if (input)
@@ -153,8 +160,8 @@ private:
     std::vector<Owned<Output>> outputs;
     std::atomic<unsigned> open; // outputs that are not stopped
 
-    Mutex returnedLock;                                                       // never held while the input is read
-    std::vector<std::unique_ptr<RowArray>> returned GUARDED_BY(returnedLock); // by outputs that were stopped
+    Mutex returnedLock;                                        // never held while the input is read
+    std::vector<RowArray *> returned GUARDED_BY(returnedLock); // by outputs that were stopped; room for all
 
     Mutex lock; // held while the input is read
     KeptFailure failure GUARDED_BY(lock);
@@ -168,6 +175,7 @@ Splitter::Splitter(const JunctionOptions &options, unsigned numOutputs, StrandOr
 {
     for (unsigned i = 0; i < numOutputs; ++i)
         outputs.emplace_back(new Output(*this, i, callbacks));
+    returned.reserve(numOutputs);
 }
 
 void Splitter::reset()
@@ -225,14 +233,14 @@ void Splitter::readBlock(RowArray &rows)
     }
 }
 
-void Splitter::giveBack(RowArray &rows)
+/// Without memory: an output that could not be stopped would keep its readers for ever.
+void Splitter::giveBack(RowArray &rows, RowArray &left) noexcept
 {
     if (!rows.length())
         return;
-    std::unique_ptr<RowArray> given(new RowArray(&options.rowManager));
-    given->swap(rows);
+    left.swap(rows);
     LockScope block(returnedLock);
-    returned.push_back(std::move(given));
+    returned.push_back(&left);
 }
 
 bool Splitter::takeReturned(RowArray &rows)
