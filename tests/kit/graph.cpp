@@ -410,6 +410,7 @@ struct TestGraph::Parts
         for (auto &entry : collected)
             entry.second.clear();
         std::string outcome;
+        std::exception_ptr failure;
         try {
             graph.execute();
             const char *separator = "";
@@ -417,19 +418,21 @@ struct TestGraph::Parts
                 outcome += separator + entry.second;
                 separator = " / ";
             }
-        } catch (IException *e) {
-            outcome = describeFailure(e);
-            graph.abort();
         } catch (...) {
+            failure = std::current_exception();
             graph.abort();
-            graph.reset();
-            throw;
         }
         try {
             graph.reset();
         } catch (IException *e) {
             outcome += " " + describeFailure(e);
         }
+        if (failure)
+            try {
+                std::rethrow_exception(failure);
+            } catch (IException *e) {
+                outcome = describeFailure(e) + outcome;
+            }
         context.clearFailure();
         return outcome;
     }
