@@ -5,6 +5,7 @@
 #include "platform/runtime/scalar.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -89,11 +90,33 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
 
 // ---- Heads ---------------------------------------------------------------------------------------------------------
 
+static bool isShortDecimal(const RtlFieldType &type) { return type.kind == RtlTypeKind::decimal && type.size <= 8; }
+
+// In as many of the last bits as the type has
+static uint64_t orderOfReal(const RtlFieldType &type, const byte *value)
+{
+    const double real = rtlLoadReal(type, value);
+    const uint64_t sign = rtlSignBit(type.size), bits = real != 0 ? rtlLoadLittle(value, type.size) : 0;
+    return std::isnan(real) ? 0 : bits & sign ? ~bits : bits | sign;
+}
+static uint64_t orderOfDecimal(const RtlFieldType &type, const byte *value)
+{
+    const uint64_t packed = rtlLoadBig(value, type.size), digits = packed >> 4;
+    if (!type.isSigned)
+        return packed;
+    const uint64_t zero = 1ULL << (8 * type.size - 4);
+    return (packed & 15) == 0xD ? zero - digits : zero + digits;
+}
+
 // The first bytes of a value as a number: the higher one belongs to the value that comes later. What a value lacks of
 // eight bytes is zero.
 static uint64_t beginningOf(const RtlFieldType &type, const byte *value)
 {
     uint64_t bits = 0;
+    if (type.kind == RtlTypeKind::real)
+        return orderOfReal(type, value) << (64 - 8 * type.size);
+    if (type.kind == RtlTypeKind::decimal)
+        return orderOfDecimal(type, value) << (64 - 8 * type.size);
     if (type.kind == RtlTypeKind::integer)
         return (rtlLoadLittle(value, type.size) ^ (type.isSigned ? rtlSignBit(type.size) : 0)) << (64 - 8 * type.size);
     if (type.size) {
@@ -111,7 +134,9 @@ void RtlFieldOrder::planHeads()
     for (const Step &step : steps) {
         const RtlFieldType &type = *step.leftType;
         const bool isText = type.isText() || type.kind == RtlTypeKind::data;
-        if (taken >= 8 || !(isText || type.isByteOrdered() || type.kind == RtlTypeKind::integer))
+        const bool isNumber =
+            type.kind == RtlTypeKind::integer || type.kind == RtlTypeKind::real || isShortDecimal(type);
+        if (taken >= 8 || !(isText || type.isByteOrdered() || isNumber))
             return;
         ++numHeadSteps;
         taken += type.size ? type.size : 9;

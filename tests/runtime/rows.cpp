@@ -477,7 +477,9 @@ TEST_F(RowTest, NumbersOfAllTypesShareOneOrder)
 TEST_F(RowTest, HeadsOfKeysHaveTheirOrder)
 {
     Owned<IOutputMetaData> meta(createRecordMeta("string f; unsigned1 a; int2 b; unsigned4 c; bigint4 d; string3 e; "
-                                                 "data g; int8 h; real8 r"));
+                                                 "data g; int8 h; real8 r; real4 s; decimal5_2 p; udecimal7_1 u; "
+                                                 "decimal15_0 q; decimal16_0 w"));
+    const double reals[] = {0, -0.0, 1.5, -1.5, 1e-40, -1e-40, 3e38, -INFINITY, INFINITY, NAN, -NAN};
     const RtlRecord &record = *meta->queryTypeInfo();
     std::vector<quirnmem::OwnedRow> rows;
     const char *const texts[] = {"", "b", "b\t", "bcdefghi", "bcdefghj", "bcdefghjk", "\xC3\xA9"};
@@ -486,7 +488,9 @@ TEST_F(RowTest, HeadsOfKeysHaveTheirOrder)
         rows.push_back(make(meta.get(), [&](RtlRowWriter &out) {
             const std::string_view text = texts[i * 5 % 7], other = texts[i * 3 % 7];
             out.put(text).put(i % 3).put(pick(3) * 60).put(i % 4 * 1000000).put(pick(7)).put(other.substr(0, 3));
-            return out.put(text).put(int64_t(pick(5)) << 58).put(i % 2).finish();
+            out.put(text).put(int64_t(pick(5)) << 58).put(reals[i % 11]).put(reals[i * 2 % 11]);
+            out.put(pick(2) * 99.99).put(i % 5 * 0.1);
+            return out.put(pick(3) * 199999999999999).put(pick(2)).finish();
         }));
     }
     struct
@@ -497,7 +501,9 @@ TEST_F(RowTest, HeadsOfKeysHaveTheirOrder)
         {"a, b", true, true},     {"-a, c", true, true},  {"c, d", true, true},   {"-b, c, a", true, true},
         {"h", true, true},        {"-h", true, true},     {"h, a", true, false},  {"a, h", true, false},
         {"e, -a, d", true, true}, {"f", true, false},     {"-f, a", true, false}, {"g", true, false},
-        {"-e, f", true, false},   {"a, -g", true, false}, {"r, a", false, false}, {"a, r", true, false}};
+        {"-e, f", true, false},   {"a, -g", true, false}, {"r", true, true},      {"-r, a", true, false},
+        {"a, r", true, false},    {"s, -a", true, true},  {"p, -u", true, true},  {"u, s", true, true},
+        {"-q", true, true},       {"-p, q", true, false}, {"w, a", false, false}, {"a, w", true, false}};
     for (const auto &[fields, hasHeads, areWhole] : orders) {
         const RtlFieldOrder order(record, fields);
         EXPECT_EQ(order.hasHeads(), hasHeads) << fields;
