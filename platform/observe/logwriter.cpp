@@ -324,6 +324,7 @@ void LogWriter::enqueue(std::unique_ptr<LogEntry> entry)
     while (queueing && numWaiting > maxWaiting && !makeRoom()) {
     }
     idle = false;
+    block.leave(); // the woken thread takes it first
     filled.notify_one();
 }
 
@@ -394,6 +395,7 @@ bool LogWriter::dropOldest()
 void LogWriter::runQueue()
 {
     LogEntries batch;
+    bool isSeldom = false; // the line that ended a silence; the next one will take as long
     LockScope block(queueLock);
     for (;;) {
         if (writing) { // somebody who found the queue full
@@ -406,12 +408,16 @@ void LogWriter::runQueue()
             if (stopping)
                 break;
             idle = true;
+            const ElapsedTimer silence;
             while (!numWaiting && !stopping)
                 filled.wait(queueLock);
             idle = false;
+            isSeldom = silence.elapsedMs() > gatherMs;
             continue;
         }
         writeWaiting(batch);
+        if (std::exchange(isSeldom, false))
+            continue;
         // A moment for more to gather, so that busy threads do not wake this one for each line.
         filled.wait(queueLock, gatherMs,
                     [this]() NEEDS_LOCK(queueLock) { return hurry || stopping || numWaiting >= maxWaiting / 2; });

@@ -42,7 +42,8 @@ private:
         bool running = false;
         Owned<IPooledThread> worker; // changed by the starter that took the slot, and by its own thread
         CarriedContext context;
-        Semaphore begin;
+        bool isCalled = false; // to run its worker, or to end
+        Condition called;      // told without the lock, which the woken thread takes first
     };
 
     bool mayGrow() const NEEDS_LOCK(lock);
@@ -90,11 +91,11 @@ void ThreadPool::Core::start(void *param)
     {
         LockScope block(lock);
         slot->context = std::move(context);
-        slot->running = true;
+        slot->running = slot->isCalled = true;
         if (stopping) // stopAll has not seen this one
             toStop.set(slot->worker.get());
     }
-    slot->begin.signal();
+    slot->called.notify_one();
     if (toStop)
         toStop->stop();
 }
@@ -162,21 +163,20 @@ void ThreadPool::Core::giveBack(Slot *slot)
 
 void ThreadPool::Core::live(Slot *slot)
 {
-    {
-        LockScope block(lock);
-        slot->systemId = gettid();
-        // Else it keeps that of the thread which happened to need it first
-        setpriority(PRIO_PROCESS, id_t(slot->systemId), nice ? nice : getpriority(PRIO_PROCESS, id_t(getpid())));
-    }
+    LockScope block(lock);
+    slot->systemId = gettid();
+    // Else it keeps that of the thread which happened to need it first
+    setpriority(PRIO_PROCESS, id_t(slot->systemId), nice ? nice : getpriority(PRIO_PROCESS, id_t(getpid())));
     for (;;) {
-        slot->begin.wait();
+        while (!slot->isCalled)
+            slot->called.wait(lock);
+        slot->isCalled = false;
+        if (!slot->running) // by the pool's end
+            return;
         {
-            LockScope block(lock);
-            if (!slot->running) // woken by the pool's end
-                return;
+            UnlockScope free(lock);
+            runWorker(*slot);
         }
-        runWorker(*slot);
-        LockScope block(lock);
         if (ended)
             return;
         idle.push_back(slot);
@@ -250,12 +250,14 @@ void ThreadPool::Core::end()
         LockScope block(lock);
         ended = true;
         toJoin.swap(idle);
+        for (Slot *slot : toJoin)
+            slot->isCalled = true;
         for (auto &slot : slots)
             if (std::find(toJoin.begin(), toJoin.end(), slot.get()) == toJoin.end())
                 pthread_detach(slot->thread);
     }
     for (Slot *slot : toJoin)
-        slot->begin.signal();
+        slot->called.notify_one();
     for (Slot *slot : toJoin)
         pthread_join(slot->thread, nullptr);
 }
