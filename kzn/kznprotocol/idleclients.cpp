@@ -79,12 +79,12 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
 {
     ClientSession &added = *session;
     const int fd = added.socket->queryHandle();
-    bool isWatched, isNextEnd;
+    bool isWatched, endsSooner;
     {
         LockScope block(crit);
         List &list = lists[added.wait];
-        isNextEnd = list.empty() && limitNs[added.wait] != noLimit;
         added.since = nsTick();
+        endsSooner = list.empty() && limitNs[added.wait] != noLimit && added.since + limitNs[added.wait] < wakesAt;
         added.place = list.insert(list.end(), std::move(session));
         ++numIdle;
         unfinishedBytes += added.unfinished.size();
@@ -92,7 +92,7 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         if (!isWatched)
             session = takeOut(added);
     }
-    if (isNextEnd && isWatched)
+    if (endsSooner && isWatched)
         wake();
 }
 
@@ -106,7 +106,7 @@ std::unique_ptr<ClientSession> IdleClients::takeOut(ClientSession &session)
     return taken;
 }
 
-unsigned IdleClients::msToNextEnd(unsigned ms) const
+unsigned IdleClients::msToNextEnd(unsigned ms)
 {
     LockScope block(crit);
     const uint64_t now = nsTick();
@@ -116,6 +116,7 @@ unsigned IdleClients::msToNextEnd(unsigned ms) const
         const uint64_t end = lists[wait].front()->since + limitNs[wait];
         ms = unsigned(std::min<uint64_t>(ms, end > now ? (end - now) / nsPerMs + 1 : 0));
     }
+    wakesAt = ms == WAIT_FOREVER ? noLimit : now + ms * nsPerMs;
     return ms;
 }
 

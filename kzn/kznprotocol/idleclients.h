@@ -74,7 +74,7 @@ public:
 private:
     using List = ClientSession::List;
 
-    unsigned msToNextEnd(unsigned ms) const;
+    unsigned msToNextEnd(unsigned ms);
     std::unique_ptr<ClientSession> takeOut(ClientSession &session) NEEDS_LOCK(crit);
     void endExpired();
     void limitUnfinished();
@@ -83,5 +83,6 @@ private:
     const uint64_t limitNs[ClientSession::numWaits];
     mutable BriefMutex crit;
     List lists[ClientSession::numWaits] GUARDED_BY(crit);
+    uint64_t wakesAt GUARDED_BY(crit) = 0;       // when the latest wait ends by itself; ns tick
     size_t unfinishedBytes GUARDED_BY(crit) = 0; // of requests
 };

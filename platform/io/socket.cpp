@@ -223,7 +223,7 @@ private:
         StringBuffer text;
         if (reason != EAGAIN)
             throwSocketError(lost, text.append("Could not ").append(operation).text(), peer, reason);
-        if (!waitFor(fd, events, deadline))
+        if (!deadline.left() || !waitFor(fd, events, deadline))
             throwSocketError(SocketTimeout, text.append("Timed out: ").append(operation).text(), peer);
     }
 
