@@ -16,6 +16,7 @@
 #include "platform/tree/tree.h"
 
 #include <memory>
+#include <random>
 
 using namespace keyfile;
 
@@ -76,6 +77,8 @@ private:
 
 struct Sample
 {
+    static constexpr unsigned rows = 40;
+
     explicit Sample(const char *layout) : meta(createRecordMeta(layout)) {}
 
     void build(bool isVariable)
@@ -87,22 +90,24 @@ struct Sample
             IOutputMetaData *queryDiskRecordSize() override { return meta; }
             const VundBloomFilter *const *queryBloomFilters() override { return blooms; }
             IOutputMetaData *meta;
-            const VundBloomFilter onFirst{1, 1000, 0.01}, *blooms[2] = {&onFirst, nullptr};
+            const VundBloomFilter onFirst{1, 100, 0.01}, *blooms[2] = {&onFirst, nullptr};
         } helper;
         helper.meta = meta.get();
         Owned<MemoryFile> file(new MemoryFile);
         Owned<IFileIOStream> out(createBufferedIOStream(file.get()));
         Owned<IKeyBuilder> builder(createKeyBuilder(out.get(), isVariable ? KBFvariablesize : 0u, 32767, 4096, 6, 0,
                                                     &helper, nullptr, true, false));
-        for (unsigned i = 0; i < 700; i++) {
-            const std::string blob(i % 100 ? i % 40 : 6000, char(i));
+        std::mt19937 random(1); // few rows are to fill several leaves
+        for (unsigned i = 0; i < rows; i++) {
+            const std::string blob(i % 30 ? i % 40 : 6000, char(i));
             const uint64_t id = i % 10 ? 0 : builder->createBlob(size32_t(blob.size()), blob.data());
-            const uint32_t length = isVariable ? i % 30 : 4;
+            const uint32_t length = isVariable ? i * 37 % 800 : 150;
             std::string row{0, char(i >> 8), char(i), 'a', 'b', char('a' + i % 3)};
             row.append(reinterpret_cast<const char *>(&id), 8);
             if (isVariable)
                 row.append(reinterpret_cast<const char *>(&length), 4);
-            row.append(length, char(i % 5));
+            for (unsigned j = 0; j < length; j++)
+                row += char(i % 4 ? random() : i);
             builder->addRow(row.data(), i, size32_t(row.size()));
         }
         Owned<IPropertyTree> metadata(createPTree("metadata"));
@@ -180,7 +185,7 @@ AllRows rowsOf(const RtlRecord &record, IKeyIndex *key, unsigned most)
 /// However many are read at once, they are the same; a damage may be noticed some rows earlier.
 void compareWays(const RtlRecord &record, IKeyIndex *key)
 {
-    const AllRows single = rowsOf(record, key, 1), many = rowsOf(record, key, 50);
+    const AllRows single = rowsOf(record, key, 1), many = rowsOf(record, key, 15);
     MUST_HOLD(single.wereRefused == many.wereRefused);
     const size_t both = std::min(single.bytes.size(), many.bytes.size());
     MUST_HOLD(single.wereRefused || single.bytes.size() == many.bytes.size());
@@ -198,7 +203,7 @@ void readAll(const RtlRecord &record, IKeyIndex *key, unsigned stepOffset, uint6
         return manager;
     };
     reads([&] {
-        Owned<IKeyManager> manager(create("a=5..400,500"));
+        Owned<IKeyManager> manager(create("a=5..20,30"));
         manager->rewind(false);
         while (manager->nextMatch()) {
             sum += useRow(record, *manager);
@@ -217,13 +222,13 @@ void readAll(const RtlRecord &record, IKeyIndex *key, unsigned stepOffset, uint6
             sum += useRow(record, *manager);
     });
     reads([&] {
-        Owned<IKeyManager> manager(create("a=100..600"));
+        Owned<IKeyManager> manager(create("a=3..35"));
         manager->rewind(false);
-        for (KeyRows rows = manager->nextRows(50); rows.count; rows = manager->nextRows(50))
+        for (KeyRows rows = manager->nextRows(15); rows.count; rows = manager->nextRows(15))
             for (unsigned i = 0; i < rows.count; i++)
                 sum += useRow(record, rows[i]);
         manager->rewind(false);
-        while (manager->nextMatch() && manager->skipMatches(20))
+        while (manager->nextMatch() && manager->skipMatches(5))
             sum += *manager->queryKey();
     });
     reads([&] {
@@ -246,7 +251,7 @@ int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     static Sample *const samples = [] {
         static Sample made[] = {
-            Sample("bigunsigned3 a; string3 b; payload: unsigned8 blob; string4 t; bigunsigned8 p @fileposition"),
+            Sample("bigunsigned3 a; string3 b; payload: unsigned8 blob; string150 t; bigunsigned8 p @fileposition"),
             Sample("bigunsigned3 a; string3 b; payload: unsigned8 blob; string t; bigunsigned8 p @fileposition")};
         made[0].build(false);
         made[1].build(true);
