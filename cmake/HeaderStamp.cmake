@@ -1,18 +1,27 @@
-# cmake -D ROOT=DIRECTORY -D HEADER=FILE -D UNSHARED=FILE... -D COMPILER=g++ -D OUT=FILE.cpp -P HeaderStamp.cmake
-# Writes the stamp of a header and of all that it includes, and beside it, for Ninja, which files these are. Comments,
-# blanks and the text of the headers in UNSHARED do not count.
+# cmake -D ROOT=DIRECTORY -D HEADER=FILE... -D UNSHARED=FILE... [-D OMIT=PATTERN] -D COMPILER=g++ -D OUT=FILE.cpp -P HeaderStamp.cmake
+# Writes the stamp of some files and of all that they include, and beside it, for Ninja, which files these are. Comments,
+# blanks and the text of those in UNSHARED do not count, nor does what lies in folders that OMIT matches. Paths are those
+# below ROOT, or beside the file that includes them.
 cmake_minimum_required(VERSION 3.25)
 set(left ${HEADER})
 while(left)
   list(POP_FRONT left header)
-  if(header IN_LIST seen)
+  if(header IN_LIST seen OR (OMIT AND header MATCHES "${OMIT}"))
     continue()
   endif()
   list(APPEND seen ${header})
   string(APPEND files " ${ROOT}/${header}")
   file(STRINGS ${ROOT}/${header} includes REGEX "^#include \"")
-  list(TRANSFORM includes REPLACE "^#include \"(.*)\".*" "\\1")
-  list(APPEND left ${includes})
+  cmake_path(GET header PARENT_PATH folder)
+  foreach(include ${includes})
+    string(REGEX REPLACE "^#include \"(.*)\".*" "\\1" include "${include}")
+    cmake_path(APPEND folder "${include}" OUTPUT_VARIABLE beside)
+    cmake_path(NORMAL_PATH beside)
+    if(EXISTS ${ROOT}/${beside})
+      set(include ${beside})
+    endif()
+    list(APPEND left ${include})
+  endforeach()
   if(NOT header IN_LIST UNSHARED)
     list(APPEND shared ${ROOT}/${header})
   endif()

@@ -1,5 +1,10 @@
 # How the rooms of the house are built. Sources are found by folder, so a new file needs no line here.
 
+set(QUIRN_PREPROCESSOR ${CMAKE_CXX_COMPILER}) # for HeaderStamp.cmake
+if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  set(QUIRN_PREPROCESSOR g++) # others cannot leave out comments alone
+endif()
+
 # What most files read, compiled once: quirn_precompiled(TARGET KIND), KIND library or program. With -DQUIRN_PRECOMPILED=OFF
 # each file has to include all that it uses.
 option(QUIRN_PRECOMPILED "Compile the most used headers once" ON)

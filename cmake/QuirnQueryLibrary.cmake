@@ -14,9 +14,26 @@ function(quirn_add_query_library target)
     endif()
   endforeach()
 
+  # What writes data tells by this whether it would write the same again, whatever becomes of the engine.
+  set(stamp)
+  if(target MATCHES "_data$")
+    set(stamp ${dir}/sources.stamp)
+    set(own)
+    foreach(source ${Q_SOURCES})
+      cmake_path(ABSOLUTE_PATH source)
+      cmake_path(RELATIVE_PATH source BASE_DIRECTORY ${PROJECT_SOURCE_DIR})
+      list(APPEND own ${source})
+    endforeach()
+    add_custom_command(OUTPUT ${stamp} DEPFILE ${stamp}.d
+      COMMAND ${CMAKE_COMMAND} -D ROOT=${PROJECT_SOURCE_DIR} "-DHEADER=${own}" "-DOMIT=^(platform|kzn)/"
+              -D COMPILER=${QUIRN_PREPROCESSOR} -D OUT=${stamp} -P ${PROJECT_SOURCE_DIR}/cmake/HeaderStamp.cmake
+      DEPENDS ${PROJECT_SOURCE_DIR}/cmake/HeaderStamp.cmake VERBATIM)
+  endif()
+
   add_custom_command(OUTPUT ${dir}/resources.cpp
-    COMMAND quirnembed --name ${target} --out ${dir} --query ${Q_QUERY} --data ${Q_DATA} --manifest ${Q_MANIFEST}
-    DEPENDS quirnembed ${Q_QUERY} ${Q_DATA} ${manifest_files}
+    COMMAND quirnembed --name ${target} --out ${dir} --query ${Q_QUERY} --sources ${stamp} --data ${Q_DATA}
+            --manifest ${Q_MANIFEST}
+    DEPENDS quirnembed ${Q_QUERY} ${stamp} ${Q_DATA} ${manifest_files}
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process

@@ -31,7 +31,7 @@ public:
             for (const IPropertyTree &node : eachMatch(*tree, "//node"))
                 noteFiles(*dll, node.readInt("@id"));
         }
-        madeFrom = hashFile(library, 0);
+        madeFrom = hashProgram(*dll->queryDll(), library);
         for (const std::string &name : read)
             if (!written.count(name))
                 madeFrom = hashSource(name, madeFrom);
@@ -113,6 +113,13 @@ private:
     {
         StringBuffer text;
         return text.appendFormat("%016llx", (unsigned long long)madeFrom).text();
+    }
+    /// By its own sources: the library changes with the engine, too.
+    static hash64_t hashProgram(const ILoadedDllEntry &dll, const std::string &library)
+    {
+        size_t length;
+        const void *sources;
+        return dll.getResource(length, sources, "MADEFROM", 1) ? hashBytes64(length, sources, 0) : hashFile(library, 0);
     }
     /// By content where it is a file of this machine; of a published one the time tells its versions apart.
     static hash64_t hashSource(const std::string &name, hash64_t seed)

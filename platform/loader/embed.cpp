@@ -49,10 +49,11 @@ public:
     {
         std::string label = "quirnResource" + std::to_string(count++);
         std::string bytes = readFile(file);
-        StringBuffer hash; // the compiler does not see when only the bytes changed
-        hash.appendFormat("%016llx", static_cast<unsigned long long>(hashBytes64(bytes.size(), bytes.data(), 0)));
-        contents += "    .balign 16\n" + label + ":\n    .incbin " + inQuotes(fs::absolute(file)) + " # " +
-                    hash.text() + "\n" + label + "End:\n    .byte 0\n";
+        const std::string hash = textOf(hashBytes64(bytes.size(), bytes.data(), 0));
+        hashOfAll = hashBytes64(hash.size(), hash.data(), hashOfAll);
+        // The hash is for the compiler, which does not see when only the bytes changed.
+        contents += "    .balign 16\n" + label + ":\n    .incbin " + inQuotes(fs::absolute(file)) + " # " + hash +
+                    "\n" + label + "End:\n    .byte 0\n";
         labels +=
             "extern \"C\" __attribute__((visibility(\"hidden\"))) const byte " + label + "[], " + label + "End[];\n";
         entries += "    {" + std::to_string(id) + ", " + inQuotes(type) + ", " +
@@ -66,8 +67,18 @@ public:
                "    {0, nullptr, nullptr, nullptr, nullptr}};\n";
     }
 
+    /// Changes with any of them.
+    std::string getHash() const { return textOf(hashOfAll); }
+
 private:
+    static std::string textOf(hash64_t hash)
+    {
+        StringBuffer text;
+        return text.appendFormat("%016llx", static_cast<unsigned long long>(hash)).text();
+    }
+
     unsigned count = 0;
+    hash64_t hashOfAll = 0;
     std::string contents, labels, entries;
 };
 } // namespace
@@ -92,6 +103,10 @@ void embedQuery(const EmbedRequest &request)
         if (!isPlainDllName(name.c_str()))
             throwErrorf(MSGAUD_user, DllErrManifestName, "Invalid name of a manifest file: %s", name.c_str());
         table.add(i + 1, type, name, file);
+    }
+    if (!request.sources.empty()) {
+        writeFile(directory / "madefrom", table.getHash() + "\n" + readFile(request.sources));
+        table.add(1, "MADEFROM", "", directory / "madefrom");
     }
     writeFile(directory / "resources.cpp", table.getText());
 }

@@ -42,6 +42,7 @@ struct EmbedRequest
     std::string description;
     std::vector<std::string> data; // "DATA" 1, 2, ...
     std::vector<ManifestFile> manifest;
-    std::string directory; // into which workunit.xml and resources.cpp go
+    std::string directory;    // into which workunit.xml, resources.cpp and madefrom go
+    std::string sources = {}; // a file that changes with the code of the library; empty: no "MADEFROM"
 };
 void embedQuery(const EmbedRequest &request);

@@ -7,7 +7,7 @@
 struct QueryResource
 {
     unsigned id;
-    const char *type; // "WORKUNIT" 1, "DATA" n, or the type of manifest files; null ends the table
+    const char *type; // "WORKUNIT" 1, "MADEFROM" 1, "DATA" n, or that of manifest files; null ends the table
     const char *name; // of manifest files, else null
     const byte *begin;
     const byte *end; // a zero byte stands here

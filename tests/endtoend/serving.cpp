@@ -59,6 +59,7 @@ TEST_F(ServingTest, WritesDataAgainWhenItIsGoneOrMadeFromSomethingElse)
         fs::remove(path);
         std::ofstream(path) << content;
     }
+    std::ofstream(directory + "/libeditions_data.so", std::ios::app) << "as another engine has it";
     expect(1, serve(), false);
     writeEdition(2);
     expect(2, serve(), true);

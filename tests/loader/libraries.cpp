@@ -260,18 +260,22 @@ TEST_F(Libraries, PluginsThatFailAreSkipped)
     EXPECT_STREQ(path.text(), ("x:" + plugins.string()).c_str());
 }
 
+static std::string makeStamp(const TestDirectory &directory, const char *options)
+{
+    const std::string out = directory / "stamp.cpp";
+    const std::string command = "cmake -D ROOT=" + directory.path + " " + options + " -D COMPILER=g++ -D OUT=" + out +
+                                " -P '" + projectRoot().string() + "/cmake/HeaderStamp.cmake'";
+    EXPECT_EQ(system(command.c_str()), 0);
+    return readFile(out);
+}
+
 TEST(HeaderStamp, ChangesWithSharedCodeAlone)
 {
     TestDirectory directory;
     auto stampOf = [&](const char *shared, const char *unshared) {
         writeFile(directory / "shared.h", shared);
         writeFile(directory / "unshared.h", std::string("#include \"shared.h\"\n") + unshared);
-        const std::string out = directory / "stamp.cpp";
-        const std::string command = "cmake -D ROOT=" + directory.path + " -D HEADER=unshared.h -D UNSHARED=unshared.h" +
-                                    " -D COMPILER=g++ -D OUT=" + out + " -P '" + projectRoot().string() +
-                                    "/cmake/HeaderStamp.cmake'";
-        EXPECT_EQ(system(command.c_str()), 0);
-        return readFile(out);
+        return makeStamp(directory, "-D HEADER=unshared.h -D UNSHARED=unshared.h");
     };
     const std::string stamp = stampOf("const char *a = \"//;[1\"; // one\nint b;\n", "int c;\n");
     EXPECT_THAT(stamp, HasSubstr("headerStamp = \""));
@@ -279,4 +283,22 @@ TEST(HeaderStamp, ChangesWithSharedCodeAlone)
     for (const char *other : {"const char *a = \"//;[2\";\nint b;\n", "const char *a = \"//;[1\";\nlong b;\n",
                               "#define X 1\nconst char *a = \"//;[1\";\nint b;\n"})
         EXPECT_NE(stampOf(other, "int c;\n"), stamp) << other;
+}
+
+TEST(HeaderStamp, OfAQueryTakesInItsOwnFilesAlone)
+{
+    TestDirectory directory;
+    for (const char *folder : {"engine", "queries", "queries/one"})
+        std::filesystem::create_directory(directory / folder);
+    writeFile(directory / "queries/one/one.cpp", "#include \"engine/api.h\"\n#include \"one.h\"\n");
+    writeFile(directory / "queries/one/one.h", "#include \"../words.h\"\n#include \"queries/names.h\"\n");
+    const auto stampAfter = [&](const char *file, const char *text) {
+        writeFile(directory / file, text);
+        return makeStamp(directory, "-D HEADER=queries/one/one.cpp '-DOMIT=^engine/'");
+    };
+    writeFile(directory / "queries/names.h", "");
+    std::string stamp = stampAfter("queries/words.h", "");
+    EXPECT_EQ(stampAfter("engine/api.h", "int a;\n"), stamp);
+    for (const char *own : {"queries/words.h", "queries/names.h"})
+        EXPECT_NE(std::exchange(stamp, stampAfter(own, "int b;\n")), stamp) << own;
 }

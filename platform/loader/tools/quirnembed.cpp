@@ -1,4 +1,4 @@
-// quirnembed --name NAME --query FILE.xml --out DIR [--data FILE...] [--manifest TYPE FILE ...]
+// quirnembed --name NAME --query FILE.xml --out DIR [--sources FILE] [--data FILE...] [--manifest TYPE FILE ...]
 // Makes the resources of a query library; run by quirn_add_query_library.
 #include "platform/core/error.h"
 #include "platform/core/text.h"
@@ -20,6 +20,8 @@ static bool readArguments(int argc, char **argv, EmbedRequest &request)
             request.description = argument;
         else if (option == "--out")
             request.directory = argument;
+        else if (option == "--sources")
+            request.sources = argument;
         else if (option == "--data")
             request.data.push_back(argument);
         else if (option == "--manifest")
@@ -38,7 +40,8 @@ int main(int argc, char **argv)
 {
     EmbedRequest request;
     if (!readArguments(argc, argv, request)) {
-        fputs("Usage: quirnembed --name NAME --query FILE --out DIR [--data FILE...] [--manifest TYPE FILE ...]\n",
+        fputs("Usage: quirnembed --name NAME --query FILE --out DIR [--sources FILE] [--data FILE...] [--manifest TYPE "
+              "FILE ...]\n",
               stderr);
         return 2;
     }
