@@ -163,7 +163,9 @@ bool BlobView::isValid(const byte *node)
     BlobView blobs(node);
     uint32_t last = 0;
     for (unsigned i = 0; i < header.entries; i++) {
-        if (blobs.endOf(i) < last || blobs.endOf(i) > room || blobs.sizeOf(i) > maxBlobSize)
+        constexpr uint64_t mostLZ4 = 255; // bytes out of one; nobody makes room for more
+        if (blobs.endOf(i) < last || blobs.endOf(i) > room || blobs.sizeOf(i) > maxBlobSize ||
+            blobs.sizeOf(i) > mostLZ4 * (blobs.endOf(i) - last))
             return false;
         last = blobs.endOf(i);
     }
