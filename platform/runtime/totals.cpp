@@ -20,6 +20,13 @@ bool addWhole(const RtlFieldType &type, byte *total, const RtlFieldType &moreTyp
         return !__builtin_add_overflow(rtlLoadWhole(type, total), rtlLoadWhole(moreType, more), &sum) &&
                rtlStoreWhole(type, total, sum);
     }
+    const auto isShort = [](const RtlFieldType &whole) { return whole.isSigned || whole.size < sizeof(int64_t); };
+    if (isShort(type) && isShort(moreType)) {
+        int64_t sum;
+        if (__builtin_add_overflow(int64_t(rtlLoadWhole(type, total)), int64_t(rtlLoadWhole(moreType, more)), &sum))
+            return false;
+        return sum < 0 ? rtlStoreNumber(type, total, RtlInteger::of(sum)) : rtlStoreWhole(type, total, uint64_t(sum));
+    }
     const auto wide = [](const RtlInteger &number) {
         return number.negative ? -__int128(number.magnitude) : __int128(number.magnitude);
     };
@@ -83,10 +90,6 @@ bool sumsUp(const RtlFieldType &to, const RtlFieldType &from)
 /// False: the total has no room for it.
 bool storeSame(const RtlFieldType &to, byte *at, const RtlFieldType &from, const byte *value)
 {
-    if (to.text == from.text) {
-        memcpy(at, value, to.size);
-        return true;
-    }
     if (isWhole(from))
         return rtlStoreNumber(to, at, rtlLoadInteger(from, value));
     return from.kind == RtlTypeKind::real ? rtlStoreNumber(to, at, from.getReal(value))
@@ -125,12 +128,10 @@ RtlTotals::RtlTotals(const RtlRecord &rows, const char *key, const RtlRecord &to
         mayCutKeys |= rows.typeOf(fields[field].source).text != totals.typeOf(field).text;
     }
     readMade(made);
-    for (unsigned i = 0; i < fields.size(); i++) {
+    for (unsigned i = 0; i < fields.size(); i++)
         check(i);
-        if (fields[i].way != Way::key)
-            (fields[i].way == Way::divided ? quotients : gathered).push_back(i);
-    }
     planFirst();
+    planOthers();
 }
 
 void RtlTotals::readMade(const char *made)
@@ -208,8 +209,7 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
 {
     if (!firstTotal.isEmpty()) {
         const size32_t size = firstTotal.write(out, &row);
-        if (!quotients.empty())
-            divide(out.row());
+        divide(out.row());
         return size;
     }
     const RtlDynRow from(rows, row);
@@ -229,33 +229,52 @@ size32_t RtlTotals::addFirst(ARowBuilder &out, const void *row) const
     return size;
 }
 
-void RtlTotals::gather(const RtlField &field, Way way, byte *total, const RtlFieldType &type, const byte *more) const
+void RtlTotals::planOthers()
 {
+    for (unsigned i = 0; i < fields.size(); i++) {
+        const auto &[way, source, divisor] = fields[i];
+        const RtlField &total = totals.queryField(i);
+        if (way == Way::divided)
+            quotients.push_back({&total, &totals.queryField(source), &totals.queryField(divisor)});
+        else if (way == Way::counted)
+            gathered.push_back({&total, nullptr, way, false});
+        else if (way != Way::key)
+            gathered.push_back({&total, &rows.queryField(source), way, rows.typeOf(source).text == total.type.text});
+    }
+}
+
+void RtlTotals::gather(const Gathered &one, byte *total, const RtlFieldType &type, const byte *more)
+{
+    const RtlFieldType &to = one.total->type;
+    const bool isSum = one.way < Way::lowest;
     bool fits = true;
-    if (way < Way::lowest)
-        fits = addNumber(field.type, total, type, more);
-    else if (const int order = RtlFieldType::compare(type, more, field.type, total);
-             way == Way::lowest ? order < 0 : order > 0)
-        fits = storeSame(field.type, total, type, more);
+    if (isSum) {
+        fits = addNumber(to, total, type, more);
+    } else {
+        const int order = one.isSameType ? to.compare(more, total) : RtlFieldType::compare(type, more, to, total);
+        if (one.way == Way::lowest ? order >= 0 : order <= 0)
+            return;
+        if (one.isSameType)
+            memcpy(total, more, to.size);
+        else
+            fits = storeSame(to, total, type, more);
+    }
     if (!fits)
-        failTotal(field, way < Way::lowest);
+        failTotal(*one.total, isSum);
 }
 
 size32_t RtlTotals::add(ARowBuilder &total, const void *row) const
 {
     byte *to = total.row();
     const byte *from = static_cast<const byte *>(row);
-    for (const unsigned i : gathered) {
-        const RtlField &field = totals.queryField(i);
-        const unsigned source = fields[i].source;
-        byte *at = to + totals.offsetOf(to, i);
-        if (source != NotFound)
-            gather(field, fields[i].way, at, rows.typeOf(source), from + rows.offsetOf(from, source));
-        else if (!addOne(field.type, at))
-            failTotal(field, true);
+    for (const Gathered &one : gathered) {
+        byte *at = to + totals.offsetOf(to, *one.total);
+        if (one.source)
+            gather(one, at, one.source->type, from + rows.offsetOf(from, *one.source));
+        else if (!addOne(one.total->type, at))
+            failTotal(*one.total, true);
     }
-    if (!quotients.empty())
-        divide(to);
+    divide(to);
     return totals.getRecordSize(to);
 }
 
@@ -263,10 +282,9 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
 {
     byte *to = total.row();
     const byte *from = static_cast<const byte *>(partial);
-    for (const unsigned i : gathered) {
-        const RtlField &field = totals.queryField(i);
-        gather(field, fields[i].way, to + totals.offsetOf(to, i), field.type, from + totals.offsetOf(from, i));
-    }
+    for (const Gathered &one : gathered)
+        gather({one.total, one.total, one.way, true}, to + totals.offsetOf(to, *one.total), one.total->type,
+               from + totals.offsetOf(from, *one.total));
     divide(to);
     return totals.getRecordSize(to);
 }
@@ -274,14 +292,18 @@ size32_t RtlTotals::merge(ARowBuilder &total, const void *partial) const
 /// From the exact sums each time, so that nothing is rounded twice. Nothing by nothing is 0.
 void RtlTotals::divide(byte *total) const
 {
-    for (const unsigned i : quotients) {
-        const RtlField &field = totals.queryField(i);
-        const auto valueOf = [&](unsigned part) {
-            return totals.typeOf(part).getReal(total + totals.offsetOf(total, part));
-        };
-        const double divisor = valueOf(fields[i].divisor);
-        if (!rtlStoreNumber(field.type, total + totals.offsetOf(total, i),
-                            divisor != 0 ? valueOf(fields[i].source) / divisor : 0.0))
-            failTotal(field, false);
+    const auto valueOf = [&](const RtlField &part) {
+        const byte *at = total + totals.offsetOf(total, part);
+        const bool isPlain = isWhole(part.type) && !part.type.isSigned;
+        return isPlain ? double(rtlLoadWhole(part.type, at)) : part.type.getReal(at);
+    };
+    for (const Quotient &one : quotients) {
+        const RtlFieldType &type = one.total->type;
+        byte *at = total + totals.offsetOf(total, *one.total);
+        const double divisor = valueOf(*one.divisor), quotient = divisor != 0 ? valueOf(*one.dividend) / divisor : 0.0;
+        if (type.kind == RtlTypeKind::real && type.size == sizeof quotient)
+            memcpy(at, &quotient, sizeof quotient);
+        else if (!rtlStoreNumber(type, at, quotient))
+            failTotal(*one.total, false);
     }
 }

@@ -41,15 +41,27 @@ private:
         unsigned source = NotFound;  // of the rows; divided: of the totals
         unsigned divisor = NotFound; // of the totals
     };
+    struct Gathered // a field of the totals that each row adds to
+    {
+        const RtlField *total, *source; // source: of the rows; null where these are counted
+        Way way;
+        bool isSameType;
+    };
+    struct Quotient // all of the totals
+    {
+        const RtlField *total, *dividend, *divisor;
+    };
     void readMade(const char *made);
     void check(unsigned field) const;
     void planFirst();
-    void gather(const RtlField &, Way, byte *total, const RtlFieldType &, const byte *more) const;
+    void planOthers();
+    static void gather(const Gathered &, byte *total, const RtlFieldType &, const byte *more);
     void divide(byte *total) const;
 
     std::vector<Field> fields;
-    std::vector<unsigned> gathered, quotients; // fields that are no keys
-    RtlRowCopier firstTotal;                   // empty: copies cannot make it
+    std::vector<Gathered> gathered;
+    std::vector<Quotient> quotients;
+    RtlRowCopier firstTotal; // empty: copies cannot make it
     bool mayCutKeys = false;
     RtlFieldOrder rowsAndTotals, totalsAlone;
     const RtlRecord &rows, &totals;
