@@ -177,6 +177,41 @@ EventRecorder &queryEventRecorder()
     return recorder;
 }
 
+static StringBuffer nameByTime(const char *component)
+{
+    StringBuffer name(component);
+    CDateTime now;
+    now.setNow();
+    now.dropFraction();
+    now.getText(name.append("-events-"));
+    return name.append(".evt");
+}
+
+namespace {
+struct WantedEvents
+{
+    explicit WantedEvents(const char *options)
+    {
+        StringArray items;
+        splitList(options, ',', items);
+        for (unsigned i = 0; i < items.length(); i++) {
+            const char *item = items.item(i);
+            if (equalNoCase(item, "index"))
+                nodes = true;
+            else if (equalNoCase(item, "query"))
+                queries = true;
+            else if (beginsWithNoCase(item, "maxmb="))
+                maxMB = std::min(parseSize(item + 6), uint64_t(1) << 40);
+            else
+                throwErrorf(MSGAUD_operator, errorBadText, "Unknown event recording option %s", item);
+        }
+        nodes |= !queries;
+    }
+    bool nodes = false, queries = false;
+    uint64_t maxMB = 1024;
+};
+} // namespace
+
 bool EventRecorder::startRecording(const char *options, const char *filename, const char *component, bool held)
 {
     Recording &r = recording();
@@ -184,30 +219,8 @@ bool EventRecorder::startRecording(const char *options, const char *filename, co
     if (r.started)
         return false;
 
-    bool nodes = false, queries = false;
-    uint64_t maxMB = 1024;
-    StringArray items;
-    splitList(options, ',', items);
-    for (unsigned i = 0; i < items.length(); i++) {
-        const char *item = items.item(i);
-        if (equalNoCase(item, "index"))
-            nodes = true;
-        else if (equalNoCase(item, "query"))
-            queries = true;
-        else if (beginsWithNoCase(item, "maxmb="))
-            maxMB = std::min(parseSize(item + 6), uint64_t(1) << 40);
-        else
-            throwErrorf(MSGAUD_operator, errorBadText, "Unknown event recording option %s", item);
-    }
-
-    StringBuffer name(filename);
-    if (!filename) {
-        CDateTime now;
-        now.setNow();
-        now.dropFraction();
-        name.append(component).append("-events-");
-        now.getText(name).append(".evt");
-    }
+    const WantedEvents wanted(options);
+    const StringBuffer name = filename ? StringBuffer(filename) : nameByTime(component);
     if (!isPlainName(name.text()))
         return false;
     std::string path = observe::LogWriter::query().queryDirectory() + name.text();
@@ -221,12 +234,12 @@ bool EventRecorder::startRecording(const char *options, const char *filename, co
     r.fd = fd;
     r.path = path;
     r.written = 0;
-    r.maxBytes = maxMB << 20;
+    r.maxBytes = wanted.maxMB << 20;
     r.failure = 0;
     r.numEvents = 0;
     r.startNs = nsTick();
-    r.nodeEvents = nodes || !queries;
-    r.queryEvents = queries;
+    r.nodeEvents = wanted.nodes;
+    r.queryEvents = wanted.queries;
     MemoryBuffer header;
     header.append(4, static_cast<const void *>("QEVT")).append(formatVersion).append(getTimeStampNowValue());
     writeBytes(r, header);

@@ -120,69 +120,81 @@ void PTree::operator delete(PTree *element, std::destroying_delete_t)
         free(static_cast<void *>(element));
 }
 
+// Where the parts stand in an element's block, one behind the other: the object, the list of children, the table of
+// attributes and these, the name, the content.
+struct PTree::BlockLayout
+{
+    explicit BlockLayout(const ElementParts &parts)
+        : hasContent(parts.content.size() <= contentInBlock),
+          table(sizeof(PTree) +
+                (parts.children.empty() ? 0 : sizeof(ChildList) + parts.children.size() * sizeof(PTree *))),
+          attributes(table + (parts.attributeCount
+                                  ? sizeof(AttributeTable) + parts.attributeCount * sizeof(std::atomic<Attribute *>)
+                                  : 0)),
+          name(attributes + parts.attributes.size()), content(name + parts.name.size() + 1),
+          size(content + (hasContent ? parts.content.size() + 1 : 1))
+    {
+    }
+    const bool hasContent; // else it is too long, and stands elsewhere
+    const size_t table, attributes, name, content, size;
+};
+
 PTree *PTree::create(const ElementParts &parts, unsigned flags, ElementRoom *room)
 {
-    size_t childrenSize = parts.children.empty() ? 0 : sizeof(ChildList) + parts.children.size() * sizeof(PTree *);
-    size_t tableSize =
-        parts.attributeCount ? sizeof(AttributeTable) + parts.attributeCount * sizeof(std::atomic<Attribute *>) : 0;
-    bool contentInside = parts.content.size() <= contentInBlock;
-    size_t size = sizeof(PTree) + childrenSize + tableSize + parts.attributes.size() + parts.name.size() + 1 +
-                  (contentInside ? parts.content.size() + 1 : 1);
+    const BlockLayout layout(parts);
     uint16_t roomOffset = 0;
-    auto *place = static_cast<char *>(room ? room->take(size, flags, roomOffset) : nullptr);
-    if (!place && size <= INT32_MAX)
-        place = static_cast<char *>(malloc(size));
+    void *place = room ? room->take(layout.size, flags, roomOffset) : nullptr;
+    if (!place && layout.size <= INT32_MAX)
+        place = malloc(layout.size);
     if (!place) {
         for (PTree *child : parts.children)
             child->Release();
-        throwOutOfMemory(size);
+        throwOutOfMemory(layout.size);
     }
-    PTree *element = new (place) PTree(flags, uint32_t(size), roomOffset);
-    char *end = place + size;
-    place += sizeof(PTree);
-    if (childrenSize) {
-        auto *list = reinterpret_cast<ChildList *>(place);
+    PTree *element = new (place) PTree(flags, uint32_t(layout.size), roomOffset);
+    char *block = static_cast<char *>(place);
+    block[layout.size - 1] = 0;
+    if (!parts.children.empty()) {
+        auto *list = reinterpret_cast<ChildList *>(block + sizeof(PTree));
         auto **slots = reinterpret_cast<PTree **>(list + 1);
         auto count = uint32_t(parts.children.size());
         *list = {slots, count, count, nullptr};
         std::copy(parts.children.begin(), parts.children.end(), slots);
         element->children = list;
-        place += childrenSize;
     }
-    char *attributesAt = place + tableSize;
-    char *nameAt = attributesAt + parts.attributes.size();
-    std::copy(parts.name.begin(), parts.name.end(), nameAt);
-    nameAt[parts.name.size()] = 0;
-    element->name = nameAt;
+    std::copy(parts.name.begin(), parts.name.end(), block + layout.name);
+    block[layout.name + parts.name.size()] = 0;
+    element->name = block + layout.name;
     element->nameLength = uint32_t(parts.name.size());
-    end[-1] = 0;
     element->content = element->emptyText();
     element->binary = parts.binary;
     if (parts.attributeCount) {
-        memcpy(attributesAt, parts.attributes.data(), parts.attributes.size());
-        auto *table = new (place) AttributeTable{0, parts.attributeCount, nullptr};
+        memcpy(block + layout.attributes, parts.attributes.data(), parts.attributes.size());
+        auto *table = new (block + layout.table) AttributeTable{0, parts.attributeCount, nullptr};
         element->attributes.store(table, std::memory_order_relaxed);
-        element->fillTable(table, attributesAt, parts.attributeCount);
+        element->fillTable(table, block + layout.attributes, parts.attributeCount);
     }
-    if (contentInside) {
-        char *contentAt = nameAt + parts.name.size() + 1;
-        std::copy(parts.content.begin(), parts.content.end(), contentAt);
-        element->content = contentAt;
+    if (layout.hasContent) {
+        std::copy(parts.content.begin(), parts.content.end(), block + layout.content);
+        element->content = block + layout.content;
         element->contentLength = uint32_t(parts.content.size());
     }
     countElement(flags, 1);
+    const bool isComplete = layout.hasContent && !parts.packed && parts.children.size() < indexFrom;
+    return isComplete ? element : complete(element, parts);
+}
 
-    if (!contentInside || parts.packed || parts.children.size() >= indexFrom) {
-        Owned<PTree> guard(element);
-        if (!contentInside)
-            element->setContent(parts.content, parts.binary);
-        if (parts.children.size() >= indexFrom)
-            element->renewIndex();
-        if (parts.packed)
-            element->addPacked(*parts.packed, parts.packedAt);
-        (void)guard.detach();
-    }
-    return element;
+// With what needs memory of its own.
+PTree *PTree::complete(PTree *taken, const ElementParts &parts)
+{
+    Owned<PTree> element(taken);
+    if (parts.content.size() > contentInBlock)
+        element->setContent(parts.content, parts.binary);
+    if (parts.children.size() >= indexFrom)
+        element->renewIndex();
+    if (parts.packed)
+        element->addPacked(*parts.packed, parts.packedAt);
+    return element.detach();
 }
 
 // In order of name. Of names that are equal here the last one stays, as if they had been written one after another.

@@ -197,6 +197,7 @@ private:
             return reinterpret_cast<const std::atomic<Attribute *> *>(this + 1);
         }
     };
+    struct BlockLayout;
     struct NameIndex;
     struct ChildList
     {
@@ -237,6 +238,7 @@ private:
     unsigned lowerBound(const AttributeTable *table, std::string_view wanted, bool &found) const;
     static AttributeTable *makeTable(unsigned room);
     static void copySlot(AttributeTable *to, unsigned toPosition, const AttributeTable *from, unsigned fromPosition);
+    static PTree *complete(PTree *taken, const ElementParts &parts);
     void fillTable(AttributeTable *table, char *blocks, unsigned blockCount);
     static Attribute *makeAttribute(std::string_view name, std::string_view value); // name with its "@"
     void insertAttribute(unsigned position, Attribute *fresh, bool live);
