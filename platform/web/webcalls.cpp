@@ -46,11 +46,6 @@ public:
         memcpy(text() + used, bytes, length);
         used += length;
     }
-    void clear()
-    {
-        used = 0;
-        start.clear();
-    }
     std::string_view view() const { return allocator ? std::string_view(text(), used) : std::string_view(start); }
 
 private:
@@ -125,6 +120,8 @@ private:
     /// Throws when no host gave an answer.
     void callHosts(HttpClient &client, const void *row);
     bool tryHost(HttpClient &client, const Host &host, WebRequest &request, uint64_t deadline, std::string &failure);
+    void noteConnection(const Host &host, const WebResponse &response);
+    std::string findFailure(const WebResponse &response, std::string_view body, bool &isSameElsewhere);
     void writeRequest(const void *row, WebRequest &request);
     void addHeaders(const Host &host, WebRequest &request);
     void readRows(std::string_view body, bool isJson);
@@ -413,25 +410,9 @@ bool WebCalls::tryHost(HttpClient &client, const Host &host, WebRequest &request
     WebResponse response = client.call(
         request, [&](size_t length, const char *bytes) { body.append(length, bytes); }, [this] { check(); });
     request.headers = std::move(ownHeaders);
-    logger.noteStatistic(StTimeSoapcallDNS, response.lookupNs);
-    logger.noteStatistic(StTimeSoapcallConnect, response.connectNs);
-    if (!response.couldConnect) {
-        logger.noteStatistic(StNumSoapcallConnectFailures, 1);
-        if (provider.useBlacklister())
-            hostBlacklist().noteFailure(host.name, provider.getBLDelay(), provider.getBLRetries());
-    } else {
-        hostBlacklist().noteSuccess(host.name);
-    }
-    std::string fault = response.status && isSoap ? findFault(body.view()) : "";
-    const bool hasSucceeded = response.status >= 200 && response.status < 300;
-    if (fault.empty() && hasSucceeded && isSoap && !hasSoapBody(body.view()))
-        fault = "the response is no SOAP message";
-    if (fault.empty() && !hasSucceeded)
-        failure = response.status ? "status " + std::to_string(response.status) : response.failure;
-    else if (!fault.empty())
-        failure = fault;
-    else
-        failure.clear();
+    noteConnection(host, response);
+    bool isSameElsewhere;
+    failure = findFailure(response, body.view(), isSameElsewhere);
     log("response", host.url, body.view());
     if (failure.empty()) {
         try {
@@ -446,9 +427,33 @@ bool WebCalls::tryHost(HttpClient &client, const Host &host, WebRequest &request
     }
     if (soapTraceLevel >= 1)
         logger.CTXLOG("Call to %s failed: %s", shownUrl(host.url).c_str(), isBlind() ? "(blind)" : failure.c_str());
-    if (!fault.empty() || (response.status && response.status < 500)) // the same everywhere
+    if (isSameElsewhere)
         throwErrorf(errorWebCall, "Call to %s failed: %s", shownUrl(host.url).c_str(), failure.c_str());
     return false;
+}
+
+void WebCalls::noteConnection(const Host &host, const WebResponse &response)
+{
+    logger.noteStatistic(StTimeSoapcallDNS, response.lookupNs);
+    logger.noteStatistic(StTimeSoapcallConnect, response.connectNs);
+    if (response.couldConnect)
+        return hostBlacklist().noteSuccess(host.name);
+    logger.noteStatistic(StNumSoapcallConnectFailures, 1);
+    if (provider.useBlacklister())
+        hostBlacklist().noteFailure(host.name, provider.getBLDelay(), provider.getBLRetries());
+}
+
+/// Why the response is no answer; empty: it is one.
+std::string WebCalls::findFailure(const WebResponse &response, std::string_view body, bool &isSameElsewhere)
+{
+    const bool hasSucceeded = response.status >= 200 && response.status < 300;
+    std::string fault = response.status && isSoap ? findFault(body) : "";
+    if (fault.empty() && hasSucceeded && isSoap && !hasSoapBody(body))
+        fault = "the response is no SOAP message";
+    isSameElsewhere = !fault.empty() || (response.status && response.status < 500);
+    if (!fault.empty() || hasSucceeded)
+        return fault;
+    return response.status ? "status " + std::to_string(response.status) : response.failure;
 }
 
 // ---- Requests --------------------------------------------------------------------------------------------------
