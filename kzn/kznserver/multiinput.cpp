@@ -2,6 +2,8 @@
 #include "kzn/kzn/errors.h"
 #include "platform/threads/parallel.h"
 
+#include <algorithm>
+
 static bool shouldStartSequentially(const IQuirnServerActivityFactory *factory, IQuirnAgentContext *ctx)
 {
     return factory->startInputsSequentially() || ctx->queryOptions().startInputsSequentially;
@@ -11,57 +13,25 @@ static uint64_t withoutInputs(uint64_t total, uint64_t ofInputs) { return total 
 
 // ---- Starting several inputs -------------------------------------------------------------------------------------
 
-namespace {
-
-class InputStarter : public CAsyncFor
-{
-public:
-    InputStarter(unsigned parentExtractSize, const byte *parentExtract, bool paused)
-        : parentExtractSize(parentExtractSize), parentExtract(parentExtract), paused(paused)
-    {
-    }
-    void Do(unsigned i) override { inputs.item(i)->start(parentExtractSize, parentExtract, paused); }
-    void startInOrder()
-    {
-        for (unsigned i = 0; i < inputs.length(); ++i)
-            Do(i);
-    }
-    void startAtOnce()
-    {
-        if (unsigned num = inputs.length())
-            For(num, num);
-    }
-
-    UnownedArrayOf<IFinalQuirnInput> inputs;
-
-private:
-    const unsigned parentExtractSize;
-    const byte *const parentExtract;
-    const bool paused;
-};
-
-} // namespace
-
 void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, bool sequentially,
                                   unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    InputStarter urgent(parentExtractSize, parentExtract, paused);
-    InputStarter slow(parentExtractSize, parentExtract, paused);
-    InputStarter simple(parentExtractSize, parentExtract, paused);
+    UnownedArrayOf<IFinalQuirnInput> urgent, slow, simple;
     for (IFinalQuirnInput *input : inputs) {
         if (!input)
             continue;
         QuirnSourceCharacteristics kind = input->getSourceCharacteristics();
         if (!sequentially && hasAny(kind, QuirnSourceCharacteristics::slowDependencies))
-            slow.inputs.append(input);
+            slow.append(input);
         else if (!sequentially && hasAny(kind, QuirnSourceCharacteristics::urgentStart))
-            urgent.inputs.append(input);
+            urgent.append(input);
         else
-            simple.inputs.append(input);
+            simple.append(input);
     }
-    urgent.startInOrder();
-    slow.startAtOnce();
-    simple.startInOrder();
+    auto start = [&](IFinalQuirnInput *input) { input->start(parentExtractSize, parentExtract, paused); };
+    std::for_each(urgent.begin(), urgent.end(), start);
+    inParallel(slow.length(), slow.length(), [&](unsigned i) { start(slow.item(i)); });
+    std::for_each(simple.begin(), simple.end(), start);
 }
 
 // ---- Two inputs --------------------------------------------------------------------------------------------------

@@ -214,56 +214,30 @@ unsigned runExternalCommand(const char *commandLine, const char *directory, cons
         return 127;
 
     // Input and output at the same time: a command that answers while it reads would else wait for us, and we for it.
-    class Transfer : public CAsyncFor
-    {
-    public:
-        Transfer(IPipeProcess &process, const char *input, StringBuffer &output)
-            : process(process), input(input), output(output)
-        {
+    size_t room = maxKept;
+    inParallel(input ? 2 : 1, 2, [&](unsigned index) {
+        if (index) {
+            process->write(strlen(input), input);
+            process->closeInput();
+            return;
         }
-        void Do(unsigned index) override
-        {
-            if (index == 0)
-                readOutput();
-            else
-                writeInput();
+        Owned<ISimpleReadStream> stream(process->getOutput());
+        char piece[0x4000];
+        while (size_t got = stream->read(sizeof(piece), piece)) {
+            const size_t kept = std::min(got, room);
+            output.append(kept, piece);
+            room -= kept;
         }
-
-    private:
-        void readOutput()
-        {
-            Owned<ISimpleReadStream> stream(process.getOutput());
-            char piece[0x4000];
-            while (size_t got = stream->read(sizeof(piece), piece)) {
-                size_t taken = std::min<size_t>(got, room);
-                output.append(taken, piece);
-                room -= unsigned(taken);
-            }
-        }
-        void writeInput()
-        {
-            process.write(strlen(input), input);
-            process.closeInput();
-        }
-
-        IPipeProcess &process;
-        const char *input;
-        StringBuffer &output;
-
-    public:
-        unsigned room = maxKept;
-    };
-    Transfer transfer(*process, input, output);
-    transfer.For(input ? 2 : 1, 2);
+    });
 
     unsigned exitCode = process->wait();
     char piece[0x1000];
-    while (transfer.room) {
-        size_t got = process->readError(std::min<size_t>(sizeof(piece), transfer.room), piece);
+    while (room) {
+        size_t got = process->readError(std::min(sizeof(piece), room), piece);
         if (got == 0 || got == ~(size_t)0)
             break;
         output.append(got, piece);
-        transfer.room -= unsigned(got);
+        room -= got;
     }
     return exitCode;
 }

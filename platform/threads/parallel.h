@@ -17,7 +17,7 @@ protected:
 };
 
 /// The same for a function of the index.
-template <class F> void inParallel(unsigned num, unsigned maxAtOnce, F body)
+template <class F> void inParallel(unsigned num, unsigned maxAtOnce, F body, bool stopAfterFailure = false)
 {
     struct Loop final : CAsyncFor
     {
@@ -25,5 +25,5 @@ template <class F> void inParallel(unsigned num, unsigned maxAtOnce, F body)
         void Do(unsigned index) override { body(index); }
         F &body;
     } loop(body);
-    loop.For(num, maxAtOnce);
+    loop.For(num, maxAtOnce, stopAfterFailure);
 }

@@ -462,13 +462,6 @@ void WorkflowMachine::executeInParallel(const UnsignedArray &wfids)
     if (!current->inParallel || wanted <= 0 || SingleTurn::isMine(*current))
         return executeAll(wfids);
 
-    struct Loop : CAsyncFor
-    {
-        void Do(unsigned i) override { machine.execute(machine.workflow->item(wfids.item(i))); }
-        WorkflowMachine &machine;
-        const UnsignedArray &wfids;
-        Loop(WorkflowMachine &machine, const UnsignedArray &wfids) : machine(machine), wfids(wfids) {}
-    } loop(*this, wfids);
     struct Helpers // the run's threads are lent to one loop at a time
     {
         Helpers(std::atomic<int> &spare, int wanted) : spare(spare)
@@ -482,7 +475,10 @@ void WorkflowMachine::executeInParallel(const UnsignedArray &wfids)
         std::atomic<int> &spare;
         int count;
     } helpers(current->spareThreads, wanted);
-    loop.For(wfids.length(), unsigned(helpers.count) + 1, true);
+    constexpr bool stopAfterFailure = true;
+    inParallel(
+        wfids.length(), unsigned(helpers.count) + 1, [&](unsigned i) { execute(workflow->item(wfids.item(i))); },
+        stopAfterFailure);
 }
 
 void WorkflowMachine::runDependencies(CWorkflowItem &item) { executeInParallel(item.dependencies); }
