@@ -137,6 +137,8 @@ static const char *specialName(unsigned id)
         return "QUIRN_DEBUGREQUEST";
     case QUIRN_DEBUGCALLBACK:
         return "QUIRN_DEBUGCALLBACK";
+    case QUIRN_UNREADABLE:
+        return "QUIRN_UNREADABLE";
     case QUIRN_TRACEINFO:
         return "QUIRN_TRACEINFO";
     case QUIRN_FILECALLBACK:

@@ -13,6 +13,7 @@ enum SpecialActivityId : unsigned
     QUIRN_UNLOAD = 0x3ffffff6,
     QUIRN_DEBUGREQUEST = 0x3ffffff7,
     QUIRN_DEBUGCALLBACK = 0x3ffffff8,
+    QUIRN_UNREADABLE = 0x3ffffff9,   // a node has another packet key than whoever asked it
     QUIRN_TRACEINFO = 0x3ffffffa,    // log lines and statistics of an agent
     QUIRN_FILECALLBACK = 0x3ffffffb, // an agent asks for a file, and the server answers
     QUIRN_ALIVE = 0x3ffffffc,

@@ -5,10 +5,12 @@
 #include "kzn/kznqueue/requestseal.h"
 #include "kzn/kznqueue/worker.h"
 #include "platform/core/clock.h"
+#include "platform/io/crypt.h"
 #include "platform/observe/health.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/cpu.h"
+#include "platform/udp/datagram.h"
 #include "platform/udp/messagepacker.h"
 
 #include <bit>
@@ -180,6 +182,7 @@ void QuirnSocketQueueManager::tick(byte *buffer)
         while (const unsigned length = read(buffer, 0, from))
             process(buffer, length, from, nullptr);
     LockScope block(crit);
+    otherNodes.noteReplies();
     releaseDelayed();
     acknowledgeDue();
     const unsigned wait = quietTicks++ < mostQuietTicks ? std::min(msToNext(), tickMs) : msToNext();
@@ -255,6 +258,26 @@ void QuirnSocketQueueManager::forEachWorker(QuirnQueue &queue, const std::functi
     queue.forEachWorker(visit);
 }
 
+/// That a node cannot read what this one sends. Its head can be read under any key.
+static bool isNoticeOfStranger(const byte *packet)
+{
+    return reinterpret_cast<const QuirnPacketHeader *>(packet)->activityId == QUIRN_UNREADABLE;
+}
+
+static constexpr unsigned noticeLength = sizeof(QuirnPacketHeader) + aesOverhead;
+
+void QuirnSocketQueueManager::tellUnreadable(ServerIdentifier node) const
+{
+    QuirnPacketHeader notice;
+    notice.activityId = QUIRN_UNREADABLE;
+    notice.serverId = node;
+    MemoryBuffer sealed;
+    sealRequest(notice, *key, sealed);
+    const IpAddress own = myNode.getIpAddress();
+    if (IUdpSocket *socket = queryAgentSocket())
+        socket->write({node.getIpAddress(), uint16_t(kznMulticastPort)}, sealed.length(), sealed.toByteArray(), &own);
+}
+
 bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, const SocketEndpoint &from,
                                          MemoryBuffer &packet)
 {
@@ -264,12 +287,18 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
         packet.append(length, data);
     } else if (!openRequest(data, length, *key, packet)) {
         otherNodes.noteStrange(sender);
+        if (!isNoticeOfStranger(data) && length >= noticeLength && otherNodes.mayTell(sender))
+            tellUnreadable(sender);
         refuse("that was altered, or made under another key", *reinterpret_cast<const QuirnPacketHeader *>(data));
         return false;
     }
     auto &header = *reinterpret_cast<const QuirnPacketHeader *>(packet.toByteArray());
     if (header.packetlength != packet.length()) {
         refuse("of another length than it tells", header);
+        return false;
+    }
+    if (key && isNoticeOfStranger(data)) { // it understands other keys than this node's present one
+        otherNodes.noteStrange(sender);
         return false;
     }
     // Replies would go to whatever address a stranger names
@@ -293,7 +322,12 @@ bool QuirnSocketQueueManager::openPacket(const byte *data, unsigned length, cons
     return true;
 }
 
-static HealthReason otherKey("The other nodes have another packet key");
+void OtherNodes::set(bool areStrange)
+{
+    static HealthReason otherKey("The other nodes have another packet key");
+    otherKey.set(areStrange);
+    allStrange = areStrange;
+}
 
 void OtherNodes::noteUnderstood(ServerIdentifier node)
 {
@@ -303,18 +337,38 @@ void OtherNodes::noteUnderstood(ServerIdentifier node)
     if (strange.empty())
         return;
     strange.clear();
-    otherKey.set(false);
+    set(false);
+}
+
+void OtherNodes::noteReplies()
+{
+    if (hasUnderstoodOther.load(std::memory_order_relaxed) && hasUnderstoodOther.exchange(false))
+        noteUnderstood({});
 }
 
 void OtherNodes::noteStrange(ServerIdentifier node)
 {
     constexpr unsigned silence = 5000; // ms
+    noteReplies();
     Owned<const ITopologyServer> nodes(getTopology());
     if (!nodes->isServer(node) && !nodes->isAgent(node))
         return;
     strange.insert(node.netAddress);
-    if (strange.size() > 1 && msTick() - lastUnderstood >= silence)
-        otherKey.set(true);
+    if (strange.size() > 1 && (!lastUnderstood || msTick() - *lastUnderstood >= silence))
+        set(true);
+}
+
+bool OtherNodes::mayTell(ServerIdentifier node)
+{
+    constexpr unsigned everyMs = 1000;
+    if (node.isMe() || !strange.count(node.netAddress)) // else it is no node of the cluster
+        return false;
+    const unsigned now = msTick();
+    auto [last, isFirst] = told.try_emplace(node.netAddress, now);
+    if (!isFirst && now - last->second < everyMs)
+        return false;
+    last->second = now;
+    return true;
 }
 
 void QuirnSocketQueueManager::refuse(const char *why, const QuirnPacketHeader &header)

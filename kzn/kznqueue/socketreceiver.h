@@ -10,12 +10,17 @@
 
 #include <atomic>
 #include <deque>
+#include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
 /// Whether this node and the others understand each other. With another packet key than they have it would keep its
 /// clients waiting for what it asks the others in vain.
+///
+/// Who cannot read what another node sends tells it so: a node that only asks would never know. Such a notice is no
+/// longer than what it answers, rare, and never answered itself.
 class OtherNodes
 {
 public:
@@ -23,10 +28,19 @@ public:
     /// Of two that do not understand each other nobody knows who is wrong: it takes several, and none that is
     /// understood.
     void noteStrange(ServerIdentifier node);
+    /// Replies of others count, too.
+    void noteReplies();
+    /// True: that node shall be told now that it is not understood.
+    bool mayTell(ServerIdentifier node);
+    static bool areAllStrange() { return allStrange.load(std::memory_order_relaxed); }
 
 private:
-    std::set<uint32_t> strange;  // by address, since another one was understood
-    unsigned lastUnderstood = 0; // msTick
+    void set(bool areStrange);
+
+    std::set<uint32_t> strange;             // by address, since another one was understood
+    std::map<uint32_t, unsigned> told;      // by address: when, as msTick
+    std::optional<unsigned> lastUnderstood; // msTick
+    static inline std::atomic<bool> allStrange{false};
 };
 
 /// Receives the requests for this node's agents.
@@ -53,6 +67,7 @@ public:
     void start() override;
     void stop() override;
     void join() override;
+    bool isStranger() const override { return OtherNodes::areAllStrange(); }
 
 protected:
     QuirnSocketQueueManager(unsigned numWorkers, const MemoryBuffer *key);
@@ -75,6 +90,7 @@ private:
                                      const CQuirnWorker::AbortTest &mayAbort);
     bool openPacket(const byte *received, unsigned length, const SocketEndpoint &from, MemoryBuffer &packet)
         NEEDS_LOCK(crit);
+    void tellUnreadable(ServerIdentifier node) const;
     void refuse(const char *why, const QuirnPacketHeader &header) NEEDS_LOCK(crit);
     void tryProcess(MemoryBuffer &message, const SocketEndpoint &from) NEEDS_LOCK(crit);
     void processMessage(MemoryBuffer &message, const SocketEndpoint &from) NEEDS_LOCK(crit);

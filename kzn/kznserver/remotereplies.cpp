@@ -405,10 +405,12 @@ void CRemoteResultAdaptor::resend(Record &record, unsigned silenceLimit)
 {
     constexpr unsigned patience = 5;
     QuirnPacketHeader header = record.currentHeader();
-    const bool isHopeless = ++record.resends > patience && msTick() - record.lastSign >= silenceLimit;
+    const bool isStranger = QOQ->isStranger();
+    const bool isHopeless = ++record.resends > patience && (isStranger || msTick() - record.lastSign >= silenceLimit);
     if (!header.retry() || isHopeless) {
-        Owned<IException> failure(makeErrorf(errorNoReply, "Failed to get response from agent(s) for %s in activity %u",
-                                             header.toString().text(), activity.queryId()));
+        Owned<IException> failure(makeErrorf(
+            errorNoReply, "Failed to get response from agent(s) for %s in activity %u%s", header.toString().text(),
+            activity.queryId(), isStranger ? ": the other nodes have another packet key" : ""));
         activity.queryLogCtx().logOperatorException(failure.get(), __FILE__, __LINE__, "CRemoteResultAdaptor::retry");
         throw failure.detach();
     }

@@ -30,6 +30,8 @@ bool isSound(const Datagram &datagram)
 
 } // namespace
 
+std::atomic<bool> hasUnderstoodOther{false};
+
 bool readDatagram(const void *data, size_t length, const MemoryBuffer *key, MemoryBuffer &opened, Datagram &out)
 {
     if (length < sizeof(DatagramHead) || length > 0xffff)
@@ -43,6 +45,8 @@ bool readDatagram(const void *data, size_t length, const MemoryBuffer *key, Memo
         opened.clear();
         if (!openSealed(*key, out.content, out.length, opened, data, sizeof(DatagramHead)))
             return false;
+        if (!hasUnderstoodOther.load(std::memory_order_relaxed) && !out.head.node.isMe())
+            hasUnderstoodOther = true;
         out.content = opened.toByteArray();
         out.length = opened.length();
     }

@@ -6,6 +6,7 @@
 #include "platform/core/buffer.h"
 #include "platform/core/error.h"
 #include "platform/udp/topology.h"
+#include <atomic>
 
 /// Differences of counters that wrap.
 inline int32_t distance(uint32_t from, uint32_t to) { return int32_t(to - from); }
@@ -103,6 +104,9 @@ struct Datagram
         return permit;
     }
 };
+
+/// Another node has sent something under this one's key, since it was last set to false.
+extern std::atomic<bool> hasUnderstoodOther;
 
 /// False: no datagram of ours. `key` null: not encrypted. `opened` holds decrypted content.
 bool readDatagram(const void *data, size_t length, const MemoryBuffer *key, MemoryBuffer &opened, Datagram &out);

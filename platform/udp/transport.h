@@ -49,6 +49,8 @@ public:
     virtual void abortPendingData(const SocketEndpoint &endpoint) = 0;
     // What was last sent to the server that asked has found nobody.
     virtual bool isServerLost(const QuirnPacketHeader &) { return false; }
+    /// All other nodes that were heard lately have another packet key: nobody can read what it asks them.
+    virtual bool isStranger() const { return false; }
 };
 // Set at start-up and owned there; null after shutdown.
 extern IQuirnOutputQueueManager *QOQ;

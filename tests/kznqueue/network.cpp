@@ -7,8 +7,10 @@
 #include "kzn/kznqueue/socketreceiver.h"
 #include "platform/core/clock.h"
 #include "platform/observe/health.h"
+#include "platform/udp/datagram.h"
 #include "platform/udp/replysocket.h"
 #include "tests/kit/agents.h"
+#include "tests/kit/packetkey.h"
 #include "tests/kzncontext/support.h"
 
 #include <unistd.h>
@@ -29,7 +31,7 @@ class Network : public testing::Test
 protected:
     static constexpr unsigned delay = 400; // long beside the pauses of a busy machine
 
-    Network()
+    explicit Network(bool encrypted = false)
     {
         myNode = me;
         StringBuffer address;
@@ -46,7 +48,7 @@ protected:
         createStaticTopology({agent(1, me), agent(1, other), agent(2, me), agent(3, other), agent(4, other)}, 0);
         openMulticastSocket();
         query.take(TestAgentQuery::load(1, body));
-        QOQ = createOutputQueueManager(2, false);
+        QOQ = createOutputQueueManager(2, encrypted);
         QOQ->start();
     }
     ~Network() override
@@ -144,6 +146,19 @@ protected:
         return activity.aborted ? nullptr : activity.answer(activity.question());
     };
     Owned<IQueryFactory> query;
+};
+
+class SealedNetwork : public Network
+{
+protected:
+    SealedNetwork() : Network(hasKey()) {}
+
+private:
+    static bool hasKey()
+    {
+        static const PacketKey key;
+        return true;
+    }
 };
 
 TEST_F(Network, ARequestGoesToAllAgentsAndComesBack)
@@ -443,10 +458,52 @@ TEST_F(Network, ANodeThatUnderstandsNoOtherSaysSo)
     nodes.noteStrange(third);
     nodes.noteUnderstood(me);
     EXPECT_EQ(reasons(), "The other nodes have another packet key\n");
+    EXPECT_TRUE(OtherNodes::areAllStrange());
     nodes.noteUnderstood(third);
     nodes.noteStrange(other);
     nodes.noteStrange(third);
     EXPECT_EQ(reasons(), ""); // not so soon
+
+    OtherNodes asking;
+    asking.noteStrange(other);
+    asking.noteStrange(third);
+    EXPECT_TRUE(OtherNodes::areAllStrange());
+    hasUnderstoodOther = true; // a reply
+    asking.noteReplies();
+    EXPECT_EQ(reasons(), "");
+    EXPECT_FALSE(OtherNodes::areAllStrange());
+}
+
+TEST_F(SealedNetwork, WhoCannotReadARequestSaysSoAndAnswersNoSuchNotice)
+{
+    const MemoryBuffer otherKey(32, "0123456789abcdef0123456789abcdef");
+    auto receive = [this](unsigned ms) {
+        MemoryBuffer packet;
+        byte bytes[2000];
+        try {
+            packet.append(peer->read(sizeof(QuirnPacketHeader), sizeof(bytes), bytes, ms), bytes);
+        } catch (IException *e) {
+            e->Release();
+        }
+        return packet;
+    };
+    Request request;
+    MemoryBuffer sealed;
+    sealRequest(headerOf(makeRequest(request, 0)), otherKey, sealed);
+    for (unsigned i = 0; i < 3; ++i) // it may be forged: one notice in a while
+        send(sealed, other);
+    const MemoryBuffer notice = receive(5000);
+    ASSERT_GE(notice.length(), sizeof(QuirnPacketHeader));
+    EXPECT_EQ(headerOf(notice).activityId, unsigned(QUIRN_UNREADABLE));
+    EXPECT_LE(notice.length(), sealed.length());
+    sleepMs(1100);
+    MemoryBuffer theirs;
+    sealRequest(headerOf(notice), otherKey, theirs);
+    send(theirs, other);
+    send(notice, other);
+    EXPECT_EQ(receive(200).length(), 0u);
+    send(sealed, other);
+    EXPECT_NE(receive(5000).length(), 0u);
 }
 
 TEST(Groups, HaveAnAddressForEachChannel)

@@ -1,5 +1,6 @@
 // The store between processes, some of which are killed.
 #include "platform/store/sqlitedb.h"
+#include "platform/store/update.h"
 #include "platform/threads/semaphore.h"
 #include "support.h"
 #include "tests/kit/soon.h"
@@ -172,6 +173,42 @@ TEST_F(StoreProcesses, NothingIsLostWhileProcessesCompeteAndDie)
     ASSERT_TRUE(connectStore());
     EXPECT_GE(readCount(), 3 * rounds);
     EXPECT_TRUE(connectTo("CountLock", createAndWrite));
+}
+
+TEST_F(StoreProcesses, UpdatesWithoutLocksLoseNothingOfEachOther)
+{
+    constexpr int rounds = 60;
+    // Both counts move together, and each round leaves an entry of its own.
+    auto count = [](OtherProcess &) {
+        for (int i = 0; i < rounds; ++i)
+            updateStore({"Count", "Other"}, [](StoreTrees &trees, StoreWrites &more) {
+                const int next = trees[0]->readInt("@n") + 1;
+                trees[0]->writeInt("@n", next);
+                trees[1]->writeInt("@n", -next);
+                more.add("Round/r" + std::to_string(next), *trees[0], 0);
+            });
+    };
+    OtherProcess a(count), b(count), c(count);
+    OtherProcess victim([&](OtherProcess &parent) {
+        for (;;)
+            count(parent);
+    });
+    sleepMs(100);
+    victim.kill();
+    EXPECT_EQ(a.join(), 0);
+    EXPECT_EQ(b.join(), 0);
+    EXPECT_EQ(c.join(), 0);
+    ASSERT_TRUE(connectStore());
+    EXPECT_GE(readCount(), 3 * rounds);
+    EXPECT_EQ(connectTo("Other", StoreModeNone)->queryTree()->readInt("@n"), -readCount());
+    StringArray left;
+    getStoreBackend()->list("Round", left);
+    EXPECT_EQ(int(left.length()), readCount());
+
+    const auto unchanged = [](StoreTrees &trees, StoreWrites &) { trees[1].clear(); };
+    const StoreMoment before = getStoreBackend()->lastChange();
+    EXPECT_EQ(updateStore({"Count", "none"}, unchanged), (std::vector<uint64_t>{0, 0}));
+    EXPECT_EQ(getStoreBackend()->lastChange().seq, before.seq);
 }
 
 TEST_F(StoreProcesses, ChangesReachOtherProcessesAtOnce)

@@ -1,11 +1,10 @@
 #include "platform/core/clock.h"
-#include "platform/io/file.h"
-#include "platform/io/secret.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/threads/semaphore.h"
 #include "platform/udp/datagram.h"
 #include "platform/udp/messages.h"
 #include "tests/io/support.h"
+#include "tests/kit/packetkey.h"
 #include "tests/udp/badnetwork.h"
 
 #include <atomic>
@@ -13,7 +12,6 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <string>
-#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -413,18 +411,6 @@ TEST_F(Replies, ComeAgainAfterAnythingThatTheirSenderHasNotSentThere)
     sendRow(5, row);
     EXPECT_TRUE(firstRow(*collator) == row);
 }
-
-struct PacketKey
-{
-    PacketKey()
-    {
-        TestDirectory secrets;
-        setenv("QUIRN_SECRETS", secrets.path.c_str(), 1);
-        atomicWriteFile((secrets / "system/udp/aes").c_str(), std::string(64, 'a').c_str());
-        chmod((secrets / "system/udp/aes").c_str(), 0600);
-        initSecretUdpKey();
-    }
-};
 
 TEST_F(Replies, TravelEncrypted)
 {

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "platform/io/file.h"
+#include "platform/io/secret.h"
+#include "tests/kit/directory.h"
+
+#include <sys/stat.h>
+
+/// The packet key of this process, once there is one.
+struct PacketKey
+{
+    PacketKey()
+    {
+        TestDirectory secrets;
+        setenv("QUIRN_SECRETS", secrets.path.c_str(), 1);
+        atomicWriteFile((secrets / "system/udp/aes").c_str(), std::string(64, 'a').c_str());
+        chmod((secrets / "system/udp/aes").c_str(), 0600);
+        initSecretUdpKey();
+    }
+};
