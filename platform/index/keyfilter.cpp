@@ -51,6 +51,7 @@ void KeyFilter::start(size32_t keySize)
     singleBytes = keyEnd = 0;
     conditions.clear();
     usedValues = 0;
+    stretch.resize(2 * size_t(keySize));
 }
 
 // Behind the last condition, and as bytes that sort like its values. Null: it is not.
@@ -75,10 +76,31 @@ void KeyFilter::compile(const RtlRecord &record, const RowFilter &filters, size3
         else
             rest.addFilter(linked(filter));
     }
+    if (!oneStretch)
+        return;
+    for (const Condition &c : conditions) {
+        memcpy(&stretch[c.offset], low(c, 0), c.size);
+        memcpy(&stretch[keyedSize + c.offset], high(c, 0), c.size);
+    }
+    endStretch();
+}
+
+void KeyFilter::endStretch()
+{
+    memset(stretch.data() + keyEnd, 0, keyedSize - keyEnd);
+    memset(stretch.data() + keyedSize + keyEnd, 0xFF, keyedSize - keyEnd);
 }
 
 bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size32_t keySize)
 {
+    start(keySize);
+    unsigned inStretch = 0;
+    while (inStretch < given.count() && addToStretch(record, given, inStretch))
+        inStretch++;
+    if (inStretch == given.count()) {
+        endStretch();
+        return true;
+    }
     start(keySize);
     for (unsigned i = 0; i < given.count(); i++) {
         const RtlField *field = findWithinKey(record, given.fieldOf(i));
@@ -89,6 +111,21 @@ bool KeyFilter::compile(const RtlRecord &record, const FieldRanges &given, size3
         condition.numRanges = 1;
         noteAdded(condition);
     }
+    return true;
+}
+
+// Lookups come this way, mostly, each with values of its own. False: the condition is not that simple.
+bool KeyFilter::addToStretch(const RtlRecord &record, const FieldRanges &given, unsigned i)
+{
+    const RtlField *field = findWithinKey(record, given.fieldOf(i));
+    if (!field || field->delta != singleBytes)
+        return false;
+    const size32_t size = field->type.size;
+    memcpy(stretch.data() + field->delta, given.lowAndHigh(i), size);
+    memcpy(stretch.data() + keyedSize + field->delta, given.lowAndHigh(i) + size, size);
+    keyEnd = field->delta + size;
+    if (given.isSingle(i))
+        singleBytes = keyEnd;
     return true;
 }
 
@@ -128,7 +165,7 @@ void KeyFilter::noteAdded(Condition &c)
 {
     allowsNothing = allowsNothing || !c.numRanges;
     oneStretch = oneStretch && c.numRanges == 1 && c.offset == singleBytes;
-    if (!oneStretch) // else nobody asks `allows`
+    if (!oneStretch)
         for (Condition &each : conditions)
             noteNumbers(each);
     else if (!memcmp(low(c, 0), high(c, 0), c.size))
@@ -151,6 +188,14 @@ unsigned KeyFilter::findRange(const Condition &c, const byte *value) const
 
 KeyFilter::Lift KeyFilter::lift(byte *key) const
 {
+    if (oneStretch) {
+        if (memcmp(key, lastKey(), keyedSize) > 0)
+            return none;
+        if (memcmp(key, firstKey(), keyedSize) >= 0)
+            return same;
+        memcpy(key, firstKey(), keyedSize);
+        return raised;
+    }
     if (allowsNothing)
         return none;
     Lift result = same;
@@ -176,7 +221,10 @@ KeyFilter::Lift KeyFilter::lift(byte *key) const
 
 bool KeyFilter::allows(const byte *key) const
 {
-    for (const Condition &c : conditions) {
+    if (oneStretch)
+        return memcmp(key, firstKey(), keyedSize) >= 0 && memcmp(key, lastKey(), keyedSize) <= 0;
+    for (size_t i = conditions.size(); i--;) { // the last ones change from row to row
+        const Condition &c = conditions[i];
         const byte *value = key + c.offset;
         if (c.least <= c.most) {
             const uint64_t number = numberOf(value, c.size);
@@ -193,33 +241,25 @@ bool KeyFilter::allows(const byte *key) const
 
 void KeyFilter::findStretchEnd(const byte *key, byte *last) const
 {
-    size32_t kept = 0;
-    if (!conditions.empty()) {
-        const Condition &c = conditions.back();
-        memcpy(last, key, c.offset);
-        memcpy(last + c.offset, high(c, findRange(c, key + c.offset)), c.size);
-        kept = c.offset + c.size;
+    if (oneStretch) {
+        memcpy(last, lastKey(), keyedSize);
+        return;
     }
+    const Condition &c = conditions.back();
+    const size32_t kept = c.offset + c.size;
+    memcpy(last, key, c.offset);
+    memcpy(last + c.offset, high(c, findRange(c, key + c.offset)), c.size);
     memset(last + kept, 0xFF, keyedSize - kept);
-}
-
-void KeyFilter::getStretch(byte *first, byte *last) const
-{
-    size32_t end = 0;
-    for (const Condition &c : conditions) {
-        memcpy(first + c.offset, low(c, 0), c.size);
-        memcpy(last + c.offset, high(c, 0), c.size);
-        end = c.offset + c.size;
-    }
-    if (end < keyedSize) {
-        memset(first + end, 0, keyedSize - end);
-        memset(last + end, 0xFF, keyedSize - end);
-    }
 }
 
 bool KeyFilter::isSingleValue(size32_t offset, size32_t length, byte *out) const
 {
     const size32_t end = offset + length;
+    if (oneStretch) {
+        if (end <= singleBytes)
+            memcpy(out, firstKey() + offset, length);
+        return end <= singleBytes;
+    }
     for (const Condition &c : conditions) {
         if (c.offset > offset)
             break;

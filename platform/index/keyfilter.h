@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/core/types.h"
+#include <cstring>
 #include <vector>
 
 class FieldRanges;
@@ -39,10 +40,14 @@ public:
     void findStretchEnd(const byte *key, byte *last) const;
     // All that it allows lies between two keys, as for the lookup of one value.
     bool isOneStretch() const { return oneStretch; }
-    void getStretch(byte *first, byte *last) const; // that one
+    void getStretch(byte *first, byte *last) const // that one
+    {
+        memcpy(first, firstKey(), keyedSize);
+        memcpy(last, lastKey(), keyedSize);
+    }
     // The first `length` bytes, when only one value of them is allowed.
     bool isSingleValue(size32_t offset, size32_t length, byte *out) const;
-    bool isWildAtFirst() const { return conditions.empty() || conditions[0].offset; }
+    bool isWildAtFirst() const { return oneStretch ? !keyEnd : conditions[0].offset; }
     size32_t keySize() const { return keyedSize; }
 
 private:
@@ -53,6 +58,10 @@ private:
         uint64_t least, most;       // of one range of up to 8 bytes, as numbers; else `least` is above `most`
     };
     void start(size32_t keySize);
+    bool addToStretch(const RtlRecord &record, const FieldRanges &given, unsigned i);
+    void endStretch();
+    const byte *firstKey() const { return stretch.data(); }
+    const byte *lastKey() const { return stretch.data() + keyedSize; }
     const RtlField *findWithinKey(const RtlRecord &record, unsigned field) const;
     Condition &add(const RtlField &field, unsigned numRanges);
     void addRanges(Condition &condition, const IFieldFilter &filter);
@@ -63,9 +72,13 @@ private:
     void noteNumbers(Condition &c) const;
 
     size32_t keyedSize = 0;
-    bool allowsNothing = false, oneStretch = true;
     size32_t keyEnd = 0;      // of the last condition's field
     size32_t singleBytes = 0; // at the start of a key, which have only one value
+    bool oneStretch = true;
+    std::vector<byte> stretch; // its first key and its last one
+
+    // Else
+    bool allowsNothing = false;
     std::vector<Condition> conditions;
     std::vector<byte> values; // keeps its size from filter to filter; ends with 7 bytes that `numberOf` may read
     size32_t usedValues = 0;

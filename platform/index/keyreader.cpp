@@ -54,6 +54,7 @@ void KeyReader::parseLeaf()
     if (!leaf.count())
         file->throwDamaged(leafNumber());
     parsed = true;
+    packed.row = NotFound;
 }
 
 void KeyReader::descend(const byte *key, bool behind)
@@ -239,14 +240,24 @@ bool KeyReader::goTo(uint32_t leafNode, uint64_t number)
 
 uint64_t KeyReader::filePosition() const { return __builtin_bswap64(leaf.positions.getShort(row)); }
 
-void KeyReader::bringRowNear() const
+// Of the current row. Who calls for its memory reads it mostly afterwards.
+const KeyReader::Packed &KeyReader::findPacked()
+{
+    if (packed.row != row) {
+        packed.row = row;
+        packed.block = leaf.blockOf(row);
+        packed.bytes = leaf.packed(packed.block, packed.size);
+    }
+    return packed;
+}
+
+void KeyReader::bringRowNear()
 {
     if (row - unpackedFirst < unpackedRows)
         return;
-    size32_t packedSize;
-    const byte *packed = leaf.packed(leaf.blockOf(row), packedSize);
-    for (size32_t line = 0; line < std::min(packedSize, 1024u); line += 64)
-        __builtin_prefetch(packed + line);
+    const Packed &wanted = findPacked();
+    for (size32_t line = 0; line < std::min(wanted.size, 1024u); line += 64)
+        __builtin_prefetch(wanted.bytes + line);
 }
 
 void KeyReader::addPlaces(unsigned count, size32_t size)
@@ -304,25 +315,25 @@ KeyRows KeyReader::readRows(unsigned most)
 // The block of the current row, up to before the row `behind`: a lookup needs no more. Who goes on needs all.
 void KeyReader::unpack(unsigned behind)
 {
-    const unsigned block = leaf.blockOf(row), first = leaf.firstOf(block), end = leaf.endOf(block);
+    const Packed &wantedBlock = findPacked();
+    const unsigned first = leaf.firstOf(wantedBlock.block), end = leaf.endOf(wantedBlock.block);
     if (readsOn || (unpackedRows && unpackedFirst == first) || behind > end)
         behind = end;
-    size32_t packedSize;
-    const byte *packed = leaf.packed(block, packedSize);
+    const size32_t packedSize = wantedBlock.size;
     unpackedRows = 0;
     unpackedFirst = first;
     const size32_t whole = leaf.sizeBetween(first, end);
-    if (whole > maxBlockSize || packed + packedSize > file->endOfNodes())
+    if (whole > maxBlockSize || wantedBlock.bytes + packedSize > file->endOfNodes())
         file->throwDamaged(leafNumber());
     if (packedSize == whole) {
-        payload = packed;
+        payload = wantedBlock.bytes;
         unpackedSize = whole;
         unpackedRows = end - first;
         return;
     }
     const size32_t wanted = std::min(leaf.sizeBetween(first, behind), whole);
     blockRoom.grow(whole);
-    const char *from = reinterpret_cast<const char *>(packed);
+    const char *from = reinterpret_cast<const char *>(wantedBlock.bytes);
     char *to = reinterpret_cast<char *>(blockRoom.get());
     const int unpacked = wanted == whole
                              ? LZ4_decompress_safe(from, to, int(packedSize), int(whole))

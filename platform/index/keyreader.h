@@ -98,7 +98,7 @@ public:
 
     void getKey(byte *out) const { leaf.keys.get(row, out); }
     uint64_t filePosition() const;
-    void bringRowNear() const; // it will be read soon
+    void bringRowNear(); // it will be read soon
     // Valid until this reader reads another key or row.
     const byte *readKey() { return startRow(file->tail.keyedSize + positionSize); }
     // The whole row with its position; as valid.
@@ -153,6 +153,16 @@ private:
     bool wasRead = false; // one of the rows of this leaf
     bool readsOn = false, expectsMore = false;
 
+    struct Packed // the block of a row
+    {
+        unsigned row = NotFound; // of this leaf; NotFound: none
+        unsigned block = 0;
+        const byte *bytes = nullptr;
+        size32_t size = 0;
+    };
+    const Packed &findPacked();
+
+    Packed packed;                                // the last one that was looked for
     unsigned unpackedFirst = 0, unpackedRows = 0; // of the current block
     size32_t unpackedSize = 0;
     const byte *payload = nullptr;

@@ -233,17 +233,12 @@ private:
 
     bool arrive(bool found)
     {
-        if (!found || !accepts(rows.reader, *file, match))
-            return arriveBehind(found);
+        while (found && !accepts(rows.reader, *file, match))
+            found = rows.next();
+        if (!found)
+            return endSearch();
         where = Where::onRow;
         return true;
-    }
-    bool arriveBehind(bool found)
-    {
-        do
-            found = found && rows.next();
-        while (found && !accepts(rows.reader, *file, match));
-        return arrived(found);
     }
     unsigned skipKnown(unsigned most)
     {
@@ -257,16 +252,18 @@ private:
     {
         part = ranges->find(from, keyFilter);
         match.row = nullptr;
-        return arrived(part < ranges->count());
+        if (part >= ranges->count())
+            return endSearch();
+        where = Where::onRow;
+        return true;
     }
-    bool arrived(bool found)
+    bool endSearch()
     {
-        if (!found) // else who reads the row checks that
-            file->checkWhole();
-        where = found ? Where::onRow : Where::end;
-        if (!found && !(isOneOfMany && notesTogether()))
+        file->checkWhole(); // at a row its reader does
+        where = Where::end;
+        if (!(isOneOfMany && notesTogether()))
             flush(fileName());
-        return found;
+        return false;
     }
     const Match &currentMatch() const
     {

@@ -43,6 +43,8 @@ class Table::Search
 public:
     Search(const Table &table, const byte *key, bool behind) : table(table), key(key), equalIsBelow(behind)
     {
+        if ((table.width == 4 || table.width == 8) && table.stride && takeNumber())
+            return;
         unsigned column = 0, taken = 0;
         uint64_t bytes = 0;
         for (;; taken++) {
@@ -87,6 +89,32 @@ public:
     bool equalIsBelow;
 
 private:
+    // As most keys are: one number or two, of which the bytes that differ stand side by side. False: they do not.
+    bool takeNumber()
+    {
+        const unsigned start = load<uint16_t>(table.columns), stride = table.stride;
+        const unsigned behind = table.width - start - stride; // bytes that are the same in all again
+        if (start + stride > table.width || load<uint16_t>(table.columns + 2 * stride - 2) != start + stride - 1)
+            return false;
+        const uint64_t wanted = numberAt(key), first = numberAt(table.first);
+        const uint64_t mask = ~uint64_t(0) >> (64 - 8 * stride) << 8 * behind, differs = (wanted ^ first) & ~mask;
+        head = (wanted & mask) >> 8 * behind;
+        used = stride;
+        shift = 64 - 8 * used;
+        hasRest = false;
+        hasEqual = !differs;
+        if (differs)
+            equalIsBelow = wanted > ((first & ~mask) | (wanted & mask));
+        if (differs > mask) { // in front of them: it decides for all rows
+            head = 0;
+            used = 0;
+        }
+        return true;
+    }
+    uint64_t numberAt(const byte *at) const
+    {
+        return table.width == 8 ? __builtin_bswap64(load<uint64_t>(at)) : __builtin_bswap32(load<uint32_t>(at));
+    }
     // The first column, from `column` to before `stop`, where the key has not what all rows have; `stop` when none is.
     unsigned passSame(unsigned column, unsigned stop) const
     {

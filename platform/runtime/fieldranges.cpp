@@ -22,7 +22,7 @@ void FieldRanges::addRange(unsigned field, size32_t size, bool isSingle)
 }
 
 /// Writes 8 bytes, of which the field's are the first. False: it has no such number.
-static bool storeNumber(const RtlFieldType &type, byte *at, int64_t value)
+static inline bool storeNumber(const RtlFieldType &type, byte *at, int64_t value)
 {
     const unsigned unused = 64 - 8 * type.size;
     const uint64_t distance = value < 0 ? ~uint64_t(value) : uint64_t(value); // from 0 or -1
@@ -43,8 +43,15 @@ bool FieldRanges::addIntegers(const RtlRecord &record, const char *name, int64_t
     const RtlFieldType &type = record.typeOf(field);
     byte *lowest = values + used;
     if ((type.kind != RtlTypeKind::integer && type.kind != RtlTypeKind::bigInteger) || !hasRoom(type.size) ||
-        !storeNumber(type, lowest, low) || !storeNumber(type, lowest + type.size, high))
+        !storeNumber(type, lowest, low))
         return false;
+    if (low == high) {
+        uint64_t same;
+        memcpy(&same, lowest, sizeof(same));
+        memcpy(lowest + type.size, &same, sizeof(same));
+    } else if (!storeNumber(type, lowest + type.size, high)) {
+        return false;
+    }
     addRange(field, type.size, low == high);
     return true;
 }

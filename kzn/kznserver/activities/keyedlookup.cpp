@@ -132,8 +132,10 @@ void KeyedLookup::startIn(Search &search, IKeyIndex &key, unsigned subFile)
 
 void KeyedLookup::findInKey(IKeyIndex &key, unsigned partNo, unsigned subFile, uint64_t token)
 {
-    if (!std::exchange(now->madeFor, nullptr))
+    if (!std::exchange(now->madeFor, nullptr)) {
         startIn(*now, key, subFile);
+        now->keys->aim();
+    }
     if (key.isTopLevelKey())
         addParts(key, subFile);
     else
