@@ -6,7 +6,6 @@
 #include "kzn/kzncontext/debugcontext.h"
 #include "kzn/kzncontext/rowreaders.h"
 #include "kzn/kzncontext/serverrun.h"
-#include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/logger.h"
 #include "kzn/kznplan/statistics.h"
 #include "kzn/kznprotocol/protocol.h"

@@ -12,7 +12,6 @@
 #include "platform/store/backend.h"
 #include "platform/store/nodegroup.h"
 #include "platform/store/noderecord.h"
-#include "platform/tree/xml.h"
 
 #include <algorithm>
 

@@ -1,8 +1,6 @@
 #include "kzn/kznfile/filecache.h"
 #include "kzn/kzn/errors.h"
-#include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
-#include "kzn/kznfile/dynamicfiles.h"
 #include "kzn/kznfile/filecopier.h"
 #include "kzn/kznfile/handlecloser.h"
 #include "kzn/kznfile/originals.h"

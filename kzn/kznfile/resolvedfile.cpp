@@ -7,7 +7,6 @@
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznfile/filepartmap.h"
 #include "kzn/kznfile/indexmanager.h"
-#include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/partopener.h"
 #include "kzn/kznfile/resolvedfilecache.h"
 #include "kzn/kznfile/subfile.h"

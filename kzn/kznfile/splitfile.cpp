@@ -6,7 +6,6 @@
 #include "platform/io/compress.h"
 #include "platform/io/stream.h"
 #include "platform/observe/keepgoing.h"
-#include "platform/observe/log.h"
 #include "platform/runtime/activities/write.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/serialize.h"

@@ -13,7 +13,6 @@
 #include "platform/threads/thread.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/jobqueue.h"
-#include "platform/workunit/workunit.h"
 
 #include <atomic>
 #include <string>

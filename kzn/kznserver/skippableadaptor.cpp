@@ -1,5 +1,4 @@
 #include "kzn/kznserver/skippableadaptor.h"
-#include "kzn/kznplan/serveractivity.h"
 #include "platform/debugger/debugger.h"
 #include "platform/runtime/activities/disk.h"
 #include "platform/runtime/rowbuilder.h"

@@ -3,7 +3,6 @@
 #include "platform/core/runscope.h"
 #include "platform/index/settings.h"
 #include "platform/observe/log.h"
-#include "platform/runtime/basics.h"
 #include "platform/runtime/transform.h"
 
 namespace keyfile {

@@ -1,6 +1,5 @@
 #include "platform/io/stream.h"
 #include "platform/observe/keepgoing.h"
-#include "platform/observe/log.h"
 #include <algorithm>
 #include <memory>
 

@@ -6,7 +6,6 @@
 #include "platform/core/process.h"
 #include "platform/observe/logwriter.h"
 #include "platform/threads/signals.h"
-#include "platform/threads/thread.h"
 
 #include <cerrno>
 #include <cstring>

@@ -1,5 +1,4 @@
 #include "platform/runtime/fieldranges.h"
-#include "platform/runtime/layout.h"
 #include "platform/runtime/scalar.h"
 
 /// Conditions come in the order of their fields, mostly.

@@ -2,7 +2,6 @@
 #include "platform/core/buffer.h"
 #include "platform/core/text.h"
 #include "platform/runtime/allocator.h"
-#include "platform/runtime/basics.h"
 #include "platform/runtime/childrows.h"
 #include "platform/runtime/conversions.h"
 #include "platform/runtime/jsonrecord.h"

@@ -2,7 +2,6 @@
 #include "platform/core/buffer.h"
 #include "platform/core/text.h"
 #include "platform/runtime/childrows.h"
-#include "platform/runtime/conversions.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/scalar.h"
 

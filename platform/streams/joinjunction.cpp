@@ -2,7 +2,6 @@
 
 #include "platform/core/error.h"
 #include "platform/core/keptfailure.h"
-#include "platform/observe/log.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/streams/junctions.h"
 #include "platform/threads/readingrun.h"

@@ -1,5 +1,4 @@
 #include "platform/udp/collator.h"
-#include "platform/observe/log.h"
 #include "platform/udp/replysocket.h"
 #include <algorithm>
 

@@ -1,5 +1,4 @@
 #include "platform/udp/datagram.h"
-#include "platform/core/hash.h"
 #include "platform/io/crypt.h"
 #include "platform/io/secret.h"
 #include "platform/rowmem/blocks.h"

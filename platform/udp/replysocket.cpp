@@ -1,5 +1,4 @@
 #include "platform/udp/replysocket.h"
-#include "platform/core/clock.h"
 #include "platform/io/receivesoon.h"
 #include "platform/observe/keepgoing.h"
 #include <cerrno>

@@ -1,7 +1,6 @@
 #include "platform/workunit/jobqueue.h"
 #include "platform/core/containers.h"
 #include "platform/observe/keepgoing.h"
-#include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/threads/deadline.h"
 #include "platform/threads/lock.h"

@@ -1,6 +1,5 @@
 #include "platform/workunit/state.h"
 #include "platform/observe/keepgoing.h"
-#include "platform/observe/log.h"
 #include "platform/store/backend.h"
 #include "platform/workunit/handle.h"
 #include "platform/workunit/results.h"

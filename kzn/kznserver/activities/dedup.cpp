@@ -1,7 +1,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/batches.h"
-#include "kzn/kznserver/pieces.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 

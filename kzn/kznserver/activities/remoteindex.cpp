@@ -2,7 +2,6 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryoptions.h"
 #include "platform/debugger/debugger.h"
-#include "platform/runtime/rowbuilder.h"
 
 CQuirnServerIndexActivity::CQuirnServerIndexActivity(IQuirnAgentContext *ctx,
                                                      const CQuirnServerBaseIndexActivityFactory *factory,
