@@ -19,6 +19,7 @@ std::vector<OrderField> parseOrder(const RtlRecord &record, const char *fields)
 {
     std::string_view rest = fields ? fields : "";
     std::vector<OrderField> order;
+    order.reserve(4); // few orders have more
     for (std::string_view name = takeItem(rest, ','); !name.empty(); name = takeItem(rest, ',')) {
         const bool descending = name.front() == '-';
         name.remove_prefix(descending);
@@ -50,9 +51,12 @@ RtlFieldOrder::RtlFieldOrder(const RtlRecord &left, const char *leftFields, cons
                              const char *rightFields)
     : leftFormat(left.queryFormat()), rightFormat(right.queryFormat()), left(left), right(right)
 {
-    std::vector<OrderField> leftOrder = parseOrder(left, leftFields), rightOrder = parseOrder(right, rightFields);
+    const std::vector<OrderField> leftOrder = parseOrder(left, leftFields);
+    const bool isOneOrder = &left == &right && leftFields == rightFields; // as most: each run makes its own
+    const std::vector<OrderField> rightOrder = isOneOrder ? leftOrder : parseOrder(right, rightFields);
     if (leftOrder.size() != rightOrder.size())
         throwErrorf(RtlErrBadLayout, "Record layout: left and right order differ in length near '%s'", rightFields);
+    steps.reserve(leftOrder.size());
     for (size_t i = 0; i < leftOrder.size(); i++) {
         Step step{};
         step.descending = leftOrder[i].descending;
