@@ -378,4 +378,5 @@ void CZorvNativeResultsWriter::finalize(const char *delim, bool *needDelimiter)
     for (const Owned<ResultPart> &part : parts)
         if (!style.adaptiveRoot || isAdaptive(part->buffer.queryResultName()))
             writePayload(*client, part->buffer, delim, needDelimiter);
+    parts.clear(); // nothing is left to send
 }
