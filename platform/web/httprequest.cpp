@@ -1,5 +1,4 @@
 #include "platform/web/httprequest.h"
-#include "platform/web/httphelper.h"
 #include "platform/web/socketinput.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "platform/web/safesocket.h"
+#include "platform/web/httphelper.h"
+#include "platform/web/unfinishedrequest.h"
 
 #include <string_view>
 

@@ -2,7 +2,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/socket.h"
-#include "platform/web/safesocket.h"
+#include "platform/web/unfinishedrequest.h"
 
 #include <cstring>
 
