@@ -351,9 +351,11 @@ public:
         name.erase(name.find_last_not_of(' ') + 1);
         unsigned field = record.findField(name.c_str());
         if (field == NotFound)
-            failFilter("unknown field", name.c_str());
+            throwErrorf(RtlErrBadFilter, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
+                        record.queryLayout());
         at = equals + 1;
         type = &record.typeOf(field);
+        fieldName = record.nameOf(field);
         skipBlanks();
         if (*at == '*') {
             at++;
@@ -485,7 +487,7 @@ private:
         double parsed;
         const char *begin = text.c_str() + (text[0] == '+'), *end = text.c_str() + text.size();
         if (std::from_chars(begin, end, parsed).ptr != end)
-            failFilter("number expected", text.c_str());
+            throwErrorf(RtlErrBadFilter, "Field filter: %s is a number, and '%.40s' is none", fieldName, text.c_str());
         if (type->kind == RtlTypeKind::real && holds(*type)) // stands for the numbers that it rounds
             return scalar;
         if (text.find_first_of(".eE") == text.npos)
@@ -498,6 +500,7 @@ private:
     const RtlRecord &record;
     const char *at;
     const RtlFieldType *type = nullptr;
+    const char *fieldName = nullptr;
 };
 
 } // namespace

@@ -26,7 +26,8 @@ std::vector<OrderField> parseOrder(const RtlRecord &record, const char *fields)
         name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
         const unsigned field = record.findField(name);
         if (field == NotFound || record.typeOf(field).hasRows())
-            throwErrorf(RtlErrBadLayout, "Record layout: no field to order by near '%s'", std::string(name).c_str());
+            throwErrorf(RtlErrBadLayout, "Record layout: no field to order by near '%s' in \"%s\"",
+                        std::string(name).c_str(), record.queryLayout());
         order.push_back({field, descending});
     }
     return order;
